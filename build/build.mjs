@@ -1,0 +1,101 @@
+// Bundles the main process, the pages and the practice gateway into dist/.
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const dist = join(root, process.env.KELVO_DIST ?? "dist");
+const pages = join(root, "pages");
+
+const version = JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version;
+const shared = {
+  absWorkingDir: root,
+  bundle: true,
+  sourcemap: true,
+  logLevel: "warning",
+  define: { KELVO_VERSION: JSON.stringify(version) },
+};
+
+const folders = (parent) =>
+  existsSync(parent)
+    ? readdirSync(parent, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory())
+        .map((entry) => entry.name)
+    : [];
+
+/** Each folder of pages/ with an index.ts is one script of the page. */
+const pageEntries = Object.fromEntries(
+  folders(pages)
+    .filter((name) => existsSync(join(pages, name, "index.ts")))
+    .map((name) => [name, join(pages, name, "index.ts")]),
+);
+
+const nodeEntries = {
+  "main/index": join(root, "main/index.ts"),
+  "practice/index": join(root, "practice/index.ts"),
+  "bench/index": join(root, "tests/bench/index.ts"),
+};
+
+/** The line icons of the page, one symbol each. */
+function sprite() {
+  const icons = JSON.parse(readFileSync(join(pages, "icons.json"), "utf8"));
+  const symbols = Object.entries(icons).map(([name, source]) => {
+    const svg = readFileSync(join(root, "node_modules/lucide-static/icons", `${source}.svg`), "utf8");
+    const inner = svg.slice(svg.indexOf(">", svg.indexOf("<svg")) + 1, svg.lastIndexOf("</svg>"));
+    return `<symbol id="i-${name}" viewBox="0 0 24 24">${inner.replace(/\s+/g, " ").trim()}</symbol>`;
+  });
+  return `<svg class="icon-sprite" aria-hidden="true">${symbols.join("")}</svg>`;
+}
+
+/** `<!-- include path -->` pulls in a part of the markup, so that each region lives beside its scripts. */
+function assemble(file) {
+  return readFileSync(file, "utf8").replace(/^[ \t]*<!-- include (\S+) -->/gm, (_, name) =>
+    name === "icons" ? sprite() : assemble(join(pages, name)),
+  );
+}
+
+rmSync(dist, { recursive: true, force: true });
+mkdirSync(join(dist, "pages"), { recursive: true });
+
+await Promise.all([
+  build({
+    ...shared,
+    entryPoints: Object.fromEntries(Object.entries(nodeEntries).filter(([, file]) => existsSync(file))),
+    outdir: dist,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    packages: "external",
+    loader: { ".txt": "text", ".md": "text", ".html": "text" },
+  }),
+  build({
+    ...shared,
+    entryPoints: { wire: join(root, "host/page/wire.ts") },
+    outdir: join(dist, "host"),
+    target: "chrome120",
+    format: "iife",
+  }),
+  build({
+    ...shared,
+    entryPoints: pageEntries,
+    outdir: join(dist, "pages"),
+    target: "chrome120",
+    format: "iife",
+    loader: { ".svg": "dataurl", ".txt": "text" },
+  }),
+  build({
+    ...shared,
+    entryPoints: { style: join(pages, "style.css") },
+    outdir: join(dist, "pages"),
+    target: "chrome120",
+    loader: { ".svg": "dataurl" },
+    external: ["/assets/*"],
+  }),
+]);
+
+writeFileSync(join(dist, "pages/index.html"), assemble(join(pages, "index.html")));
+cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });
+for (const name of ["plugins", "skills"]) {
+  if (folders(join(root, name)).length > 0) cpSync(join(root, name), join(dist, name), { recursive: true });
+}

@@ -1,0 +1,44 @@
+import { account, points } from "./channels/account";
+import { app, top } from "./channels/app";
+import { canvasTools } from "./channels/canvas";
+import type { BridgeGroup } from "./channels/define";
+import { clipboard, doc, media } from "./channels/media";
+import { mirabo } from "./channels/mirabo";
+import { legal, updater } from "./channels/shell";
+import { generations, knowledge, projects, workspace } from "./channels/stores";
+
+/**
+ * Every channel between the main window's page and the main process. The page's bridge, the handlers and
+ * the tests are all typed by this table; a name stands here once.
+ */
+export const channels = {
+  app,
+  account,
+  points,
+  mirabo,
+  projects,
+  generations,
+  workspace,
+  knowledge,
+  media,
+  clipboard,
+  doc,
+  legal,
+  updater,
+};
+
+/** Members that stand on the bridge itself. */
+export const topLevel = { ...top, ...canvasTools };
+
+type Groups = { [Name in keyof typeof channels]: BridgeGroup<(typeof channels)[Name]> };
+
+/** The object `kelvoDesktop` of the main window's page. */
+export interface KelvoDesktop extends Groups, BridgeGroup<typeof topLevel> {
+  readonly isDesktop: true;
+  /** The local path of a file that the user picked or dropped; empty when it has none. */
+  pathForFile(file: File): string;
+  /** Work that must reach the main process before the window closes. */
+  beforeClose(work: () => unknown): void;
+}
+
+export type { Envelope, ErrorRecord } from "./channels/define";

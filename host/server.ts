@@ -1,0 +1,221 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createReadStream, createWriteStream, statSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { basename, extname, join, sep } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { type WebSocket, WebSocketServer } from "ws";
+
+export type SchemeHandler = (request: Request) => Promise<Response> | Response;
+
+export interface ServerOptions {
+  /** All origins are names below this one; browsers treat it as a secure context. */
+  domain: string;
+  /** The port and picked files are kept here. */
+  dataDir: string;
+  /** The folder that holds the page's end of the channels. */
+  wireDir: string;
+}
+
+export interface HostServer {
+  readonly port: number;
+  /** Serves `scheme://host/path`, each host an origin of its own. */
+  handleScheme(scheme: string, handler: SchemeHandler): void;
+  /** Serves the pages of a window at `name.<domain>`. */
+  handleOrigin(name: string, handler: SchemeHandler): void;
+  /** The address that opens an origin in a browser which the host does not drive. */
+  keyedAddress(origin: string, path?: string): string;
+  onSocket(listener: (socket: WebSocket, origin: string, window: string) => void): void;
+  close(): Promise<void>;
+}
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+};
+
+/** Answers with a file of a folder; a path that leaves the folder finds nothing. */
+export async function serveFolder(folder: string, request: Request): Promise<Response> {
+  const path = decodeURIComponent(new URL(request.url).pathname);
+  const file = join(folder, path.endsWith("/") ? `${path}index.html` : path);
+  const inside = file.startsWith(folder + sep);
+  const stats = inside ? statSync(file, { throwIfNoEntry: false }) : undefined;
+  if (!stats?.isFile()) return new Response("Not found", { status: 404 });
+  return new Response(Readable.toWeb(createReadStream(file)) as ReadableStream, {
+    headers: {
+      "content-type": TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
+      "content-length": String(stats.size),
+      "cache-control": "no-cache",
+    },
+  });
+}
+
+async function listen(server: ReturnType<typeof createServer>, wanted: number): Promise<number> {
+  const attempt = (port: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", () => {
+        server.off("error", reject);
+        resolve();
+      });
+    });
+  // The page's storage hangs on its origin, so the port of the last start is taken again when it is free.
+  await attempt(wanted).catch(() => attempt(0));
+  const address = server.address();
+  return typeof address === "object" && address ? address.port : 0;
+}
+
+export async function startServer(options: ServerOptions): Promise<HostServer> {
+  const { domain, dataDir, wireDir } = options;
+  const key = randomBytes(32).toString("base64url");
+  const schemes = new Map<string, SchemeHandler>();
+  const origins = new Map<string, SchemeHandler>();
+  const socketListeners: ((socket: WebSocket, origin: string, window: string) => void)[] = [];
+  const picked = join(dataDir, "picked");
+  const portFile = join(dataDir, "port");
+
+  const server = createServer();
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
+  const wanted = Number(await readFile(portFile, "utf8").catch(() => "0")) || 0;
+  const port = await listen(server, wanted);
+  await mkdir(dataDir, { recursive: true });
+  await writeFile(portFile, String(port)).catch(() => undefined);
+
+  const cookieName = `host-${port}`;
+  const matches = (given: string) =>
+    given.length === key.length && timingSafeEqual(Buffer.from(given), Buffer.from(key));
+
+  /** `a.kelvo-media` for `a.kelvo-media.<domain>`; undefined for a name that is not ours. */
+  function originOf(request: IncomingMessage): string | undefined {
+    const [name, given] = (request.headers.host ?? "").toLowerCase().split(":");
+    if (given !== undefined && given !== String(port)) return undefined;
+    return name.endsWith(`.${domain}`) ? name.slice(0, -domain.length - 1) : undefined;
+  }
+
+  function allowed(request: IncomingMessage): boolean {
+    const cookies = (request.headers.cookie ?? "").split(/;\s*/);
+    return cookies.some(
+      (cookie) => cookie.startsWith(`${cookieName}=`) && matches(cookie.slice(cookieName.length + 1)),
+    );
+  }
+
+  async function receiveFile(path: string, request: IncomingMessage): Promise<Response> {
+    const [token, name] = path.split("/").map(decodeURIComponent);
+    if (!/^[0-9a-f-]{36}$/.test(token ?? "") || !name || basename(name) !== name) {
+      return new Response("Bad request", { status: 400 });
+    }
+    const folder = join(picked, token);
+    await mkdir(folder, { recursive: true });
+    await pipeline(request, createWriteStream(join(folder, name)));
+    return new Response(null, { status: 204 });
+  }
+
+  /** Every page of a window gets its end of the channels before its own scripts. */
+  async function withWire(response: Response, url: URL): Promise<Response> {
+    if (!response.headers.get("content-type")?.startsWith("text/html")) return response;
+    const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "" }).replace(
+      /'/g,
+      "&#39;",
+    );
+    const script = `<script src="/__host/wire.js" data-host='${config}'></script>`;
+    const html = (await response.text()).replace(/<head>/i, (head) => head + script);
+    const headers = new Headers(response.headers);
+    headers.delete("content-length");
+    return new Response(html, { status: response.status, headers });
+  }
+
+  async function answer(request: IncomingMessage): Promise<Response> {
+    const origin = originOf(request);
+    if (origin === undefined) return new Response("Forbidden", { status: 403 });
+    const url = new URL(request.url ?? "/", `http://${request.headers.host}`);
+    const given = url.searchParams.get("key");
+    if (given !== null && matches(given)) {
+      url.searchParams.delete("key");
+      return new Response(null, {
+        status: 303,
+        headers: {
+          location: url.pathname + url.search,
+          "set-cookie": `${cookieName}=${key}; Domain=${domain}; Path=/; HttpOnly; SameSite=Strict`,
+          "cache-control": "no-store",
+        },
+      });
+    }
+    if (!allowed(request)) return new Response("Forbidden", { status: 403 });
+
+    const page = origins.get(origin);
+    if (url.pathname === "/__host/wire.js")
+      return serveFolder(wireDir, new Request(new URL("/wire.js", url)));
+    if (url.pathname.startsWith("/__host/file/") && request.method === "PUT" && page) {
+      return receiveFile(url.pathname.slice("/__host/file/".length), request);
+    }
+    const bodyless = request.method === "GET" || request.method === "HEAD";
+    const init = {
+      method: request.method,
+      headers: request.headers as Record<string, string>,
+      body: bodyless ? undefined : (Readable.toWeb(request) as ReadableStream),
+      duplex: "half",
+    } as RequestInit;
+    if (page) return withWire(await page(new Request(url, init)), url);
+
+    const dot = origin.lastIndexOf(".");
+    const handler = schemes.get(origin.slice(dot + 1));
+    if (!handler) return new Response("Not found", { status: 404 });
+    const address = `${origin.slice(dot + 1)}://${origin.slice(0, dot)}${request.url}`;
+    const schemeRequest = new Request(url, init);
+    Object.defineProperty(schemeRequest, "url", { value: address });
+    return handler(schemeRequest);
+  }
+
+  async function respond(request: IncomingMessage, response: ServerResponse) {
+    try {
+      const reply = await answer(request);
+      response.writeHead(reply.status, Object.fromEntries(reply.headers));
+      if (request.method === "HEAD" || !reply.body) response.end();
+      else await pipeline(Readable.fromWeb(reply.body as any), response);
+    } catch (error) {
+      if (!response.headersSent) response.writeHead(500).end("Internal error");
+      else response.destroy();
+      if ((error as NodeJS.ErrnoException).code !== "ERR_STREAM_PREMATURE_CLOSE")
+        console.error("[host]", error);
+    }
+  }
+
+  server.on("request", (request, response) => void respond(request, response));
+  server.on("upgrade", (request, socket, head) => {
+    const origin = originOf(request);
+    const from = request.headers.origin;
+    const sameOrigin = from !== undefined && from === `http://${request.headers.host}`;
+    if (origin === undefined || !sameOrigin || !allowed(request)) {
+      socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+      return;
+    }
+    const window = new URL(request.url ?? "/", "http://host").searchParams.get("window") ?? "";
+    sockets.handleUpgrade(request, socket, head, (opened) => {
+      for (const listener of socketListeners) listener(opened, origin, window);
+    });
+  });
+
+  return {
+    port,
+    handleScheme: (scheme, handler) => void schemes.set(scheme.toLowerCase(), handler),
+    handleOrigin: (name, handler) => void origins.set(name.toLowerCase(), handler),
+    keyedAddress: (origin, path = "/") => {
+      const url = new URL(path, `http://${origin}.${domain}:${port}`);
+      url.searchParams.set("key", key);
+      return url.href;
+    },
+    onSocket: (listener) => void socketListeners.push(listener),
+    async close() {
+      for (const socket of sockets.clients) socket.terminate();
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}

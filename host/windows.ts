@@ -1,0 +1,114 @@
+import type { Channels, Page } from "./channels";
+
+export interface WindowOptions {
+  /** The origin whose page the window shows. */
+  origin: string;
+  path?: string;
+  title: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  background?: string;
+  icon?: string;
+}
+
+export interface WindowEvents {
+  /** The user, the page or the system wants the window closed; answering true keeps it. */
+  closing?: () => boolean;
+  closed?: () => void;
+  focused?: () => void;
+  loaded?: () => void;
+  failed?: (reason: string) => void;
+}
+
+export interface PageWindow {
+  readonly id: string;
+  readonly closed: boolean;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  restore(): void;
+  toggleMaximize(): void;
+  state(): { maximized: boolean; minimized: boolean };
+  /** Asks first; the page may finish its last saves. */
+  close(): void;
+  /** Sends to the pages that this window shows. */
+  send(channel: string, payload: unknown): void;
+}
+
+export interface Windows {
+  open(options: WindowOptions, events?: WindowEvents): PageWindow;
+  /** The window whose page sent a request. */
+  of(page: Page): PageWindow | undefined;
+  all(): PageWindow[];
+  onAllClosed(listener: () => void): void;
+  /** Closes every window without asking. */
+  destroyAll(): Promise<void>;
+}
+
+/** How long a closing page may take for its last saves. */
+export const SETTLE_LIMIT = 5000;
+
+/**
+ * Windows where there is no screen: each is an address that any browser can open. Closing and state work as
+ * with real ones, so that the program behaves the same.
+ */
+export function createHeadlessWindows(
+  channels: Channels,
+  announce: (options: WindowOptions) => void,
+): Windows {
+  const windows = new Map<string, PageWindow & { origin: string }>();
+  const allClosed: (() => void)[] = [];
+  let counter = 0;
+
+  function open(options: WindowOptions, events: WindowEvents = {}): PageWindow {
+    counter += 1;
+    const id = `page-${counter}`;
+    const state = { maximized: false, minimized: false };
+    let closed = false;
+    const window = {
+      id,
+      origin: options.origin,
+      get closed() {
+        return closed;
+      },
+      show: () => void (state.minimized = false),
+      hide: () => undefined,
+      focus: () => events.focused?.(),
+      minimize: () => void (state.minimized = true),
+      restore: () => void (state.minimized = false),
+      toggleMaximize: () => void (state.maximized = !state.maximized),
+      state: () => ({ ...state }),
+      close() {
+        if (closed || events.closing?.()) return;
+        closed = true;
+        void Promise.all(channels.pages(options.origin).map((page) => page.settle(SETTLE_LIMIT))).then(() => {
+          windows.delete(id);
+          events.closed?.();
+          if (windows.size === 0) for (const listener of allClosed) listener();
+        });
+      },
+      send(channel: string, payload: unknown) {
+        for (const page of channels.pages(options.origin)) page.send(channel, payload);
+      },
+    };
+    windows.set(id, window);
+    announce(options);
+    queueMicrotask(() => events.loaded?.());
+    return window;
+  }
+
+  return {
+    open,
+    of: (page) => [...windows.values()].find((window) => window.origin === page.origin),
+    all: () => [...windows.values()],
+    onAllClosed: (listener) => void allClosed.push(listener),
+    async destroyAll() {
+      const pages = [...windows.values()].flatMap((window) => channels.pages(window.origin));
+      await Promise.all(pages.map((page) => page.settle(SETTLE_LIMIT)));
+      windows.clear();
+    },
+  };
+}

@@ -1,0 +1,42 @@
+/**
+ * Every value that an operator or a test may want to change. Each can be set through the environment variable
+ * that stands beside it; what is read here is read once, at start.
+ */
+const env = process.env;
+
+function number(name: string, fallback: number): number {
+  const value = Number(env[name]);
+  return env[name] !== undefined && env[name] !== "" && Number.isFinite(value) ? value : fallback;
+}
+
+export const settings = {
+  appName: "Kelvo Design",
+  appId: "studio.kelvo.design",
+
+  /** The cloud gateway. Empty: the practice gateway is started and used. */
+  gatewayUrl: env.KELVO_GATEWAY_URL ?? "",
+  /** The separate speech gateway; empty: the same address as the gateway. */
+  mossUrl: env.KELVO_MOSS_URL ?? "",
+  /** No window opens; the terminal prints an address for any browser. */
+  headless: env.KELVO_HEADLESS === "1",
+  /** The folder of all stores; empty: the system's place for application data. */
+  userData: env.KELVO_USER_DATA ?? "",
+
+  updateFeedUrl: env.KELVO_UPDATE_FEED ?? "",
+  contactEmail: env.KELVO_CONTACT ?? "support@kelvo.example",
+
+  requestTimeout: number("KELVO_REQUEST_TIMEOUT_MS", 120_000),
+  imageRequestTimeout: number("KELVO_IMAGE_TIMEOUT_MS", 600_000),
+  downloadMaxAttempts: Math.max(2, number("KELVO_DOWNLOAD_ATTEMPTS", 3)),
+  modelsTtl: number("KELVO_MODELS_TTL_MS", 300_000),
+  chatQuotaTtl: number("KELVO_CHAT_QUOTA_TTL_MS", 60_000),
+  videoReferenceImageMaxBytes: 31_457_280,
+  videoRequestMaxBytes: 64 * 1024 * 1024,
+
+  /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
+  pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
+  pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",
+  pipIndexUrl: env.KELVO_PIP_INDEX ?? "https://pypi.org/simple",
+};
+
+export type Settings = typeof settings;

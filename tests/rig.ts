@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import puppeteer, { type Browser, type Page } from "puppeteer-core";
+
+/** The program as a user would start it, without a screen, and a browser that shows its main window. */
+export interface Program {
+  /** Opens the main window's page; a second call opens one more. */
+  page(): Promise<Page>;
+  /** All that the program printed so far. */
+  output(): string;
+  waitForOutput(pattern: RegExp): Promise<RegExpMatchArray>;
+  /** Ends the process at once, as a power cut would. */
+  kill(): Promise<void>;
+  /** Ends the process as a quit does. */
+  quit(): Promise<void>;
+  /** Starts again over the same data. */
+  restart(): Promise<void>;
+  /** Kills everything and deletes the data. */
+  dispose(): Promise<void>;
+  readonly userData: string;
+}
+
+const root = join(import.meta.dirname, "..");
+
+function browserPath(): string {
+  const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const found = folders
+    .flatMap((folder) => names.map((name) => join(folder, name)))
+    .find((file) => existsSync(file));
+  const path = process.env.KELVO_BROWSER ?? found;
+  if (!path) throw new Error("No browser found; set KELVO_BROWSER");
+  return path;
+}
+
+export const launchBrowser = (): Promise<Browser> =>
+  puppeteer.launch({
+    executablePath: browserPath(),
+    headless: true,
+    defaultViewport: { width: 1440, height: 960 },
+    args: [
+      "--disable-gpu",
+      "--disable-quic",
+      "--no-first-run",
+      "--disable-background-networking",
+      "--disable-component-update",
+      "--disable-sync",
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ],
+  });
+
+export async function startProgram(env: Record<string, string> = {}): Promise<Program> {
+  const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const browser = await launchBrowser();
+  let child: ChildProcess;
+  let printed = "";
+
+  async function waitForOutput(pattern: RegExp): Promise<RegExpMatchArray> {
+    const end = Date.now() + 30_000;
+    for (;;) {
+      const match = printed.match(pattern);
+      if (match) return match;
+      if (Date.now() > end) throw new Error(`The program never printed ${pattern}:\n${printed}`);
+      await new Promise((resolve) => setTimeout(resolve, 25));
+    }
+  }
+
+  async function start() {
+    printed = "";
+    child = spawn(process.execPath, [join(root, "dist/main/index.js")], {
+      env: { ...process.env, KELVO_HEADLESS: "1", KELVO_USER_DATA: userData, ...env },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    const hear = (chunk: Buffer) => void (printed += chunk);
+    child.stdout?.on("data", hear);
+    child.stderr?.on("data", hear);
+    await waitForOutput(/\[kelvo\] open \S+/);
+  }
+
+  async function end(signal: NodeJS.Signals) {
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    const ended = new Promise((resolve) => child.once("exit", resolve));
+    child.kill(signal);
+    await ended;
+  }
+
+  await start();
+  return {
+    userData,
+    output: () => printed,
+    waitForOutput,
+    async page() {
+      const page = await browser.newPage();
+      const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
+      await page.goto(address, { waitUntil: "load" });
+      return page;
+    },
+    kill: () => end("SIGKILL"),
+    quit: () => end("SIGINT"),
+    async restart() {
+      await end("SIGKILL");
+      await start();
+    },
+    async dispose() {
+      await browser.close();
+      await end("SIGKILL");
+      rmSync(userData, { recursive: true, force: true });
+    },
+  };
+}
