@@ -18,6 +18,7 @@ export default defineConfig({
           hookTimeout: 120_000,
           // Every file starts a program and a browser of its own; more at once only makes all of them slow.
           maxWorkers: 4,
+          sequence: { groupOrder: 1 },
         },
       },
     ],
