@@ -101,3 +101,61 @@ export interface GenerationHooks {
   onSubmitEnd?(client: GenerationClient | undefined): void;
   onSubmitted?(submission: GenerationSubmission): void;
 }
+
+/** The configuration, the key pool with its health and slots, and who last asked for a task. */
+export interface GatewayConfig {
+  readConfig(): MiraboConfig;
+  writeConfig(patch: ConfigPatch): Record<string, any>;
+  migrateSecrets(): { ok: boolean; migrated: boolean; changed: number; reason?: string };
+  publicConfig(): Record<string, any>;
+  /** The edit that the model centre sends. */
+  editKeys(edit: Record<string, any>): Record<string, any>;
+  isKeyLevelError(error: unknown): boolean;
+  /** Healthy keys first, the least busy first among them. */
+  orderedKeysForGeneration(): string[];
+  pickKeyForGeneration(): string;
+  markKeyOk(key: string): void;
+  markKeyFailed(key: string, status: number): void;
+  /** Answers the release of the slot; releasing twice does nothing. */
+  acquireSlot(key: string, waitTimeoutMs?: number): Promise<() => void>;
+  bindTaskKey(id: string, key: string): void;
+  boundTaskKey(id: string): string | undefined;
+  markTaskTouch(key: string, source?: string): void;
+  lastTaskTouch(key: string): { at: number; source: string } | null;
+  withTaskQuery<T>(key: string, source: string | undefined, run: () => Promise<T>): Promise<T>;
+  /** The model catalogue forgets its copy whenever the configuration changes. */
+  onChanged(listener: () => void): void;
+}
+
+export interface CapturedCredential {
+  key: string;
+  endpoint: RequestEndpoint;
+  billingScope: BillingScope;
+}
+
+/** Authenticated requests to the gateway with one error type. */
+export interface GatewayRequests {
+  apiRequest(pathname: string, options?: MiraboRequestOptions): Promise<any>;
+  /** Tries the key that submitted the task first. */
+  apiRequestForTask(pathname: string, taskId: string, options?: MiraboRequestOptions): Promise<any>;
+  resilientFetch(url: string, init?: RequestInit): Promise<Response>;
+  requireChatQuota(baseUrl: string, key: string, signal?: AbortSignal, scope?: string): Promise<QuotaBuckets>;
+  invalidateChatQuotaCache(baseUrl: string, key: string, scope?: string): void;
+  /** Every paid call of the user passes this gate first. */
+  requireModelLogin(): Promise<any>;
+  captureMcpCredential(scope?: BillingScope | null): Promise<CapturedCredential | null>;
+}
+
+/** The media folder and what is fetched into it. */
+export interface MediaFolder {
+  mediaDir(): string;
+  saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile>;
+  downloadToMedia(
+    url: string,
+    prefix: string,
+    extension: string,
+    timeout?: number,
+    signal?: AbortSignal,
+  ): Promise<SavedMediaFile>;
+  logMediaDownloadError(stage: string, url: string, detail: string): void;
+}
