@@ -1,10 +1,13 @@
 import type { KelvoDesktop } from "../common/channels";
 import type { HostWire } from "./bridge/wire";
+import type { Replica } from "./shell/replica";
 
 declare global {
   interface Window {
     hostWire?: HostWire;
     /** The main process; absent when the page is opened without the program. */
     kelvoDesktop?: KelvoDesktop;
+    /** The shell; exists once its script has run. */
+    replica?: Replica;
   }
 }

@@ -1,0 +1,28 @@
+/** A project of the library: one canvas, known to the page by its name. */
+export interface ProjectMeta {
+  id: string;
+  name: string;
+  kind: "local";
+  /** The bound folder it belongs to; empty means 未分组. */
+  folderId: string;
+  covers: string[];
+  createdAt: string;
+  updatedAt: string;
+  /** Found by the disk sync; never stored. */
+  fromDisk?: boolean;
+}
+
+/** A local folder bound to projects, as the folder store lists it. */
+export interface FolderMeta {
+  id: string;
+  name: string;
+  rootPath: string;
+  collapsed: boolean;
+  defaultOutputSubdir: string;
+  exists: boolean;
+  hasKelvoMd: boolean;
+  contextFile: string;
+  defaultExportDir: string;
+  createdAt: string;
+  updatedAt: string;
+}

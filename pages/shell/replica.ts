@@ -1,0 +1,166 @@
+import type { FolderMeta, ProjectMeta } from "./records";
+import type { ComposerScope, PickerKind, ShellState, Theme } from "./state";
+
+/**
+ * `window.replica`: how the canvas and the other page scripts reach the shell. A member whose owner is not
+ * installed is absent, so callers write `replica?.member?.()`.
+ */
+export interface Replica
+  extends Basics,
+    Library,
+    Navigation,
+    ModelPreferences,
+    Partial<Folders>,
+    Partial<Account>,
+    Partial<Conversation> {}
+
+export type QuotaBucket = "images" | "videoSeconds" | "tokens";
+
+export interface ModalOptions {
+  wide?: boolean;
+  /** A named style of the dialog. */
+  variant?: string;
+  hideClose?: boolean;
+  /** Nothing but the flow that opened it may replace or close it. */
+  locked?: boolean;
+}
+
+interface Basics {
+  state: ShellState;
+  /** Fixed pictures of the page. */
+  ASSETS: Readonly<Record<AssetName, string>>;
+  icon(name: string, extraClass?: string): string;
+  escapeHtml(value: unknown): string;
+  /** One at a time; any icon but "check" marks a notice: something failed or waits for the user. */
+  showToast(message: string, iconName?: string): void;
+  modalRoot: HTMLElement;
+  /** The page's one dialog; `content` is markup and starts with `modalTitle`. */
+  openModal(content: string, options?: ModalOptions): void;
+  closeModal(): void;
+  modalTitle(title: string, iconName: string): string;
+}
+
+export type AssetName = "city" | "robot" | "street" | "particles" | "emptyLight" | "emptyDark";
+
+interface Library {
+  projectFolderId(projectName: string): string;
+  activeFolderForProject(projectName: string): FolderMeta | null;
+  activeFolderExportDir(projectName: string): string;
+  startNewCreation(folderId?: string): void;
+  registerProject(name: string, covers?: string[], folderId?: string): string;
+  touchProject(name: string, covers?: string[]): string;
+  syncFoldersFromDisk(): Promise<number>;
+  syncProjectsFromDisk(): Promise<number>;
+  syncWorkspaceAndProjects(): Promise<void>;
+  onProjectRestored(name: string, folderId?: string): void;
+  render(): void;
+  renderCanvasFolderBar(): void;
+}
+
+export interface NavigateOptions {
+  workshopTask?: unknown;
+  restoreWorkshopSource?: unknown;
+}
+
+interface Navigation {
+  navigate(route: string, options?: NavigateOptions): void;
+  openWorkspace(name: string): void;
+  setTheme(theme: Theme | string): void;
+}
+
+interface ModelPreferences {
+  syncGatewayAudioModels(models: any[]): void;
+  isNsfwUnlocked(): boolean;
+  setNsfwUnlocked(value: boolean): void;
+}
+
+interface Folders {
+  openMoveProjectModal(project?: ProjectMeta | null): void;
+  openFolderSettingsModal(folder: FolderMeta | null): Promise<void>;
+  pickAndAddFolder(options?: {
+    selectForHome?: boolean;
+    filterLibrary?: boolean;
+  }): Promise<FolderMeta | undefined>;
+  openFolderAssetsModal(folder: FolderMeta | null): Promise<void>;
+  openArchiveCanvasModal(folder: FolderMeta | null): void;
+}
+
+interface Account {
+  openLoginModal(): void;
+  refreshAccountSession(options?: Record<string, any>): Promise<any>;
+  requireModelLogin(): boolean | Promise<boolean>;
+  requireQuota(bucket: QuotaBucket, minimum?: number): Promise<boolean>;
+  getQuotaRemaining(bucket: QuotaBucket, snapshot?: any): number | null | Promise<number | null>;
+  handleQuotaShortfall(error: any): boolean | Promise<boolean>;
+  handleModelAuthError(error: any): Promise<boolean>;
+  openAccount(initialTab?: string): void | Promise<void>;
+  openLegalDoc(id: "terms" | "privacy", options?: Record<string, any>): void | Promise<void>;
+  openLegalConsent(status: any): void | Promise<void>;
+  initLegalConsent(): Promise<void>;
+  initUpdater(): Promise<void>;
+  applyUpdateState(info: any): void;
+  paintAbout(): void;
+  updateStatusText(info: any): string;
+  pointsBuyButtonMarkup(session?: any): string;
+  openPointsShop(): void | Promise<void>;
+  openModelCenter(focusKey?: boolean): void | Promise<void>;
+}
+
+interface Conversation {
+  addChatFiles(files: Iterable<File>, scope?: ComposerScope): Promise<void>;
+  handleChatPaste(event: ClipboardEvent, scope?: ComposerScope): boolean;
+  attachmentPayload(mentions: any[]): any[];
+  prepareChatAttachments(list: any[]): Promise<any[]>;
+  isImageAttachment(attachment: any): boolean;
+  initializeComposerSurfaces(): void;
+  refreshComposerTrigger(input: HTMLTextAreaElement, scope: ComposerScope): void;
+  renderChatMentions(): void;
+  attachmentBucket(scope: ComposerScope): any[];
+  composerSelection(): Record<string, any>;
+  /** True when the message was sent or queued. */
+  sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
+  renderAssistantMarkdown(host: HTMLElement, content: string): void;
+  renderChatSession(projectName?: string): void;
+  exportChatHistory(projectName: string): any[];
+  restoreChatSession(projectName: string, entries: any[]): void;
+  persistChatSessionSave(projectName: string, reason?: string): void | Promise<void>;
+  updateChatSuggestion(projectName?: string): void;
+  setChatSuggestionsDismissed(dismissed: boolean, projectName?: string): void;
+  acceptChatSuggestion(index: number): void;
+  trySkillInChat(id: string, options?: { silent?: boolean }): boolean;
+  clearChatSession(projectName?: string): void;
+  openComposerPicker(
+    kind: PickerKind,
+    trigger?: HTMLElement | null,
+    options?: { keepInsertion?: boolean; query?: string },
+  ): void;
+  renderComposerControls(): void;
+  renderAgentBudget(projectName?: string): void;
+  resetAgentBudget(projectName?: string): void;
+  agentToolsMode(): "auto" | "on" | "off";
+  setAgentToolsMode(mode: "auto" | "on" | "off"): void;
+  isStepByStepMode(): boolean;
+  setStepByStepMode(enabled: boolean): void;
+  toggleStepByStepMode(): void;
+  isStepToggleVisible(): boolean;
+  setStepToggleVisible(visible: boolean): void;
+  addChatMention(asset: any, scope?: ComposerScope): boolean;
+  removeChatMention(id: string, scope?: ComposerScope): void;
+  clearChatMentions(): void;
+  projectCitationAssets(): any[];
+  agentWorkspaceRoot(): string;
+  setAgentWorkspaceRoot(root: string): void;
+  pickAgentWorkspace(): Promise<string>;
+  renderComposerFlair(input: HTMLTextAreaElement): void;
+  resetChatComposerState(): void;
+  isChatBusy(projectName?: string): boolean;
+  syncChatBusyUi(): void;
+  dispatchQueuedChat(): void;
+  renderChatQueue(projectName?: string): void;
+  cancelQueuedChat(projectName?: string, silent?: boolean): void;
+  skillCommandRanges(text: string): any[];
+  stripSkillCommand(text: string): string;
+  acceptComposerGhost(input: HTMLTextAreaElement): boolean;
+  liveDramaDecision(project: string, decision: any): any;
+  mountDramaDecision(host: HTMLElement, project: string, decision: any): void;
+}

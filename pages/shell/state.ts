@@ -1,0 +1,93 @@
+import type { FolderMeta, ProjectMeta } from "./records";
+
+export const ROUTES = ["home", "projects", "viral", "skills", "characters", "schedules", "canvas"] as const;
+export type Route = (typeof ROUTES)[number];
+
+export type Theme = "light" | "dark";
+export type SortMode = "updated" | "created" | "name";
+export type MediaType = "image" | "video" | "audio";
+export type ThinkingLevel = "auto" | "low" | "high";
+export type ComposerScope = "home" | "chat";
+export type PickerKind = "skill" | "model" | "version" | "thinking" | "mention";
+
+/** The model ids that a new conversation starts with; `chat` was once an index into the chat models. */
+export interface DefaultModels {
+  chat?: string | number;
+  image?: string;
+  video?: string;
+  audio?: string;
+}
+
+/** Keyed by project name or folder id; made without inherited keys, so that any name is a safe key. */
+export type NameMap<Value> = Record<string, Value>;
+export const nameMap = <Value>(): NameMap<Value> => Object.create(null);
+
+/** The one global record of the page. Only the shell changes it; other page scripts read it. */
+export interface ShellState {
+  route: Route;
+  folders: FolderMeta[];
+  projects: ProjectMeta[];
+  activeKind: "local";
+  /** The library's tab: "all", "ungrouped" or a folder id. */
+  activeFolderFilter: string;
+  /** The folder of canvases made on the home page; empty means 未分组. */
+  selectedFolderId: string;
+  ungroupedCollapsed: boolean;
+  folderAssetsCache: NameMap<{ fetchedAt: number; items: any[]; loading: boolean }>;
+  agentTools: "auto" | "on" | "off";
+  keyword: string;
+  sortMode: SortMode;
+  theme: Theme;
+  sidebarCollapsed: boolean;
+  selectedProject: string;
+  recentExpanded: boolean;
+  recentBatchMode: boolean;
+  recentBatchSelected: Set<string>;
+  projectsBatchMode: boolean;
+  projectsBatchSelected: Set<string>;
+
+  composerPicker: PickerKind | null;
+  pickerTrigger: HTMLElement | null;
+  activeModelType: MediaType;
+  imageModelId: string;
+  videoModelId: string;
+  audioModelId: string;
+  unlockedModels: boolean;
+  nsfwUnlocked: boolean;
+  v3ModelIndex: number;
+  skillTab: string;
+  skillQuery: string;
+  skillCursor: number;
+  modelTab: string;
+  previewSkillId: string;
+  thinkingLevel: ThinkingLevel;
+  defaultModels: DefaultModels;
+  hiddenModelIds: Set<string>;
+  skillId: string;
+  skillFromComposer: boolean;
+  skillScope: "" | "chatInput" | "homePrompt";
+  composerGhost: { inputId: string; text: string } | null;
+
+  runs: NameMap<any>;
+  pendingQuestions: NameMap<any>;
+  choiceCollapsedByProject: NameMap<boolean>;
+  pendingQuestion: any;
+  choiceCollapsed: boolean;
+  attachmentBusy: boolean;
+  homeMentions: any[];
+  chatMentions: any[];
+  composerInsertion: {
+    scope: ComposerScope;
+    inputId: string;
+    start: number;
+    end: number;
+    query: string;
+  } | null;
+  composerQuery: string;
+  chatSuggestions: any[];
+  suggestionsDismissed: boolean;
+  replacingAttachment: { scope: ComposerScope; id: string } | null;
+  chatSessions: NameMap<any[]>;
+  /** Credits spent per project; absent until the first run reports some. */
+  agentSpent?: NameMap<any>;
+}
