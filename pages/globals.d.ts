@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../common/channels";
 import type { HostWire } from "./bridge/wire";
+import type { CanvasApi } from "./canvas/api";
 import type { Replica } from "./shell/replica";
 
 declare global {
@@ -9,5 +10,7 @@ declare global {
     kelvoDesktop?: KelvoDesktop;
     /** The shell; exists once its script has run. */
     replica?: Replica;
+    /** The canvas; exists once its script has run, which is after the shell's. */
+    canvasDemo?: CanvasApi;
   }
 }

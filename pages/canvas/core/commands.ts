@@ -1,0 +1,56 @@
+/**
+ * What the user can ask of the canvas, each once: the menus, the keyboard and the programming interface run the same
+ * record, so they cannot disagree.
+ */
+export interface Command {
+  name: string;
+  /** Keys as "Mod+Shift+G", "Delete", "N"; Mod is Ctrl, on macOS Cmd. */
+  keys?: string[];
+  /** Absent: always. */
+  when?(): boolean;
+  run(): void;
+}
+
+export interface Commands {
+  add(...commands: Command[]): void;
+  /** Answers whether the command exists and applies now. */
+  run(name: string): boolean;
+  /** The command that a key press means now. */
+  forKey(event: KeyboardEvent): Command | undefined;
+}
+
+const isMac = () => /mac/i.test(navigator.platform);
+
+export function keyName(event: KeyboardEvent): string {
+  const mod = isMac() ? event.metaKey : event.ctrlKey;
+  const key = /^Digit\d$/.test(event.code) ? event.code.slice(5) : event.key;
+  return [
+    mod && "Mod",
+    event.altKey && "Alt",
+    event.shiftKey && "Shift",
+    key.length === 1 ? key.toUpperCase() : key,
+  ]
+    .filter(Boolean)
+    .join("+");
+}
+
+export function createCommands(): Commands {
+  const commands = new Map<string, Command>();
+  const applies = (command: Command | undefined): command is Command =>
+    !!command && (command.when?.() ?? true);
+  return {
+    add(...more) {
+      for (const command of more) commands.set(command.name, command);
+    },
+    run(name) {
+      const command = commands.get(name);
+      if (!applies(command)) return false;
+      command.run();
+      return true;
+    },
+    forKey(event) {
+      const pressed = keyName(event);
+      return [...commands.values()].find((command) => command.keys?.includes(pressed) && applies(command));
+    },
+  };
+}

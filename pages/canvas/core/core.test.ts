@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import { testCanvas } from "../testing";
+import type { Canvas } from "./canvas";
+import { normalizeTableData } from "./tables";
+
+let canvas: Canvas;
+let toasts: string[];
+beforeEach(() => {
+  ({ canvas, toasts } = testCanvas());
+});
+
+test("a node from a handle's menu lands beside its source, connected, as one step", () => {
+  const source = canvas.addNode("text", { x: 0, y: 0 })!;
+  canvas.openAddMenu({ x: 360, y: 0 }, undefined, {
+    connection: { sourceId: source.id, placement: "beside" },
+  });
+  const node = canvas.addNode("image")!;
+  expect([node.x, node.y, node.status]).toEqual([360, 0, "empty"]);
+  expect(canvas.state.edges).toMatchObject([{ from: source.id, to: node.id }]);
+  expect(toasts).toEqual(["已添加文本节点", "已创建节点并连接来源节点"]);
+  canvas.undo();
+  expect(canvas.state.nodes).toHaveLength(1);
+  expect(canvas.state.edges).toHaveLength(0);
+});
+
+test("undoing another step keeps a result that has arrived since", () => {
+  const image = canvas.addNode("image", { x: 0, y: 0 })!;
+  Object.assign(image, { status: "generating", progress: 40 });
+  canvas.pushHistory();
+  image.x = 500;
+  Object.assign(image, { status: "ready", src: "kelvo-media://media/paid.png", progress: 100 });
+  canvas.undo();
+  expect(canvas.nodeById(image.id)).toMatchObject({
+    x: 0,
+    status: "ready",
+    src: "kelvo-media://media/paid.png",
+  });
+});
+
+test("a redraw leaves a field that is typed in alone, and unchanged nodes untouched", () => {
+  const text = canvas.addNode("text", { x: 0, y: 0, text: "a" })!;
+  const other = canvas.addNode("image", {
+    x: 400,
+    y: 0,
+    src: "kelvo-media://media/a.png",
+    mediaWidth: 1,
+    mediaHeight: 1,
+  })!;
+  const field = canvas.nodeElement(text.id)!.querySelector("textarea")!;
+  const picture = canvas.nodeElement(other.id)!.querySelector("img");
+  field.focus();
+  text.text = "ab";
+  other.x = 420;
+  canvas.renderAll();
+  expect(canvas.nodeElement(text.id)!.querySelector("textarea")).toBe(field);
+  expect(canvas.nodeElement(other.id)!.querySelector("img")).toBe(picture);
+  expect(canvas.nodeElement(other.id)!.style.left).toBe("420px");
+});
+
+test("names and texts of a document never become markup", () => {
+  const bad = '"><img src=x onerror=alert(1)>';
+  for (const type of ["text", "image", "label"]) {
+    const node = canvas.addNode(type, { title: bad, text: bad })!;
+    expect(canvas.nodeElement(node.id)!.querySelectorAll("[onerror]")).toHaveLength(0);
+    node.status = "error";
+    node.error = bad;
+    canvas.renderAll();
+    expect(canvas.nodeElement(node.id)!.querySelectorAll("[onerror]")).toHaveLength(0);
+  }
+});
+
+test("tables take lists and keyed rows, and say what is missing", () => {
+  expect(
+    normalizeTableData(
+      ["", "B"],
+      [
+        [1, 2],
+        ["", ""],
+      ],
+    ),
+  ).toEqual({ ok: true, columns: ["列 1", "B"], rows: [["1", "2"]] });
+  expect(normalizeTableData(["A", "B"], [{ B: "x", A: "y" }])).toMatchObject({ rows: [["y", "x"]] });
+  expect(normalizeTableData(["A"], [[""]], { keepEmptyRows: true })).toMatchObject({
+    ok: true,
+    rows: [[""]],
+  });
+  expect(normalizeTableData([], [["1"]])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("columns"),
+  });
+  expect(normalizeTableData(["A"], [["", ""]])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("都是空的"),
+  });
+});

@@ -1,0 +1,176 @@
+import { escapeHtml, icon } from "../../markup";
+import { type Canvas, extend } from "./canvas";
+import { RESIZE_DIRECTIONS } from "./constants";
+import { type ElementPlan, holdsEditor, paintBox, paintElement } from "./node-element";
+import type { CanvasNode, NodeStatus } from "./types";
+
+declare module "./canvas" {
+  interface Canvas {
+    /** The one redraw that everybody calls after changing the document. */
+    renderAll(): void;
+    renderNodes(): void;
+    /** The markup of one node, as a text. */
+    nodeMarkup(node: CanvasNode): string;
+    /** The drawn element of a node. */
+    nodeElement(id: string): HTMLElement | null;
+    /** Writes a node's box to its element without redrawing it. */
+    paintNodeGeometry(node: CanvasNode): void;
+    resizeHandlesMarkup(node: CanvasNode): string;
+    effectiveStatus(node: CanvasNode): NodeStatus;
+  }
+}
+
+export function installDrawing(canvas: Canvas) {
+  const { state, page, hooks, kinds } = canvas;
+  const elements = new Map<string, HTMLElement>();
+
+  const effectiveStatus = (node: CanvasNode): NodeStatus => node.status ?? (node.src ? "ready" : "empty");
+
+  function resizeHandlesMarkup(node: CanvasNode) {
+    if (!kinds.get(node.type).resizable) return "";
+    const handles = RESIZE_DIRECTIONS.map(
+      (direction) => `<i data-resize-dir="${direction}" data-resize-id="${escapeHtml(node.id)}"></i>`,
+    ).join("");
+    const size = `${Math.round(node.width)} × ${Math.round(node.height)}`;
+    return `<div class="node-resize">${handles}<output data-resize-badge>${size}</output></div>`;
+  }
+
+  /** Planner placeholders wait for generated output and offer no upload. */
+  const uploadable = (node: CanvasNode) =>
+    (node.type === "image" || node.type === "video") &&
+    effectiveStatus(node) === "empty" &&
+    !(node.replicate || node.split || node.plevikShot || node.plevikMaster || node.longformMaster);
+
+  function headingMarkup(node: CanvasNode) {
+    const id = escapeHtml(node.id);
+    const label = node.type === "video" ? "上传视频" : "上传图片";
+    const upload = uploadable(node)
+      ? `<button type="button" data-upload-node="${id}" aria-label="${label}" title="${label}">${icon("upload")}</button>`
+      : "";
+    const media = node.type === "image" || node.type === "video" || node.type === "audio";
+    const download =
+      media && node.src && effectiveStatus(node) === "ready"
+        ? `<button type="button" data-node-download="${id}" aria-label="下载到本地" title="下载到本地">${icon("download")}</button>`
+        : "";
+    const name = escapeHtml(node.title);
+    return `<header class="node-heading">${icon(kinds.get(node.type).icon)}<span title="${name}">${name}</span>${upload}${download}</header>`;
+  }
+
+  function errorMarkup(node: CanvasNode) {
+    const actions =
+      hooks.errorActions.ask(node) ??
+      `<button type="button" class="button small" data-retry-node="${escapeHtml(node.id)}">重试</button>`;
+    const reason = escapeHtml(node.error || "模型返回了错误，可点重试再试一次。");
+    return `<div class="node-body node-error" role="alert">${icon("help")}<strong>生成失败</strong><p title="${reason}">${reason}</p><div>${actions}</div></div>`;
+  }
+
+  const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
+
+  function bodyMarkup(node: CanvasNode) {
+    if (isRunning(node)) return canvas.generationWash(node).ground;
+    if (node.status === "error") return errorMarkup(node);
+    return hooks.body.ask(node) ?? kinds.get(node.type).body(node);
+  }
+
+  function planOf(node: CanvasNode): ElementPlan {
+    const kind = kinds.get(node.type);
+    const look = kind.look?.(node) ?? {};
+    const classes = [
+      "canvas-node",
+      state.selected.has(node.id) && "is-selected",
+      node.isNew && "is-new",
+      node.type === "image" && node.live && "is-live",
+      look.className,
+    ];
+    const handle = kind.unconnectable
+      ? ""
+      : `<button type="button" class="node-handle" data-handle-id="${escapeHtml(node.id)}" aria-label="添加或连接节点">${icon("plus")}</button>`;
+    return {
+      className: classes.filter(Boolean).join(" "),
+      attributes: {
+        "data-node-id": node.id,
+        "data-node-type": node.type,
+        "data-node-status": effectiveStatus(node),
+        "data-node-live": node.live ? "true" : undefined,
+        "data-split-dialogue": node.splitDialogue ? "true" : undefined,
+        "data-plevik-dialogue": node.plevikDialogue ? "true" : undefined,
+        "data-plevik-director": node.plevikDirector ? "true" : undefined,
+        "data-plevik-frame": node.plevikSourceFrame || node.plevikKeyframe ? "true" : undefined,
+        "data-plevik-shot": node.plevikShot ? "true" : undefined,
+        ...look.attributes,
+      },
+      box: { x: node.x, y: node.y, width: node.width, height: node.height },
+      style: look.style,
+      parts: kind.parts
+        ? kind.parts(node)
+        : [
+            kind.headless ? "" : headingMarkup(node),
+            bodyMarkup(node),
+            handle,
+            resizeHandlesMarkup(node),
+            isRunning(node) ? canvas.generationWash(node).words : "",
+          ],
+    };
+  }
+
+  function nodeMarkup(node: CanvasNode) {
+    const element = document.createElement("div");
+    paintElement(element, planOf(node));
+    return element.outerHTML;
+  }
+
+  function renderNodes() {
+    if (page.backgroundToolContext) return;
+    const host = canvas.element("canvasNodes");
+    const visible = canvas.visibleNodes();
+    const order = [...visible.filter(canvas.isGroup), ...visible.filter((node) => !canvas.isGroup(node))];
+    const ids = new Set(order.map((node) => node.id));
+    for (const [id, element] of elements) {
+      if (ids.has(id) && element.isConnected) continue;
+      element.remove();
+      elements.delete(id);
+    }
+    let previous: Element | null = null;
+    for (const node of order) {
+      canvas.syncMediaNodeDimensions(node);
+      let element = elements.get(node.id);
+      if (!element) {
+        element = document.createElement("div");
+        elements.set(node.id, element);
+      }
+      paintElement(element, planOf(node));
+      const follower: Element | null = previous ? previous.nextElementSibling : host.firstElementChild;
+      // Moving an element that is being typed in would end the edit.
+      if (follower !== element && !(element.isConnected && holdsEditor(element)))
+        host.insertBefore(element, follower);
+      previous = element;
+    }
+    canvas.element("canvasEmptyGuide").hidden = state.nodes.length > 0;
+    hooks.nodesDrawn.run();
+  }
+
+  function renderAll() {
+    if (page.backgroundToolContext) return;
+    hooks.beforeDraw.run();
+    renderNodes();
+    canvas.renderEdges();
+    hooks.drawn.run();
+    canvas.applyTransform();
+  }
+
+  extend(canvas, {
+    renderAll,
+    renderNodes,
+    nodeMarkup,
+    nodeElement: (id) => elements.get(id) ?? null,
+    paintNodeGeometry(node) {
+      const element = elements.get(node.id);
+      if (element) paintBox(element, node);
+    },
+    resizeHandlesMarkup,
+    effectiveStatus,
+  });
+
+  // What could not be redrawn under the caret is redrawn when the edit ends.
+  canvas.element("canvasNodes").addEventListener("focusout", () => requestAnimationFrame(renderNodes));
+}

@@ -1,0 +1,73 @@
+import { type Canvas, extend } from "./canvas";
+import { clonePlain } from "./clone";
+import { HISTORY_LIMIT, RUN_FIELDS } from "./constants";
+import type { CanvasNode, Snapshot } from "./types";
+
+declare module "./canvas" {
+  interface Canvas {
+    /** The document at this moment; a gesture takes one when it starts. */
+    takeSnapshot(): Snapshot;
+    /** Records one undo step: the given snapshot, else the document as it is now. Call it before the first change. */
+    pushHistory(snapshot?: Snapshot): void;
+    undo(): void;
+    redo(): void;
+    /** Installs a document as it was, without losing what has run since. */
+    restoreSnapshot(snapshot: Snapshot): void;
+  }
+}
+
+const running = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
+
+export function installHistory(canvas: Canvas) {
+  const { state, page } = canvas;
+
+  const takeSnapshot = (): Snapshot => ({
+    nodes: clonePlain(state.nodes),
+    edges: clonePlain(state.edges),
+    quickcut: clonePlain(state.quickcut),
+    counter: page.counter,
+  });
+
+  /** A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. */
+  function keepRun(node: CanvasNode): CanvasNode {
+    const present = canvas.nodeById(node.id);
+    if (!present || !(running(node) || running(present))) return node;
+    for (const field of RUN_FIELDS) {
+      if (present[field] === undefined) delete node[field];
+      else node[field] = clonePlain(present[field]);
+    }
+    return node;
+  }
+
+  function restoreSnapshot(snapshot: Snapshot) {
+    const nodes = clonePlain(snapshot.nodes).map(keepRun);
+    state.nodes = nodes;
+    state.edges = clonePlain(snapshot.edges);
+    state.quickcut = clonePlain(snapshot.quickcut);
+    // Ids made since must never be made again.
+    page.counter = Math.max(page.counter, snapshot.counter);
+    const ids = new Set(nodes.map((node) => node.id));
+    state.selected = new Set([...state.selected].filter((id) => ids.has(id)));
+  }
+
+  function step(from: Snapshot[], to: Snapshot[]) {
+    const snapshot = from.pop();
+    if (!snapshot) return;
+    to.push(takeSnapshot());
+    restoreSnapshot(snapshot);
+    canvas.renderAll();
+    canvas.hooks.changed.run(state);
+  }
+
+  extend(canvas, {
+    takeSnapshot,
+    pushHistory(snapshot = takeSnapshot()) {
+      page.history.push(snapshot);
+      if (page.history.length > HISTORY_LIMIT) page.history.shift();
+      page.future.length = 0;
+    },
+    undo: () => step(page.history, page.future),
+    redo: () => step(page.future, page.history),
+    restoreSnapshot,
+  });
+}

@@ -1,0 +1,83 @@
+import type { CanvasNode, CanvasState } from "./types";
+
+/** A list of listeners that are called in the order in which they were added. */
+export interface Hook<Arguments extends unknown[] = []> {
+  add(listener: (...given: Arguments) => void): void;
+  run(...given: Arguments): void;
+}
+
+/** Asks one after the other until one has an answer. */
+export interface Question<Arguments extends unknown[], Answer> {
+  add(listener: (...given: Arguments) => Answer | undefined): void;
+  ask(...given: Arguments): Answer | undefined;
+  /** The answers of all who have one. */
+  askAll(...given: Arguments): Answer[];
+}
+
+/** Where the neighbours of the core join in. */
+export interface Hooks {
+  /** Before a whole redraw: layouts that must be right first. */
+  beforeDraw: Hook;
+  /** After the nodes were drawn: toolbars, viewers, measured heights. */
+  nodesDrawn: Hook;
+  /** After a whole redraw. */
+  drawn: Hook;
+  /** The view moved: whatever follows a node on the screen follows now. */
+  viewMoved: Hook;
+  /** A node's card is drawn by a subsystem that marked the node. */
+  body: Question<[CanvasNode], string>;
+  /** Markup over a node's picture or clip. */
+  mediaBadge: Question<[CanvasNode], string>;
+  /** Buttons of an error card in place of "重试". */
+  errorActions: Question<[CanvasNode], string>;
+  /** The user closes what is open; each closes its own. */
+  closePanels: Hook;
+  /** The document changed by an operation; the document's keeper may want to save. */
+  changed: Hook<[CanvasState]>;
+  /** An edge was made or removed. */
+  edgesChanged: Hook;
+  /** A node is connected to another; answering true means that this did something else than make an edge. */
+  connect: Question<[source: CanvasNode, target: CanvasNode], true>;
+}
+
+const hook = <Arguments extends unknown[]>(): Hook<Arguments> => {
+  const listeners: ((...given: Arguments) => void)[] = [];
+  return {
+    add: (listener) => void listeners.push(listener),
+    run: (...given) => {
+      for (const listener of listeners) listener(...given);
+    },
+  };
+};
+
+const question = <Arguments extends unknown[], Answer>(): Question<Arguments, Answer> => {
+  const listeners: ((...given: Arguments) => Answer | undefined)[] = [];
+  return {
+    add: (listener) => void listeners.push(listener),
+    ask(...given) {
+      for (const listener of listeners) {
+        const answer = listener(...given);
+        if (answer !== undefined) return answer;
+      }
+      return undefined;
+    },
+    askAll: (...given) =>
+      listeners
+        .map((listener) => listener(...given))
+        .filter((answer): answer is Answer => answer !== undefined),
+  };
+};
+
+export const createHooks = (): Hooks => ({
+  beforeDraw: hook(),
+  nodesDrawn: hook(),
+  drawn: hook(),
+  viewMoved: hook(),
+  body: question(),
+  mediaBadge: question(),
+  errorActions: question(),
+  closePanels: hook(),
+  changed: hook(),
+  edgesChanged: hook(),
+  connect: question(),
+});

@@ -1,0 +1,46 @@
+import type { CanvasNode } from "./types";
+
+/** How a node kind looks and behaves. A new kind is one such record, registered by the module that owns it. */
+export interface NodeKind {
+  type: string;
+  /** The preset of a new node. */
+  title: string;
+  width: number;
+  height: number;
+  /** The word in "已添加…节点". */
+  word: string;
+  icon: string;
+  resizable?: boolean;
+  /** The card shows its own title. */
+  headless?: boolean;
+  /** Cannot be connected. */
+  unconnectable?: boolean;
+  /** The card below the heading: one element. */
+  body(node: CanvasNode): string;
+  /** A kind that draws its whole element: each entry one element or nothing. */
+  parts?(node: CanvasNode): string[];
+  /** Further classes, attributes and style of the node's element. */
+  look?(node: CanvasNode): {
+    className?: string;
+    attributes?: Record<string, string | undefined>;
+    style?: string;
+  };
+  /** Fills in the kind's own fields; runs on every new node. */
+  prepare?(node: CanvasNode): void;
+}
+
+export interface Kinds {
+  add(kind: NodeKind): void;
+  get(type: string): NodeKind;
+  has(type: string): boolean;
+}
+
+export function createKinds(): Kinds {
+  const kinds = new Map<string, NodeKind>();
+  return {
+    add: (kind) => void kinds.set(kind.type, kind),
+    // A kind without a card of its own borrows the image's preset.
+    get: (type) => kinds.get(type) ?? { ...(kinds.get("image") as NodeKind), word: "演示" },
+    has: (type) => kinds.has(type),
+  };
+}

@@ -1,0 +1,81 @@
+import { type Canvas, extend } from "./canvas";
+import type { CanvasNode, Point } from "./types";
+
+declare module "./canvas" {
+  interface Canvas {
+    nodeById(id: string | null | undefined): CanvasNode | undefined;
+    isGroup(node: CanvasNode | null | undefined): boolean;
+    groupChildren(groupId: string): CanvasNode[];
+    /** The nodes that are drawn, wherever the view is. */
+    visibleNodes(): CanvasNode[];
+    /** The topmost node under a world point; a child before its group, a label never. */
+    hitNode(point: Point, excludeId?: string): CanvasNode | null;
+    toWorld(clientX: number, clientY: number): Point;
+    viewportCenter(): Point;
+    /** "node-<counter>-<time>"; unique in the project. */
+    newNodeId(prefix?: "node" | "group"): string;
+  }
+}
+
+export const timeMark = () => Date.now().toString(36);
+
+export function installLookups(canvas: Canvas) {
+  const { state, page } = canvas;
+  // Where each id stood last; checked at every use, since anybody may change the list.
+  let places = new Map<string, number>();
+
+  function nodeById(id: string | null | undefined) {
+    if (!id) return undefined;
+    const place = places.get(id);
+    const known = place === undefined ? undefined : state.nodes[place];
+    if (known?.id === id) return known;
+    places = new Map(state.nodes.map((node, index) => [node.id, index]));
+    return state.nodes[places.get(id) ?? -1];
+  }
+
+  const isGroup = (node: CanvasNode | null | undefined) => node?.type === "group";
+
+  function visibleNodes() {
+    const collapsed = new Set(
+      state.nodes.filter((node) => isGroup(node) && node.collapsed).map((node) => node.id),
+    );
+    return state.nodes.filter((node) => !node.hidden && !(node.parentId && collapsed.has(node.parentId)));
+  }
+
+  const contains = (node: CanvasNode, { x, y }: Point) =>
+    x >= node.x && x <= node.x + node.width && y >= node.y && y <= node.y + node.height;
+
+  function hitNode(point: Point, excludeId?: string) {
+    const under = visibleNodes()
+      .filter((node) => node.id !== excludeId && node.type !== "label" && contains(node, point))
+      .reverse();
+    return under.find((node) => !isGroup(node)) ?? under[0] ?? null;
+  }
+
+  function toWorld(clientX: number, clientY: number) {
+    const box = canvas.element("canvasViewport").getBoundingClientRect();
+    return {
+      x: (clientX - box.left - state.panX) / state.zoom,
+      y: (clientY - box.top - state.panY) / state.zoom,
+    };
+  }
+
+  function viewportCenter() {
+    const box = canvas.element("canvasViewport").getBoundingClientRect();
+    return toWorld(box.left + box.width / 2, box.top + box.height / 2);
+  }
+
+  extend(canvas, {
+    nodeById,
+    isGroup,
+    groupChildren: (groupId) => state.nodes.filter((node) => node.parentId === groupId),
+    visibleNodes,
+    hitNode,
+    toWorld,
+    viewportCenter,
+    newNodeId(prefix = "node") {
+      page.counter += 1;
+      return `${prefix}-${page.counter}-${timeMark()}`;
+    },
+  });
+}

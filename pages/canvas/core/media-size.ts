@@ -1,0 +1,114 @@
+import { servedAddress } from "../../../common/addresses";
+import { type Canvas, extend } from "./canvas";
+import { MEDIA_MAX_SIDE, NODE_HEADING } from "./constants";
+import type { CanvasNode } from "./types";
+
+declare module "./canvas" {
+  interface Canvas {
+    /** Fits the box to media of a natural size; answers whether the box changed. */
+    setMediaNodeDisplaySize(
+      node: CanvasNode,
+      sourceWidth: number,
+      sourceHeight: number,
+      maxSide?: number,
+    ): boolean;
+    /** Measures a node's media once, in the background. */
+    syncMediaNodeDimensions(node: CanvasNode, src?: string): void;
+    /** Whether a node's media is a clip; an image node may hold one. */
+    isVideoSource(node: CanvasNode): boolean;
+    /** A stored address as an element of this page can load it. */
+    mediaAddress(address: string | undefined): string;
+  }
+}
+
+const VIDEO_FILE = /\.(mp4|mov|m4v|webm|mkv)(?:[?#]|$)/i;
+const round3 = (value: number) => Math.round(value * 1000) / 1000;
+
+export function measureMedia(address: string, video: boolean): Promise<{ width: number; height: number }> {
+  return new Promise((resolve, reject) => {
+    if (!video) {
+      const image = new Image();
+      image.onload = () =>
+        resolve({ width: image.naturalWidth || image.width, height: image.naturalHeight || image.height });
+      image.onerror = reject;
+      image.src = address;
+      return;
+    }
+    const clip = document.createElement("video");
+    const release = () => {
+      clip.removeAttribute("src");
+      clip.load();
+    };
+    clip.muted = true;
+    clip.preload = "metadata";
+    clip.onloadedmetadata = () => {
+      const size = { width: clip.videoWidth, height: clip.videoHeight };
+      release();
+      resolve(size);
+    };
+    clip.onerror = (error) => {
+      release();
+      reject(error);
+    };
+    clip.src = address;
+  });
+}
+
+export function installMediaSize(canvas: Canvas) {
+  const { state, page } = canvas;
+  /** What is being measured for which node; not part of the document. */
+  const measuring = new WeakMap<CanvasNode, string>();
+
+  const isVideoSource = (node: CanvasNode) =>
+    node.type === "video" ||
+    (node.type === "image" && (node.mediaKind === "video" || VIDEO_FILE.test(node.src ?? "")));
+
+  function setMediaNodeDisplaySize(
+    node: CanvasNode,
+    sourceWidth: number,
+    sourceHeight: number,
+    maxSide = MEDIA_MAX_SIDE,
+  ) {
+    if (!(sourceWidth > 0 && sourceHeight > 0 && Number.isFinite(sourceWidth + sourceHeight))) return false;
+    const scale = Math.min(1, maxSide / Math.max(sourceWidth, sourceHeight));
+    const width = Math.max(120, Math.round(sourceWidth * scale));
+    const height = Math.max(90, Math.round(sourceHeight * scale)) + NODE_HEADING;
+    const changed = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
+    if (changed) Object.assign(node, { width, height });
+    node.mediaWidth = Math.round(sourceWidth);
+    node.mediaHeight = Math.round(sourceHeight);
+    node.mediaRatio = `${round3(sourceWidth)}:${round3(sourceHeight)}`;
+    delete node.mediaRatioLabel;
+    return changed;
+  }
+
+  async function measure(node: CanvasNode, src: string, owner: string) {
+    try {
+      const size = await measureMedia(canvas.mediaAddress(src), isVideoSource(node));
+      if (node.src !== src) return;
+      const changed = setMediaNodeDisplaySize(node, size.width, size.height);
+      if (!changed) return;
+      const project = canvas.resolveProjectName(owner);
+      if (project === state.projectName) canvas.renderAll();
+      else if (project) void canvas.flushProjectSaveFor(project, "media-dimensions");
+    } catch {
+      // Unreadable now; the next redraw tries again.
+    } finally {
+      if (measuring.get(node) === src) measuring.delete(node);
+    }
+  }
+
+  extend(canvas, {
+    isVideoSource,
+    setMediaNodeDisplaySize,
+    syncMediaNodeDimensions(node, src = node.src) {
+      if (!src || (node.type !== "image" && node.type !== "video")) return;
+      // Layouts of their own fix the size of these.
+      if (node.plevikSourceFrame || node.plevikKeyframe || node.plevikShot) return;
+      if ((node.mediaWidth && node.mediaHeight) || measuring.get(node) === src) return;
+      measuring.set(node, src);
+      void measure(node, src, page.backgroundToolContext?.projectName ?? state.projectName);
+    },
+    mediaAddress: (address) => servedAddress(address ?? "", location.port),
+  });
+}

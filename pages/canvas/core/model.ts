@@ -1,0 +1,174 @@
+import { type Canvas, extend } from "./canvas";
+import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
+import { timeMark } from "./lookups";
+import type { CanvasNode, Point } from "./types";
+
+export interface AddNodeOptions extends Partial<CanvasNode> {
+  /** No toast. */
+  silent?: boolean;
+  /** Part of a larger operation, which records its own undo step, selects and redraws once at its end. */
+  within?: boolean;
+}
+
+declare module "./canvas" {
+  interface Canvas {
+    /** Makes a node at the pending place; the actions "paste", "editor" and "upload" answer nothing. */
+    addNode(type: string, overrides?: AddNodeOptions): CanvasNode | undefined;
+    /** Words of the add menu that do something else than make a node. */
+    addActions: Map<string, () => void>;
+    connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined): void;
+    disconnectNodes(sourceId: string, targetId: string): boolean;
+    updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
+    /** Silent while another project's state is being worked on. */
+    toast(message: string, iconName?: string): void;
+  }
+}
+
+const MEDIA = new Set(["image", "video", "audio"]);
+const NEW_MARK_MS = 220;
+
+export function installModel(canvas: Canvas) {
+  const { state, page } = canvas;
+  const addActions = new Map<string, () => void>();
+
+  function toast(message: string, iconName?: string) {
+    if (!page.backgroundToolContext) canvas.ui?.showToast?.(message, iconName);
+  }
+
+  function joinPendingGroup(node: CanvasNode) {
+    const group = canvas.nodeById(page.pendingGroupId);
+    page.pendingGroupId = null;
+    if (!group || !canvas.isGroup(group)) return;
+    const children = canvas.groupChildren(group.id).filter((child) => child !== node);
+    const place =
+      children.length > 0
+        ? {
+            x: Math.max(...children.map((child) => child.x + child.width)) + GROUP_TIDY_GAP,
+            y: Math.min(...children.map((child) => child.y)),
+          }
+        : { x: group.x + GROUP_PADDING, y: group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING };
+    node.x = Math.round(place.x);
+    node.y = Math.round(place.y);
+    node.parentId = group.id;
+    group.collapsed = false;
+    canvas.syncGroupBounds(group);
+  }
+
+  function landing(width: number, height: number): Point {
+    const point = page.pendingPosition ?? canvas.viewportCenter();
+    const placement = page.pendingConnection?.placement;
+    return {
+      x: Math.round(placement ? point.x : point.x - width / 2),
+      y: Math.round(placement === "beside" ? point.y : point.y - height / 2),
+    };
+  }
+
+  function addNode(type: string, { silent, within, ...overrides }: AddNodeOptions = {}) {
+    const action = addActions.get(type);
+    if (action) {
+      action();
+      return undefined;
+    }
+    const connection = page.pendingConnection;
+    const kind = canvas.kinds.get(type);
+    const width = overrides.width ?? kind.width;
+    const height = overrides.height ?? kind.height;
+    const place =
+      overrides.x !== undefined && overrides.y !== undefined
+        ? { x: 0, y: 0 }
+        : landing(kind.width, kind.height);
+    if (!within) canvas.pushHistory();
+
+    const node: CanvasNode = {
+      id: canvas.newNodeId(),
+      type,
+      title: kind.title,
+      ...place,
+      width,
+      height,
+      text: "",
+      references: [],
+      isNew: true,
+      ...overrides,
+    };
+    if (MEDIA.has(type)) node.status = overrides.status ?? (overrides.src ? "ready" : "empty");
+    kind.prepare?.(node);
+    state.nodes.push(node);
+    if (page.pendingGroupId) joinPendingGroup(node);
+    if (connection) {
+      state.edges.push({ id: `edge-${timeMark()}`, from: connection.sourceId, to: node.id });
+      canvas.hooks.edgesChanged.run();
+    }
+    canvas.syncMediaNodeDimensions(node);
+    setTimeout(() => {
+      node.isNew = false;
+      document.querySelector(`[data-node-id="${CSS.escape(node.id)}"]`)?.classList.remove("is-new");
+    }, NEW_MARK_MS);
+    if (within) return node;
+
+    state.selected = new Set([node.id]);
+    state.generationClosedFor = null;
+    canvas.closeAddMenu();
+    if (!page.backgroundToolContext) canvas.hooks.closePanels.run();
+    canvas.renderAll();
+    canvas.hooks.changed.run(state);
+    if (!silent) toast(connection ? "已创建节点并连接来源节点" : `已添加${kind.word}节点`);
+    return node;
+  }
+
+  function connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined) {
+    if (!sourceId || !targetId || sourceId === targetId) return;
+    const source = canvas.nodeById(sourceId);
+    const target = canvas.nodeById(targetId);
+    if (!source || !target) return;
+    if (canvas.hooks.connect.ask(source, target)) return;
+    if (state.edges.some((edge) => edge.from === sourceId && edge.to === targetId)) {
+      toast("这两个节点已经连接");
+      return;
+    }
+    canvas.pushHistory();
+    state.edges.push({ id: `edge-${timeMark()}`, from: sourceId, to: targetId });
+    state.connection = null;
+    const portrait =
+      source.type === "image" &&
+      target.type === "video" &&
+      !target.src &&
+      source.height > source.width &&
+      (target.videoRatio ?? "16:9") === "16:9";
+    if (portrait) target.videoRatio = "9:16";
+    canvas.renderAll();
+    canvas.hooks.edgesChanged.run();
+    canvas.hooks.changed.run(state);
+    toast(portrait ? "已连接节点，并自动匹配为 9:16 竖屏" : "已连接节点");
+  }
+
+  function disconnectNodes(sourceId: string, targetId: string) {
+    const joins = (edge: { from: string; to: string }) => edge.from === sourceId && edge.to === targetId;
+    if (!state.edges.some(joins)) return false;
+    canvas.pushHistory();
+    state.edges = state.edges.filter((edge) => !joins(edge));
+    canvas.renderAll();
+    canvas.hooks.edgesChanged.run();
+    canvas.hooks.changed.run(state);
+    toast("已断开节点");
+    return true;
+  }
+
+  function updateMediaNode(id: string, patch: Partial<CanvasNode>) {
+    const node = canvas.nodeById(id);
+    if (!node || (node.type !== "image" && node.type !== "video")) return false;
+    canvas.pushHistory();
+    if ("src" in patch) {
+      if (patch.src !== node.src) delete node.mediaWidth;
+      node.src = patch.src ?? "";
+    }
+    if ("status" in patch) node.status = patch.status || (node.src ? "ready" : "empty");
+    if (patch.title) node.title = patch.title;
+    if (patch.width && patch.height) canvas.setMediaNodeDisplaySize(node, patch.width, patch.height);
+    canvas.renderAll();
+    canvas.hooks.changed.run(state);
+    return true;
+  }
+
+  extend(canvas, { addActions, addNode, connectNodes, disconnectNodes, updateMediaNode, toast });
+}

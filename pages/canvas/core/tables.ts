@@ -1,0 +1,69 @@
+import { TABLE_CELL_LIMIT, TABLE_HEADER_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "./constants";
+
+export type TableData = { ok: true; columns: string[]; rows: string[][] } | { ok: false; error: string };
+
+export function tableCellText(value: unknown, limit = TABLE_CELL_LIMIT): string {
+  const text =
+    value === null || value === undefined
+      ? ""
+      : typeof value === "object"
+        ? JSON.stringify(value)
+        : String(value);
+  return text.replace(/\s+/g, " ").trim().slice(0, limit);
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The one gate through which tables are written and drawn. */
+export function normalizeTableData(
+  givenColumns: unknown,
+  givenRows: unknown,
+  { keepEmptyRows = false } = {},
+): TableData {
+  const headers = Array.isArray(givenColumns) ? givenColumns.slice(0, TABLE_MAX_COLUMNS) : [];
+  if (headers.length === 0) return { ok: false, error: "表格缺少表头：columns 必须是非空字符串数组" };
+  if (!Array.isArray(givenRows) || givenRows.length === 0) {
+    return { ok: false, error: "表格缺少数据行：rows 必须是二维数组，且至少有一行有内容" };
+  }
+  const columns = headers.map(
+    (header, index) => tableCellText(header, TABLE_HEADER_LIMIT) || `列 ${index + 1}`,
+  );
+  const keys = headers.map((header) => tableCellText(header, TABLE_HEADER_LIMIT));
+
+  const cellOf = (row: unknown, column: number): unknown => {
+    if (Array.isArray(row)) return row[column];
+    if (!isRecord(row)) return column === 0 ? row : "";
+    return Object.hasOwn(row, keys[column]) ? row[keys[column]] : Object.values(row)[column];
+  };
+  const rows = givenRows
+    .slice(0, TABLE_MAX_ROWS)
+    .map((row) => columns.map((_, column) => tableCellText(cellOf(row, column))))
+    .filter((row) => keepEmptyRows || row.some((cell) => cell !== ""));
+  if (rows.length === 0) return { ok: false, error: "表格所有数据行都是空的，没有可展示的内容" };
+  return { ok: true, columns, rows };
+}
+
+const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+
+/** A box that grows with what the table holds. */
+export function tableNodeSize(columns: string[], rows: string[][]): { width: number; height: number } {
+  const widths = columns.map((header, column) => {
+    const longest = Math.max(header.length, ...rows.map((row) => (row[column] ?? "").length));
+    return clamp(longest * 13 + 26, 84, 240);
+  });
+  const lines = rows.map((row) =>
+    Math.max(1, ...row.map((cell, column) => Math.ceil((cell.length * 13) / (widths[column] - 22)))),
+  );
+  const width = widths.reduce((sum, one) => sum + one, 0) + 2;
+  const height = 23 + 34 + lines.reduce((sum, count) => sum + 14 + 18 * Math.min(count, 4), 0) + 10;
+  return { width: clamp(width, 280, 960), height: clamp(height, 140, 640) };
+}
+
+/** Room for a new text node's content. */
+export function textNodeSize(text: string): { width: number; height: number } {
+  const length = text.length;
+  const width = length > 220 ? 400 : length > 90 ? 320 : 260;
+  const perLine = Math.max(10, Math.floor((width - 30) / 12));
+  return { width, height: clamp(52 + 20 * Math.ceil(length / perLine), 150, 520) };
+}

@@ -1,0 +1,24 @@
+import { escapeHtml, icon } from "../../markup";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+const STICKERS = new Set(["tag", "sparkles", "heart"]);
+
+export function installLabelNodes(canvas: Canvas) {
+  canvas.kinds.add({
+    type: "label",
+    title: "标签",
+    width: 140,
+    height: 40,
+    word: "演示",
+    icon: "tag",
+    headless: true,
+    unconnectable: true,
+    body(node: CanvasNode) {
+      const title = escapeHtml(node.title);
+      if (node.splitLane || node.plevikLane) return `<div class="node-lane">${title}</div>`;
+      if (node.stripKey) return `<div class="node-strip">${title}</div>`;
+      return `<div class="node-sticker">${icon(STICKERS.has(node.sticker) ? node.sticker : "tag")}<span>${title}</span></div>`;
+    },
+  });
+}

@@ -1,0 +1,92 @@
+import { escapeHtml, icon } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Names a sound that was taken out of a video; empty for any other. */
+    derivedAudioSourceLabel(node: CanvasNode): string;
+  }
+}
+
+const DERIVED_LABELS = ["视频原声切片", "分离音轨", "第 1 段原生音色"];
+
+function derivedAudioSourceLabel(node: CanvasNode): string {
+  if (node.type !== "audio") return "";
+  const model = (node.model ?? "").trim();
+  const title = node.title ?? "";
+  const src = node.src ?? "";
+  if (DERIVED_LABELS.includes(model)) return model;
+  if (node.plevikVoice) return "第 1 段原生音色";
+  if (/(?:^|\/)voice-[\w-]+\.wav(?:\?|$)/i.test(src) || /^角色音色\s*·/.test(title)) return "视频原声切片";
+  if (/^音色样本\s*·/.test(title)) return "第 1 段原生音色";
+  if (/(?:^|\/)audio-[\w-]+\.(?:m4a|wav)(?:\?|$)/i.test(src) && /·\s*音轨$/.test(title)) return "分离音轨";
+  return "";
+}
+
+/** 75 seconds are "1:15". */
+export function clockLabel(seconds: number): string {
+  const whole = Math.round(seconds);
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
+export function installMediaNodes(canvas: Canvas) {
+  const placeholder = (node: CanvasNode) => {
+    const waiting = node.split ? "<span>等待出片</span>" : "";
+    return `<div class="node-body node-placeholder">${icon(canvas.kinds.get(node.type).icon)}${waiting}</div>`;
+  };
+
+  function mediaView(node: CanvasNode) {
+    const src = escapeHtml(canvas.mediaAddress(node.src));
+    const poster = node.poster ? ` poster="${escapeHtml(canvas.mediaAddress(node.poster))}"` : "";
+    const media = canvas.isVideoSource(node)
+      ? `<video src="${src}"${poster} controls muted playsinline preload="metadata"></video>`
+      : `<img src="${src}" alt="${escapeHtml(node.title)}" draggable="false" decoding="async" />`;
+    const badges = [
+      canvas.isVideoSource(node) && node.durationSec
+        ? `<span class="badge">${clockLabel(node.durationSec)}</span>`
+        : "",
+      ...canvas.hooks.mediaBadge.askAll(node),
+      node.approximate ? '<span class="badge" title="用通用图生图近似生成">近似</span>' : "",
+      node.resultDemo ? '<span class="badge">演示结果</span>' : "",
+    ].join("");
+    return `<div class="node-body node-media${node.reveal ? " is-revealing" : ""}">${media}<div class="node-badges">${badges}</div></div>`;
+  }
+
+  const visual = (node: CanvasNode) =>
+    node.src && node.status !== "empty" ? mediaView(node) : placeholder(node);
+
+  canvas.kinds.add({
+    type: "image",
+    title: "图片",
+    width: 300,
+    height: 323,
+    word: "图片",
+    icon: "image",
+    body: visual,
+  });
+  canvas.kinds.add({
+    type: "video",
+    title: "视频",
+    width: 350,
+    height: 220,
+    word: "视频",
+    icon: "video",
+    body: visual,
+  });
+  canvas.kinds.add({
+    type: "audio",
+    title: "音频",
+    width: 320,
+    height: 130,
+    word: "音频",
+    icon: "audio",
+    body(node) {
+      if (!node.src || node.status === "empty") return placeholder(node);
+      const derived = derivedAudioSourceLabel(node);
+      const caption = escapeHtml(derived || node.model || node.modelId || "AI 音频");
+      return `<div class="node-body node-audio"><audio src="${escapeHtml(canvas.mediaAddress(node.src))}" controls preload="metadata"></audio><span>${caption}</span></div>`;
+    },
+  });
+  extend(canvas, { derivedAudioSourceLabel });
+}

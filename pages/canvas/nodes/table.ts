@@ -1,0 +1,27 @@
+import { escapeHtml, icon } from "../../markup";
+import type { Canvas } from "../core/canvas";
+import { normalizeTableData } from "../core/tables";
+import type { CanvasNode } from "../core/types";
+
+export function installTableNodes(canvas: Canvas) {
+  canvas.kinds.add({
+    type: "table",
+    title: "表格",
+    width: 420,
+    height: 240,
+    word: "表格",
+    icon: "table",
+    resizable: true,
+    body(node: CanvasNode) {
+      const table = normalizeTableData(node.columns, node.rows, { keepEmptyRows: true });
+      if (!table.ok) {
+        return `<div class="node-body node-placeholder">${icon("table")}<strong>还没有表格数据</strong><p>让 AI 带完整表头和数据行重新写入；有数据后双击单元格就能直接改。</p></div>`;
+      }
+      const cell = (tag: string, row: number) => (text: string, column: number) =>
+        `<${tag} data-table-cell="${row},${column}">${escapeHtml(text)}</${tag}>`;
+      const head = table.columns.map(cell("th", -1)).join("");
+      const rows = table.rows.map((row, index) => `<tr>${row.map(cell("td", index)).join("")}</tr>`).join("");
+      return `<div class="node-body node-table"><table><thead><tr>${head}</tr></thead><tbody>${rows}</tbody></table></div>`;
+    },
+  });
+}

@@ -1,0 +1,19 @@
+import { escapeHtml } from "../../markup";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+export function installTextNodes(canvas: Canvas) {
+  canvas.kinds.add({
+    type: "text",
+    title: "文本",
+    width: 260,
+    height: 175,
+    word: "文本",
+    icon: "text",
+    resizable: true,
+    body(node: CanvasNode) {
+      const hint = node.splitDialogue ? "输入这一镜要念的台词" : "双击输入创意文本...";
+      return `<div class="node-body node-text"><textarea data-node-text="${escapeHtml(node.id)}" aria-label="文本节点内容" placeholder="${hint}" spellcheck="false">${escapeHtml(node.text)}</textarea></div>`;
+    },
+  });
+}

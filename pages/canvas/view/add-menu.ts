@@ -1,0 +1,82 @@
+import { icon } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import type { PendingConnection, Point } from "../core/types";
+
+export interface AddMenuOptions {
+  connection?: PendingConnection;
+  /** A connection that was dropped on empty canvas stays drawn while the menu is open. */
+  preserveConnection?: boolean;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Opens the menu for a world point, floating at a point of the canvas area; an open menu closes instead. */
+    openAddMenu(position?: Point, screen?: Point, options?: AddMenuOptions): void;
+    closeAddMenu(): void;
+    closeZoomMenu(): void;
+  }
+}
+
+const MENU_WIDTH = 252;
+const MENU_HEIGHT = 470;
+const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
+
+export function installAddMenu(canvas: Canvas) {
+  const { state, page } = canvas;
+  const menu = canvas.element("addNodeMenu");
+  const trigger = canvas.element("addNodeTrigger");
+
+  function showTrigger(open: boolean) {
+    trigger.innerHTML = icon(open ? "x" : "plus");
+    trigger.setAttribute("aria-expanded", String(open));
+  }
+
+  function closeAddMenu() {
+    if (page.backgroundToolContext) return;
+    menu.hidden = true;
+    menu.classList.remove("is-floating");
+    menu.style.removeProperty("left");
+    menu.style.removeProperty("top");
+    showTrigger(false);
+    page.pendingConnection = null;
+    page.pendingGroupId = null;
+    state.connection = null;
+    canvas.renderEdges();
+    canvas.hooks.viewMoved.run();
+  }
+
+  function openAddMenu(position?: Point, screen?: Point, options: AddMenuOptions = {}) {
+    canvas.closeZoomMenu();
+    canvas.hooks.closePanels.run();
+    if (!menu.hidden) {
+      closeAddMenu();
+      return;
+    }
+    page.pendingPosition = position ?? canvas.viewportCenter();
+    page.pendingConnection = options.connection ?? null;
+    if (!options.preserveConnection) state.connection = null;
+    const source = canvas.nodeById(page.pendingConnection?.sourceId);
+    canvas.element("addMenuImportCharacter").hidden = !(source?.type === "image" && source.src);
+    menu.hidden = false;
+    menu.classList.toggle("is-floating", !!screen);
+    if (screen) {
+      const area = canvas.element("canvasArea").getBoundingClientRect();
+      const height = Math.max(MENU_HEIGHT, (menu.offsetHeight || MENU_HEIGHT) + 12);
+      menu.style.left = `${clamp(screen.x, 8, area.width - MENU_WIDTH)}px`;
+      menu.style.top = `${clamp(screen.y, 8, area.height - height)}px`;
+    }
+    showTrigger(true);
+    menu.querySelector<HTMLElement>("button:not([hidden])")?.focus({ preventScroll: true });
+    canvas.renderEdges();
+    canvas.hooks.viewMoved.run();
+  }
+
+  extend(canvas, {
+    openAddMenu,
+    closeAddMenu,
+    closeZoomMenu() {
+      canvas.element("zoomMenu").hidden = true;
+      canvas.element("zoomLabel").setAttribute("aria-expanded", "false");
+    },
+  });
+}

@@ -1,0 +1,96 @@
+import { type Canvas, extend } from "../core/canvas";
+import { MAX_ZOOM, MIN_ZOOM } from "../core/constants";
+import type { CanvasNode } from "../core/types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Zooms about a screen point, else about the middle of the view. */
+    zoomAt(value: number, clientX?: number, clientY?: number): void;
+    panBy(x: number, y: number): void;
+    fit(): void;
+    /** Pans by the least amount that brings the node into view. */
+    revealNode(node: CanvasNode | undefined): void;
+    /** Applies the view and moves what follows it. */
+    applyTransform(): void;
+  }
+}
+
+const REVEAL_MARGIN = 24;
+const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+
+export function installView(canvas: Canvas) {
+  const { state, page } = canvas;
+  const viewport = () => canvas.element("canvasViewport").getBoundingClientRect();
+
+  function applyTransform() {
+    const { zoom, panX, panY } = state;
+    canvas.element("canvasWorld").style.transform = `translate(${panX}px, ${panY}px) scale(${zoom})`;
+    const surface = canvas.element("canvasViewport").style;
+    surface.setProperty("--zoom", String(zoom));
+    surface.setProperty("--pan-x", `${panX}px`);
+    surface.setProperty("--pan-y", `${panY}px`);
+    const percent = Math.round(zoom * 100);
+    canvas.element("zoomLabel").textContent = `${percent}%`;
+    const input = canvas.element<HTMLInputElement>("zoomInput");
+    if (document.activeElement !== input) input.value = String(percent);
+    canvas.hooks.viewMoved.run();
+  }
+
+  function zoomAt(value: number, clientX?: number, clientY?: number) {
+    const box = viewport();
+    const x = clientX ?? box.left + box.width / 2;
+    const y = clientY ?? box.top + box.height / 2;
+    const point = canvas.toWorld(x, y);
+    state.zoom = clamp(value, MIN_ZOOM, MAX_ZOOM);
+    state.panX = x - box.left - point.x * state.zoom;
+    state.panY = y - box.top - point.y * state.zoom;
+    applyTransform();
+  }
+
+  function fit() {
+    const { width, height } = viewport();
+    if (!width || !height) return;
+    const nodes = canvas.visibleNodes();
+    if (nodes.length === 0) {
+      Object.assign(state, { zoom: 1, panX: 0, panY: 0 });
+      applyTransform();
+      return;
+    }
+    const left = Math.min(...nodes.map((node) => node.x));
+    const top = Math.min(...nodes.map((node) => node.y));
+    const contentWidth = Math.max(...nodes.map((node) => node.x + node.width)) - left;
+    const contentHeight = Math.max(...nodes.map((node) => node.y + node.height)) - top;
+    // Room for a margin and for the bars around the canvas.
+    state.zoom = clamp(
+      Math.min((width - 70) / (contentWidth + 100), (height - 120) / (contentHeight + 100)),
+      MIN_ZOOM,
+      1,
+    );
+    state.panX = (width - contentWidth * state.zoom) / 2 - left * state.zoom;
+    state.panY = (height - contentHeight * state.zoom) / 2 - top * state.zoom + 15;
+    applyTransform();
+  }
+
+  function revealNode(node: CanvasNode | undefined) {
+    const { width, height } = viewport();
+    if (!node || page.backgroundToolContext || !width || !height) return;
+    const shift = (start: number, end: number, size: number) => {
+      if (start < REVEAL_MARGIN) return REVEAL_MARGIN - start;
+      const over = end - (size - REVEAL_MARGIN);
+      return over > 0 ? -Math.min(over, start - REVEAL_MARGIN) : 0;
+    };
+    const left = node.x * state.zoom + state.panX;
+    const top = node.y * state.zoom + state.panY;
+    const x = shift(left, left + node.width * state.zoom, width);
+    const y = shift(top, top + node.height * state.zoom, height);
+    if (x || y) panBy(Math.round(x), Math.round(y));
+  }
+
+  function panBy(x: number, y: number) {
+    state.panX += x;
+    state.panY += y;
+    applyTransform();
+  }
+
+  extend(canvas, { applyTransform, zoomAt, panBy, fit, revealNode });
+}
