@@ -1,0 +1,49 @@
+import { normalizeVideoGatewayResolution } from "./resolution";
+import type { CatalogEntry } from "./types";
+
+const number = (value: unknown) => Number(value) || 0;
+
+/**
+ * The points of one render by the gateway's own billing rule, so that what is shown before a submission is what is
+ * charged after it; null when no price is known.
+ */
+export function quoteVideoCredits(
+  entry: Pick<CatalogEntry, "pricing"> | null | undefined,
+  resolution: unknown,
+  seconds: unknown,
+): number | null {
+  const pricing = entry?.pricing ?? {};
+  const tier = normalizeVideoGatewayResolution(resolution);
+  const floor = number(pricing.credits_min);
+  const cap = number(pricing.credits_max);
+
+  let rate = rateOf(pricing.credits_per_second, tier);
+  let rowFloor = 0;
+  let rowCap = 0;
+  if (!rate) {
+    const rows: Record<string, unknown>[] = Array.isArray(pricing.resolutions) ? pricing.resolutions : [];
+    const row =
+      rows.find((one) => String(one.value ?? "").toUpperCase() === tier) ??
+      rows.find((one) => number(one.credits_per_sec) > 0);
+    rate = number(row?.credits_per_sec);
+    rowFloor = number(row?.floor_credits);
+    rowCap = number(row?.max_credits);
+  }
+  if (!rate) return floor || null;
+
+  let credits = Math.ceil(rate * Math.max(0, number(seconds)));
+  if (rowFloor || floor) credits = Math.max(credits, rowFloor || floor);
+  if (rowCap || cap) credits = Math.min(credits, rowCap || cap);
+  return credits;
+}
+
+/** An unknown tier is quoted at 768P: the first one is the cheapest and would promise too little. */
+function rateOf(rates: unknown, tier: string): number {
+  if (!rates || typeof rates !== "object" || Array.isArray(rates)) return 0;
+  const byTier = Object.entries(rates);
+  const found =
+    byTier.find(([name]) => name.toUpperCase() === tier) ??
+    byTier.find(([name]) => name.toUpperCase() === "768P") ??
+    byTier[0];
+  return number(found?.[1]);
+}
