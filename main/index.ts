@@ -6,6 +6,7 @@ import { startServices } from "./services";
 import { settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
 import { openMainWindow, servePages } from "./shell/main-window";
+import { startPractice } from "./shell/practice";
 import { userDataFolder } from "./shell/user-data";
 
 const appRoot = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -25,6 +26,9 @@ async function start() {
   log(`[kelvo] single instance ${first}`);
   if (!first) return;
 
+  const practice = settings.gatewayUrl
+    ? undefined
+    : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
   const headless =
     settings.headless ||
     (process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
@@ -36,6 +40,7 @@ async function start() {
     headless,
   });
   servePages(host, join(appRoot, "pages"));
+  if (practice) settings.gatewayUrl = await practice;
   startServices({ host, settings, userData, appRoot, log });
   window = openMainWindow(host);
 }

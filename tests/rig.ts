@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import { type RemoteControl, remoteControl } from "../practice/control";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
 export interface Program {
@@ -20,7 +21,11 @@ export interface Program {
   /** Kills everything and deletes the data. */
   dispose(): Promise<void>;
   readonly userData: string;
+  /** The gateway's side: make it fail, read the SMS code, pay an order, count what was paid for. */
+  readonly practice: RemoteControl;
 }
+
+const PRACTICE_TOKEN = "tests";
 
 const root = join(import.meta.dirname, "..");
 
@@ -70,7 +75,13 @@ export async function startProgram(env: Record<string, string> = {}): Promise<Pr
   async function start() {
     printed = "";
     child = spawn(process.execPath, [join(root, "dist/main/index.js")], {
-      env: { ...process.env, KELVO_HEADLESS: "1", KELVO_USER_DATA: userData, ...env },
+      env: {
+        ...process.env,
+        KELVO_HEADLESS: "1",
+        KELVO_USER_DATA: userData,
+        KELVO_PRACTICE_TOKEN: PRACTICE_TOKEN,
+        ...env,
+      },
       stdio: ["ignore", "pipe", "pipe"],
     });
     const hear = (chunk: Buffer) => void (printed += chunk);
@@ -89,6 +100,10 @@ export async function startProgram(env: Record<string, string> = {}): Promise<Pr
   await start();
   return {
     userData,
+    practice: remoteControl(
+      async () => (await waitForOutput(/\[practice\] 练习网关 (\S+)/))[1],
+      PRACTICE_TOKEN,
+    ),
     output: () => printed,
     waitForOutput,
     async page() {

@@ -1,0 +1,81 @@
+import type { createFaults, Fault } from "./faults";
+import { Refusal, type Routes } from "./http";
+import type { createPay } from "./pay";
+import type { createSite } from "./site";
+import type { Bucket, Store } from "./store";
+
+/** How tests steer the gateway; each takes at most one argument, so that it can travel as JSON. */
+export interface Control {
+  /** Something goes wrong with the next matching requests. */
+  fail(fault: Fault): void;
+  /** Nothing goes wrong any more. */
+  clear(): void;
+  /** Paid submissions so far: image, video, speech, transcription, voice, chat, prompt. */
+  paid(): Record<string, number>;
+  /** The code last sent to a phone number. */
+  code(phone: string): string | undefined;
+  /** Pays an order, by default the newest; answers its id. */
+  pay(orderId?: string): string;
+  /** Sets what is left in a quota, for one phone number or for everybody. */
+  quota(change: { phone?: string; bucket: Bucket; left: number }): void;
+}
+
+interface Options {
+  store: Store;
+  faults: ReturnType<typeof createFaults>;
+  site: ReturnType<typeof createSite>;
+  pay: ReturnType<typeof createPay>;
+}
+
+export function createControl({ store, faults, site, pay }: Options): Control {
+  const { state, save } = store;
+  return {
+    fail: faults.add,
+    clear: faults.clear,
+    paid: () => state.paid,
+    code: site.codeOf,
+    pay: pay.payFor,
+    quota({ phone, bucket, left }) {
+      const owner = Object.values(state.accounts).find((account) => account.phone === phone);
+      for (const key of Object.values(state.keys)) {
+        if (!phone || key.uid === owner?.uid) key.left[bucket] = left;
+      }
+      save();
+    },
+  };
+}
+
+/** The same commands for another process that knows the token. */
+export function controlRoutes(control: Control, token: string): Routes {
+  return {
+    "POST /practice/:command": ({ params, headers, body }) => {
+      if (headers.authorization !== `Bearer ${token}`) throw new Refusal(403, "forbidden", "只供测试使用");
+      const command: unknown = Object.hasOwn(control, params.command) && (control as any)[params.command];
+      if (typeof command !== "function")
+        throw new Refusal(404, "not_found", `没有「${params.command}」这个命令`);
+      return { json: { result: command(body.argument) } };
+    },
+  };
+}
+
+/** `Control` from outside: every command answers a promise. */
+export type RemoteControl = {
+  [Command in keyof Control]: (
+    ...argument: Parameters<Control[Command]>
+  ) => Promise<ReturnType<Control[Command]>>;
+};
+
+export function remoteControl(address: () => Promise<string>, token: string): RemoteControl {
+  return new Proxy({} as RemoteControl, {
+    get: (_, command) => async (argument?: unknown) => {
+      const response = await fetch(`${await address()}/practice/${String(command)}`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+        body: JSON.stringify({ argument }),
+      });
+      const { result, error } = (await response.json()) as any;
+      if (!response.ok) throw new Error(`practice.${String(command)}: ${error}`);
+      return result;
+    },
+  });
+}

@@ -1,0 +1,58 @@
+import type { OverlayOptions } from "sharp";
+import { caption } from "./caption";
+import { paletteFor } from "./palettes";
+import { createRandom } from "./random";
+import { type Frame, paint } from "./scenes";
+
+export interface PictureRequest extends Frame {
+  prompt: string;
+  seed: string;
+  /** The small line beneath the prompt. */
+  details: string;
+  references: Uint8Array[];
+  /** Leaves the sky out. */
+  transparent?: boolean;
+}
+
+/** The drawing library is heavy; it is loaded when the first picture is asked for. */
+export const loadSharp = async () => (await import("sharp")).default;
+
+export const svg = ({ width, height }: Frame, content: string) =>
+  Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${content}</svg>`,
+  );
+
+/** A picture that looks like something and says what it was made from. */
+export async function drawPicture(request: PictureRequest): Promise<Buffer> {
+  const { prompt, references } = request;
+  const sharp = await loadSharp();
+  const random = createRandom(`${prompt}|${request.seed}`);
+  const scene = paint(prompt, random, paletteFor(prompt, random), request);
+  const content = (request.transparent ? "" : scene.sky) + scene.layers.join("");
+  const picture = sharp(svg(request, content + caption(prompt, request.details, request)));
+  const thumbnails = await thumbnailsOf(references, request);
+  return picture.composite(thumbnails).png({ compressionLevel: 3 }).toBuffer();
+}
+
+/** Small copies of the references along the top, in their order. */
+async function thumbnailsOf(references: Uint8Array[], { width, height }: Frame): Promise<OverlayOptions[]> {
+  const sharp = await loadSharp();
+  const side = Math.round(Math.min(width, height) * (references.length > 6 ? 0.1 : 0.16));
+  const gap = Math.round(side * 0.16);
+  const perRow = Math.max(1, Math.floor((width - gap) / (side + gap)));
+  const line = Math.max(1, Math.round(side * 0.035));
+  return Promise.all(
+    references.map(async (bytes, index) => {
+      const inner = side - line * 2;
+      const input = await sharp(bytes, { animated: false })
+        .rotate()
+        .resize(inner, inner, { fit: "cover" })
+        .flatten({ background: "#ffffff" })
+        .extend({ top: line, bottom: line, left: line, right: line, background: "#ffffff" })
+        .png()
+        .toBuffer();
+      const left = gap + (index % perRow) * (side + gap);
+      return { input, left, top: gap + Math.floor(index / perRow) * (side + gap) };
+    }),
+  );
+}

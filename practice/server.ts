@@ -1,0 +1,45 @@
+import { createAccounts } from "./accounts";
+import { controlRoutes, createControl } from "./control";
+import { createFaults } from "./faults";
+import { createGateway } from "./gateway";
+import { startHttp } from "./http";
+import { createImages } from "./images";
+import { createLedger } from "./ledger";
+import { createPay } from "./pay";
+import { createSite } from "./site";
+import { openStore } from "./store";
+
+interface Options {
+  /** Accounts, keys, orders, tasks and results. */
+  dir: string;
+  /** Opens the control path to whoever knows it; without it there is none. */
+  token?: string;
+  say?(line: string): void;
+}
+
+export async function startGateway({ dir, token, say = () => undefined }: Options) {
+  const store = openStore(dir);
+  const accounts = createAccounts(store);
+  const ledger = createLedger(store);
+  const faults = createFaults();
+  const site = createSite({ store, accounts, ledger, say });
+  const pay = createPay({ store, accounts, ledger, say });
+  const control = createControl({ store, faults, site, pay });
+
+  const server = await startHttp({
+    port: store.state.port,
+    takeFault: faults.take,
+    routes: {
+      ...createGateway({ store, accounts }),
+      ...createImages({ store, accounts, ledger }),
+      ...site.routes,
+      ...pay.routes,
+      ...(token && controlRoutes(control, token)),
+    },
+  });
+  store.state.port = server.port;
+  ledger.refundAbandoned();
+  store.save();
+  setTimeout(store.tidy, 30_000).unref();
+  return { origin: server.origin, control, close: server.close };
+}

@@ -1,0 +1,26 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.dispose());
+
+const address = async () => (await program.waitForOutput(/练习网关 (\S+)/))[1];
+
+test("the practice gateway ends with a killed program and comes back at the same address", async () => {
+  const first = await address();
+  const body = JSON.stringify({ phone: "13800000000" });
+  const headers = { "content-type": "application/json" };
+  const sent = await fetch(`${first}/api/image/auth/sms/send`, { method: "POST", headers, body });
+  expect(sent.status).toBe(200);
+  const [, code] = await program.waitForOutput(/\[practice\] 验证码 (\d{6})（13800000000）/);
+  expect(await program.practice.code("13800000000")).toBe(code);
+
+  await program.kill();
+  await expect.poll(() => fetch(first).catch(() => "gone")).toBe("gone");
+
+  await program.restart();
+  expect(await address()).toBe(first);
+});
