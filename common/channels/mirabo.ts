@@ -1,9 +1,52 @@
 import { call, event, unwrapped } from "./define";
 
+/** One key as a page may see it. */
+export interface KeyRow {
+  /** The masked key. */
+  hint: string;
+  /** It failed recently. */
+  dead: boolean;
+}
+
+/** The gateway's configuration without any key. */
+export interface MiraboPublicConfig {
+  hasKey: boolean;
+  keyHint: string;
+  keyCount: number;
+  keyList: KeyRow[];
+  /** Requests at once for one key; 0 is any number. */
+  keyConcurrency: number;
+  mossKeyCount: number;
+  mossKeyList: KeyRow[];
+  mossKeyConcurrency: number;
+  mossBaseUrl: string;
+  mossRoute: "gateway";
+  keySource: "stored" | "env" | "none";
+  baseUrl: string;
+  mediaDir: string;
+  configPath: string;
+  secrets: { encrypted: boolean; backend: string; decryptFailures: number };
+}
+
+/** A change to the key lists; indexes count in `keyList` and `mossKeyList`. */
+export interface KeyEdit {
+  /** Keys separated by blanks, lines, commas or semicolons. */
+  addKeys?: string;
+  removeIndex?: number;
+  clearKeys?: boolean;
+  apiKeys?: string[];
+  apiKey?: string;
+  addMossKeys?: string;
+  removeMossIndex?: number;
+  clearMossKeys?: boolean;
+  mossApiKeys?: string[];
+  baseUrl?: string;
+}
+
 /** The gateway: models, generation, chat and prompt services. */
 export const mirabo = {
-  config: call<void, any>("kelvo:mirabo:config"),
-  saveKey: call<any, any>("kelvo:mirabo:save-key"),
+  config: call<void, MiraboPublicConfig>("kelvo:mirabo:config"),
+  saveKey: call<KeyEdit, MiraboPublicConfig>("kelvo:mirabo:save-key"),
   models: call<any, any>("kelvo:mirabo:models"),
   quota: call<any, any>("kelvo:mirabo:quota"),
   credits: call<any, any>("kelvo:mirabo:credits"),

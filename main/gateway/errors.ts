@@ -44,3 +44,56 @@ export class MiraboError extends Error {
 }
 
 export const cancelled = () => new MiraboError("已停止生成", { code: "CANCELLED" });
+
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null;
+const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
+
+/** Whether a failure belongs to the key, so that another key may do better. */
+export function isKeyLevelError(error: any): boolean {
+  if (error?.status === 402 || error?.code === "ACCOUNT_QUOTA_REQUIRED") return false;
+  return (
+    [401, 403, 429].includes(error?.status) ||
+    ["NO_KEY", "invalid_api_key", "insufficient_quota"].includes(error?.code)
+  );
+}
+
+export const UNKNOWN_MODEL = /未知.{0,6}模型|unknown model|model not found|does not exist/is;
+
+/** Whether the gateway says that it does not know the model that was asked for. */
+export const isUnknownModelError = (error: any): boolean =>
+  /^(?:unknown_model|model_not_found)$/i.test(asText(error?.code)) ||
+  UNKNOWN_MODEL.test(`${asText(error?.upstream)}\n${asText(error?.message)}`);
+
+/** Whether a request ended by an abort or a time-out rather than by the network. */
+export function isAbortLikeError(error: any, signal?: AbortSignal | null): boolean {
+  const timedOut = /^(?:ABORT_ERR|UND_ERR_(?:HEADERS|BODY)_TIMEOUT)$/;
+  return (
+    signal?.aborted === true ||
+    [error, error?.cause].some(
+      (failure) =>
+        failure?.name === "AbortError" || failure?.name === "TimeoutError" || timedOut.test(failure?.code),
+    )
+  );
+}
+
+/** A failed task's error in one form; what is neither a text nor a record stays as it is. */
+export function normalizeTaskError(error: unknown, fallback: string): unknown {
+  if (typeof error === "string" && error.trim()) return { message: error.trim(), code: null };
+  if (!isRecord(error)) return error;
+  return { message: error.message || error.msg || fallback, code: error.code || null };
+}
+
+/** Why a paid request was not sent: the account's quota is used up or cannot be confirmed. */
+export class QuotaError extends Error {
+  override readonly name = "QuotaError";
+  readonly code = "ACCOUNT_QUOTA_REQUIRED";
+  constructor(
+    message: string,
+    readonly status: number,
+    /** A passing failure of the read; a later attempt may do better. */
+    readonly retryableQuotaRead = false,
+  ) {
+    super(message);
+  }
+}

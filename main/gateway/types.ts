@@ -1,3 +1,5 @@
+import type { KeyEdit, MiraboPublicConfig } from "../../common/channels/mirabo";
+
 /** What the parts of the gateway client and its callers share. */
 
 /** The in-memory configuration; all keys are plain and never leave the main process. */
@@ -38,8 +40,22 @@ export type QuotaBuckets = Record<QuotaBucket, QuotaCell>;
 /** The account of one outside agent's job, captured when the job began. */
 export interface BillingScope {
   assertCurrent(): void;
-  verify(): Promise<boolean>;
+  /** Fails, or answers false, when the account can no longer be confirmed. */
+  verify(): Promise<boolean | void>;
   credential(): Promise<{ baseUrl: string; key: string }>;
+}
+
+/** What the gateway asks of the account service. */
+export interface SignedInAccount {
+  requireSignedIn(): Promise<{
+    user: { username?: string; phone?: string } | null;
+    [field: string]: unknown;
+  }>;
+}
+
+/** What the gateway asks of the points service. */
+export interface KeyProvisioning {
+  ensureKey(): Promise<{ ownsKey: boolean }>;
 }
 
 export interface RequestEndpoint {
@@ -105,11 +121,11 @@ export interface GenerationHooks {
 /** The configuration, the key pool with its health and slots, and who last asked for a task. */
 export interface GatewayConfig {
   readConfig(): MiraboConfig;
-  writeConfig(patch: ConfigPatch): Record<string, any>;
+  writeConfig(patch: ConfigPatch): MiraboPublicConfig;
   migrateSecrets(): { ok: boolean; migrated: boolean; changed: number; reason?: string };
-  publicConfig(): Record<string, any>;
+  publicConfig(): MiraboPublicConfig;
   /** The edit that the model centre sends. */
-  editKeys(edit: Record<string, any>): Record<string, any>;
+  editKeys(edit: KeyEdit): MiraboPublicConfig;
   isKeyLevelError(error: unknown): boolean;
   /** Healthy keys first, the least busy first among them. */
   orderedKeysForGeneration(): string[];
@@ -158,4 +174,70 @@ export interface MediaFolder {
     signal?: AbortSignal,
   ): Promise<SavedMediaFile>;
   logMediaDownloadError(stage: string, url: string, detail: string): void;
+}
+
+/** The gateway's list of models. */
+export interface GatewayModels {
+  /** A scope asks with its own account's key and leaves the kept list alone. */
+  listModels(force?: boolean, scope?: BillingScope | null): Promise<MiraboModelCatalog>;
+  /** The kept list, fresh or stale, without asking anybody. */
+  cachedModels(): MiraboModelCatalog | undefined;
+}
+
+/** Prices and limits as the gateway states them; every field may be missing. */
+export interface ModelPricing {
+  credits_per_image?: number;
+  included_ref_images?: number;
+  extra_ref_credits?: number;
+  seconds_range?: [shortest: number, longest: number];
+  credits_per_second?: Record<string, number>;
+  resolutions?: { value: string; credits_per_sec?: number; floor_credits?: number; max_credits?: number }[];
+  credits_min?: number;
+  credits_max?: number;
+  max_ref_images?: number;
+  max_ref_audios?: number;
+  max_ref_videos?: number;
+  credits_per_call?: number;
+  credits_per_million_input?: number;
+  credits_per_million_output?: number;
+  calls_per_request?: number;
+  [field: string]: unknown;
+}
+
+/** One model, exactly as the gateway sends it. */
+export interface MiraboModelEntry {
+  id: string;
+  type: string;
+  display_name?: string;
+  endpoint?: string;
+  accepts_prompt?: boolean;
+  max_ref_images?: number;
+  max_ref_audios?: number;
+  pricing?: ModelPricing;
+  [field: string]: unknown;
+}
+
+export interface MiraboModelCatalog {
+  models: MiraboModelEntry[];
+  image: MiraboModelEntry[];
+  video: MiraboModelEntry[];
+  audio: MiraboModelEntry[];
+  chat: MiraboModelEntry[];
+  fetchedAt: number;
+}
+
+export type TaskFile = SavedMediaFile & { kind: "image" | "video" | "audio" | "asset" };
+
+/** A task as its query answers it; files are in the media folder already. */
+export interface MiraboTask {
+  taskId: string;
+  state: string;
+  model: string | null;
+  seconds: number | null;
+  durationSec: number | null;
+  credits: number | null;
+  budget: number | null;
+  elapsedMs: number | null;
+  error: unknown;
+  files: TaskFile[];
 }

@@ -1,0 +1,21 @@
+/** One signal for a caller's cancellation and a time limit; `stop` lets go of both when the work is done. */
+export function startDeadline(limit: number, signal?: AbortSignal | null) {
+  const controller = new AbortController();
+  const cancel = () => controller.abort(signal?.reason);
+  const timer = setTimeout(
+    () => controller.abort(new DOMException("The time limit has passed", "TimeoutError")),
+    limit,
+  );
+  if (signal?.aborted) cancel();
+  else signal?.addEventListener("abort", cancel, { once: true });
+  return {
+    signal: controller.signal,
+    stop() {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", cancel);
+    },
+  };
+}
+
+/** A pause that a signal ends at once, by a rejection. */
+export type Delay = (ms: number, signal?: AbortSignal | null) => Promise<unknown>;

@@ -1,0 +1,94 @@
+import http from "node:http";
+import https from "node:https";
+import { addAbortSignal, Readable } from "node:stream";
+
+const CONNECT_TIMEOUT = 15_000;
+const MAX_REDIRECTS = 5;
+
+/** Until there is a connection nothing was sent, so the wait for one is short whatever the request may take. */
+function limitConnecting(request: http.ClientRequest) {
+  const late = Object.assign(new Error("连接超时"), { code: "ETIMEDOUT" });
+  const timer = setTimeout(() => request.destroy(late), CONNECT_TIMEOUT);
+  const stop = () => clearTimeout(timer);
+  request.once("close", stop);
+  request.once("socket", (socket) => {
+    if (socket.connecting) socket.once(request.protocol === "https:" ? "secureConnect" : "connect", stop);
+    else stop();
+  });
+}
+
+function send(
+  url: URL,
+  init: RequestInit,
+  headers: Headers,
+  body?: Uint8Array,
+): Promise<http.IncomingMessage> {
+  const client = url.protocol === "https:" ? https : http;
+  // Newer versions of Node.js take the proxy from the environment; older ones ignore the option.
+  const agent = new client.Agent({ proxyEnv: process.env } as https.AgentOptions);
+  return new Promise((resolve, reject) => {
+    const request = client.request(url, {
+      method: init.method ?? "GET",
+      headers: Object.fromEntries(headers),
+      agent,
+      signal: init.signal ?? undefined,
+    });
+    limitConnecting(request);
+    request.on("response", resolve);
+    request.on("error", reject);
+    request.end(body);
+  });
+}
+
+function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
+  const status = reply.statusCode ?? 500;
+  const headers = new Headers();
+  for (let at = 0; at < reply.rawHeaders.length; at += 2) {
+    headers.append(reply.rawHeaders[at], reply.rawHeaders[at + 1]);
+  }
+  if (init.signal) addAbortSignal(init.signal, reply);
+  const empty = [204, 205, 304].includes(status) || init.method?.toUpperCase() === "HEAD";
+  if (empty) reply.resume();
+  const body = empty ? null : (Readable.toWeb(reply, { strategy: { highWaterMark: 4 } }) as ReadableStream);
+  return new Response(body, { status, statusText: reply.statusMessage, headers });
+}
+
+/**
+ * The platform's `fetch` over a connection of its own. Nothing half-dead is taken from a pool, a reply may take
+ * as long as the caller allows, and the proxy that the environment names is used where Node.js can.
+ */
+export async function directFetch(
+  address: string | URL,
+  init: RequestInit = {},
+  hops = 0,
+): Promise<Response> {
+  init.signal?.throwIfAborted();
+  const url = new URL(address);
+  const headers = new Headers(init.headers);
+  const failed = (cause: unknown) => new TypeError("fetch failed", { cause });
+  const body =
+    init.body === undefined || init.body === null
+      ? undefined
+      : new Uint8Array(await new Response(init.body).arrayBuffer());
+
+  const reply = await send(url, init, headers, body).catch((error) => {
+    init.signal?.throwIfAborted();
+    throw failed(error);
+  });
+  const status = reply.statusCode ?? 500;
+  const { location } = reply.headers;
+  if (!location || ![301, 302, 303, 307, 308].includes(status) || init.redirect === "manual") {
+    return toResponse(reply, init);
+  }
+
+  reply.destroy();
+  if (init.redirect === "error" || hops === MAX_REDIRECTS) throw failed(new Error("unexpected redirect"));
+  const target = new URL(location, url);
+  if (target.origin !== url.origin) {
+    headers.delete("authorization");
+    headers.delete("cookie");
+  }
+  const same = status >= 307 || /^(?:GET|HEAD)$/i.test(init.method ?? "GET");
+  const next = same ? { ...init, body } : { ...init, method: "GET", body: undefined };
+  return directFetch(target, { ...next, headers }, hops + 1);
+}

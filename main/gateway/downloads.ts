@@ -1,0 +1,100 @@
+import { appendFileSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { type Delay, startDeadline } from "./deadline";
+import { directFetch } from "./direct-fetch";
+import { cancelled, isAbortLikeError, MiraboError } from "./errors";
+import { describeNetworkError, loggedAddress, type ResilientFetch } from "./network";
+import type { MediaFolder, SavedMediaFile } from "./types";
+
+export interface DownloadsOptions {
+  userData: string;
+  saveMedia: MediaFolder["saveMedia"];
+  resilientFetch: ResilientFetch;
+  attempts: number;
+  delay: Delay;
+}
+
+const HINT = "网络波动导致结果图下载失败";
+const failed = (message: string, status?: number) =>
+  new MiraboError(message, { code: "DOWNLOAD_FAILED", status });
+
+/** Fetches paid results into the media folder: they exist only once, so a passing failure is tried again. */
+export function createDownloads({ userData, saveMedia, resilientFetch, attempts, delay }: DownloadsOptions) {
+  const logs = join(userData, "logs");
+
+  function logMediaDownloadError(stage: string, address: string, detail: unknown) {
+    const text = String(detail || "unknown").slice(0, 400);
+    const line = `[${new Date().toISOString()}] [${stage}] ${loggedAddress(address)} :: ${text}`;
+    console.error(`[mirabo][media] ${line}`);
+    try {
+      mkdirSync(logs, { recursive: true });
+      appendFileSync(join(logs, "media-download.log"), `${line}\n`);
+    } catch {
+      // The download's outcome does not hang on its log.
+    }
+  }
+
+  async function fetchBytes(address: string, attempt: number, timeout: number, signal?: AbortSignal) {
+    const deadline = startDeadline(timeout, signal);
+    try {
+      const get = attempt === 1 ? resilientFetch : directFetch;
+      const response = await get(address, { signal: deadline.signal });
+      if (!response.ok) {
+        response.body?.cancel().catch(() => undefined);
+        throw failed(`结果文件下载失败（HTTP ${response.status}）`, response.status);
+      }
+      const bytes = new Uint8Array(await response.arrayBuffer());
+      if (!bytes.length) throw failed("结果文件为空（0 字节）");
+      return bytes;
+    } finally {
+      deadline.stop();
+    }
+  }
+
+  /** The error to report when no further attempt follows; a final one is thrown at once. */
+  function judge(error: any, address: string, attempt: number): MiraboError {
+    const stage = `download-attempt-${attempt}`;
+    const { status } = error;
+    if (error instanceof MiraboError) {
+      logMediaDownloadError(stage, address, error.message);
+      if (status && status < 500 && status !== 408 && status !== 429) throw error;
+      return error;
+    }
+    if (isAbortLikeError(error)) {
+      logMediaDownloadError(stage, address, "timeout");
+      return new MiraboError("结果文件下载超时", { code: "TIMEOUT", hint: HINT });
+    }
+    const { netCode, detail } = describeNetworkError(error);
+    const reason = [netCode, detail].filter(Boolean).join(": ") || error?.message || "网络中断";
+    logMediaDownloadError(stage, address, reason);
+    return new MiraboError(`结果文件下载失败（${reason.slice(0, 140)}）`, {
+      code: "DOWNLOAD_FAILED",
+      hint: HINT,
+    });
+  }
+
+  async function downloadToMedia(
+    address: string,
+    prefix: string,
+    extension: string,
+    timeout = 180_000,
+    signal?: AbortSignal,
+  ): Promise<SavedMediaFile> {
+    for (let attempt = 1; ; attempt += 1) {
+      if (signal?.aborted) throw cancelled();
+      let bytes: Uint8Array;
+      try {
+        bytes = await fetchBytes(address, attempt, timeout, signal);
+      } catch (error) {
+        if (signal?.aborted) throw cancelled();
+        const failure = judge(error, address, attempt);
+        if (attempt >= attempts) throw failure;
+        await delay(600 * attempt, signal).catch(() => undefined);
+        continue;
+      }
+      return saveMedia(bytes, prefix, extension);
+    }
+  }
+
+  return { downloadToMedia, logMediaDownloadError };
+}

@@ -1,0 +1,91 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createMediaFolder } from "./media-folder";
+import { createTestCore, startGateway } from "./test-rig";
+
+function open(files: Record<string, string>) {
+  const root = mkdtempSync(join(tmpdir(), "kelvo-media-"));
+  const folder = join(root, "media");
+  mkdirSync(folder);
+  writeFileSync(join(root, "secret.json"), "secret");
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  const { serveMedia } = createMediaFolder(folder);
+  return (path: string, range?: string) => {
+    const request = new Request("http://host.test", { headers: range ? { range } : {} });
+    Object.defineProperty(request, "url", { value: `kelvo-media://media/${path}` });
+    return serveMedia(request);
+  };
+}
+
+test.each([
+  ["bytes=0-0", 206, "0", "bytes 0-0/10"],
+  ["bytes=-3", 206, "789", "bytes 7-9/10"],
+  ["bytes=-99", 206, "0123456789", "bytes 0-9/10"],
+  ["Bytes=8-999999", 206, "89", "bytes 8-9/10"],
+  ["bytes=-", 206, "0123456789", "bytes 0-9/10"],
+  ["bytes=10-", 416, "", "bytes */10"],
+  ["bytes=5-2", 416, "", "bytes */10"],
+  ["bytes=-0", 416, "", "bytes */10"],
+  ["bytes=0-1,3-4", 200, "0123456789", null],
+  [undefined, 200, "0123456789", null],
+])("the range %s of ten bytes answers %i", async (range, status, body, contentRange) => {
+  const response = await open({ "a b.mp4": "0123456789" })("a%20b.mp4?t=1", range);
+  expect([response.status, await response.text()]).toEqual([status, body]);
+  expect(response.headers.get("content-range")).toBe(contentRange);
+  expect(response.headers.get("content-length")).toBe(status === 416 ? null : String(body.length));
+  expect(response.headers.get("content-type")).toBe("video/mp4");
+});
+
+test("only files that lie directly in the folder are served", async () => {
+  const get = open({ empty: "" });
+  expect((await get("..%2Fsecret.json")).status).toBe(404);
+  expect((await get("..%2F..")).status).toBe(404);
+  expect((await get("%E0%A4%A")).status).toBe(400);
+  expect((await get("empty", "bytes=0-")).status).toBe(416);
+  const empty = await get("empty");
+  expect([empty.status, empty.headers.get("content-length")]).toEqual([200, "0"]);
+});
+
+test("a result is fetched again after passing failures and saved once", async () => {
+  const replies = [{ status: 503 }, { body: "" }, { body: "film" }];
+  const { url } = await startGateway(() => replies.shift());
+  const { media, pauses } = createTestCore(url);
+  const file = await media.downloadToMedia(`${url}/r.mp4?sign=secret`, "video", ".mp4");
+  expect(readFileSync(file.filePath, "utf8")).toBe("film");
+  expect(file).toMatchObject({ bytes: 4, mediaUrl: `kelvo-media://media/${file.name}` });
+  expect(readdirSync(media.mediaDir())).toEqual([file.name]);
+  expect(pauses).toEqual([600, 1200]);
+  const log = readFileSync(join(media.mediaDir(), "../logs/media-download.log"), "utf8");
+  expect(log.split("\n").map((line) => line.replace(/^\[.*?\] /, ""))).toEqual([
+    `[download-attempt-1] ${url}/r.mp4 :: 结果文件下载失败（HTTP 503）`,
+    `[download-attempt-2] ${url}/r.mp4 :: 结果文件为空（0 字节）`,
+    "",
+  ]);
+});
+
+test.each([
+  ["a missing file", () => ({ status: 404 }), 1, { code: "DOWNLOAD_FAILED", status: 404 }],
+  ["a busy server", () => ({ status: 429 }), 3, { code: "DOWNLOAD_FAILED", status: 429 }],
+  ["silence", () => undefined, 3, { code: "TIMEOUT", message: "结果文件下载超时" }],
+])("%s ends the download", async (_, answer, attempts, failure) => {
+  const { url, received } = await startGateway(answer);
+  const { media } = createTestCore(url);
+  await expect(media.downloadToMedia(url, "video", ".mp4", 60)).rejects.toMatchObject(failure);
+  expect(received).toHaveLength(attempts);
+});
+
+test("cancelling ends the pause between two attempts at once", async () => {
+  const stop = new AbortController();
+  const { url, received } = await startGateway(() => ({ status: 500 }));
+  const { media } = createTestCore(url, {
+    delay: async () => {
+      stop.abort();
+      throw stop.signal.reason;
+    },
+  });
+  const download = media.downloadToMedia(url, "image", ".png", undefined, stop.signal);
+  await expect(download).rejects.toMatchObject({ code: "CANCELLED" });
+  expect(received).toHaveLength(1);
+});

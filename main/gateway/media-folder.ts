@@ -1,0 +1,106 @@
+import { randomBytes } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { Readable } from "node:stream";
+import { MiraboError } from "./errors";
+import type { SavedMediaFile } from "./types";
+
+const TYPES: Record<string, string> = {
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".webp": "image/webp",
+  ".gif": "image/gif",
+  ".avif": "image/avif",
+  ".bmp": "image/bmp",
+  ".svg": "image/svg+xml",
+  ".heic": "image/heic",
+  ".mp4": "video/mp4",
+  ".m4v": "video/mp4",
+  ".mov": "video/quicktime",
+  ".webm": "video/webm",
+  ".mkv": "video/x-matroska",
+  ".mp3": "audio/mpeg",
+  ".m4a": "audio/mp4",
+  ".aac": "audio/aac",
+  ".wav": "audio/wav",
+  ".ogg": "audio/ogg",
+  ".flac": "audio/flac",
+  ".pcm": "audio/L16",
+};
+
+export const mediaAddress = (name: string) => `kelvo-media://media/${encodeURIComponent(name)}`;
+
+/** The asked-for part of a file: first and last byte, "none" without a range, "outside" when there is no such part. */
+function rangeOf(header: string | null, total: number): { start: number; end: number } | "none" | "outside" {
+  const match = /^bytes=(\d*)-(\d*)$/i.exec((header ?? "").trim());
+  if (!match) return "none";
+  const [, first, last] = match;
+  const suffix = first === "" && last !== "";
+  const start = suffix ? Math.max(0, total - Number(last)) : Number(first);
+  const end = suffix || last === "" ? total - 1 : Number(last);
+  if (start > end || start >= total || !Number.isFinite(end)) return "outside";
+  return { start, end: Math.min(end, total - 1) };
+}
+
+/** The one flat folder of all media files, and the scheme through which pages see it. */
+export function createMediaFolder(folder: string) {
+  /** Writes one new file; a name is never used twice. */
+  async function saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile> {
+    const name = `${prefix}-${Date.now()}-${randomBytes(5).toString("hex")}${extension}`;
+    const filePath = join(folder, name);
+    try {
+      await mkdir(folder, { recursive: true });
+      await writeFile(filePath, bytes, { flag: "wx" });
+    } catch (error: any) {
+      // A full disk leaves half a file behind, which nobody would ever ask for.
+      await rm(filePath, { force: true }).catch(() => undefined);
+      throw new MiraboError(`无法写入媒体文件夹（${error.code ?? error.message}）`, {
+        code: "MEDIA_WRITE_FAILED",
+        hint: "检查磁盘空间和文件夹权限后重试",
+      });
+    }
+    return { name, filePath, mediaUrl: mediaAddress(name), bytes: bytes.byteLength };
+  }
+
+  async function serve(request: Request): Promise<Response> {
+    const name = basename(decodeURIComponent(new URL(request.url).pathname));
+    const file = join(folder, name);
+    const stats = await stat(file).catch(() => undefined);
+    if (!stats?.isFile()) return new Response("Not found", { status: 404 });
+
+    const total = stats.size;
+    const headers: Record<string, string> = {
+      "Access-Control-Allow-Origin": "*",
+      "Content-Type": TYPES[extname(name).toLowerCase()] ?? "application/octet-stream",
+      // Without it a media element neither seeks nor starts before it has the whole file.
+      "Accept-Ranges": "bytes",
+      "Cache-Control": "no-store",
+    };
+    const range = rangeOf(request.headers.get("range"), total);
+    if (range === "outside") {
+      return new Response(null, {
+        status: 416,
+        headers: { ...headers, "Content-Range": `bytes */${total}` },
+      });
+    }
+    const part = range === "none" ? { start: 0, end: total - 1 } : range;
+    const length = part.end - part.start + 1;
+    headers["Content-Length"] = String(length);
+    if (range !== "none") headers["Content-Range"] = `bytes ${part.start}-${part.end}/${total}`;
+    const body =
+      request.method === "HEAD" || length === 0
+        ? null
+        : // A few chunks ahead: a paused film must not end up in memory.
+          Readable.toWeb(createReadStream(file, part), { strategy: { highWaterMark: 4 } });
+    return new Response(body as ReadableStream | null, { status: range === "none" ? 200 : 206, headers });
+  }
+
+  return {
+    mediaDir: () => folder,
+    saveMedia,
+    serveMedia: (request: Request) =>
+      serve(request).catch(() => new Response("Bad request", { status: 400 })),
+  };
+}

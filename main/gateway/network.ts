@@ -1,0 +1,47 @@
+import type { Delay } from "./deadline";
+import { directFetch } from "./direct-fetch";
+import { isAbortLikeError } from "./errors";
+
+const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
+
+/** What went wrong on the way: the cause says it better than the failure around it. */
+export function describeNetworkError(error: any): { netCode: string; detail: string } {
+  const source = error?.cause ?? error;
+  return { netCode: asText(source?.code), detail: asText(source?.message) };
+}
+
+/** An address for the log: signed links carry their signature in the query. */
+export function loggedAddress(address: string): string {
+  return address.replace(/[?#].*$/s, "").replace(/\/\/[^/@]*@/, "//");
+}
+
+export type ResilientFetch = (address: string, init?: RequestInit) => Promise<Response>;
+
+/**
+ * The platform's `fetch`; a read that the network broke is tried again over fresh connections. Anything else is
+ * sent once: it may have been carried out, and paid for, although no answer came.
+ */
+export function createResilientFetch(delay: Delay, warn: (line: string) => void): ResilientFetch {
+  const report = (address: string, error: unknown) => {
+    const { netCode, detail } = describeNetworkError(error);
+    warn(`[mirabo][network] fetch failed (${loggedAddress(address)}): ${netCode || "ERR"} ${detail}`);
+  };
+
+  return async function resilientFetch(address, init = {}) {
+    if (!/^(?:GET|HEAD)$/i.test(init.method ?? "GET")) return directFetch(address, init);
+    let first: unknown;
+    for (const attempt of [fetch, directFetch]) {
+      try {
+        return await attempt(address, init);
+      } catch (error) {
+        if (isAbortLikeError(error, init.signal)) throw error;
+        report(address, error);
+        first ??= error;
+      }
+    }
+    await delay(600, init.signal).catch(() => {
+      throw first;
+    });
+    return directFetch(address, init);
+  };
+}

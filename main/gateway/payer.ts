@@ -1,0 +1,46 @@
+import { MiraboError } from "./errors";
+import type {
+  BillingScope,
+  CapturedCredential,
+  KeyProvisioning,
+  MiraboConfig,
+  SignedInAccount,
+} from "./types";
+
+export interface PayerOptions {
+  readConfig: () => MiraboConfig;
+  account: () => SignedInAccount;
+  points: () => KeyProvisioning;
+  /** Only the maker's own gateway knows the accounts of outside agents. */
+  defaultBaseUrl: string;
+}
+
+/** Sees to it that whoever asks for a generation is the one who pays for it. */
+export function createPayer({ readConfig, account, points, defaultBaseUrl }: PayerOptions) {
+  async function requireModelLogin() {
+    const session = await account().requireSignedIn();
+    const name = (session.user?.username || session.user?.phone || "").trim();
+    if (name && name !== readConfig().accountKeyOwner) {
+      const { ownsKey } = await points().ensureKey();
+      if (ownsKey !== true || readConfig().accountKeyOwner !== name) {
+        throw new MiraboError("尚未核对当前账号的额度，请重新登录后再试", { code: "ACCOUNT_QUOTA_REQUIRED" });
+      }
+    }
+    return session;
+  }
+
+  async function captureMcpCredential(
+    billingScope?: BillingScope | null,
+  ): Promise<CapturedCredential | null> {
+    if (!billingScope) return null;
+    billingScope.assertCurrent();
+    const { key, baseUrl } = await billingScope.credential();
+    billingScope.assertCurrent();
+    if (baseUrl !== defaultBaseUrl || !key || /[\s\p{Cc}]/u.test(key)) {
+      throw new MiraboError("无法核对本次外部生成任务的账号额度", { code: "MCP_BILLING_UNVERIFIED" });
+    }
+    return { key, endpoint: { baseUrl, apiKeys: [key] }, billingScope };
+  }
+
+  return { requireModelLogin, captureMcpCredential };
+}

@@ -1,0 +1,139 @@
+import type { ChatQuota } from "./chat-quota";
+import { startDeadline } from "./deadline";
+import { cancelled, isAbortLikeError, MiraboError } from "./errors";
+import type { FriendlyError } from "./friendly-error";
+import type { KeyPool } from "./key-pool";
+import { describeNetworkError, type ResilientFetch } from "./network";
+import type { RequireQuota } from "./quota";
+import type { MiraboConfig, MiraboRequestOptions, QuotaBucket } from "./types";
+
+export interface RequestsOptions {
+  readConfig: () => MiraboConfig;
+  pool: Pick<KeyPool, "pickKeyForGeneration" | "markKeyOk" | "markKeyFailed">;
+  requireQuota: RequireQuota;
+  chatQuota: ChatQuota;
+  resilientFetch: ResilientFetch;
+  friendlyError: FriendlyError;
+  /** The host where the user finds keys and task results. */
+  site: string;
+  timeout: number;
+}
+
+const CHAT = "/v1/chat/completions";
+
+/** What a request draws on. */
+function bucketOf(pathname: string): QuotaBucket {
+  if (pathname.startsWith("/v1/images/")) return "images";
+  if (pathname.startsWith("/v1/videos/")) return "videoSeconds";
+  return "tokens";
+}
+
+function parsed(text: string): any {
+  if (!text) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Every JSON request to the gateway: the right key, enough quota, a time limit, and one kind of failure. */
+export function createApiRequest(options: RequestsOptions) {
+  const { readConfig, pool, requireQuota, chatQuota, resilientFetch, friendlyError, site } = options;
+
+  function networkFailure(baseUrl: string, error: unknown) {
+    const { netCode, detail } = describeNetworkError(error);
+    const reason = [netCode, detail].filter(Boolean).join(": ").slice(0, 140);
+    return new MiraboError(`无法连接 ${baseUrl}`, {
+      code: "NETWORK",
+      hint: `检查网络或代理设置${reason ? `（${reason}）` : ""}`,
+    });
+  }
+
+  /** The reply had begun: a generation that answered so far exists and was charged, so nobody may repeat it. */
+  function brokenReply(error: any, late: boolean, charged: boolean) {
+    const message = late ? "读取响应超时，连接已中断" : `读取响应失败（${error?.message || "网络中断"}）`;
+    return new MiraboError(message, {
+      code: late ? "TIMEOUT" : "NETWORK",
+      hint: charged
+        ? `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`
+        : "上游连接中断，已支持自动重试",
+      noRetrySameRequest: charged,
+    });
+  }
+
+  return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<any> {
+    const { endpoint, billingScope, signal, timing, body } = request;
+    const method = (request.method ?? "GET").toUpperCase();
+    const { baseUrl, apiKeys } = endpoint ?? readConfig();
+    if (!apiKeys.length) {
+      throw new MiraboError("尚未配置 mirabo API Key", {
+        code: "NO_KEY",
+        hint: "点「模型」→ 填入 sk- 开头的 Key",
+      });
+    }
+    const key = request.key || (endpoint ? apiKeys[0] : pool.pickKeyForGeneration());
+    const path = pathname.split("?")[0];
+    const quotaScope = billingScope ? undefined : request.quotaScope;
+
+    // What "/recover" fetches was paid for when it was made.
+    const paid = method === "POST" && !path.endsWith("/recover");
+    if (paid && path === CHAT) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
+    else if (paid) {
+      await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
+    }
+    if (billingScope) {
+      if ((await billingScope.verify()) === false) {
+        throw new MiraboError("该外部生成会话已失效", { code: "MCP_ACCESS_REVOKED" });
+      }
+      billingScope.assertCurrent();
+    }
+    if (signal?.aborted) throw cancelled();
+
+    const deadline = startDeadline(request.timeout ?? options.timeout, signal);
+    let response: Response | undefined;
+    let text: string;
+    try {
+      timing?.start?.(body?.model);
+      response = await resilientFetch(baseUrl + pathname.replace(/^\/v1(?=\/)/, ""), {
+        method,
+        headers: {
+          Authorization: `Bearer ${key}`,
+          "Content-Type": "application/json",
+          Accept: "application/json",
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+        signal: deadline.signal,
+      });
+      timing?.headers?.(response);
+      text = await response.text();
+    } catch (error) {
+      if (signal?.aborted) throw cancelled();
+      const late = isAbortLikeError(error, deadline.signal);
+      if (late) timing?.timeout?.(deadline.signal.aborted ? "nonstream_total" : "transport_timeout");
+      if (response) throw brokenReply(error, late, response.ok && paid && path !== CHAT);
+      if (!late) throw networkFailure(baseUrl, error);
+      throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
+        code: "TIMEOUT",
+        hint: `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
+      });
+    } finally {
+      deadline.stop();
+    }
+
+    const reply = parsed(text);
+    if (response.ok) {
+      pool.markKeyOk(key);
+      return reply;
+    }
+    const { status } = response;
+    timing?.packet?.({ requestId: reply?.request_id ?? reply?.error?.request_id });
+    if (status === 408 || status === 504) timing?.timeout?.("upstream_http");
+    const failure = friendlyError(status, reply);
+    if ([401, 402, 403].includes(status) || failure.code === "ACCOUNT_QUOTA_REQUIRED") {
+      chatQuota.invalidateChatQuotaCache(baseUrl, key, quotaScope);
+    }
+    pool.markKeyFailed(key, status);
+    throw failure;
+  };
+}

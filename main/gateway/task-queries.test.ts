@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { createTestCore, startGateway } from "./test-rig";
+
+async function connect(owner: string) {
+  const gateway = await startGateway(({ key }) =>
+    key === owner
+      ? { body: { id: "t", state: "running" } }
+      : { status: 404, body: { error: { message: "no" } } },
+  );
+  const core = createTestCore(gateway.url);
+  const ask = () => core.requests.apiRequestForTask("/v1/tasks/t", "t");
+  return { ...core, ask, keys: () => gateway.received.map(({ key }) => key) };
+}
+
+test("a task is found under the key that owns it, which is then asked first", async () => {
+  const { config, ask, keys } = await connect("c");
+  config.writeConfig({ apiKeys: ["a", "b", "c", "d", "e"] });
+  await ask();
+  await ask();
+  expect(keys()).toEqual(["a", "b", "c", "c"]);
+});
+
+test("the submitting key still finds its task after it left the pool", async () => {
+  const { config, ask, keys } = await connect("old");
+  config.bindTaskKey("t", "old");
+  config.writeConfig({ apiKeys: ["a"], accountKeyOwner: "bea" });
+  expect(await ask()).toMatchObject({ state: "running" });
+  expect(keys()).toEqual(["old"]);
+});
+
+test("at most four keys are asked for a task that nobody has", async () => {
+  const { config, ask, keys } = await connect("nobody");
+  config.writeConfig({ apiKeys: ["a", "b", "c", "d", "e"] });
+  await expect(ask()).rejects.toMatchObject({ status: 404 });
+  expect(keys()).toEqual(["a", "b", "c", "d"]);
+});
+
+test("whoever asks while a query runs gets its answer and counts as having asked", async () => {
+  const { config } = createTestCore("http://gateway.test", { now: () => 7 });
+  let runs = 0;
+  const run = async () => (runs += 1);
+  const answers = [
+    config.withTaskQuery("task:t", "watch", run),
+    config.withTaskQuery(" task:t ", undefined, run),
+  ];
+  expect(await Promise.all(answers)).toEqual([1, 1]);
+  expect(config.lastTaskTouch("t")).toEqual({ at: 7, source: "renderer" });
+  expect(await config.withTaskQuery("task:t", "watch", run)).toBe(2);
+  expect(config.lastTaskTouch("")).toBe(null);
+});

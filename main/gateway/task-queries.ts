@@ -1,0 +1,103 @@
+import { MiraboError } from "./errors";
+import type { GatewayConfig, GatewayRequests, MiraboRequestOptions } from "./types";
+
+/** A poll every few seconds that walked a large pool would flood the gateway. */
+const MAX_KEYS = 4;
+const MAX_TOUCHES = 40;
+/** The task is not to be seen with this key; another may own it. */
+const OTHER_KEY_STATUS = [401, 403, 404];
+
+const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
+
+/** A gateway may say with a success status that it has no such task. */
+function looksMissingTask(task: any): boolean {
+  const state = asText(task?.state ?? task?.status).toLowerCase();
+  if (state) return /^(?:not[_ ]?found|missing)$/.test(state);
+  return /not_?found/i.test(asText(task?.error?.code ?? task?.code));
+}
+
+type Tasks = Pick<
+  GatewayConfig,
+  "bindTaskKey" | "boundTaskKey" | "markTaskTouch" | "lastTaskTouch" | "withTaskQuery"
+>;
+
+/** Which key submitted a task, who asked for it last, and one query for all who ask at once. */
+export function createTaskMemory({
+  touchKeep,
+  now = Date.now,
+}: {
+  touchKeep: number;
+  now?: () => number;
+}): Tasks {
+  const bindings = new Map<string, string>();
+  const touches = new Map<string, { at: number; source: string }>();
+  const running = new Map<string, Promise<any>>();
+
+  function markTaskTouch(key: string, source?: string) {
+    const name = asText(key);
+    if (!name) return;
+    touches.set(name, { at: now(), source: source || "renderer" });
+    if (touches.size <= MAX_TOUCHES) return;
+    for (const [old, touch] of touches) if (now() - touch.at > touchKeep) touches.delete(old);
+  }
+
+  return {
+    bindTaskKey(id, key) {
+      const task = asText(id);
+      if (task && key) bindings.set(task, key);
+    },
+    boundTaskKey: (id) => bindings.get(asText(id)),
+    markTaskTouch,
+    /** Callers know the bare task id or poll address; queries record it with its kind in front. */
+    lastTaskTouch(key) {
+      const name = asText(key);
+      return touches.get(name) ?? touches.get(`task:${name}`) ?? touches.get(`audio:${name}`) ?? null;
+    },
+    withTaskQuery(key, source, run) {
+      const name = asText(key);
+      if (!name) return run();
+      // A page that joins a running background query still counts as a page that asked.
+      markTaskTouch(name, source);
+      const shared = running.get(name);
+      if (shared) return shared;
+      const query = run();
+      running.set(name, query);
+      const forget = () => void running.delete(name);
+      query.then(forget, forget);
+      return query;
+    },
+  };
+}
+
+interface TaskRequestOptions {
+  apiRequest: GatewayRequests["apiRequest"];
+  config: Pick<GatewayConfig, "orderedKeysForGeneration" | "bindTaskKey" | "boundTaskKey">;
+}
+
+/** Asks for a task with the key that owns it, wherever that key is by now. */
+export function createRequestForTask({ apiRequest, config }: TaskRequestOptions) {
+  return async function apiRequestForTask(pathname: string, id: string, options: MiraboRequestOptions = {}) {
+    const task = asText(id);
+    // The submitting key comes first even when it has left the pool: the task was paid with it.
+    const candidates = [...new Set([config.boundTaskKey(task), ...config.orderedKeysForGeneration()])]
+      .filter((key) => key !== undefined)
+      .slice(0, MAX_KEYS);
+    if (!candidates.length) return apiRequest(pathname, options);
+
+    let failure: unknown;
+    for (const key of candidates) {
+      try {
+        const reply = await apiRequest(pathname, { ...options, key });
+        if (!looksMissingTask(reply?.task ?? reply)) {
+          config.bindTaskKey(task, key);
+          return reply;
+        }
+        failure ??= new MiraboError("任务不在这把 Key 的账下", { status: 404, code: "TASK_NOT_FOUND" });
+      } catch (error: any) {
+        if (!OTHER_KEY_STATUS.includes(error?.status)) throw error;
+        failure = error;
+      }
+    }
+    throw failure;
+  };
+}
