@@ -15,3 +15,10 @@ const SERVED = /^http:\/\/([^./]+)\.(kelvo-[a-z]+)\.kelvo\.localhost(?::\d+)?/i;
 export function storedAddress(address: string): string {
   return address.replace(SERVED, (_, host: string, scheme: string) => `${scheme}://${host}`);
 }
+
+/** Older documents name media by a served address or a file of the media folder; today's form is `kelvo-media://`. */
+export function normalizeKelvoMediaUrl(address: string): string {
+  const stored = storedAddress(address);
+  const file = /^file:\/\/.*\/media\/([^/?#]+)$/i.exec(stored);
+  return file ? `kelvo-media://media/${file[1]}` : stored;
+}

@@ -1,13 +1,5 @@
-import type { AddNodeOptions } from "./core/model";
+import type { Canvas } from "./core/canvas";
 import type { CanvasEdge, CanvasNode } from "./core/types";
-
-/** `window.canvasDemo`: how the other scripts of the page reach the canvas. Members come with their modules. */
-export interface CanvasApi {
-  addNode(type: string, overrides?: AddNodeOptions): CanvasNode | undefined;
-  fit(): void;
-  getState(): CanvasStateView;
-  [member: string]: any;
-}
 
 export interface CanvasStateView {
   projectName: string;
@@ -17,4 +9,41 @@ export interface CanvasStateView {
   panX: number;
   panY: number;
   [field: string]: any;
+}
+
+/** `window.canvasDemo`: how the other scripts of the page reach the canvas. */
+export type CanvasApi = ReturnType<typeof createCanvasApi>;
+
+export function createCanvasApi(canvas: Canvas) {
+  const { state, page } = canvas;
+  return {
+    addNode: canvas.addNode,
+    fit: canvas.fit,
+    resize: canvas.applyTransform,
+    setProject: canvas.setProject,
+    renameCurrentProject: canvas.renameCurrentProject,
+    forgetProject: canvas.forgetProject,
+    setDraft: canvas.setDraft,
+    clearDemoNodes: canvas.clearDemoNodes,
+    afterNavigate: canvas.afterNavigate,
+    flushSave: canvas.flushProjectSave,
+    scheduleSave: canvas.scheduleProjectSave,
+    flushSaveFor: canvas.flushProjectSaveFor,
+    getState: (): CanvasStateView => ({
+      projectName: state.projectName,
+      nodes: state.nodes.map((node) => ({ ...node })),
+      edges: state.edges.map((edge) => ({ ...edge })),
+      zoom: state.zoom,
+      panX: state.panX,
+      panY: state.panY,
+      tool: state.tool,
+      selectedCount: state.selected.size,
+      miniMap: state.miniMap,
+      background: state.background,
+      connection: state.connection && { ...state.connection },
+      pendingConnection: page.pendingConnection && { ...page.pendingConnection },
+      historyLength: page.history.length,
+      futureLength: page.future.length,
+    }),
+  };
 }

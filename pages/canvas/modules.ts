@@ -11,6 +11,13 @@ import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
+import { installBackgroundProjects } from "./project/background";
+import { installProjectDocument } from "./project/document";
+import { installProjectNames } from "./project/names";
+import { installOpening } from "./project/opening";
+import { installOrphanCheck } from "./project/orphans";
+import { installSaving } from "./project/saving";
+import { installSwitching } from "./project/switching";
 import { installAddMenu } from "./view/add-menu";
 import { installView } from "./view/view";
 
@@ -30,7 +37,14 @@ export const coreModules: CanvasModule[] = [
   installTextNodes,
   installTableNodes,
   installLabelNodes,
+  // The life of a project
+  installProjectNames,
+  installProjectDocument,
+  installSaving,
+  installBackgroundProjects,
+  installOpening,
+  installSwitching,
 ];
 
 /** The rest of the canvas, in the order in which it is installed. A new subsystem adds its line here. */
-export const modules: CanvasModule[] = [];
+export const modules: CanvasModule[] = [installOrphanCheck];

@@ -15,3 +15,50 @@ export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts
   for (const install of [...coreModules, ...modules]) install(canvas);
   return { canvas, toasts };
 }
+
+/** The project store as the page sees it: documents by name, each with an id; `next` decides over the next answers. */
+export function fakeProjects() {
+  const files = new Map<string, { projectId: string; doc: any }>();
+  const saves: any[] = [];
+  const next: { load?: () => Promise<unknown> | unknown; save?: () => Promise<unknown> | unknown } = {};
+  let counter = 0;
+  const refuse = (code: string, message: string) => ({ ok: false, error: { code, message } });
+
+  const projects = {
+    async load({ projectName }: { projectName?: string } = {}) {
+      const own = await next.load?.();
+      if (own) return own;
+      const file = files.get(projectName ?? "");
+      if (!file) return { ...refuse("NO_PROJECT", "找不到项目"), empty: true };
+      return {
+        ok: true,
+        projectId: file.projectId,
+        folderId: "",
+        doc: { projectName, doc: structuredClone(file.doc) },
+      };
+    },
+    async save(request: any) {
+      const sent = structuredClone(request);
+      const own = await next.save?.();
+      if (own) return own;
+      const { projectName, renameFrom, expectedProjectId, doc } = sent;
+      if (renameFrom && files.has(projectName))
+        return refuse("PROJECT_EXISTS", `已存在项目「${projectName}」`);
+      const before = files.get(renameFrom ?? projectName);
+      if (!renameFrom && expectedProjectId && before?.projectId !== expectedProjectId) {
+        return refuse("PROJECT_CHANGED", "目标项目已改名或删除，请重新定位");
+      }
+      if (!before) counter += 1;
+      const projectId = before?.projectId ?? `id-${counter}`;
+      if (renameFrom) files.delete(renameFrom);
+      files.set(projectName, { projectId, doc });
+      saves.push(sent);
+      return { ok: true, projectId };
+    },
+    async forget({ projectName }: { projectName: string }) {
+      files.delete(projectName);
+      return { ok: true };
+    },
+  };
+  return { projects, files, saves, next };
+}

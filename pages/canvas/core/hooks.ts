@@ -34,6 +34,16 @@ export interface Hooks {
   closePanels: Hook;
   /** The document changed by an operation; the document's keeper may want to save. */
   changed: Hook<[CanvasState]>;
+  /** A stored document is about to be shown; each kind mends its own nodes. */
+  opening: Hook<[CanvasNode[]]>;
+  /** An old layout is brought up to date; answers how many nodes it moved. */
+  relayout: Question<[], number>;
+  /** So many generations were running when the document was saved. */
+  interrupted: Hook<[count: number]>;
+  /** Another project is shown, or the same under another name. */
+  projectShown: Hook<[name: string]>;
+  /** Somebody follows the node's generation, so that it is not lost. */
+  followed: Question<[CanvasNode], true>;
   /** An edge was made or removed. */
   edgesChanged: Hook;
   /** A node is connected to another; answering true means that this did something else than make an edge. */
@@ -78,6 +88,11 @@ export const createHooks = (): Hooks => ({
   errorActions: question(),
   closePanels: hook(),
   changed: hook(),
+  opening: hook(),
+  relayout: question(),
+  interrupted: hook(),
+  projectShown: hook(),
+  followed: question(),
   edgesChanged: hook(),
   connect: question(),
 });

@@ -1,0 +1,141 @@
+import { type Canvas, extend } from "../core/canvas";
+import { type CanvasDocument, emptyProjectState, type ProjectState } from "./types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** A project that is not shown, read from disk when it is not in memory; nothing for the shown one. */
+    ensureBackgroundProjectState(name: string): Promise<ProjectState | undefined>;
+    /**
+     * Runs work with another project's state in the place of the shown one. The work must end before it returns:
+     * never hold the swap across a wait.
+     */
+    withWorkspaceState<T>(name: string, project: ProjectState, work: () => T): T;
+    /**
+     * The rule for everything that arrives after a wait: note the project when the work begins, and land the result
+     * in that project, shown or not, looking nodes up again by their ids. Answers when it is on disk.
+     */
+    landIn<T>(projectName: string, reason: string, work: () => T): Promise<T | undefined>;
+    /** The project that is being worked on right now. */
+    ownerProject(): string;
+  }
+}
+
+function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectState | undefined): ProjectState {
+  const nodes = [...doc.nodes, ...(begun?.nodes ?? [])];
+  return {
+    projectId,
+    nodes,
+    edges: [...(Array.isArray(doc.edges) ? doc.edges : []), ...(begun?.edges ?? [])],
+    quickcut: begun?.quickcut ?? doc.quickcut ?? null,
+    counter: Math.max(doc.counter || doc.nodes.length, begun?.counter ?? 0),
+    zoom: doc.zoom || 1,
+    panX: doc.panX || 0,
+    panY: doc.panY || 0,
+    history: begun?.history ?? [],
+    future: begun?.future ?? [],
+    loaded: true,
+    unsaved: !!begun && begun.nodes.length > 0,
+  };
+}
+
+export function installBackgroundProjects(canvas: Canvas) {
+  const { state, page, projectStates } = canvas;
+  const loads = new Map<string, Promise<ProjectState | undefined>>();
+
+  async function load(name: string): Promise<ProjectState | undefined> {
+    const answer = await canvas.bridge?.projects.load({ projectName: name });
+    // Only a project that the store does not know starts from nothing; any other failure must not be written over.
+    if (answer && !answer.ok && !answer.empty) throw answer.error;
+    const held = projectStates.get(name);
+    if (held?.loaded) return held;
+    if (name === state.projectName) return undefined;
+    const doc = answer?.doc?.doc;
+    const project = Array.isArray(doc?.nodes)
+      ? fromDocument(doc, answer.projectId ?? "", held)
+      : { ...(held ?? emptyProjectState()), projectId: answer?.projectId ?? "", loaded: true };
+    projectStates.set(name, project);
+    return project;
+  }
+
+  async function ensureBackgroundProjectState(given: string) {
+    const name = canvas.resolveProjectName(given);
+    if (!name || name === state.projectName) return undefined;
+    const held = projectStates.get(name);
+    if (held?.loaded) return held;
+    const running = loads.get(name) ?? load(name).finally(() => loads.delete(name));
+    loads.set(name, running);
+    return running;
+  }
+
+  function withWorkspaceState<T>(name: string, project: ProjectState, work: () => T): T {
+    const shown = {
+      state: {
+        nodes: state.nodes,
+        edges: state.edges,
+        quickcut: state.quickcut,
+        zoom: state.zoom,
+        panX: state.panX,
+        panY: state.panY,
+        selected: state.selected,
+        generationClosedFor: state.generationClosedFor,
+      },
+      page: { ...page },
+    };
+    Object.assign(state, {
+      nodes: project.nodes,
+      edges: project.edges,
+      quickcut: project.quickcut,
+      zoom: project.zoom,
+      panX: project.panX,
+      panY: project.panY,
+      selected: new Set(),
+    });
+    Object.assign(page, {
+      counter: project.counter,
+      history: project.history,
+      future: project.future,
+      pendingPosition: null,
+      pendingConnection: null,
+      pendingGroupId: null,
+      backgroundToolContext: { projectName: name },
+    });
+    try {
+      return work();
+    } finally {
+      Object.assign(project, {
+        nodes: state.nodes,
+        edges: state.edges,
+        quickcut: state.quickcut,
+        zoom: state.zoom,
+        panX: state.panX,
+        panY: state.panY,
+        counter: page.counter,
+        history: page.history,
+        future: page.future,
+      });
+      Object.assign(state, shown.state);
+      Object.assign(page, shown.page);
+    }
+  }
+
+  async function landIn<T>(projectName: string, reason: string, work: () => T): Promise<T | undefined> {
+    const name = canvas.resolveProjectName(projectName);
+    if (!name || canvas.projectNames.isForgotten(name)) return undefined;
+    if (name === state.projectName) await canvas.whenProjectLoaded();
+    // The user may switch while this waits, so where it lands is decided last.
+    const project = await ensureBackgroundProjectState(name);
+    const shownAgain = canvas.resolveProjectName(name) === state.projectName;
+    if (!shownAgain && !project) return landIn(name, reason, work);
+    const result = shownAgain ? work() : withWorkspaceState(name, project as ProjectState, work);
+    if (shownAgain) canvas.renderAll();
+    await canvas.flushProjectSaveFor(name, reason);
+    return result;
+  }
+
+  extend(canvas, {
+    ensureBackgroundProjectState,
+    withWorkspaceState,
+    landIn,
+    ownerProject: () => page.backgroundToolContext?.projectName ?? state.projectName,
+  });
+}

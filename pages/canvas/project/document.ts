@@ -1,0 +1,85 @@
+import { type Canvas, extend } from "../core/canvas";
+import { projectFingerprint } from "./fingerprint";
+import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The shown project as a record of its own; the lists are the live ones. */
+    captureProject(): ProjectState;
+    /** The save request of a project in memory, the shown one when no state is given. */
+    projectDocument(reason: string, name?: string, project?: ProjectState): CanvasSaveRequest;
+    projectFingerprint(): string;
+    chatHistoryOf(projectName: string): Record<string, any>[];
+    hasQuickCutContent(quickcut: Record<string, any> | null | undefined): boolean;
+    /** Anything that the user would miss. */
+    hasContent(doc: Partial<CanvasDocument> | null | undefined): boolean;
+  }
+}
+
+export function installProjectDocument(canvas: Canvas) {
+  const { state, page } = canvas;
+
+  const chatHistoryOf = (projectName: string) => canvas.ui?.exportChatHistory?.(projectName) ?? [];
+
+  const hasQuickCutContent = (quickcut: Record<string, any> | null | undefined) =>
+    !!quickcut &&
+    ((quickcut.tracks ?? []).some((track: any) => track?.clips?.length > 0) ||
+      quickcut.quickcutAssets?.length > 0);
+
+  const captureProject = (): ProjectState => ({
+    projectId: page.activeProjectId,
+    nodes: state.nodes,
+    edges: state.edges,
+    quickcut: state.quickcut,
+    counter: page.counter,
+    zoom: state.zoom,
+    panX: state.panX,
+    panY: state.panY,
+    history: [...page.history],
+    future: [...page.future],
+    loaded: canvas.autosave.loaded,
+    unsaved: false,
+  });
+
+  function projectDocument(
+    reason: string,
+    name = state.projectName,
+    project = captureProject(),
+  ): CanvasSaveRequest {
+    const { nodes, edges, quickcut, counter, zoom, panX, panY } = project;
+    const { background, miniMap, edgesVisible, snap } = state;
+    const folderId = canvas.ui?.projectFolderId?.(name);
+    return {
+      projectName: name,
+      ...(folderId === undefined ? {} : { folderId }),
+      reason,
+      doc: {
+        nodes,
+        edges,
+        quickcut,
+        counter,
+        zoom,
+        panX,
+        panY,
+        background,
+        miniMap,
+        edgesVisible,
+        snap,
+        chatHistory: chatHistoryOf(name),
+      },
+    };
+  }
+
+  extend(canvas, {
+    captureProject,
+    projectDocument,
+    projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName)),
+    chatHistoryOf,
+    hasQuickCutContent,
+    hasContent: (doc) =>
+      !!doc &&
+      ((doc.nodes?.length ?? 0) > 0 ||
+        (doc.chatHistory?.length ?? 0) > 0 ||
+        hasQuickCutContent(doc.quickcut)),
+  });
+}

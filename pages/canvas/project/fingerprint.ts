@@ -1,0 +1,79 @@
+import type { CanvasEdge, CanvasNode, CanvasState } from "../core/types";
+
+/** Fields that live only while the page is open, or that drawing measures. */
+const TRANSIENT = new Set([
+  "isNew",
+  "reveal",
+  "editing",
+  "subjectFitKey",
+  "linkFitKey",
+  "linkStage",
+  "linkBusy",
+]);
+/** Texts that are hashed whole; of all others the length, the head and the tail must do. */
+const WHOLE = new Set(["prompt", "text", "title", "cell"]);
+const HEAD = 48;
+const TAIL = 24;
+
+/**
+ * A digest of everything that is saved, so that the autosave knows whether something changed since the last write. It
+ * lives in memory only. It runs every few seconds over the whole canvas: long texts such as inlined media count by
+ * their length and their ends.
+ */
+export function projectFingerprint(
+  state: Pick<
+    CanvasState,
+    "projectName" | "nodes" | "edges" | "quickcut" | "background" | "miniMap" | "edgesVisible" | "snap"
+  >,
+  chatHistory: Record<string, any>[],
+): string {
+  let hash = 2166136261;
+
+  const mix = (code: number) => {
+    hash = Math.imul(hash ^ code, 16777619);
+  };
+  const text = (value: string, from = 0, to = value.length) => {
+    for (let index = from; index < to; index += 1) mix(value.charCodeAt(index));
+  };
+
+  function add(value: unknown, whole: boolean) {
+    if (value === undefined || value === null) mix(1);
+    else if (typeof value === "string") {
+      if (whole || value.length <= HEAD + TAIL) text(value);
+      else {
+        mix(value.length);
+        text(value, 0, HEAD);
+        text(value, value.length - TAIL);
+      }
+    } else if (typeof value === "object") addRecord(value as Record<string, unknown>, Array.isArray(value));
+    else text(String(value));
+    mix(31);
+  }
+
+  function addRecord(record: Record<string, unknown>, list = false) {
+    for (const key of Object.keys(record)) {
+      if (TRANSIENT.has(key)) continue;
+      // Cells of a table and entries of a list are short texts that the user edits.
+      if (!list) text(key);
+      add(record[key], list || WHOLE.has(key));
+    }
+    mix(29);
+  }
+
+  const box = (node: CanvasNode) => ({
+    ...node,
+    x: Math.round(node.x || 0),
+    y: Math.round(node.y || 0),
+    width: Math.round(node.width || 0),
+    height: Math.round(node.height || 0),
+    progress: node.progress === undefined ? undefined : Math.round(node.progress),
+  });
+
+  add(state.projectName, true);
+  for (const node of state.nodes) addRecord(box(node));
+  for (const edge of state.edges) addRecord(edge as CanvasEdge & Record<string, unknown>);
+  add(state.quickcut, false);
+  add([state.background, state.miniMap, state.edgesVisible, state.snap], true);
+  for (const entry of chatHistory) addRecord(entry);
+  return String(hash >>> 0);
+}

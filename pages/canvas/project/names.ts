@@ -1,0 +1,46 @@
+import { type Canvas, extend } from "../core/canvas";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The name under which a project is known now; "" when there is none. */
+    resolveProjectName(name: string | null | undefined): string;
+    readonly projectNames: ProjectNames;
+  }
+}
+
+export interface ProjectNames {
+  renamed(from: string, to: string): void;
+  /** A project of this name is shown or made: whatever the name meant before is over. */
+  live(name: string): void;
+  forget(name: string): void;
+  isForgotten(name: string): boolean;
+}
+
+/** What became of project names while the page is open: results on their way still name the old ones. */
+export function installProjectNames(canvas: Canvas) {
+  const successors = new Map<string, string>();
+  const forgotten = new Set<string>();
+
+  extend(canvas, {
+    resolveProjectName(name) {
+      let current = (name ?? "").trim();
+      for (let steps = successors.size; steps > 0 && successors.has(current); steps -= 1) {
+        current = successors.get(current) as string;
+      }
+      return current;
+    },
+    projectNames: {
+      renamed(from, to) {
+        successors.delete(to);
+        successors.set(from, to);
+        forgotten.delete(to);
+      },
+      live(name) {
+        successors.delete(name);
+        forgotten.delete(name);
+      },
+      forget: (name) => void forgotten.add(name),
+      isForgotten: (name) => forgotten.has(name),
+    },
+  });
+}

@@ -1,0 +1,242 @@
+import { normalizeKelvoMediaUrl } from "../../../common/addresses";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasEdge, CanvasNode } from "../core/types";
+import { type CanvasDocument, UNNAMED_PROJECT } from "./types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Shows a stored document; what the user has begun meanwhile stays on top of it. */
+    adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string): void;
+    /** Brings back the project that was worked on last. */
+    restoreProjectFromDisk(): Promise<boolean>;
+    /** Fills the shown canvas with its stored document. */
+    loadProjectDocFromDisk(name: string): Promise<boolean>;
+    /** Settles when the shown project's document has been read, or it is known that there is none. */
+    whenProjectLoaded(): Promise<void>;
+    /** Clears what belonged to the document that was shown before. */
+    resetCanvasView(): void;
+    /** Fits the view now, or when the canvas is next seen. */
+    fitWhenShown(): void;
+    /** The canvas page has just been opened. */
+    afterNavigate(): void;
+  }
+}
+
+const RETRY_MS = 3000;
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null;
+
+/** An old document kept its timeline in a node of its own. */
+function quickcutOf(doc: Partial<CanvasDocument>, editors: CanvasNode[]): Record<string, any> | null {
+  if (isRecord(doc.quickcut)) return doc.quickcut;
+  const editor =
+    editors.find((node) => node.tracks?.some((track: any) => track?.clips?.length)) ?? editors[0];
+  if (!editor) return null;
+  return {
+    title: editor.title || "视频剪辑",
+    tracks: editor.tracks ?? [],
+    exportRatio: editor.exportRatio ?? null,
+    quickcutAssets: editor.quickcutAssets ?? [],
+    mediaSeeded: !!editor.mediaSeeded,
+    outputNodeId: String(editor.outputNodeId ?? ""),
+    selectedClipId: "",
+    playhead: Number(editor.playhead) || 0,
+  };
+}
+
+function mendAddresses(record: Record<string, any>, fields: string[]) {
+  for (const field of fields) {
+    if (typeof record[field] === "string") record[field] = normalizeKelvoMediaUrl(record[field]);
+  }
+}
+
+/** Makes a node of a stored document fit to be shown; answers whether its generation was running. */
+function mendNode(node: CanvasNode): boolean {
+  node.reveal = false;
+  node.references = Array.isArray(node.references) ? node.references : [];
+  mendAddresses(node, ["src", "poster", "resolvedMediaUrl"]);
+  for (const reference of node.references) mendAddresses(reference, ["src", "poster"]);
+  if (node.status !== "generating" && node.status !== "queued") return false;
+  node.resumePending = true;
+  node.error = "";
+  return true;
+}
+
+export function installOpening(canvas: Canvas) {
+  const { state, page, autosave } = canvas;
+  let didInitialFit = false;
+  let needsFit = false;
+  let warnedOfLoad = false;
+  let waiting: (() => void)[] = [];
+
+  function loaded() {
+    autosave.loaded = true;
+    for (const resolve of waiting) resolve();
+    waiting = [];
+  }
+
+  function resetCanvasView() {
+    state.selected = new Set();
+    Object.assign(state, {
+      connection: null,
+      groupMenu: "",
+      tidyUndo: null,
+      imageTool: null,
+      imageToolbarMenu: "",
+      generationOpenedFor: null,
+      generationClosedFor: null,
+    });
+    Object.assign(page, { pendingPosition: null, pendingConnection: null, pendingGroupId: null });
+    canvas.hooks.closePanels.run();
+  }
+
+  const onCanvasPage = () => canvas.ui?.state?.route === "canvas";
+
+  function fitWhenShown() {
+    needsFit = !onCanvasPage();
+    if (needsFit) return;
+    didInitialFit = true;
+    canvas.fit();
+  }
+
+  function adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string) {
+    const begun = { nodes: state.nodes, edges: state.edges, quickcut: state.quickcut, counter: page.counter };
+    const chatBegun = canvas.chatHistoryOf(state.projectName);
+    const stored = (Array.isArray(doc.nodes) ? doc.nodes : []).filter(isRecord) as CanvasNode[];
+    const editors = stored.filter((node) => node.type === "editor");
+    const editorIds = new Set(editors.map((node) => node.id));
+    const nodes = stored.filter((node) => node.type !== "editor");
+    const edges = ((Array.isArray(doc.edges) ? doc.edges : []) as (CanvasEdge | null)[]).filter(
+      (edge): edge is CanvasEdge => isRecord(edge) && !editorIds.has(edge.from) && !editorIds.has(edge.to),
+    );
+    const quickcut = quickcutOf(doc, editors);
+    for (const track of quickcut?.tracks ?? [])
+      for (const clip of track?.clips ?? []) mendAddresses(clip, ["src"]);
+    for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
+    const interrupted = nodes.filter(mendNode).length;
+    canvas.hooks.opening.run(nodes);
+
+    const counter = doc.counter || nodes.length;
+    Object.assign(state, {
+      nodes: [...nodes, ...begun.nodes],
+      edges: [...edges, ...begun.edges],
+      quickcut: canvas.hasQuickCutContent(begun.quickcut) ? begun.quickcut : quickcut,
+      zoom: doc.zoom || 1,
+      panX: doc.panX || 0,
+      panY: doc.panY || 0,
+    });
+    page.counter = Math.max(counter, begun.counter);
+    if (doc.background) state.background = doc.background;
+    for (const setting of ["snap", "miniMap", "edgesVisible"] as const) {
+      if (typeof doc[setting] === "boolean") state[setting] = doc[setting];
+    }
+    page.history.length = 0;
+    page.future.length = 0;
+    if (Array.isArray(doc.chatHistory)) {
+      canvas.ui?.restoreChatSession?.(state.projectName, [...doc.chatHistory, ...chatBegun]);
+    }
+
+    const before = canvas.takeSnapshot();
+    const moved = canvas.hooks.relayout.askAll().reduce((sum, count) => sum + count, 0);
+    if (moved > 0) canvas.pushHistory(before);
+    resetCanvasView();
+    canvas.element("canvasViewport").dataset.background =
+      state.background === "plain" ? "" : state.background;
+    canvas.renderAll();
+    // Drawing fills in what old documents lack; that alone is no edit.
+    const changed = moved > 0 || editors.length > 0 || begun.nodes.length > 0 || chatBegun.length > 0;
+    autosave.lastFingerprint = changed ? "" : canvas.projectFingerprint();
+    autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
+    if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);
+    canvas.ui?.renderChatSession?.(state.projectName);
+    if (interrupted > 0) canvas.hooks.interrupted.run(interrupted);
+  }
+
+  /** The store's answer; a failure other than "nothing stored" is thrown. */
+  async function read(projectName?: string): Promise<any> {
+    const answer = await canvas.bridge?.projects.load(projectName === undefined ? {} : { projectName });
+    if (!answer?.ok && !answer?.empty) throw answer?.error ?? new Error("读取失败");
+    return answer;
+  }
+
+  async function loadProjectDocFromDisk(name: string): Promise<boolean> {
+    if (!canvas.bridge?.projects) {
+      loaded();
+      return false;
+    }
+    if (name !== state.projectName) return false;
+    let answer: any;
+    try {
+      answer = await read(name);
+    } catch (error) {
+      if (name !== state.projectName) return false;
+      if (!warnedOfLoad) canvas.toast(`项目内容暂时读不出来，正在重试：${(error as Error).message}`, "alert");
+      warnedOfLoad = true;
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+      return loadProjectDocFromDisk(name);
+    }
+    if (name !== state.projectName || autosave.loaded) return false;
+    warnedOfLoad = false;
+    if (answer.projectId) page.activeProjectId = answer.projectId;
+    const doc = answer.doc?.doc;
+    const found = Array.isArray(doc?.nodes) && canvas.hasContent(doc);
+    if (found) {
+      adoptProjectDoc(doc, answer.doc.savedAt);
+      fitWhenShown();
+    } else
+      autosave.lastFingerprint = canvas.hasContent(canvas.projectDocument("auto").doc)
+        ? ""
+        : canvas.projectFingerprint();
+    loaded();
+    canvas.element("chatTitle").textContent = name;
+    return found;
+  }
+
+  async function restoreProjectFromDisk(): Promise<boolean> {
+    const initial = state.projectName;
+    const answer = await read().catch(() => null);
+    if (state.projectName !== initial || autosave.loaded) return false;
+    const record = answer?.doc;
+    if (!Array.isArray(record?.doc?.nodes) || !canvas.hasContent(record.doc))
+      return loadProjectDocFromDisk(initial);
+    state.projectName = record.projectName || initial || UNNAMED_PROJECT;
+    canvas.projectNames.live(state.projectName);
+    page.activeProjectId = answer.projectId ?? "";
+    adoptProjectDoc(record.doc, record.savedAt);
+    loaded();
+    canvas.element("chatTitle").textContent = state.projectName;
+    canvas.ui?.onProjectRestored?.(
+      state.projectName,
+      typeof answer.folderId === "string" ? answer.folderId : "",
+    );
+    canvas.hooks.projectShown.run(state.projectName);
+    canvas.toast(`已恢复上次的画布「${state.projectName}」`);
+    return true;
+  }
+
+  function afterNavigate() {
+    canvas.ui?.renderCanvasFolderBar?.();
+    requestAnimationFrame(() => {
+      const viewport = canvas.element("canvasViewport");
+      viewport.scrollTo(0, 0);
+      if (didInitialFit && !needsFit) canvas.applyTransform();
+      else {
+        didInitialFit = true;
+        needsFit = false;
+        canvas.fit();
+      }
+      viewport.focus({ preventScroll: true });
+    });
+  }
+
+  extend(canvas, {
+    adoptProjectDoc,
+    restoreProjectFromDisk,
+    loadProjectDocFromDisk,
+    whenProjectLoaded: () =>
+      autosave.loaded ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve)),
+    resetCanvasView,
+    fitWhenShown,
+    afterNavigate,
+  });
+}

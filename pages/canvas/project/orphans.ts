@@ -1,0 +1,97 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Somebody other than this page's runs drives the node's generation, at most until the limit. */
+    followElsewhere(nodeId: string, limitMs?: number): void;
+    endFollow(nodeId: string): void;
+    /** Settles a node whose generation cannot be taken back. */
+    failInterruptedNode(
+      node: CanvasNode,
+      detail: unknown,
+      note?: string,
+      options?: { background?: boolean },
+    ): void;
+    readonly resumeTrace: string[];
+    traceResume(tag: string, text: string): void;
+  }
+}
+
+const TICK_MS = 4000;
+const FOLLOW_MS = 30 * 60_000;
+const TRACE_LENGTH = 200;
+
+/** The words for the user: without the wrapper of a remote call and the name of an error type. */
+export function plainMessage(error: unknown): string {
+  const text = typeof error === "string" ? error : ((error as { message?: string } | null)?.message ?? "");
+  return text
+    .replace(/^Error invoking remote method '[^']*':\s*/, "")
+    .replace(/^[A-Za-z]*Error:\s*/, "")
+    .trim();
+}
+
+/** A generation that nobody follows any more will never end; the user must hear of it. */
+export function installOrphanCheck(canvas: Canvas) {
+  const { state, autosave } = canvas;
+  const elsewhere = new Map<string, number>();
+  const resumeTrace: string[] = [];
+  let seen = new Set<string>();
+
+  function traceResume(tag: string, text: string) {
+    resumeTrace.push(`${new Date().toISOString()} ${tag} ${text}`);
+    if (resumeTrace.length > TRACE_LENGTH) resumeTrace.shift();
+  }
+
+  function failInterruptedNode(
+    node: CanvasNode,
+    detail: unknown,
+    note = "后台没能接回这次生成",
+    { background = false } = {},
+  ) {
+    const text = plainMessage(detail);
+    Object.assign(node, {
+      status: "error",
+      progress: 0,
+      resumed: false,
+      resumePending: false,
+      error: text ? `${note}：${text}` : note,
+    });
+    traceResume("failed", `${node.id} ${node.error}`);
+    if (!background) canvas.renderAll();
+  }
+
+  const followed = (node: CanvasNode) =>
+    node.resumePending ||
+    (elsewhere.get(node.id) ?? 0) > Date.now() ||
+    canvas.hooks.followed.ask(node) === true;
+
+  function reconcile() {
+    if (document.hidden || !autosave.loaded) return;
+    const lost = state.nodes.filter(
+      (node) => (node.status === "generating" || node.status === "queued") && !followed(node),
+    );
+    // One look may fall between two steps of a run; two do not.
+    const twice = lost.filter((node) => seen.has(node.id));
+    seen = new Set(lost.filter((node) => !twice.includes(node)).map((node) => node.id));
+    for (const node of twice) {
+      const detail =
+        node.type === "image"
+          ? "图可能已经生成好了（先去媒体库看看），确认没有再点生成"
+          : "可以点重试再来一次";
+      failInterruptedNode(node, detail, "这次生成中断了");
+    }
+    if (twice.length === 0) return;
+    autosave.lastFingerprint = "";
+    void canvas.flushProjectSave("interrupted");
+  }
+
+  extend(canvas, {
+    followElsewhere: (nodeId, limitMs = FOLLOW_MS) => void elsewhere.set(nodeId, Date.now() + limitMs),
+    endFollow: (nodeId) => void elsewhere.delete(nodeId),
+    failInterruptedNode,
+    resumeTrace,
+    traceResume,
+  });
+  setInterval(reconcile, TICK_MS);
+}

@@ -1,0 +1,140 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import type { Canvas } from "../core/canvas";
+import { fakeProjects, testCanvas } from "../testing";
+
+let canvas: Canvas;
+let toasts: string[];
+let disk: ReturnType<typeof fakeProjects>;
+
+const note = (text: string) => canvas.addNode("text", { x: 0, y: 0, text, silent: true })!;
+const texts = (name: string) => disk.files.get(name)?.doc.nodes.map((node: any) => node.text);
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+beforeEach(async () => {
+  disk = fakeProjects();
+  window.kelvoDesktop = { projects: disk.projects } as never;
+  ({ canvas, toasts } = testCanvas());
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+});
+
+test("every field that the user can change reaches the disk, the view alone does not", async () => {
+  const node = note("一");
+  await canvas.flushProjectSave();
+  const edits: [string, unknown][] = [
+    ["prompt", "雨夜".repeat(400)],
+    ["references", [{ id: "r", name: "a", src: "x", kind: "image" }]],
+    ["url", "https://example.com"],
+    ["parentId", "group-1"],
+    ["videoSeconds", 9],
+  ];
+  for (const [field, value] of edits) {
+    node[field] = value;
+    expect(await canvas.flushProjectSave(), field).toBe(true);
+  }
+  canvas.state.zoom = 2;
+  node.isNew = false;
+  expect(canvas.flushProjectSave()).toBeUndefined();
+});
+
+test("work begun before the stored document arrives is put on top of it", async () => {
+  note("旧");
+  await canvas.flushProjectSave();
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  canvas.projectStates.delete("甲");
+
+  let answer = () => {};
+  disk.next.load = () => new Promise<void>((resolve) => (answer = resolve));
+  canvas.setProject("甲");
+  note("新");
+  expect(canvas.flushProjectSave("manual")).toBeUndefined();
+  answer();
+  disk.next.load = undefined;
+  await canvas.whenProjectLoaded();
+  await canvas.flushProjectSave();
+  expect(texts("甲")).toEqual(["旧", "新"]);
+});
+
+test("a project that cannot be read now is neither emptied nor written by a result that lands in it", async () => {
+  note("旧");
+  await canvas.flushProjectSave();
+  canvas.setProject("乙");
+  canvas.projectStates.delete("甲");
+  disk.next.load = () => ({ ok: false, error: { code: "READ_FAILED", message: "磁盘忙" } });
+  await expect(canvas.landIn("甲", "generation", () => note("结果"))).rejects.toMatchObject({
+    message: "磁盘忙",
+  });
+  expect(texts("甲")).toEqual(["旧"]);
+});
+
+test("leaving during a write, or with a failed one, loses nothing", async () => {
+  note("一");
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  void canvas.flushProjectSave();
+  await settled();
+  note("二");
+  canvas.setProject("乙");
+  disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
+  finish();
+  await settled();
+  expect(toasts.at(-1)).toBe("画布没能自动保存：磁盘已满");
+  disk.next.save = undefined;
+  canvas.setProject("甲");
+  await canvas.flushProjectSave();
+  expect(texts("甲")).toEqual(["一", "二"]);
+});
+
+test("a refused rename keeps the old name, and the project can still be saved", async () => {
+  disk.files.set("乙", { projectId: "other", doc: { nodes: [{ id: "x", text: "别人的" }] } });
+  note("一");
+  await canvas.flushProjectSave();
+  expect(await canvas.renameCurrentProject("乙")).toBe("甲");
+  expect(toasts.at(-1)).toBe("已存在项目「乙」");
+  note("二");
+  expect(await canvas.flushProjectSave()).toBe(true);
+  expect([texts("甲"), texts("乙")]).toEqual([["一", "二"], ["别人的"]]);
+});
+
+test("results find a renamed project, and a new one of the old name stays its own", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  expect(await canvas.renameCurrentProject("乙")).toBe("乙");
+  await canvas.landIn("甲", "generation", () => note("迟到"));
+  expect(texts("乙")).toEqual(["一", "迟到"]);
+  canvas.setProject("甲");
+  await canvas.landIn("甲", "generation", () => note("新画布"));
+  expect(texts("甲")).toEqual(["新画布"]);
+  await canvas.renameCurrentProject("丙");
+  await canvas.renameCurrentProject("甲");
+  expect(canvas.resolveProjectName("甲")).toBe("甲");
+});
+
+test("a deleted project does not come back", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  canvas.forgetProject("甲");
+  canvas.setProject("乙");
+  await canvas.landIn("甲", "generation", () => note("迟到"));
+  await settled();
+  expect(disk.files.has("甲")).toBe(false);
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+  expect(canvas.state.nodes).toHaveLength(0);
+  note("新");
+  expect(await canvas.flushProjectSave()).toBe(true);
+});
+
+test("a result lands in its own project while another is shown", async () => {
+  const node = note("一");
+  const other = "乙";
+  await canvas.flushProjectSave();
+  canvas.setProject(other);
+  await canvas.landIn("甲", "generation", () => {
+    canvas.nodeById(node.id)!.text = "完成";
+  });
+  expect(canvas.state.nodes).toHaveLength(0);
+  expect(texts("甲")).toEqual(["完成"]);
+});

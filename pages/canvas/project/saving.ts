@@ -1,0 +1,232 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasSaveRequest, ProjectState } from "./types";
+
+/** The write-keeper of the shown project. */
+export interface Autosave {
+  enabled: boolean;
+  /** The stored document of the shown project is on the canvas, or there is none. Nothing is written before. */
+  loaded: boolean;
+  writing: Promise<boolean> | null;
+  /** A save was asked for while one was running. */
+  dirty: boolean;
+  /** The digest as last written or loaded; empty differs from every other. */
+  lastFingerprint: string;
+  lastSavedAt: number;
+  /** A failure was shown and nothing has succeeded since. */
+  warned: boolean;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    readonly autosave: Autosave;
+    readonly projectStates: Map<string, ProjectState>;
+    /** Writes the shown project when it has changed; answers the write under way, whether it succeeds. */
+    flushProjectSave(reason?: string): Promise<boolean> | undefined;
+    /** The same a little later, so that a burst of edits is written once. */
+    scheduleProjectSave(reason?: string): void;
+    /** Writes a project that may not be the shown one; answers whether it is on disk. */
+    flushProjectSaveFor(name: string, reason?: string): Promise<boolean>;
+    /** Writes a project in memory that is not shown; tried again later when it fails. */
+    saveProjectState(
+      name: string,
+      project: ProjectState,
+      reason: string,
+      background?: boolean,
+    ): Promise<boolean>;
+    /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
+    writeAlone(job: () => Promise<boolean>): Promise<boolean>;
+    /** The first failure is shown, until something succeeds. */
+    reportSave(error: unknown): void;
+  }
+}
+
+/** An empty canvas must not replace stored content for these reasons; a user's deleting is none of them. */
+const GUARD_REASONS = new Set([
+  "switch-away",
+  "switch-in",
+  "new-creation",
+  "rename",
+  "hide",
+  "unload",
+  "leave",
+]);
+const SCHEDULE_MS = 600;
+const TICK_MS = 3000;
+
+export function installSaving(canvas: Canvas) {
+  const { state, page } = canvas;
+  const store = () => canvas.bridge?.projects;
+  const autosave: Autosave = {
+    enabled: true,
+    loaded: false,
+    writing: null,
+    dirty: false,
+    lastFingerprint: "",
+    lastSavedAt: 0,
+    warned: false,
+  };
+  const projectStates = new Map<string, ProjectState>();
+  /** The writes of one project follow each other. */
+  const turns = new Map<string, Promise<unknown>>();
+  /** Counts the saves asked for, so that an older write does not clear the mark of a newer change. */
+  const asked = new WeakMap<ProjectState, number>();
+
+  function inTurn<T>(name: string, job: () => Promise<T>): Promise<T> {
+    const turn = (turns.get(name) ?? Promise.resolve()).then(job, job);
+    turns.set(name, turn);
+    void turn.catch(() => undefined).then(() => turns.get(name) === turn && turns.delete(name));
+    return turn;
+  }
+
+  function reportSave(error: unknown) {
+    if (!error) {
+      if (autosave.warned) canvas.toast("画布自动保存已恢复");
+      autosave.warned = false;
+      return;
+    }
+    if (!autosave.warned) {
+      const message = (error as { message?: string }).message || String(error === true ? "未知原因" : error);
+      canvas.toast(`画布没能自动保存：${message}`, "alert");
+    }
+    autosave.warned = true;
+  }
+
+  /** Whether an empty canvas would replace something. */
+  async function wouldErase(request: CanvasSaveRequest): Promise<boolean> {
+    if (!GUARD_REASONS.has(request.reason) || canvas.hasContent(request.doc)) return false;
+    const stored = await store()
+      ?.load({ projectName: request.projectName })
+      .catch(() => null);
+    return canvas.hasContent(stored?.doc?.doc);
+  }
+
+  async function write(request: CanvasSaveRequest): Promise<any> {
+    if (await wouldErase(request)) return { ok: true, skipped: true };
+    const answer = await store()?.save(request);
+    if (!answer?.ok) throw answer?.error ?? true;
+    return answer;
+  }
+
+  function flushProjectSave(reason = "auto"): Promise<boolean> | undefined {
+    const name = state.projectName;
+    if (!store() || !autosave.enabled || !autosave.loaded || canvas.projectNames.isForgotten(name))
+      return undefined;
+    if (autosave.writing) {
+      autosave.dirty = true;
+      return autosave.writing.then(() => autosave.writing ?? true);
+    }
+    const digest = canvas.projectFingerprint();
+    if (digest === autosave.lastFingerprint && reason !== "manual") return undefined;
+    const request = canvas.projectDocument(reason);
+    if (page.activeProjectId) request.expectedProjectId = page.activeProjectId;
+
+    return writeAlone(() =>
+      inTurn(name, () => write(request)).then(
+        (answer) => {
+          if (state.projectName === name) {
+            if (answer.projectId) page.activeProjectId = answer.projectId;
+            if (!answer.skipped) autosave.lastFingerprint = digest;
+          }
+          autosave.lastSavedAt = Date.now();
+          reportSave(null);
+          return true;
+        },
+        (error) => {
+          reportSave(error);
+          return false;
+        },
+      ),
+    );
+  }
+
+  function writeAlone(job: () => Promise<boolean>): Promise<boolean> {
+    const writing = job().finally(() => {
+      autosave.writing = null;
+      if (!autosave.dirty) return;
+      autosave.dirty = false;
+      void flushProjectSave("auto");
+    });
+    autosave.writing = writing;
+    return writing;
+  }
+
+  async function saveProjectState(name: string, project: ProjectState, reason: string, background = true) {
+    if (!store() || !project.loaded || canvas.projectNames.isForgotten(name)) return false;
+    const mark = (asked.get(project) ?? 0) + 1;
+    asked.set(project, mark);
+    project.unsaved = true;
+    try {
+      const answer = await inTurn(name, () => {
+        const request = canvas.projectDocument(reason, name, project);
+        // The store keeps the folder of a project that nobody looks at.
+        if (background) delete request.folderId;
+        return write({
+          ...request,
+          ...(background && { background }),
+          ...(project.projectId && { expectedProjectId: project.projectId }),
+        });
+      });
+      if (answer.projectId) project.projectId = answer.projectId;
+      if (asked.get(project) === mark) project.unsaved = false;
+      reportSave(null);
+      return true;
+    } catch (error) {
+      reportSave(error);
+      return false;
+    }
+  }
+
+  async function flushProjectSaveFor(given: string, reason = "auto"): Promise<boolean> {
+    const name = canvas.resolveProjectName(given);
+    if (!name) return false;
+    if (name === state.projectName) {
+      await canvas.whenProjectLoaded();
+      if (name === state.projectName) return (await flushProjectSave(reason)) ?? !!store();
+    }
+    const project = await canvas.ensureBackgroundProjectState(name);
+    if (!project) return flushProjectSaveFor(name, reason);
+    const chat = canvas.chatHistoryOf(name);
+    if (project.nodes.length === 0 && chat.length === 0 && !canvas.hasQuickCutContent(project.quickcut))
+      return false;
+    return saveProjectState(name, project, reason);
+  }
+
+  let scheduled: ReturnType<typeof setTimeout> | undefined;
+  function scheduleProjectSave(reason = "auto") {
+    if (scheduled !== undefined) return;
+    scheduled = setTimeout(() => {
+      scheduled = undefined;
+      void flushProjectSave(reason);
+    }, SCHEDULE_MS);
+  }
+
+  extend(canvas, {
+    autosave,
+    projectStates,
+    flushProjectSave,
+    scheduleProjectSave,
+    flushProjectSaveFor,
+    saveProjectState,
+    writeAlone,
+    reportSave,
+  });
+
+  canvas.hooks.changed.add(() => {
+    if (!page.backgroundToolContext) scheduleProjectSave("edit");
+  });
+  if (!store()) return;
+
+  setInterval(() => {
+    if (document.hidden) return;
+    if (autosave.loaded && canvas.projectFingerprint() !== autosave.lastFingerprint)
+      scheduleProjectSave("edit");
+    for (const [name, project] of projectStates) {
+      if (project.unsaved && name !== state.projectName && !turns.has(name))
+        void saveProjectState(name, project, "edit");
+    }
+  }, TICK_MS);
+  document.addEventListener("visibilitychange", () => document.hidden && void flushProjectSave("hide"));
+  window.addEventListener("pagehide", () => void flushProjectSave("unload"));
+  // Closing the window waits for this.
+  canvas.bridge?.beforeClose?.(() => flushProjectSaveFor(state.projectName, "unload"));
+}

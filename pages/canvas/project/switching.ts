@@ -1,0 +1,168 @@
+import { type Canvas, extend } from "../core/canvas";
+import { emptyProjectState, UNNAMED_PROJECT } from "./types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    setProject(name?: string): void;
+    /** Answers the project's name afterwards, which is the old one when the store refuses. */
+    renameCurrentProject(name: string): Promise<string>;
+    /** Drops a deleted project. */
+    forgetProject(name: string): void;
+    setDraft(text: string): void;
+    /** Old documents may still show the samples of the first version. */
+    clearDemoNodes(): boolean;
+  }
+}
+
+const RENAME_FAILED = "项目改名没有保存，原项目仍可打开";
+
+export function installSwitching(canvas: Canvas) {
+  const { state, page, autosave, projectStates, projectNames } = canvas;
+  const chatInput = () => document.getElementById("chatInput") as HTMLTextAreaElement | null;
+
+  /** Keeps the project that is being left in memory, and on disk when anything of it is not there yet. */
+  function leave() {
+    const name = state.projectName;
+    if (projectNames.isForgotten(name)) {
+      projectStates.delete(name);
+      return;
+    }
+    const project = canvas.captureProject();
+    projectStates.set(name, project);
+    if (!project.loaded) return;
+    const pending = autosave.writing !== null || canvas.projectFingerprint() !== autosave.lastFingerprint;
+    if (pending) void canvas.saveProjectState(name, project, "switch-away", false);
+  }
+
+  function show(name: string) {
+    const held = projectStates.get(name);
+    const usable = held?.loaded && (held.nodes.length > 0 || canvas.hasQuickCutContent(held.quickcut));
+    const project = usable ? held : { ...emptyProjectState(), projectId: held?.projectId ?? "" };
+    state.projectName = name;
+    const { nodes, edges, quickcut, zoom, panX, panY } = project;
+    Object.assign(state, { nodes, edges, quickcut, zoom, panX, panY });
+    Object.assign(page, {
+      activeProjectId: project.projectId,
+      counter: project.counter,
+      history: [...project.history],
+      future: [...project.future],
+    });
+    autosave.loaded = !!usable;
+    autosave.dirty = false;
+    canvas.resetCanvasView();
+    canvas.renderAll();
+    // What the last write did not take is still an edit.
+    autosave.lastFingerprint = usable && held?.unsaved ? "" : canvas.projectFingerprint();
+    canvas.fitWhenShown();
+    if (!usable) {
+      projectStates.delete(name);
+      if (held && held.nodes.length > 0) Object.assign(state, { nodes: held.nodes, edges: held.edges });
+      void canvas.loadProjectDocFromDisk(name);
+    }
+  }
+
+  function refreshConversation() {
+    const { ui } = canvas;
+    const name = state.projectName;
+    canvas.element("chatTitle").textContent = name;
+    ui?.renderChatSession?.(name);
+    ui?.updateChatSuggestion?.(name);
+    ui?.renderCanvasFolderBar?.();
+  }
+
+  function setProject(given = "") {
+    const name = given.trim() || UNNAMED_PROJECT;
+    if (name !== state.projectName) {
+      leave();
+      projectNames.live(name);
+      show(name);
+      canvas.hooks.projectShown.run(name);
+    }
+    const input = chatInput();
+    if (input) input.value = "";
+    canvas.ui?.clearChatMentions?.();
+    canvas.ui?.resetChatComposerState?.();
+    refreshConversation();
+    canvas.ui?.syncChatBusyUi?.();
+    canvas.ui?.dispatchQueuedChat?.();
+  }
+
+  function takeName(from: string, to: string) {
+    projectNames.renamed(from, to);
+    const held = projectStates.get(from);
+    if (held && !projectStates.has(to)) projectStates.set(to, held);
+    projectStates.delete(from);
+    if (state.projectName !== from) return;
+    state.projectName = to;
+    refreshConversation();
+    canvas.hooks.projectShown.run(to);
+  }
+
+  async function renameCurrentProject(given: string): Promise<string> {
+    const name = given.trim();
+    const before = state.projectName;
+    if (!name || name === before) return before;
+    await canvas.whenProjectLoaded();
+    await autosave.writing;
+    if (state.projectName !== before) return state.projectName;
+    takeName(before, name);
+    autosave.lastFingerprint = "";
+    const store = canvas.bridge?.projects;
+    if (!store) return name;
+
+    // Until the store knows the new name it would refuse every other save.
+    const renamed = await canvas.writeAlone(async () => {
+      const request = { ...canvas.projectDocument("rename"), renameFrom: before };
+      const answer = await store.save(request).catch(() => ({ ok: false, error: null }));
+      if (!answer?.ok) {
+        takeName(name, before);
+        canvas.toast(answer?.error?.message || RENAME_FAILED, "alert");
+        return false;
+      }
+      if (state.projectName === name && answer.projectId) page.activeProjectId = answer.projectId;
+      autosave.dirty = true;
+      return true;
+    });
+    return renamed ? name : before;
+  }
+
+  function forgetProject(given: string) {
+    const name = given.trim();
+    if (!name) return;
+    projectNames.forget(name);
+    if (name !== state.projectName) projectStates.delete(name);
+    void canvas.bridge?.projects.forget({ projectName: name }).catch(() => undefined);
+  }
+
+  function setDraft(text: string) {
+    state.draft = text;
+    const input = chatInput();
+    if (!input) return;
+    input.value = text;
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+    canvas.ui?.updateChatSuggestion?.(state.projectName);
+    requestAnimationFrame(() => {
+      input.focus();
+      input.setSelectionRange(text.length, text.length);
+    });
+  }
+
+  function clearDemoNodes() {
+    const demo = (id: string) => id.startsWith("demo-node-");
+    const untouched =
+      page.history.length === 0 &&
+      page.future.length === 0 &&
+      state.nodes.length > 0 &&
+      state.nodes.every((node) => demo(node.id)) &&
+      state.edges.every((edge) => demo(edge.from) && demo(edge.to));
+    if (!untouched) return false;
+    state.nodes = [];
+    state.edges = [];
+    canvas.resetCanvasView();
+    canvas.renderAll();
+    canvas.fitWhenShown();
+    return true;
+  }
+
+  extend(canvas, { setProject, renameCurrentProject, forgetProject, setDraft, clearDemoNodes });
+}

@@ -1,0 +1,62 @@
+import type { Background, CanvasEdge, CanvasNode, Snapshot } from "../core/types";
+
+/** What is saved of one canvas. */
+export interface CanvasDocument {
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+  quickcut: Record<string, any> | null;
+  counter: number;
+  zoom: number;
+  panX: number;
+  panY: number;
+  background: Background;
+  miniMap: boolean;
+  edgesVisible: boolean;
+  snap: boolean;
+  chatHistory: Record<string, any>[];
+}
+
+/** A project in memory. The shown one lives in the canvas state and is captured into such a record when it is left. */
+export interface ProjectState {
+  projectId: string;
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+  quickcut: Record<string, any> | null;
+  counter: number;
+  zoom: number;
+  panX: number;
+  panY: number;
+  history: Snapshot[];
+  future: Snapshot[];
+  /** The stored document is in here, or there is none. Before that nothing may be written. */
+  loaded: boolean;
+  /** Something here is not on disk yet. */
+  unsaved: boolean;
+}
+
+export const emptyProjectState = (): ProjectState => ({
+  projectId: "",
+  nodes: [],
+  edges: [],
+  quickcut: null,
+  counter: 0,
+  zoom: 1,
+  panX: 0,
+  panY: 0,
+  history: [],
+  future: [],
+  loaded: false,
+  unsaved: false,
+});
+
+export interface CanvasSaveRequest {
+  projectName: string;
+  reason: string;
+  doc: CanvasDocument;
+  folderId?: string;
+  expectedProjectId?: string;
+  renameFrom?: string;
+  background?: boolean;
+}
+
+export const UNNAMED_PROJECT = "未分组";
