@@ -1,5 +1,5 @@
 import { topLevel } from "../common/channels";
-import type { Call, Event, HandlerReply, Notice, PayloadOf, RequestOf } from "../common/channels/define";
+import type { Call, Event, HandlerReply, HandlerRequest, Notice, PayloadOf } from "../common/channels/define";
 import type { Host, Page } from "../host";
 
 /** The main window's page; no other page may use its channels. */
@@ -8,7 +8,7 @@ export const MAIN_ORIGIN = "main";
 export interface MainChannels {
   handle<M extends Call<any, any>>(
     member: M,
-    handler: (request: RequestOf<M>, page: Page) => HandlerReply<M> | Promise<HandlerReply<M>>,
+    handler: (request: HandlerRequest<M>, page: Page) => HandlerReply<M> | Promise<HandlerReply<M>>,
   ): void;
   listen<M extends Notice<any>>(member: M, listener: (payload: PayloadOf<M>, page: Page) => void): void;
   /** To every page of the main window; dropped when there is none. */

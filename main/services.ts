@@ -3,6 +3,8 @@ import { createMainChannels } from "./channels";
 import type { Settings } from "./settings";
 import { createPreferences } from "./shell/preferences";
 import { createSecretStore } from "./shell/secret-store";
+import { answerProjects } from "./stores/channels";
+import { createProjectStore } from "./stores/project-store";
 
 export interface Surroundings {
   host: Host;
@@ -19,5 +21,7 @@ export function startServices({ host, userData, log }: Surroundings) {
   const channels = createMainChannels(host);
   const secrets = createSecretStore();
   const preferences = createPreferences({ dir: userData, log });
-  return { channels, secrets, preferences };
+  const projects = createProjectStore({ userData, log });
+  answerProjects(channels, projects);
+  return { channels, secrets, preferences, projects };
 }

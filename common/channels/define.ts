@@ -17,6 +17,9 @@ export interface Call<Request, Reply> {
   readonly channel: string;
   /** The bridge opens the envelope for the page; the text stands in for an error without a message. */
   readonly unwrap?: string;
+  /** What travels in place of the page's request, and how the page reads the answer. */
+  readonly pack?: (request: any) => unknown;
+  readonly unpack?: (answer: any) => unknown;
   readonly types?: (request: Request) => Reply;
 }
 
@@ -49,6 +52,22 @@ export const unwrapped = <Request = void, Data = unknown>(
   fallbackMessage = "操作失败",
 ): Call<Request, Data> & { readonly unwrap: string } => ({ kind: "call", channel, unwrap: fallbackMessage });
 
+/** A large request that crosses the channel in a form of its own. */
+export const packing = <Request, Sent, Reply>(
+  channel: string,
+  pack: (request: Request) => Sent,
+): Call<Request, Reply> & { readonly pack: (request: Request) => Sent } => ({ kind: "call", channel, pack });
+
+/** A large reply that crosses the channel in a form of its own. */
+export const unpacking = <Request, Answer, Reply>(
+  channel: string,
+  unpack: (answer: Answer) => Reply,
+): Call<Request, Reply> & { readonly unpack: (answer: Answer) => Reply } => ({
+  kind: "call",
+  channel,
+  unpack,
+});
+
 export const event = <Payload>(channel: string): Event<Payload> => ({ kind: "event", channel });
 
 export const notice = <Payload>(channel: string): Notice<Payload> => ({ kind: "notice", channel });
@@ -57,8 +76,13 @@ export type RequestOf<M> = M extends Call<infer Request, any> ? Request : never;
 export type ReplyOf<M> = M extends Call<any, infer Reply> ? Reply : never;
 export type PayloadOf<M> = M extends Event<infer Payload> | Notice<infer Payload> ? Payload : never;
 
-/** What a handler in the main process answers for this member. */
-export type HandlerReply<M> = M extends { unwrap: string } ? Envelope<ReplyOf<M>> : ReplyOf<M>;
+/** What reaches a handler in the main process, and what it answers. */
+export type HandlerRequest<M> = M extends { pack: (request: any) => infer Sent } ? Sent : RequestOf<M>;
+export type HandlerReply<M> = M extends { unwrap: string }
+  ? Envelope<ReplyOf<M>>
+  : M extends { unpack: (answer: infer Answer) => any }
+    ? Answer
+    : ReplyOf<M>;
 
 type Method<M> =
   M extends Call<infer Request, infer Reply>

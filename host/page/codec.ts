@@ -6,7 +6,7 @@ export type Frame = string | Uint8Array<ArrayBuffer>;
 
 const MARK = "\u0000bytes";
 
-const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView =>
+export const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView =>
   value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 
 function lift(value: any, found: Uint8Array[]): any {

@@ -1,4 +1,4 @@
-import { decode, encode } from "./codec";
+import { decode, encode, isBytes } from "./codec";
 
 /**
  * The page's end of the channels. The host serves this script before every other script of a page, so that
@@ -76,7 +76,7 @@ async function receive(message: any) {
 
 function send(message: any) {
   if (uploads.size > 0) {
-    const text = JSON.stringify(message);
+    const text = JSON.stringify(message, (_, value) => (isBytes(value) ? null : value));
     const needed = [...uploads].filter(([token]) => text.includes(token)).map(([, done]) => done);
     if (needed.length > 0) {
       void Promise.allSettled(needed).then(() => send(message));

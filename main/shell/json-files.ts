@@ -1,4 +1,16 @@
-import { chmodSync, copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  closeSync,
+  copyFileSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname } from "node:path";
 
 /** The file's content, or undefined when it is missing or unreadable. */
@@ -10,12 +22,28 @@ export function readJson(file: string): unknown {
   }
 }
 
+/** On the disk itself, so that a power cut after the move cannot leave an empty file. */
+function writeThrough(file: string, text: string | Uint8Array, mode?: number) {
+  const handle = openSync(file, "w", mode);
+  try {
+    writeFileSync(handle, text);
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
 /** Writes beside the target and moves it into place: a half-written file never replaces a good one. */
-export function writeFileAtomic(file: string, text: string | Uint8Array, mode?: number) {
+export function writeFileAtomic(
+  file: string,
+  text: string | Uint8Array,
+  mode?: number,
+  beforeMove?: () => void,
+) {
   mkdirSync(dirname(file), { recursive: true });
   const temporary = `${file}.${process.pid}.tmp`;
   try {
-    writeFileSync(temporary, text, mode === undefined ? {} : { mode });
+    writeThrough(temporary, text, mode);
     if (mode !== undefined) {
       try {
         chmodSync(temporary, mode);
@@ -23,6 +51,7 @@ export function writeFileAtomic(file: string, text: string | Uint8Array, mode?: 
         // Some systems have no such modes.
       }
     }
+    beforeMove?.();
     renameSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -30,7 +59,7 @@ export function writeFileAtomic(file: string, text: string | Uint8Array, mode?: 
   }
 }
 
-export const previousName = (file: string) => file.replace(/\.json$/, ".prev.json");
+export const previousName = (file: string) => file.replace(/\.json$/i, ".prev.json");
 
 /** The newest readable version: the file, else the one before it. */
 export function readJsonOrPrevious(file: string): unknown {
@@ -39,10 +68,17 @@ export function readJsonOrPrevious(file: string): unknown {
 
 /** Writes the file and keeps the version before it, unless that one is torn. */
 export function writeJsonKeepingPrevious(file: string, data: unknown) {
-  if (readJson(file) !== undefined) {
+  writeFileAtomic(file, JSON.stringify(data, null, 2), undefined, () => {
+    if (readJson(file) === undefined) return;
     const previous = previousName(file);
-    copyFileSync(file, `${previous}.${process.pid}.tmp`);
-    renameSync(`${previous}.${process.pid}.tmp`, previous);
-  }
-  writeFileAtomic(file, JSON.stringify(data, null, 2));
+    try {
+      rmSync(previous, { force: true });
+      linkSync(file, previous);
+    } catch {
+      try {
+        // Not every file system has links; a missing copy must not keep the new version from the disk.
+        copyFileSync(file, previous);
+      } catch {}
+    }
+  });
 }

@@ -3,14 +3,18 @@ import type { Member } from "../../common/channels/define";
 import { unwrapIpcResult } from "./unwrap";
 import type { HostWire } from "./wire";
 
+const same = (value: unknown) => value;
+
 /** Builds `kelvoDesktop` from the channel table. Without the host (a plain preview) the page has no bridge. */
 function method(wire: HostWire, member: Member): unknown {
   if (member.kind === "event")
     return (listener: (payload: unknown) => void) => wire.listen(member.channel, listener);
   if (member.kind === "notice") return (payload: unknown) => wire.notify(member.channel, payload);
-  const { channel, unwrap } = member;
-  if (unwrap === undefined) return (request?: unknown) => wire.call(channel, request);
-  return async (request?: unknown) => unwrapIpcResult(await wire.call(channel, request), unwrap);
+  const { channel, unwrap, pack = same, unpack = same } = member;
+  return async (request?: unknown) => {
+    const answer = await wire.call(channel, pack(request));
+    return unpack(unwrap === undefined ? answer : unwrapIpcResult(answer, unwrap));
+  };
 }
 
 const group = (wire: HostWire, members: Record<string, Member>) =>

@@ -1,0 +1,61 @@
+/** One submitted video or speech generation that the main process follows until the page has its result. */
+export interface GenerationJob {
+  id: string;
+  /** The kind, a colon and the task id, or the poll address where there is no task id. */
+  key: string;
+  kind: "video" | "audio";
+  nodeId: string;
+  projectName: string;
+  /** Set for submissions of outside agents. */
+  externalJobId?: string;
+  taskKey: string;
+  pollUrl: string;
+  vendor: string;
+  model: string;
+  seconds: number | null;
+  state: "pending" | "succeeded" | "failed";
+  result: GenerationResult | null;
+  error: { message: string } | null;
+  createdAt: number;
+  updatedAt: number;
+  queries: number;
+}
+
+export interface GenerationResult {
+  /** Already in the media folder. */
+  files: GenerationFile[];
+  durationSec: number | null;
+  credits: number | null;
+  budget: unknown;
+}
+
+export interface GenerationFile {
+  mediaUrl: string;
+  [field: string]: any;
+}
+
+export interface GenerationChange {
+  type: "succeeded" | "failed";
+  job: GenerationJob;
+}
+
+export interface GenerationFilter {
+  projectName?: string;
+  nodeId?: string;
+}
+
+/** Every job that matches one of these goes; the node counts only when it stands alone. */
+export interface GenerationSelector {
+  key?: string;
+  id?: string;
+  taskKey?: string;
+  pollUrl?: string;
+  nodeId?: string;
+}
+
+/** A node whose submission has started and has no task id yet. */
+export interface InflightNode {
+  nodeId: string;
+  projectName: string;
+  at: number;
+}

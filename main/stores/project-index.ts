@@ -1,0 +1,98 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { ProjectRow } from "../../common/records/projects";
+import { replaceFile } from "./project-files";
+
+export interface IndexEntry {
+  /** The name of the project's file, without a folder. */
+  file?: string;
+  projectId?: string;
+  ownerKey?: string;
+  /** The owner stands here already, but not yet in the project's file. */
+  ownerPending?: true;
+  folderId?: string;
+  savedAt?: string;
+  reason?: string;
+  nodes?: number;
+  edges?: number;
+  bytes?: number;
+  /** Tells an undamaged file without parsing it. */
+  crc32?: number;
+}
+
+export interface ProjectIndex {
+  lastProject: string;
+  /** A map, because any text may be a project's name, "__proto__" too. */
+  projects: Map<string, IndexEntry>;
+  /** The file is there and could not be read: it must not be replaced by an empty one. */
+  closed?: true;
+}
+
+const OWNER_KEY = /^kelvo:[A-Za-z0-9_-]{1,128}$/;
+
+export const normalizeOwnerKey = (value: unknown): string | null =>
+  typeof value === "string" && OWNER_KEY.test(value) ? value : null;
+
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const indexFile = (dir: string) => join(dir, "index.json");
+
+export async function readIndex(dir: string): Promise<ProjectIndex> {
+  const empty: ProjectIndex = { lastProject: "", projects: new Map() };
+  let text: string;
+  try {
+    text = await readFile(indexFile(dir), "utf8");
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "ENOENT" ? empty : { ...empty, closed: true };
+  }
+  try {
+    const stored = JSON.parse(text);
+    if (!isRecord(stored) || !isRecord(stored.projects)) return empty;
+    return {
+      lastProject: typeof stored.lastProject === "string" ? stored.lastProject : "",
+      projects: new Map(Object.entries(stored.projects).filter(([, entry]) => isRecord(entry))),
+    };
+  } catch {
+    return empty;
+  }
+}
+
+export async function writeIndex(dir: string, index: ProjectIndex) {
+  if (index.closed) throw new Error("项目目录无法读取");
+  const { lastProject, projects } = index;
+  const text = JSON.stringify(
+    { schemaVersion: 1, lastProject, projects: Object.fromEntries(projects) },
+    null,
+    2,
+  );
+  await replaceFile(indexFile(dir), [Buffer.from(text)], { previous: false });
+}
+
+/** Projects saved before there were ids get one that stays the same as long as their entry does. */
+export function indexedProjectId(name: string, entry: IndexEntry | undefined): string {
+  if (!entry) return "";
+  if (entry.projectId) return entry.projectId;
+  const text = JSON.stringify([name, entry.file ?? null, entry.savedAt ?? null]);
+  return `legacy-${createHash("sha256").update(text, "utf8").digest("hex").slice(0, 32)}`;
+}
+
+const count = (value: unknown) => Number(value) || 0;
+
+/** The chosen entries as the library lists them, the last saved first. */
+export function projectRows(index: ProjectIndex, chosen: (entry: IndexEntry) => boolean): ProjectRow[] {
+  return [...index.projects]
+    .filter(([, entry]) => chosen(entry))
+    .map(([name, entry]) => ({
+      name,
+      projectId: indexedProjectId(name, entry),
+      folderId: String(entry.folderId ?? "").trim(),
+      savedAt: String(entry.savedAt ?? ""),
+      reason: String(entry.reason ?? ""),
+      nodes: count(entry.nodes),
+      edges: count(entry.edges),
+      bytes: count(entry.bytes),
+    }))
+    .sort((a, b) => (a.savedAt < b.savedAt ? 1 : a.savedAt > b.savedAt ? -1 : 0));
+}

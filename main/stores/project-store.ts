@@ -1,0 +1,394 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import {
+  isPackedDocument,
+  type LoadedProject,
+  type PackedDocument,
+  type ProjectErrorCode,
+  type ProjectListReply,
+  type ProjectLoadReply,
+  type ProjectLoadRequest,
+  type ProjectRefusal,
+  type ProjectRow,
+  type ProjectSaveReply,
+  type ProjectSaveRequest,
+  packDocument,
+} from "../../common/records/projects";
+import { previousName } from "../shell/json-files";
+import { fileFor, removeVersions, replaceFile, UNNAMED } from "./project-files";
+import {
+  type IndexEntry,
+  indexedProjectId,
+  normalizeOwnerKey,
+  type ProjectIndex,
+  projectRows,
+  readIndex,
+  writeIndex,
+} from "./project-index";
+import { checksum, readVersion, recordOf, unlistedEntry, type Version } from "./project-versions";
+
+export const SCHEMA_VERSION = 1;
+export const MAX_DOC_BYTES = 48 * 1024 * 1024;
+
+/** The account on whose behalf an outside agent calls; without a key the call is the user's own. */
+export interface ProjectScope {
+  ownerKey?: string | null;
+}
+
+export interface ProjectStoreOptions {
+  userData: string;
+  /** The owner key of the account that is signed in at this moment. */
+  accountOwner?: () => string | null | undefined;
+  log?: (line: string) => void;
+}
+
+export type ProjectStore = ReturnType<typeof createProjectStore>;
+
+interface Asker {
+  scoped: boolean;
+  /** The account that the call names; null for the user's own calls and for a key that is none. */
+  owner: string | null;
+}
+
+/** Which project a save writes. */
+interface Identity {
+  name: string;
+  projectId: string;
+  ownerKey?: string;
+  folderId: string;
+  /** The name and entry that a rename leaves behind. */
+  former?: { name: string; entry: IndexEntry };
+}
+
+const refuse = (code: ProjectErrorCode, message: string): ProjectRefusal => ({
+  ok: false,
+  error: { code, message },
+});
+const missing = (message: string): ProjectRefusal => ({ ...refuse("NO_PROJECT", message), empty: true });
+const denied = () => refuse("PROJECT_OWNER_DENIED", "当前账号没有该画布的访问权限");
+const changed = () => refuse("PROJECT_CHANGED", "目标项目已改名或删除，请重新定位");
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
+const folderIdOf = (value: unknown) => trimmed(value).slice(0, 80);
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+const askerOf = (scope: ProjectScope | undefined): Asker => {
+  const given = scope?.ownerKey;
+  const scoped = given !== undefined && given !== null;
+  return { scoped, owner: scoped ? normalizeOwnerKey(given) : null };
+};
+
+/** Documents from inside the main process come as objects; those of the page are packed already. */
+function pack(doc: unknown): PackedDocument | ProjectRefusal {
+  if (isPackedDocument(doc)) return doc;
+  if (typeof doc !== "object" || doc === null || Array.isArray(doc)) {
+    return refuse("BAD_DOC", "没有可保存的画布内容");
+  }
+  try {
+    return packDocument(doc);
+  } catch (error) {
+    return refuse("SERIALIZE_FAILED", `画布内容无法序列化：${reasonOf(error)}`);
+  }
+}
+
+function tooLarge(bytes: number): ProjectRefusal {
+  const size = (bytes / 1_048_576).toFixed(1);
+  return refuse(
+    "DOC_TOO_LARGE",
+    `这个项目有 ${size} MB，超过 48 MB 上限，已跳过保存（画布里可能内联了 base64 素材）`,
+  );
+}
+
+/**
+ * Keeps every project as one file, with an index beside them. Operations run one after the other, each from its
+ * first look at the index to its last write, so that saves from several places never mix.
+ */
+export function createProjectStore({ userData, accountOwner, log }: ProjectStoreOptions) {
+  const dir = join(userData, "projects");
+  /** Files whose newest version was found unreadable: the next save keeps the good version before it. */
+  const damaged = new Set<string>();
+  let last: Promise<unknown> = Promise.resolve();
+
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = last.then(async () => {
+      // A folder that cannot be made shows in the operation's own failure.
+      await mkdir(dir, { recursive: true }).catch(() => undefined);
+      return work();
+    });
+    last = result.catch(() => undefined);
+    return result;
+  }
+
+  function currentOwnerKey(): string | null {
+    try {
+      return normalizeOwnerKey(accountOwner?.());
+    } catch {
+      return null;
+    }
+  }
+
+  async function onDisk(name: string) {
+    const path = join(dir, fileFor(name));
+    return (await exists(path)) || exists(previousName(path));
+  }
+
+  async function writeProject(file: string, parts: Uint8Array[]) {
+    await replaceFile(join(dir, file), parts, { previous: !damaged.has(file) });
+    damaged.delete(file);
+  }
+
+  async function removeProjectFiles(name: string, entry: IndexEntry | undefined, keep = "") {
+    const listed = entry?.file && basename(entry.file) === entry.file ? entry.file : "";
+    for (const file of new Set([fileFor(name), listed])) {
+      if (file && file !== keep) await removeVersions(join(dir, file));
+    }
+  }
+
+  /** Decides which project a save writes, and whether it may. */
+  async function identify(
+    index: ProjectIndex,
+    request: ProjectSaveRequest<unknown>,
+    { scoped, owner }: Asker,
+    actor: string | null,
+  ): Promise<Identity | ProjectRefusal> {
+    const name = trimmed(request.projectName) || UNNAMED;
+    const before = trimmed(request.renameFrom);
+    const renames = before !== "" && before !== name;
+    const entryOf = async (each: string) =>
+      index.projects.get(each) ?? (scoped ? undefined : await unlistedEntry(dir, each));
+    const idOf = (each: string, entry: IndexEntry | undefined) =>
+      index.projects.has(each) ? indexedProjectId(each, entry) : (entry?.projectId ?? "");
+
+    const old = renames ? await entryOf(before) : undefined;
+    const current = await entryOf(name);
+    const existing = old ?? current;
+    const existingOwner = normalizeOwnerKey(existing?.ownerKey);
+    if (scoped && !owner) return denied();
+    if (existingOwner && actor && existingOwner !== actor) return denied();
+
+    // A rename that was cut off before the index knew of it left its own new file.
+    const unfinished = old && !index.projects.has(name) && idOf(name, current) === idOf(before, old);
+    const taken =
+      request.createOnly === true ? current || (await onDisk(name)) : renames && current && !unfinished;
+    if (taken) {
+      if (scoped && normalizeOwnerKey(current?.ownerKey) !== owner) return denied();
+      return refuse("PROJECT_EXISTS", `已存在项目「${name}」`);
+    }
+    if (request.expectedProjectId && request.expectedProjectId !== idOf(name, current)) return changed();
+
+    const orphan = !existing && ((await onDisk(name)) || (renames && (await onDisk(before))));
+    if (scoped && (orphan || (existing && !existingOwner))) return denied();
+    const folderId = request.folderId === undefined ? existing?.folderId : request.folderId;
+    return {
+      name,
+      projectId: idOf(before, old) || idOf(name, current) || randomUUID(),
+      ownerKey: (existing || orphan ? existingOwner : actor) ?? undefined,
+      folderId: folderIdOf(folderId),
+      former: old && { name: before, entry: old },
+    };
+  }
+
+  async function save(
+    request: ProjectSaveRequest<unknown>,
+    asker: Asker,
+    actor: string | null,
+    document: PackedDocument | ProjectRefusal,
+  ): Promise<ProjectSaveReply> {
+    const index = await readIndex(dir);
+    const identity = await identify(index, request, asker, actor);
+    if ("error" in identity) return identity;
+    if ("error" in document) return document;
+
+    const { name, projectId, ownerKey, folderId, former } = identity;
+    const savedAt = new Date().toISOString();
+    const reason = String(request.reason || "auto");
+    const head = { schemaVersion: SCHEMA_VERSION, projectName: name, projectId, ownerKey, folderId };
+    const parts = [
+      Buffer.from(`${JSON.stringify({ ...head, savedAt, reason }).slice(0, -1)},"doc":`),
+      document.packed,
+      Buffer.from("}"),
+    ];
+    const bytes = parts.reduce((sum, part) => sum + part.length, 0);
+    if (bytes > MAX_DOC_BYTES) return tooLarge(bytes);
+
+    const file = fileFor(name);
+    try {
+      await writeProject(file, parts);
+    } catch (error) {
+      return refuse("WRITE_FAILED", `保存失败：${reasonOf(error)}`);
+    }
+
+    if (!request.background) index.lastProject = name;
+    if (former) index.projects.delete(former.name);
+    const { nodes, edges } = document;
+    const entry = { file, projectId, ownerKey, folderId, savedAt, reason, nodes, edges, bytes };
+    index.projects.set(name, { ...entry, crc32: checksum(parts) });
+    try {
+      await writeIndex(dir, index);
+    } catch (error) {
+      if (former) return refuse("WRITE_FAILED", "保存了项目内容，但未能更新项目目录");
+      log?.(`[kelvo] 项目目录未能写入：${reasonOf(error)}`);
+    }
+    if (former) await removeProjectFiles(former.name, former.entry, file);
+    return { ok: true, file, bytes, savedAt, projectId, folderId };
+  }
+
+  async function open(
+    request: ProjectLoadRequest,
+    { scoped, owner }: Asker,
+  ): Promise<(LoadedProject<Version> & { folderId: string }) | ProjectRefusal> {
+    const index = await readIndex(dir);
+    const name = trimmed(request.projectName || index.lastProject);
+    if (!name) return missing("还没有保存过任何项目");
+    const entry = index.projects.get(name);
+    if (scoped && (!owner || entry?.ownerKey !== owner || entry.ownerPending)) return denied();
+    const wanted = trimmed(request.projectId);
+    const known = indexedProjectId(name, entry);
+    if (wanted && wanted !== known) return changed();
+
+    const isWanted = ({ projectName, projectId, ownerKey }: Version) =>
+      (!scoped || ownerKey === owner) &&
+      (!wanted || (projectName === name && (projectId ? projectId === known : known.startsWith("legacy-"))));
+    const files = [...new Set([entry?.file ?? "", fileFor(name)])];
+    for (const recovered of [false, true]) {
+      for (const main of files) {
+        const file = recovered ? previousName(main) : main;
+        const version = await readVersion(dir, file, entry && { name, entry });
+        if (version === "damaged") damaged.add(file);
+        if (version === null || version === "damaged" || !isWanted(version)) continue;
+        const folderId = trimmed(entry && "folderId" in entry ? entry.folderId : version.folderId);
+        const projectId = version.projectId || known;
+        return { ok: true, doc: version, file, projectId, folderId, ...(recovered && { recovered }) };
+      }
+    }
+    return missing(`找不到项目「${name}」`);
+  }
+
+  async function claim(projectId: string, ownerKey: string) {
+    const owner = normalizeOwnerKey(ownerKey);
+    if (!owner || typeof projectId !== "string" || !projectId) return denied();
+    const index = await readIndex(dir);
+    const found = [...index.projects].find(([name, entry]) => indexedProjectId(name, entry) === projectId);
+    if (!found) return refuse("NO_PROJECT", "找不到指定画布");
+    const [name, entry] = found;
+    const isForeign = (key: unknown) => (normalizeOwnerKey(key) ?? owner) !== owner;
+    if (isForeign(entry.ownerKey)) return denied();
+    const opened = await open({ projectName: name, projectId }, askerOf(undefined));
+    if (!opened.ok) return opened;
+    if (isForeign(opened.doc.ownerKey)) return denied();
+    const done = { ok: true as const, projectId, name };
+    if (entry.ownerKey === owner && opened.doc.ownerKey === owner && !entry.ownerPending) return done;
+
+    const text = Buffer.from(JSON.stringify({ ...recordOf(opened.doc), projectId, ownerKey: owner }));
+    if (text.length > MAX_DOC_BYTES) return refuse("DOC_TOO_LARGE", "画布内容超过保存上限");
+    const file = fileFor(name);
+    const { ownerPending: _, ...kept } = entry;
+    const claimed = {
+      ...kept,
+      file,
+      projectId,
+      ownerKey: owner,
+      bytes: text.length,
+      crc32: checksum([text]),
+    };
+    try {
+      // The index reserves the owner first: should the next write fail, no other account can claim the project.
+      index.projects.set(name, { ...claimed, ownerPending: true });
+      await writeIndex(dir, index);
+      await writeProject(file, [text]);
+      index.projects.set(name, claimed);
+      await writeIndex(dir, index);
+      return done;
+    } catch {
+      return refuse("WRITE_FAILED", "无法完成画布归属，请使用同一账号重试");
+    }
+  }
+
+  return {
+    /** The document is taken as it is at the call, whatever changes while the save waits for its turn. */
+    async save(request: ProjectSaveRequest<unknown>, scope?: ProjectScope): Promise<ProjectSaveReply> {
+      const asker = askerOf(scope);
+      const actor = asker.scoped ? asker.owner : currentOwnerKey();
+      const document = pack(request.doc);
+      return inTurn(() => save(request, asker, actor, document));
+    },
+
+    async load(request: ProjectLoadRequest = {}, scope?: ProjectScope): Promise<ProjectLoadReply> {
+      const opened = await inTurn(() => open(request, askerOf(scope)));
+      return opened.ok ? { ...opened, doc: recordOf(opened.doc) } : opened;
+    },
+
+    /** The same for the page, which parses the text itself. */
+    async loadPacked(request: ProjectLoadRequest = {}): Promise<ProjectLoadReply<Uint8Array>> {
+      const opened = await inTurn(() => open(request, askerOf(undefined)));
+      return opened.ok ? { ...opened, doc: opened.doc.bytes } : opened;
+    },
+
+    list: (scope?: ProjectScope): Promise<ProjectListReply> =>
+      inTurn(async () => {
+        const index = await readIndex(dir);
+        const { scoped, owner } = askerOf(scope);
+        const isShown = (entry: IndexEntry) =>
+          !scoped || (owner !== null && entry.ownerKey === owner && !entry.ownerPending);
+        const projects = projectRows(index, isShown);
+        const known = !scoped || projects.some(({ name }) => name === index.lastProject);
+        return { ok: true, lastProject: known ? index.lastProject : "", projects };
+      }),
+
+    listUnowned: (): Promise<{ ok: true; projects: ProjectRow[] }> =>
+      inTurn(async () => {
+        const isUnowned = (entry: IndexEntry) => normalizeOwnerKey(entry.ownerKey) === null;
+        return { ok: true, projects: projectRows(await readIndex(dir), isUnowned) };
+      }),
+
+    /** Binds a project of nobody to an account. */
+    claimUnowned: (projectId: string, ownerKey: string) => inTurn(() => claim(projectId, ownerKey)),
+
+    setFolder: (request: { projectName?: string; folderId?: string }) =>
+      inTurn(async () => {
+        const projectName = trimmed(request.projectName);
+        if (!projectName) return refuse("BAD_REQUEST", "缺少项目名");
+        const index = await readIndex(dir);
+        const entry = index.projects.get(projectName);
+        if (!entry) return refuse("NO_PROJECT", `找不到项目「${projectName}」`);
+        entry.folderId = folderIdOf(request.folderId);
+        try {
+          await writeIndex(dir, index);
+        } catch (error) {
+          return refuse("WRITE_FAILED", `更新项目分组失败：${reasonOf(error)}`);
+        }
+        return { ok: true as const, projectName, folderId: entry.folderId };
+      }),
+
+    /** Unbinds every project of a folder. */
+    async clearFolder(folderId: string): Promise<{ ok: true; cleared: number }> {
+      const wanted = trimmed(folderId);
+      if (!wanted) return { ok: true, cleared: 0 };
+      return inTurn(async () => {
+        const index = await readIndex(dir);
+        const bound = [...index.projects.values()].filter((entry) => trimmed(entry.folderId) === wanted);
+        for (const entry of bound) entry.folderId = "";
+        if (bound.length > 0) await writeIndex(dir, index).catch(() => undefined);
+        return { ok: true, cleared: bound.length };
+      });
+    },
+
+    forget: (request: { projectName?: string }) =>
+      inTurn(async () => {
+        const name = trimmed(request.projectName);
+        if (!name) return refuse("BAD_REQUEST", "缺少项目名");
+        const index = await readIndex(dir);
+        await removeProjectFiles(name, index.projects.get(name));
+        index.projects.delete(name);
+        if (index.lastProject === name) index.lastProject = index.projects.keys().next().value ?? "";
+        await writeIndex(dir, index).catch(() => undefined);
+        return { ok: true as const };
+      }),
+  };
+}

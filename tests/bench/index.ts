@@ -1,0 +1,21 @@
+// Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
+import type { Row } from "./rows";
+import { measureStores } from "./stores";
+
+const modules: Record<string, () => Promise<Row[]>> = {
+  stores: measureStores,
+};
+
+const chosen = process.argv.slice(2);
+const figure = (value: number | undefined) =>
+  value === undefined ? "" : value.toFixed(value < 10 ? 2 : value < 100 ? 1 : 0);
+const line = (cells: string[]) =>
+  console.log([cells[0].padEnd(62), ...cells.slice(1).map((cell) => cell.padStart(11))].join(""));
+
+line(["", "measured", "bare", "ratio", "unit"]);
+for (const [name, measure] of Object.entries(modules)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for (const { name: what, value, unit, beside } of await measure()) {
+    line([what, figure(value), figure(beside), beside ? figure(value / beside) : "", unit]);
+  }
+}

@@ -1,0 +1,15 @@
+/** One figure; `beside` is what the bare operation costs in the same run. */
+export interface Row {
+  name: string;
+  value: number;
+  unit: string;
+  beside?: number;
+}
+
+export async function timed(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+export const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1];

@@ -1,0 +1,88 @@
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { packDocument } from "../../common/records/projects";
+import { createProjectStore } from "../../main/stores/project-store";
+import { median, type Row, timed } from "./rows";
+
+const node = (index: number) => ({
+  id: `node-${index}`,
+  type: index % 3 ? "image" : "text",
+  title: `镜头 ${index} · 黄昏的海边`,
+  x: index * 13.5,
+  y: index * 7.25,
+  status: "ready",
+  src: `kelvo-media://media/gen-${index}.png`,
+  prompt: "一只猫坐在窗边，看着雨落在街道上，电影感，浅景深，35mm。".repeat(4),
+  references: [{ label: "图1", src: `kelvo-media://media/ref-${index}.png` }],
+});
+
+/** The same bytes with the same steps: written beside, flushed, the old version kept, moved into place, read. */
+function bareWrite(file: string, bytes: Uint8Array) {
+  const handle = openSync(`${file}.tmp`, "w");
+  writeFileSync(handle, bytes);
+  fsyncSync(handle);
+  closeSync(handle);
+  rmSync(`${file}.prev`, { force: true });
+  linkSync(file, `${file}.prev`);
+  renameSync(`${file}.tmp`, file);
+}
+
+async function measureProjects(folder: string): Promise<Row[]> {
+  mkdirSync(folder);
+  const store = createProjectStore({ userData: folder });
+  const nodes = Array.from({ length: 33_000 }, (_, index) => node(index));
+  const doc = packDocument({ nodes, edges: [] });
+  const file = join(folder, "bare.json");
+  writeFileSync(file, doc.packed);
+  const ours: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < 9; round += 1) {
+    bare.push(
+      await timed(() => {
+        bareWrite(file, doc.packed);
+        readFileSync(file);
+      }),
+    );
+    ours.push(
+      await timed(async () => {
+        await store.save({ projectName: "长片", doc });
+        await store.loadPacked({ projectName: "长片" });
+      }),
+    );
+  }
+  const size = (doc.packed.length / 1_000_000).toFixed(0);
+  return [
+    { name: `Save and open a project of ${size} MB`, value: median(ours), unit: "ms", beside: median(bare) },
+  ];
+}
+
+async function measureList(folder: string): Promise<Row[]> {
+  const store = createProjectStore({ userData: folder });
+  for (let index = 0; index < 1000; index += 1) {
+    await store.save({ projectName: `短片 ${index}`, doc: { nodes: [node(index)], edges: [] } });
+  }
+  const times: number[] = [];
+  for (let round = 0; round < 9; round += 1) times.push(await timed(() => store.list()));
+  return [{ name: "List 1,000 projects", value: median(times), unit: "ms" }];
+}
+
+export async function measureStores(): Promise<Row[]> {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-bench-"));
+  try {
+    return [...(await measureProjects(join(folder, "one"))), ...(await measureList(join(folder, "many")))];
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
