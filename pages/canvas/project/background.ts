@@ -49,10 +49,9 @@ export function installBackgroundProjects(canvas: Canvas) {
     const held = projectStates.get(name);
     if (held?.loaded) return held;
     if (name === state.projectName) return undefined;
-    const doc = answer?.doc?.doc;
-    const project = Array.isArray(doc?.nodes)
-      ? fromDocument(doc, answer.projectId ?? "", held)
-      : { ...(held ?? emptyProjectState()), projectId: answer?.projectId ?? "", loaded: true };
+    const project = answer?.ok
+      ? fromDocument(answer.doc.doc as CanvasDocument, answer.projectId, held)
+      : { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
     projectStates.set(name, project);
     return project;
   }

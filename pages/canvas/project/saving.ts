@@ -97,7 +97,7 @@ export function installSaving(canvas: Canvas) {
     const stored = await store()
       ?.load({ projectName: request.projectName })
       .catch(() => null);
-    return canvas.hasContent(stored?.doc?.doc);
+    return !!stored?.ok && canvas.hasContent(stored.doc.doc);
   }
 
   async function write(request: CanvasSaveRequest): Promise<any> {

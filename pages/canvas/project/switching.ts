@@ -113,10 +113,10 @@ export function installSwitching(canvas: Canvas) {
     // Until the store knows the new name it would refuse every other save.
     const renamed = await canvas.writeAlone(async () => {
       const request = { ...canvas.projectDocument("rename"), renameFrom: before };
-      const answer = await store.save(request).catch(() => ({ ok: false, error: null }));
+      const answer = await store.save(request).catch(() => null);
       if (!answer?.ok) {
         takeName(name, before);
-        canvas.toast(answer?.error?.message || RENAME_FAILED, "alert");
+        canvas.toast(answer?.error.message || RENAME_FAILED, "alert");
         return false;
       }
       if (state.projectName === name && answer.projectId) page.activeProjectId = answer.projectId;
