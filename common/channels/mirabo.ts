@@ -1,4 +1,21 @@
-import { call, event, unwrapped } from "./define";
+import type {
+  ClonedVoice,
+  MinimaxVoice,
+  MiraboAudioRequest,
+  MiraboAudioSubmission,
+  MiraboAudioTask,
+  MiraboImageRequest,
+  MiraboImageResult,
+  MiraboTask,
+  MiraboVideoRequest,
+  MiraboVideoSubmission,
+  Transcription,
+  TranscriptionRequest,
+  VideoQuote,
+} from "../gateway";
+import type { ModelLists, Pricing } from "../models/types";
+import type { QuotaBuckets } from "./account";
+import { call, type Envelope, event, unwrapped } from "./define";
 
 /** One key as a page may see it. */
 export interface KeyRow {
@@ -43,36 +60,65 @@ export interface KeyEdit {
   baseUrl?: string;
 }
 
+/** The models that a page can choose from; `chat` tells only what a call costs. */
+export interface GatewayModelLists extends ModelLists {
+  chat: { id: string; pricing: Pricing }[];
+  /** When the gateway was asked, in milliseconds since 1970. */
+  fetchedAt: number;
+}
+
+/** The gateway's credit reply for the pool's first key. */
+export interface KeyCredits {
+  quota?: QuotaBuckets;
+  [field: string]: any;
+}
+
+/** News of a running optimisation; `id` is that of the request which started it. */
+export type OptimizeEvent = { id: string } & (
+  | { type: "start"; model: string; index: number; total: number; vision: boolean }
+  | { type: "delta" | "reasoning"; model: string; text: string }
+  | { type: "waiting"; model: string; at: number }
+  | { type: "reset"; model: string }
+  | { type: "fallback"; from: string; to: string; reason: string }
+);
+
 /** The gateway: models, generation, chat and prompt services. */
 export const mirabo = {
   config: call<void, MiraboPublicConfig>("kelvo:mirabo:config"),
   saveKey: call<KeyEdit, MiraboPublicConfig>("kelvo:mirabo:save-key"),
-  models: call<any, any>("kelvo:mirabo:models"),
-  quota: call<any, any>("kelvo:mirabo:quota"),
-  credits: call<any, any>("kelvo:mirabo:credits"),
+  models: call<void, GatewayModelLists>("kelvo:mirabo:models"),
+  quota: call<void, KeyCredits>("kelvo:mirabo:quota"),
+  credits: call<void, KeyCredits>("kelvo:mirabo:credits"),
 
-  image: unwrapped<any, any>("kelvo:mirabo:image", "图片生成失败"),
-  recoverImage: unwrapped<any, any>("kelvo:mirabo:recover-image", "图片结果取回失败"),
-  video: call<any, any>("kelvo:mirabo:video"),
-  quoteVideo: call<any, any>("kelvo:mirabo:quote-video"),
-  task: call<any, any>("kelvo:mirabo:task"),
-  recoverTask: call<any, any>("kelvo:mirabo:recover-task"),
-  videoProviders: call<any, any>("kelvo:video:providers"),
+  image: unwrapped<MiraboImageRequest, MiraboImageResult>("kelvo:mirabo:image", "图片生成失败"),
+  recoverImage: unwrapped<string, MiraboImageResult>("kelvo:mirabo:recover-image", "图片结果取回失败"),
+  video: call<MiraboVideoRequest, MiraboVideoSubmission>("kelvo:mirabo:video"),
+  quoteVideo: call<{ model: string; resolution?: string; seconds?: number | string }, VideoQuote>(
+    "kelvo:mirabo:quote-video",
+  ),
+  task: call<string, MiraboTask>("kelvo:mirabo:task"),
+  recoverTask: call<string, MiraboTask>("kelvo:mirabo:recover-task"),
+  videoProviders: call<void, { gateway: { baseUrl: string; hasKey: boolean; keyHint: string } }>(
+    "kelvo:video:providers",
+  ),
 
-  audio: call<any, any>("kelvo:mirabo:audio-speech"),
-  audioTask: call<any, any>("kelvo:mirabo:audio-task"),
-  audioVoices: call<any, any>("kelvo:mirabo:audio-voices"),
-  minimaxVoices: call<any, any>("kelvo:mirabo:audio-minimax-voices"),
-  createAudioVoice: call<any, any>("kelvo:mirabo:audio-create-voice"),
-  deleteAudioVoice: call<any, any>("kelvo:mirabo:audio-delete-voice"),
-  transcribe: call<any, any>("kelvo:mirabo:transcribe"),
+  audio: call<MiraboAudioRequest, MiraboAudioSubmission>("kelvo:mirabo:audio-speech"),
+  /** Takes the poll address that the submission answered. */
+  audioTask: call<string, MiraboAudioTask>("kelvo:mirabo:audio-task"),
+  audioVoices: call<void, ClonedVoice[]>("kelvo:mirabo:audio-voices"),
+  minimaxVoices: call<string | undefined, MinimaxVoice[]>("kelvo:mirabo:audio-minimax-voices"),
+  createAudioVoice: call<{ name: string; audioBase64: string }, ClonedVoice>(
+    "kelvo:mirabo:audio-create-voice",
+  ),
+  deleteAudioVoice: call<string, unknown>("kelvo:mirabo:audio-delete-voice"),
+  transcribe: call<TranscriptionRequest, Envelope<Transcription>>("kelvo:mirabo:transcribe"),
 
   chat: call<any, any>("kelvo:mirabo:chat"),
   planChat: call<any, any>("kelvo:mirabo:plan-chat"),
   optimize: unwrapped<any, any>("kelvo:mirabo:optimize", "提示词优化失败"),
-  onOptimizeEvent: event<any>("kelvo:mirabo:optimize:event"),
-  optimizeLive: call<any, any>("kelvo:mirabo:live-prompt"),
-  reversePrompt: call<any, any>("kelvo:mirabo:reverse-prompt"),
-  storyboardShots: call<any, any>("kelvo:mirabo:storyboard-shots"),
-  scanLayers: call<any, any>("kelvo:mirabo:scan-layers"),
+  onOptimizeEvent: event<OptimizeEvent>("kelvo:mirabo:optimize:event"),
+  optimizeLive: call<any, Envelope<any>>("kelvo:mirabo:live-prompt"),
+  reversePrompt: call<any, Envelope<any>>("kelvo:mirabo:reverse-prompt"),
+  storyboardShots: call<any, Envelope<any>>("kelvo:mirabo:storyboard-shots"),
+  scanLayers: call<any, Envelope<any>>("kelvo:mirabo:scan-layers"),
 };

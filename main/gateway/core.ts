@@ -29,6 +29,8 @@ export interface GatewayCoreOptions {
   account: () => SignedInAccount;
   points: () => KeyProvisioning;
   env?: NodeJS.ProcessEnv;
+  /** Hears of failures that the program gets over by itself. */
+  warn?: (line: string) => void;
   delay?: Delay;
   now?: () => number;
 }
@@ -40,10 +42,9 @@ export type GatewayCore = ReturnType<typeof createGatewayCore>;
 
 /** What every operation on the gateway stands on: configuration, requests, the media folder, the models. */
 export function createGatewayCore(options: GatewayCoreOptions) {
-  const { userData, settings, secrets, env, now } = options;
+  const { userData, settings, secrets, env, now, warn = console.error } = options;
   const delay: Delay =
     options.delay ?? ((ms, signal) => sleep(ms, undefined, { signal: signal ?? undefined }));
-  const warn = (line: string) => console.warn(line);
   const defaultBaseUrl = endpointAddress(options.gatewayUrl);
   const { host: site, origin } = new URL(defaultBaseUrl);
 
@@ -103,6 +104,7 @@ export function createGatewayCore(options: GatewayCoreOptions) {
       resilientFetch,
       attempts: settings.downloadMaxAttempts,
       delay,
+      warn,
     }),
   };
   const models = createModels({ requests, ttl: settings.modelsTtl, now });

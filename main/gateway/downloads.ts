@@ -12,6 +12,7 @@ export interface DownloadsOptions {
   resilientFetch: ResilientFetch;
   attempts: number;
   delay: Delay;
+  warn: (line: string) => void;
 }
 
 const HINT = "网络波动导致结果图下载失败";
@@ -19,13 +20,20 @@ const failed = (message: string, status?: number) =>
   new MiraboError(message, { code: "DOWNLOAD_FAILED", status });
 
 /** Fetches paid results into the media folder: they exist only once, so a passing failure is tried again. */
-export function createDownloads({ userData, saveMedia, resilientFetch, attempts, delay }: DownloadsOptions) {
+export function createDownloads({
+  userData,
+  saveMedia,
+  resilientFetch,
+  attempts,
+  delay,
+  warn,
+}: DownloadsOptions) {
   const logs = join(userData, "logs");
 
   function logMediaDownloadError(stage: string, address: string, detail: unknown) {
     const text = String(detail || "unknown").slice(0, 400);
     const line = `[${new Date().toISOString()}] [${stage}] ${loggedAddress(address)} :: ${text}`;
-    console.error(`[mirabo][media] ${line}`);
+    warn(`[mirabo][media] ${line}`);
     try {
       mkdirSync(logs, { recursive: true });
       appendFileSync(join(logs, "media-download.log"), `${line}\n`);

@@ -1,10 +1,10 @@
+import type { Pricing } from "../../common/models/types";
 import type {
   BillingScope,
   GatewayModels,
   GatewayRequests,
   MiraboModelCatalog,
   MiraboModelEntry,
-  ModelPricing,
 } from "./types";
 
 export interface ModelsOptions {
@@ -23,7 +23,7 @@ export const DIRECT_15S_VIDEO_MODELS: ReadonlySet<string> = new Set([
   "h3-frames",
 ]);
 
-function boundedPricing(pricing: ModelPricing = {}): ModelPricing {
+function boundedPricing(pricing: Pricing = {}): Pricing {
   const range = Array.isArray(pricing.seconds_range) && pricing.seconds_range.length === 2;
   const [shortest, longest] = range ? pricing.seconds_range! : [4, 15];
   return {

@@ -72,6 +72,7 @@ export function createTestCore(gatewayUrl: string, options: Partial<GatewayCoreO
     env: {},
     account: () => ({ requireSignedIn: async () => ({ user: null }) }),
     points: () => ({ ensureKey: async () => ({ ownsKey: false }) }),
+    warn: () => undefined,
     delay: async (ms, signal) => {
       pauses.push(ms);
       signal?.throwIfAborted();

@@ -1,4 +1,8 @@
 import type { KeyEdit, MiraboPublicConfig } from "../../common/channels/mirabo";
+import type { GenerationClient, SavedMediaFile } from "../../common/gateway";
+import type { Pricing } from "../../common/models/types";
+
+export type { GenerationClient, MiraboTask, SavedMediaFile, TaskFile } from "../../common/gateway";
 
 /** What the parts of the gateway client and its callers share. */
 
@@ -81,24 +85,6 @@ export interface MiraboRequestOptions {
   billingScope?: BillingScope;
   quotaScope?: string;
   timing?: TimingProbe;
-}
-
-/** One file in the media folder. */
-export interface SavedMediaFile {
-  name: string;
-  filePath: string;
-  mediaUrl: string;
-  bytes: number;
-  kind?: "image" | "video" | "audio" | "asset";
-  [field: string]: unknown;
-}
-
-/** Who asked for a generation: the node and project that wait for it. */
-export interface GenerationClient {
-  nodeId?: string;
-  projectName?: string;
-  externalJobId?: string;
-  [field: string]: unknown;
 }
 
 /** What the gateway client reports once a video or speech task exists. */
@@ -184,26 +170,6 @@ export interface GatewayModels {
   cachedModels(): MiraboModelCatalog | undefined;
 }
 
-/** Prices and limits as the gateway states them; every field may be missing. */
-export interface ModelPricing {
-  credits_per_image?: number;
-  included_ref_images?: number;
-  extra_ref_credits?: number;
-  seconds_range?: [shortest: number, longest: number];
-  credits_per_second?: Record<string, number>;
-  resolutions?: { value: string; credits_per_sec?: number; floor_credits?: number; max_credits?: number }[];
-  credits_min?: number;
-  credits_max?: number;
-  max_ref_images?: number;
-  max_ref_audios?: number;
-  max_ref_videos?: number;
-  credits_per_call?: number;
-  credits_per_million_input?: number;
-  credits_per_million_output?: number;
-  calls_per_request?: number;
-  [field: string]: unknown;
-}
-
 /** One model, exactly as the gateway sends it. */
 export interface MiraboModelEntry {
   id: string;
@@ -213,7 +179,7 @@ export interface MiraboModelEntry {
   accepts_prompt?: boolean;
   max_ref_images?: number;
   max_ref_audios?: number;
-  pricing?: ModelPricing;
+  pricing?: Pricing;
   [field: string]: unknown;
 }
 
@@ -224,20 +190,4 @@ export interface MiraboModelCatalog {
   audio: MiraboModelEntry[];
   chat: MiraboModelEntry[];
   fetchedAt: number;
-}
-
-export type TaskFile = SavedMediaFile & { kind: "image" | "video" | "audio" | "asset" };
-
-/** A task as its query answers it; files are in the media folder already. */
-export interface MiraboTask {
-  taskId: string;
-  state: string;
-  model: string | null;
-  seconds: number | null;
-  durationSec: number | null;
-  credits: number | null;
-  budget: number | null;
-  elapsedMs: number | null;
-  error: unknown;
-  files: TaskFile[];
 }

@@ -1,0 +1,141 @@
+import { MiraboError, normalizeTaskError } from "./errors";
+import type {
+  BillingScope,
+  GatewayConfig,
+  GatewayRequests,
+  MediaFolder,
+  MiraboTask,
+  SavedMediaFile,
+  TaskFile,
+} from "./types";
+
+/** What the video providers answer about a task of theirs. */
+export interface ProviderTask {
+  state: string;
+  urls: string[];
+  durationSec: number | null;
+  credits: number | null;
+  error?: { message: string; code: string | null };
+}
+
+export interface TasksOptions {
+  config: GatewayConfig;
+  requests: GatewayRequests;
+  media: MediaFolder;
+  /** Without a gateway the providers use the one of their own settings. */
+  queryProvider(taskKey: string, gateway?: { baseUrl: string; token: string }): Promise<ProviderTask>;
+}
+
+const QUERY_TIMEOUT = 60_000;
+/** The gateway fetches a long clip from upstream while the request waits. */
+const RECOVER_TIMEOUT = 420_000;
+const VIDEO_TIMEOUT = 300_000;
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+const kept = (file: SavedMediaFile, kind: TaskFile["kind"]): TaskFile => ({ ...file, kind });
+
+function requiredId(taskId: unknown): string {
+  const id = String(taskId ?? "").trim();
+  if (!id) throw new MiraboError("缺少任务 ID", { code: "BAD_REQUEST" });
+  return id;
+}
+
+/** Follows submitted tasks; whoever asks for a finished one gets its files already in the media folder. */
+export function createTasks({ config, requests, media, queryProvider }: TasksOptions) {
+  async function download(output: Record<string, any>): Promise<TaskFile[]> {
+    const files: TaskFile[] = [];
+    if (isText(output.video_url)) {
+      files.push(
+        kept(await media.downloadToMedia(output.video_url, "video", ".mp4", VIDEO_TIMEOUT), "video"),
+      );
+    }
+    const images = [output.urls, output.images].find(Array.isArray) ?? [];
+    for (const address of images.filter(isText)) {
+      files.push(kept(await media.downloadToMedia(address, "image", ".png"), "image"));
+    }
+    if (!files.length && isText(output.url)) {
+      files.push(kept(await media.downloadToMedia(output.url, "asset", ".png"), "asset"));
+    }
+    return files;
+  }
+
+  async function getProviderTask(taskKey: string): Promise<MiraboTask> {
+    const { baseUrl, apiKey } = config.readConfig();
+    const token = config.boundTaskKey(taskKey) ?? apiKey;
+    const answer = await queryProvider(taskKey, { baseUrl: baseUrl.replace(/\/v1$/, ""), token }).catch(
+      (error) => {
+        // Older tasks were submitted with the providers' own token.
+        if ([401, 403, 404].includes(error?.status)) return queryProvider(taskKey);
+        throw error;
+      },
+    );
+    const [address] = answer.state === "succeeded" ? answer.urls : [];
+    return {
+      taskId: taskKey,
+      state: answer.state || "running",
+      model: null,
+      seconds: null,
+      durationSec: answer.durationSec ?? null,
+      credits: answer.credits ?? null,
+      budget: null,
+      elapsedMs: null,
+      error: answer.error ?? null,
+      // Result links are signed; a key beside the signature would make the storage refuse them.
+      files: address
+        ? [kept(await media.downloadToMedia(address, "video", ".mp4", VIDEO_TIMEOUT), "video")]
+        : [],
+    };
+  }
+
+  async function getTaskUncached(taskId: string, scope?: BillingScope | null): Promise<MiraboTask> {
+    const id = requiredId(taskId);
+    if (id.includes("|")) {
+      if (!scope) return getProviderTask(id);
+      throw new MiraboError("外部任务不属于当前 Kelvo 账号", { code: "TASK_NOT_FOUND" });
+    }
+    const path = `/v1/tasks/${encodeURIComponent(id)}`;
+    const credential = await requests.captureMcpCredential(scope);
+    const reply = credential
+      ? await requests.apiRequest(path, { ...credential, timeout: QUERY_TIMEOUT })
+      : await requests.apiRequestForTask(path, id, { timeout: QUERY_TIMEOUT });
+
+    const task = reply?.task ?? reply ?? {};
+    const output = task.output ?? {};
+    const state = String(task.state || task.status || "running");
+    const failed = /^(?:failed|fail|error)$/i.test(state);
+    return {
+      taskId: id,
+      state,
+      model: task.model ?? null,
+      seconds: task.seconds ?? null,
+      durationSec: output.duration_sec ?? task.duration_sec ?? null,
+      credits: task.mirabo?.cost_credits ?? task.mirabo?.credits ?? null,
+      budget: task.mirabo?.key_budget ?? null,
+      elapsedMs: output.elapsed_ms ?? null,
+      error: (failed && task.error ? normalizeTaskError(task.error, "任务失败") : task.error) ?? null,
+      files: state === "succeeded" ? await download(output) : [],
+    };
+  }
+
+  /** Whoever asks for one task at the same time shares the request and its downloads. */
+  async function getTask(
+    taskId: string,
+    { source, billingScope }: { source?: string; billingScope?: BillingScope | null } = {},
+  ): Promise<MiraboTask> {
+    if (billingScope) return getTaskUncached(taskId, billingScope);
+    const id = requiredId(taskId);
+    return config.withTaskQuery(`task:${id}`, source, () => getTaskUncached(id));
+  }
+
+  /** Has the gateway fetch a failed task's result from upstream again. */
+  async function recoverTask(taskId: string): Promise<MiraboTask> {
+    const id = requiredId(taskId);
+    await requests.apiRequestForTask(`/v1/tasks/${encodeURIComponent(id)}/recover`, id, {
+      method: "POST",
+      timeout: RECOVER_TIMEOUT,
+    });
+    return getTaskUncached(id);
+  }
+
+  return { getTask, recoverTask };
+}
