@@ -1,0 +1,264 @@
+import { randomUUID } from "node:crypto";
+import { withModelRetry } from "../agent/model-retry";
+import { cancelled, MiraboError } from "./errors";
+import { withGenerationKeys } from "./generation-keys";
+import type { Pace } from "./pacing";
+import type { References } from "./references";
+import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder, SavedMediaFile } from "./types";
+
+export const DEFAULT_IMAGE_MODEL = "gpt-image-2.6-sunburst";
+const SEEDREAM_MODEL = "doubao-seedream-5-5-261028";
+
+/** References only guide the model, which scales them down to this itself. */
+const REFERENCE_LIMITS = { compressLarge: true, maxBytes: 800 * 1024, maxSide: 1536 };
+const MAX_REFERENCES = 16;
+
+const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
+const PENDING_IMAGE_RECOVERY_MAX = 24;
+
+export interface MiraboImageRequest {
+  prompt: string;
+  model?: string;
+  size?: string;
+  quality?: string;
+  n?: number;
+  background?: string;
+  refImages?: string[];
+  /** Splits one source image into layers. */
+  layerDecomposition?: boolean;
+  timeout?: number;
+  /** The caller retries on its own. */
+  singleAttempt?: boolean;
+  signal?: AbortSignal;
+}
+
+export interface MiraboImageFile extends SavedMediaFile {
+  layerName?: string;
+  zIndex?: number;
+  boundingBox?: unknown;
+}
+
+export interface MiraboImageResult {
+  files: MiraboImageFile[];
+  revisedPrompt: string | null;
+  credits: number | null;
+  budget: number | null;
+  layerCount: number | null;
+  model: string;
+  size: string;
+  quality: string;
+}
+
+interface ImageParameters {
+  layerDecomposition: boolean;
+  model: string;
+  size: string;
+  quality: string;
+}
+
+export interface ImagesOptions {
+  config: GatewayConfig;
+  requests: GatewayRequests;
+  media: MediaFolder;
+  references: Pick<References, "resolveReferenceImages">;
+  /** Spaces the submissions. */
+  pace: Pace;
+  /** The deadline of one request. */
+  timeout: number;
+  now?: () => number;
+  /** The pause before a retry. */
+  wait?: (ms: number) => Promise<unknown>;
+}
+
+export type Images = ReturnType<typeof createImages>;
+
+const entriesOf = (answer: any): any[] => (Array.isArray(answer?.data) ? answer.data : []);
+const emptyResult = () => new MiraboError("服务端没有返回图片", { code: "EMPTY_RESULT" });
+const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(value)) || 1));
+
+const isUnknownModel = ({ message, upstream }: MiraboError) =>
+  /未知.{0,6}模型|unknown model|model not found|does not exist/i.test(`${message}\n${upstream}`);
+
+export function createImages(options: ImagesOptions) {
+  const { config, requests, media, references, pace, now = Date.now, wait } = options;
+
+  /** Answers that were paid for and could not be saved, oldest first. */
+  const pending = new Map<string, { data: unknown; parameters: ImageParameters; createdAt: number }>();
+
+  function prunePendingImageDownloads(at = now()) {
+    for (const [id, { createdAt }] of pending) {
+      if (at - createdAt > PENDING_IMAGE_RECOVERY_TTL_MS) pending.delete(id);
+    }
+    for (const id of pending.keys()) {
+      if (pending.size <= PENDING_IMAGE_RECOVERY_MAX) break;
+      pending.delete(id);
+    }
+  }
+
+  function rememberPendingImageDownload(data: unknown, parameters: ImageParameters): string {
+    const id = randomUUID();
+    pending.set(id, { data, parameters, createdAt: now() });
+    prunePendingImageDownloads();
+    return id;
+  }
+
+  async function saveEntry(entry: any, signal?: AbortSignal): Promise<MiraboImageFile | undefined> {
+    if (entry?.b64_json) return media.saveMedia(Buffer.from(entry.b64_json, "base64"), "image", ".png");
+    if (!entry?.url) return undefined;
+    const file = await media.downloadToMedia(entry.url, "image", ".png", undefined, signal);
+    return {
+      ...file,
+      ...(entry.name && { layerName: String(entry.name) }),
+      ...(entry.z_index !== undefined && entry.z_index !== null && { zIndex: Number(entry.z_index) }),
+      ...(entry.bounding_box && { boundingBox: entry.bounding_box }),
+    };
+  }
+
+  async function parseAndDownloadImages(
+    answer: any,
+    parameters: ImageParameters,
+    signal?: AbortSignal,
+  ): Promise<MiraboImageResult> {
+    const { layerDecomposition, ...sent } = parameters;
+    const files: MiraboImageFile[] = [];
+    for (const entry of entriesOf(answer)) {
+      const file = await saveEntry(entry, signal);
+      if (file) files.push(file);
+    }
+    if (files.length === 0) throw emptyResult();
+    return {
+      files,
+      revisedPrompt: answer.data[0]?.revised_prompt ?? null,
+      credits: answer.mirabo?.cost_credits ?? null,
+      budget: answer.mirabo?.key_budget ?? null,
+      layerCount: layerDecomposition ? files.length : null,
+      ...sent,
+    };
+  }
+
+  const notSaved = (error: any, recoveryId: string) =>
+    new MiraboError("图片已生成，但未能保存到本地", {
+      code: "IMAGE_RESULT_SAVE_FAILED",
+      noRetrySameRequest: true,
+      hint: error?.message ?? "",
+      recoveryId,
+    });
+
+  const logFailure = (stage: string, answer: unknown, error: any) =>
+    media.logMediaDownloadError(stage, entriesOf(answer)[0]?.url ?? "", error?.message ?? "");
+
+  /** The images exist and are paid for: whatever goes wrong from here on must never submit them again. */
+  async function savePaidImages(answer: unknown, parameters: ImageParameters, signal?: AbortSignal) {
+    try {
+      return await parseAndDownloadImages(answer, parameters, signal);
+    } catch (error: any) {
+      if (error?.code === "EMPTY_RESULT" || error?.code === "CANCELLED") throw error;
+      logFailure("image-save", answer, error);
+      throw notSaved(error, rememberPendingImageDownload(answer, parameters));
+    }
+  }
+
+  async function buildBody(request: MiraboImageRequest, parameters: ImageParameters) {
+    const { layerDecomposition, ...sent } = parameters;
+    const images = await references.resolveReferenceImages(request.refImages, REFERENCE_LIMITS);
+    const body: Record<string, unknown> = {
+      prompt: String(request.prompt).trim(),
+      ...sent,
+      n: clamp(request.n),
+    };
+    if (request.background && request.background !== "auto") body.background = String(request.background);
+    if (layerDecomposition) {
+      if (images.length === 0) {
+        throw new MiraboError("图层拆分需要一张源图", {
+          code: "BAD_REQUEST",
+          hint: "选中一张已有图片再点「图层拆分」",
+        });
+      }
+      Object.assign(body, { layer_decomposition: true, image: images[0] });
+    } else if (images.length > 0) {
+      body.ref_images = images.slice(0, MAX_REFERENCES);
+    }
+    return body;
+  }
+
+  async function generateImage(
+    request: MiraboImageRequest,
+    scope?: BillingScope | null,
+  ): Promise<MiraboImageResult> {
+    const credential = await requests.captureMcpCredential(scope);
+    if (!credential) await requests.requireModelLogin();
+    if (!String(request.prompt ?? "").trim()) {
+      throw new MiraboError("提示词不能为空", { code: "BAD_REQUEST", hint: "在生成面板里写下画面描述" });
+    }
+    const parameters: ImageParameters = {
+      model: request.model || DEFAULT_IMAGE_MODEL,
+      size: request.size || "1024x1024",
+      quality: request.quality || "medium",
+      layerDecomposition: Boolean(request.layerDecomposition),
+    };
+    const body = await buildBody(request, parameters);
+    const { signal } = request;
+
+    async function submit(key: string) {
+      await pace(signal);
+      if (signal?.aborted) throw cancelled();
+      try {
+        return await requests.apiRequest("/v1/images/generations", {
+          method: "POST",
+          body,
+          key,
+          timeout: request.timeout || options.timeout,
+          signal,
+          ...credential,
+        });
+      } catch (error: any) {
+        if (error?.status !== 408 && error?.status !== 504) throw error;
+        const { status, hint, upstream } = error;
+        throw new MiraboError("生图网关请求超时", { status, code: "TIMEOUT", hint, upstream });
+      }
+    }
+
+    const run = { config, scoped: Boolean(credential), busyKeyMovesOn: true };
+    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
+    try {
+      return await withGenerationKeys({ ...run, keys }, async (key) => {
+        const answer = await withModelRetry(() => submit(key), {
+          attempts: request.singleAttempt ? 1 : 3,
+          shouldRetry: ({ error }) => error.code === "TIMEOUT" && !signal?.aborted,
+          wait,
+        });
+        config.markKeyOk(key);
+        return savePaidImages(answer, parameters, signal);
+      });
+    } catch (error) {
+      if (parameters.model !== SEEDREAM_MODEL || !(error instanceof MiraboError) || !isUnknownModel(error)) {
+        throw error;
+      }
+      const { message, status, code } = error;
+      const hint = `网关模型表还没注册 ${SEEDREAM_MODEL}：在网关后台用同一把 Ark Key 加上这个模型即可`;
+      throw new MiraboError(message, { status, code, hint });
+    }
+  }
+
+  /** Fetches a paid result again, without submitting anything. */
+  async function recoverImageDownload(recoveryId: string, signal?: AbortSignal): Promise<MiraboImageResult> {
+    const id = String(recoveryId ?? "").trim();
+    prunePendingImageDownloads();
+    const kept = pending.get(id);
+    if (!kept) throw new MiraboError("该次生图结果缓存已过期，请重新生成", { code: "RECOVERY_EXPIRED" });
+    try {
+      const result = await parseAndDownloadImages(kept.data, kept.parameters, signal);
+      pending.delete(id);
+      return result;
+    } catch (error: any) {
+      if (error?.code === "CANCELLED") throw error;
+      logFailure("image-recover", kept.data, error);
+      if (![403, 404, 410].includes(error?.status)) throw notSaved(error, id);
+      pending.delete(id);
+      const { status, message: hint } = error;
+      throw new MiraboError("原结果链接已失效，请重新生成", { code: "RECOVERY_EXPIRED", status, hint });
+    }
+  }
+
+  return { generateImage, recoverImageDownload, parseAndDownloadImages, prunePendingImageDownloads };
+}
