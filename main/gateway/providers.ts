@@ -1,0 +1,236 @@
+import { isAbortLikeError } from "./errors";
+import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
+import type { RequireQuota } from "./quota";
+import type { ReferenceVideo } from "./references";
+import type { SecretStore } from "../shell/secret-store";
+import type { MiraboVideoRequest } from "./video-requests";
+
+/** The gateway's origin, without "/v1", and the bearer token. */
+export interface ProviderGateway {
+  baseUrl: string;
+  token: string;
+}
+
+export interface ProviderErrorOptions {
+  vendor?: string;
+  status?: number;
+  code?: string;
+  hint?: string;
+  upstream?: string;
+  noRetrySameRequest?: boolean;
+}
+
+export class ProviderError extends Error {
+  override readonly name = "ProviderError";
+  readonly vendor: string;
+  readonly status: number;
+  readonly code: string;
+  readonly hint: string;
+  readonly upstream: string;
+  declare readonly noRetrySameRequest?: true;
+
+  constructor(message: string, options: ProviderErrorOptions = {}) {
+    super(message);
+    this.vendor = options.vendor ?? "";
+    this.status = options.status ?? 0;
+    this.code = options.code || "PROVIDER_ERROR";
+    this.hint = options.hint ?? "";
+    this.upstream = options.upstream ?? "";
+    if (options.noRetrySameRequest) Object.assign(this, { noRetrySameRequest: true });
+  }
+}
+
+export interface ProviderSubmission {
+  vendor: "gateway";
+  taskKey: string;
+  remoteId: string;
+  state: string;
+  model: string;
+  seconds: number | null;
+  credits: number | null;
+  budget: number | null;
+}
+
+export interface ProviderTaskOutcome {
+  state: "succeeded" | "failed" | "running";
+  urls: string[];
+  durationSec: number | null;
+  credits: number | null;
+  error?: { message: string; code: "UPSTREAM" };
+}
+
+type ResolvedRequest = Omit<MiraboVideoRequest, "refVideos"> & { refVideos?: (ReferenceVideo | string)[] };
+
+export interface ProvidersOptions {
+  userData: string;
+  secrets: SecretStore;
+  requireQuota: RequireQuota;
+  /** Named where a user is told to set one. */
+  defaultBaseUrl: string;
+}
+
+export type { VideoProviderSettings };
+export type Providers = ReturnType<typeof createProviders>;
+
+const PREFIX = "gateway|";
+const TIMEOUT = 180_000;
+const SPEC_REJECTION =
+  "上游没有这一档清晰度/画幅：换一档清晰度（例如 720p 或 2K）或换回 9:16 / 16:9 再试；这不是网络问题，也不是模型不可用。";
+
+const given = (value: unknown) => value !== undefined && value !== null && value !== "";
+const jsonStart = (reply: unknown) =>
+  (typeof reply === "string" ? reply : JSON.stringify(reply ?? null)).slice(0, 300);
+
+/** The upstream's own wording carries nothing but a request id. */
+const withoutSpecJargon = (message: string) =>
+  /video_spec_not_offered|不提供所请求的视频规格|规格组合不在平台价目表/.test(message) ? SPEC_REJECTION : message;
+
+const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
+  401: { code: "GATEWAY_UNAUTHORIZED", hint: "网关令牌无效：到模型中心把正确的一把填进「网关」那一栏" },
+  402: { code: "INSUFFICIENT_CREDITS", hint: "请在账户中查看剩余视频额度" },
+  403: { code: "GATEWAY_FORBIDDEN", hint: "这把 Key 没有 video 权限" },
+  429: { code: "RATE_LIMITED", hint: "同一账号同时跑的任务太多，等一个跑完再提交" },
+};
+
+function httpFailure(status: number, reply: any): ProviderError {
+  const error = reply?.error ?? {};
+  const raw =
+    error.message || error.msg || (typeof reply === "string" ? reply.slice(0, 200) : `网关返回 HTTP ${status}`);
+  const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
+  return new ProviderError(withoutSpecJargon(message), {
+    ...(HTTP_FAILURES[status] ?? { code: error.code || `HTTP_${status}`, hint: error.hint }),
+    status,
+    upstream: jsonStart(reply),
+  });
+}
+
+const addressOf = (video: ReferenceVideo | string) => (typeof video === "string" ? video : video?.src);
+
+/** The one place where the client's words become the server's. */
+export function toServerBody(request: ResolvedRequest): Record<string, unknown> {
+  const { refImages = [], refAudios = [], refVideos = [], audioRoles = [], stylePreset, seed } = request;
+  const seeded = given(seed) && { seed: Number(seed) };
+  if (request.kind === "motion") {
+    return {
+      ref_image: refImages[0] ?? "",
+      ref_video: (refVideos[0] && addressOf(refVideos[0])) ?? "",
+      resolution: request.orientation === "landscape" ? "landscape" : "portrait",
+      seconds: Number(request.seconds) || 6,
+      ...seeded,
+    };
+  }
+  const some = (name: string, list: unknown[], most: number) => {
+    const filled = list.filter(Boolean).slice(0, most);
+    return filled.length > 0 && { [name]: filled };
+  };
+  return {
+    model: request.apiModel || request.model,
+    prompt: request.prompt,
+    seconds: Number(request.seconds) || 5,
+    resolution: String(request.resolutionTier || request.resolution || "768P").toUpperCase(),
+    ratio: request.ratio || "9:16",
+    ...some("ref_images", refImages, 9),
+    ...some("ref_audios", refAudios, 3),
+    ...some("ref_audio_slots", audioRoles, 3),
+    ...some("ref_videos", refVideos.map(addressOf), 1),
+    ...(given(stylePreset) && { style_preset: Number(stylePreset) }),
+    ...seeded,
+  };
+}
+
+/** Video tasks that name a provider: all of them run over the gateway since the direct channels were closed. */
+export function createProviders(options: ProvidersOptions) {
+  const { requireQuota, defaultBaseUrl } = options;
+  const settings = createProviderSettings(options);
+
+  async function gatewayRequest({ baseUrl, token }: ProviderGateway, path: string, body?: unknown) {
+    if (body) await requireQuota({ baseUrl, key: token, bucket: "videoSeconds" });
+    const signal = AbortSignal.timeout(TIMEOUT);
+    let response: Response | undefined;
+    let text: string;
+    try {
+      response = await fetch(baseUrl + path, {
+        method: body ? "POST" : "GET",
+        headers: { "Content-Type": "application/json", ...(token && { Authorization: `Bearer ${token}` }) },
+        body: body ? JSON.stringify(body) : undefined,
+        signal,
+      });
+      text = await response.text();
+    } catch (error) {
+      const late = isAbortLikeError(error, signal);
+      throw new ProviderError(late ? "网关没有在预期时间内返回" : `连不上视频网关 ${baseUrl}`, {
+        code: late ? "GATEWAY_TIMEOUT" : "GATEWAY_NETWORK",
+        hint: "检查网关是否在跑、域名是否解析到服务器",
+        // An answer that broke off may stand for a task that exists and is charged.
+        noRetrySameRequest: Boolean(body && response?.ok),
+      });
+    }
+    let reply: any = text || null;
+    try {
+      if (text) reply = JSON.parse(text);
+    } catch {
+      // Kept as text.
+    }
+    if (!response.ok) throw httpFailure(response.status, reply);
+    return reply;
+  }
+
+  async function submit(
+    request: ResolvedRequest,
+    gateway: ProviderGateway | undefined = settings.gatewayConfig(),
+  ): Promise<ProviderSubmission> {
+    if (!gateway) {
+      throw new ProviderError("视频已统一走 mirabo 网关，但本机没有配置网关地址", {
+        code: "GATEWAY_REQUIRED",
+        hint: `到「模型」→ 网关那一栏填 ${defaultBaseUrl} 和一把 Key；三家厂商的直连通道已于 2026-11-09 下线`,
+      });
+    }
+    const path = request.kind === "motion" ? "/v1/videos/motion" : "/v1/videos/generations";
+    const reply = await gatewayRequest(gateway, path, toServerBody(request));
+    if (!reply?.id) {
+      throw new ProviderError("网关没有返回任务 ID", {
+        code: "GATEWAY_BAD_RESPONSE",
+        upstream: jsonStart(reply),
+        noRetrySameRequest: true,
+      });
+    }
+    return {
+      vendor: "gateway",
+      taskKey: PREFIX + reply.id,
+      remoteId: String(reply.id),
+      state: reply.state || "queued",
+      model: request.model ?? "",
+      seconds: Number(request.seconds) || null,
+      credits: reply.mirabo?.reserved_credits ?? null,
+      budget: reply.mirabo?.key_budget ?? null,
+    };
+  }
+
+  async function query(
+    taskKey: string,
+    gateway: ProviderGateway | undefined = settings.gatewayConfig(),
+  ): Promise<ProviderTaskOutcome> {
+    const [vendor, remoteId] = taskKey.split("|");
+    if (remoteId === undefined) throw new ProviderError("任务 ID 格式不对", { code: "BAD_TASK_KEY" });
+    if (!taskKey.startsWith(PREFIX)) {
+      throw new ProviderError(`这个任务属于已下线的直连通道（${vendor}），查不到进度`, {
+        code: "DIRECT_CHANNEL_RETIRED",
+        hint: "直连通道已于 2026-11-09 下线，当时的厂商 Key 也不在这台机器上了；需要重新提交一次",
+      });
+    }
+    if (!gateway) {
+      throw new ProviderError("这个任务走的是网关，但网关现在被关掉了，查不到进度", { code: "GATEWAY_OFF" });
+    }
+    const reply = await gatewayRequest(gateway, `/v1/tasks/${encodeURIComponent(remoteId)}`);
+    const state = String(reply?.state ?? "").toLowerCase();
+    const { video_url: address, duration_sec: durationSec } = reply?.output ?? {};
+    const outcome = { durationSec: durationSec ?? null, credits: reply?.cost ?? null };
+    if (state === "succeeded") return { state, urls: address ? [address] : [], ...outcome };
+    if (state !== "failed") return { state: "running", urls: [], ...outcome };
+    const { error } = reply;
+    const message = (typeof error === "string" ? error : error?.message || error?.msg) || "网关判定失败";
+    return { state, urls: [], ...outcome, error: { message: withoutSpecJargon(message), code: "UPSTREAM" } };
+  }
+
+  return { ...settings, submit, query };
+}

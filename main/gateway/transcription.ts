@@ -1,0 +1,114 @@
+import { decodedBytes } from "./audio-references";
+import { MiraboError } from "./errors";
+import type { GatewayRequests } from "./types";
+
+/** Billed by the second of audio. */
+export const ASR_MODEL = "qwen-audio-3.0-asr-flash";
+/** Callers cut their audio to this; nothing here measures it. */
+export const ASR_MAX_SECONDS = 600;
+const ASR_MAX_BASE64_BYTES = 14 * 1024 * 1024;
+const TIMEOUT = 240_000;
+
+export interface TranscribedWord {
+  start: number;
+  end: number;
+  word: string;
+  prob: number;
+}
+export interface TranscribedSegment {
+  start: number;
+  end: number;
+  text: string;
+  words: TranscribedWord[];
+}
+export interface Transcription {
+  text: string;
+  /** All times are seconds. */
+  duration: number;
+  segments: TranscribedSegment[];
+  words: TranscribedWord[];
+  model: string;
+  elapsedMs: number;
+  credits: number;
+}
+
+const number = (value: unknown) => Number(value) || 0;
+const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
+const listOf = (value: unknown): any[] => (Array.isArray(value) ? value.filter(Boolean) : []);
+
+function timesOf(item: any) {
+  const start = number(item.start ?? item.start_ms) / 1000;
+  const end = number(item.end ?? item.end_ms) / 1000;
+  return { start: rounded(start), end: rounded(Math.max(start, end)) };
+}
+
+export function normalizeTranscription(answer: any) {
+  const words: TranscribedWord[] = listOf(answer?.words)
+    .map((item) => ({
+      ...timesOf(item),
+      word: String(item.text ?? item.word ?? ""),
+      prob: Number(item.prob) || 1,
+    }))
+    .filter(({ word }) => word !== "");
+  const segments: TranscribedSegment[] = listOf(answer?.segments)
+    .map((item) => {
+      const { start, end } = timesOf(item);
+      const spoken = words.filter((word) => {
+        const middle = (word.start + word.end) / 2;
+        return middle >= start && middle < Math.max(end, start + 0.01);
+      });
+      return { start, end, text: String(item.text ?? "").trim(), words: spoken };
+    })
+    .filter(({ start, end, text }) => end > start || text !== "");
+  const length = number(answer?.duration_ms);
+  const last = [...segments, ...words].reduce((latest, { end }) => Math.max(latest, end), 0);
+  return {
+    text: String(answer?.text ?? "").trim(),
+    duration: length > 0 ? rounded(length / 1000) : last,
+    segments,
+    words,
+  };
+}
+
+export interface TranscriptionOptions {
+  requests: Pick<GatewayRequests, "apiRequest">;
+  /** Nobody signs in for a transcription; the keys must still not be those of an account that was left. */
+  refuseForeignKey(): void;
+}
+
+export interface TranscriptionRequest {
+  audioBase64: string;
+  model?: string;
+  language?: string;
+  timeout?: number;
+}
+
+/** Speech to text, answered at once. */
+export function createTranscription({ requests, refuseForeignKey }: TranscriptionOptions) {
+  return async function transcribeAudio(request: TranscriptionRequest): Promise<Transcription> {
+    const audio = String(request?.audioBase64 ?? "")
+      .replace(/^[^,]*,/, "")
+      .replace(/\s+/g, "");
+    if (!audio) throw new MiraboError("没有可转写的音频", { code: "NO_AUDIO" });
+    const size = decodedBytes(audio);
+    if (size > ASR_MAX_BASE64_BYTES) {
+      throw new MiraboError(`音频有 ${(size / 1048576).toFixed(1)} MB，超过 14 MB 上限`, {
+        code: "AUDIO_TOO_LARGE",
+        hint: "先截短再转写；长视频只转你需要的那一段",
+      });
+    }
+    refuseForeignKey();
+    const model = request.model || ASR_MODEL;
+    const answer = await requests.apiRequest("/v1/audio/transcriptions", {
+      method: "POST",
+      body: { model, audio_base64: audio, language: request.language || "zh" },
+      timeout: request.timeout || TIMEOUT,
+    });
+    return {
+      ...normalizeTranscription(answer),
+      model,
+      elapsedMs: number(answer?.elapsed_ms),
+      credits: number(answer?.mirabo?.cost_credits ?? answer?.mirabo?.billed_credits),
+    };
+  };
+}

@@ -1,0 +1,180 @@
+import {
+  characterTransferVideoSettings,
+  formatCharacterTransferPrompt,
+} from "../../common/models/character-transfer";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../common/models/catalogue";
+import { normalizeVideoGatewayResolution } from "../../common/models/resolution";
+import { MiraboError } from "./errors";
+import type { References } from "./references";
+import type { GenerationClient, MiraboModelCatalog } from "./types";
+import { clampSeconds, referenceLimits, resolveVideoModelId } from "./video-models";
+
+export interface MiraboVideoRequest {
+  prompt?: string;
+  apiModel?: string;
+  model?: string;
+  seconds?: number | string;
+  duration?: unknown;
+  ratio?: string;
+  resolution?: string;
+  resolutionTier?: string;
+  orientation?: string;
+  stylePreset?: number | string;
+  seed?: number | string;
+  /** What each reference shows; names and roles only. */
+  refSlots?: Record<string, unknown>[];
+  audioRoles?: Record<string, unknown>[];
+  refImages?: string[];
+  refAudios?: string[];
+  refVideos?: unknown[];
+  /** The user saw a prompt whose "@图1" tokens point at fixed places of the image list. */
+  reviewedPrompt?: boolean;
+  videoSubjectToReplace?: string;
+  client?: GenerationClient;
+  vendor?: string;
+  kind?: string;
+  [field: string]: unknown;
+}
+
+export interface VideoRequestOptions {
+  references: References;
+  /** The largest inline reference image. */
+  maxImageBytes: number;
+}
+
+export type VideoRequests = ReturnType<typeof createVideoRequests>;
+
+export const VIDEO_IMAGE_LIMITS = { compressLarge: true, maxBytes: 500 * 1024, maxSide: 1440 };
+
+const refuse = (message: string, hint = "") => new MiraboError(message, { code: "BAD_REQUEST", hint });
+const given = (value: unknown) => value !== undefined && value !== null && value !== "";
+const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0;
+
+export function requirePrompt(prompt: unknown): string {
+  const text = String(prompt ?? "").trim();
+  if (!text) throw refuse("提示词不能为空", "写下镜头与画面描述");
+  return text;
+}
+
+/** The decoded size of an inline image; null for anything else, web addresses included. */
+export function dataUriImageBytes(value: string): number | null {
+  const head = /^data:image\/[a-z0-9.+-]+;base64,/i.exec(value);
+  if (!head) return null;
+  const payload = value.slice(head[0].length).replace(/\s+/g, "");
+  const padding = payload.endsWith("==") ? 2 : payload.endsWith("=") ? 1 : 0;
+  return Math.max(0, Math.floor((payload.length * 3) / 4) - padding);
+}
+
+/** Turns a video request into the body that the gateway takes. */
+export function createVideoRequests({ references, maxImageBytes }: VideoRequestOptions) {
+  const resolveSlot = async (slot: unknown) =>
+    (await references.resolveReferenceImages([slot], VIDEO_IMAGE_LIMITS))[0];
+
+  function checkSizes(images: string[]) {
+    if (images.every((image) => (dataUriImageBytes(image) ?? 0) <= maxImageBytes)) return;
+    throw new MiraboError("单张视频参考图不能超过 30 MB", {
+      code: "REF_IMAGE_TOO_LARGE",
+      hint: "压缩图片或改用公网图片链接后重试",
+    });
+  }
+
+  /** Slot by slot: every "@图" number keeps its picture, also when two slots show the same one. */
+  async function reviewedImages(slots: unknown[], limit: number) {
+    if (slots.length > limit) {
+      throw refuse(`当前模型最多支持 ${limit} 张参考图，请调整素材后重新优化`);
+    }
+    const images: string[] = [];
+    for (const [index, slot] of slots.entries()) {
+      const image = await resolveSlot(slot);
+      if (!image) throw refuse(`无法读取参考图 ${index + 1}，请重新选择`);
+      images.push(image);
+    }
+    return images;
+  }
+
+  async function buildVideoRequest(request: MiraboVideoRequest, catalogue: MiraboModelCatalog | undefined) {
+    const prompt = requirePrompt(request.prompt);
+    const model = resolveVideoModelId(request, catalogue?.video);
+    const entry = catalogue?.video.find(({ id }) => id === model);
+    const limits = referenceLimits(model, entry);
+    const seconds = clampSeconds(entry, request.seconds);
+    const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier);
+    const { ratio, resolutionTier, orientation, stylePreset, seed, refSlots, audioRoles, refImages } = request;
+
+    const images =
+      request.reviewedPrompt === true
+        ? await reviewedImages(Array.isArray(refImages) ? refImages : [], limits.images)
+        : (await references.resolveReferenceImages(refImages, VIDEO_IMAGE_LIMITS)).slice(0, limits.images);
+    checkSizes(images);
+    const audios = (await references.resolveReferenceAudios(request.refAudios)).slice(0, limits.audios);
+    const videos = await references.resolveReferenceVideos(request.refVideos);
+
+    return {
+      prompt,
+      model,
+      seconds,
+      ...(ratio && { ratio }),
+      ...(resolution && { resolution }),
+      ...(Boolean(request.duration) && { duration: seconds }),
+      ...(resolutionTier && { resolution_tier: resolutionTier }),
+      ...(orientation && { orientation }),
+      ...(given(stylePreset) && { style_preset: Number(stylePreset) }),
+      ...(given(seed) && { seed: Number(seed) }),
+      ...(isFilledList(refSlots) && { ref_image_slots: refSlots }),
+      ...(isFilledList(audioRoles) && { ref_audio_slots: audioRoles }),
+      ...(images.length > 0 && { ref_images: images }),
+      ...(audios.length > 0 && { ref_audios: audios }),
+      ...(videos.length > 0 && { ref_videos: videos.map(({ src }) => src).slice(0, limits.videos) }),
+    };
+  }
+
+  function transferFrame(request: MiraboVideoRequest) {
+    const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier) || "768P";
+    const landscape =
+      request.orientation === "landscape" || /横\s*$/.test(String(request.resolution ?? ""));
+    const ratio = String(request.ratio || (landscape ? "16:9" : "9:16")).trim();
+    if (resolution !== "768P" || !["9:16", "16:9"].includes(ratio)) {
+      throw refuse("角色迁移支持 768p 竖屏或横屏");
+    }
+    return { resolution, ratio };
+  }
+
+  async function buildCharacterTransferVideoRequest(request: MiraboVideoRequest) {
+    const settings = characterTransferVideoSettings(request);
+    if ("error" in settings) throw refuse(settings.error);
+    const prompt =
+      request.reviewedPrompt === true
+        ? settings.prompt.trim()
+        : formatCharacterTransferPrompt(settings.prompt);
+    const frame = transferFrame(request);
+    const { refImages, refVideos, refAudios } = request;
+    if (!isFilledList(refImages) || refImages.length > 9) throw refuse("角色迁移需要 1–9 张参考图");
+    if (!isFilledList(refVideos) || refVideos.length > 1) throw refuse("角色迁移需要 1 段参考视频");
+    if (isFilledList(refAudios)) throw refuse("角色迁移会保留参考视频原声，请移除单独的参考音频");
+
+    const [video] = await references.resolveReferenceVideos(refVideos);
+    if (!video || !/^(?:https?:\/\/|data:video\/(?:mp4|webm);base64,)/i.test(video.src)) {
+      throw refuse("请添加 MP4 或 WebM 参考视频");
+    }
+    const images: string[] = [];
+    for (const [index, slot] of refImages.entries()) {
+      const image = await resolveSlot(slot);
+      if (!image || !/^(?:https?:\/\/|data:image\/(?:jpe?g|png|webp);base64,)/i.test(image)) {
+        throw refuse(`参考图 ${index + 1} 请使用 JPG、PNG 或 WebP`);
+      }
+      images.push(image);
+    }
+    checkSizes(images);
+    return {
+      model: CHARACTER_TRANSFER_VIDEO_MODEL,
+      ...(prompt && { prompt }),
+      seconds: settings.seconds,
+      ...frame,
+      ref_images: images,
+      ref_videos: [video.src],
+      video_subject_to_replace: settings.videoSubjectToReplace,
+    };
+  }
+
+  return { buildVideoRequest, buildCharacterTransferVideoRequest };
+}

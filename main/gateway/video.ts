@@ -1,0 +1,157 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
+import { quoteVideoCredits } from "../../common/models/prices";
+import { MiraboError } from "./errors";
+import { withGenerationKeys } from "./generation-keys";
+import type { Providers } from "./providers";
+import type { References } from "./references";
+import type {
+  BillingScope,
+  GatewayConfig,
+  GatewayRequests,
+  GenerationSubmission,
+  MiraboModelCatalog,
+} from "./types";
+import { secondsRange } from "./video-models";
+import {
+  createVideoRequests,
+  type MiraboVideoRequest,
+  requirePrompt,
+  VIDEO_IMAGE_LIMITS,
+} from "./video-requests";
+
+export interface MiraboVideoSubmission {
+  taskId: string;
+  state: string;
+  model: string;
+  seconds: number | null;
+  reserved: number | null;
+  budget: number | null;
+  quoteReason: string | null;
+}
+
+export interface VideoOptions {
+  config: GatewayConfig;
+  requests: GatewayRequests;
+  references: References;
+  providers: Pick<Providers, "submit">;
+  listModels(force?: boolean, scope?: BillingScope | null): Promise<MiraboModelCatalog>;
+  /** Hears of every task that the gateway accepted; must not throw. */
+  onSubmitted(submission: GenerationSubmission): void;
+  maxImageBytes: number;
+  maxRequestBytes: number;
+}
+
+const SUBMIT_TIMEOUT = 300_000;
+
+const textOf = (value: unknown) => String(value ?? "").trim();
+
+/** Videos are made by tasks: a submission answers with the task, which is followed by its id. */
+export function createVideo(options: VideoOptions) {
+  const { config, requests, references, providers, listModels, onSubmitted } = options;
+  const { buildVideoRequest, buildCharacterTransferVideoRequest } = createVideoRequests(options);
+
+  /** The user's own requests do without a list that cannot be read; an outside agent's price depends on it. */
+  const catalogueFor = (scope?: BillingScope | null) =>
+    scope ? listModels(false, scope) : listModels().catch(() => undefined);
+
+  async function submitVideo(
+    request: MiraboVideoRequest,
+    scope?: BillingScope | null,
+  ): Promise<MiraboVideoSubmission> {
+    const transfer = textOf(request.apiModel || request.model) === CHARACTER_TRANSFER_VIDEO_MODEL;
+    if (request.vendor && !transfer) {
+      if (!scope) return submitVideoViaProvider(request);
+      throw new MiraboError("外部生成必须使用当前 Kelvo 账号额度", { code: "MCP_BILLING_UNVERIFIED" });
+    }
+    const credential = await requests.captureMcpCredential(scope);
+    if (!credential) await requests.requireModelLogin();
+
+    const body = transfer
+      ? await buildCharacterTransferVideoRequest(request)
+      : await buildVideoRequest(request, await catalogueFor(scope));
+    if (Buffer.byteLength(JSON.stringify(body)) > options.maxRequestBytes) {
+      throw new MiraboError("视频参考素材总量超过接口限制", {
+        code: "VIDEO_REQUEST_TOO_LARGE",
+        hint: "减少参考图 / 参考视频，或压缩素材后重试",
+      });
+    }
+
+    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
+    return withGenerationKeys({ config, keys, scoped: Boolean(credential) }, async (key) => {
+      const answer = await requests.apiRequest("/v1/videos/generations", {
+        method: "POST",
+        body,
+        key,
+        timeout: SUBMIT_TIMEOUT,
+        ...credential,
+      });
+      const taskId = textOf(answer?.id || answer?.task_id);
+      if (!taskId) throw missingTaskId(answer);
+      config.markKeyOk(key);
+      const { model, seconds } = body;
+      if (!credential) {
+        config.bindTaskKey(taskId, key);
+        const client = request.client ?? null;
+        onSubmitted({ kind: "video", taskKey: taskId, vendor: "gateway", model, seconds, client });
+      }
+      const billing = answer.mirabo;
+      return {
+        taskId,
+        state: answer.state || "queued",
+        model,
+        seconds,
+        reserved: billing?.reserved_credits ?? null,
+        budget: billing?.key_budget ?? null,
+        quoteReason: billing?.quote_reason ?? null,
+      };
+    });
+  }
+
+  async function submitVideoViaProvider(request: MiraboVideoRequest): Promise<MiraboVideoSubmission> {
+    if (request.kind !== "motion") requirePrompt(request.prompt);
+    const resolved = {
+      ...request,
+      refImages: await references.resolveReferenceImages(request.refImages, VIDEO_IMAGE_LIMITS),
+      refAudios: await references.resolveReferenceAudios(request.refAudios),
+      refVideos: await references.resolveReferenceVideos(request.refVideos),
+    };
+    const { baseUrl, apiKey: token } = config.readConfig();
+    const answer = await providers.submit(resolved, { baseUrl: baseUrl.replace(/\/v1\/?$/, ""), token });
+    const { taskKey, model, seconds, credits } = answer;
+    config.bindTaskKey(taskKey, token);
+    const client = request.client ?? null;
+    onSubmitted({ kind: "video", taskKey, vendor: answer.vendor, model, seconds, client });
+    return {
+      taskId: taskKey,
+      state: answer.state,
+      model,
+      seconds,
+      reserved: credits,
+      budget: null,
+      quoteReason: null,
+    };
+  }
+
+  /** The points of a render before it is submitted; `model` is the gateway's own id. */
+  async function quoteVideo(
+    { model, resolution, seconds }: { model: string; resolution?: string; seconds?: number | string },
+    scope?: BillingScope | null,
+  ): Promise<{ secondsRange: [number, number]; credits: number | null }> {
+    const entry = (await catalogueFor(scope))?.video.find(({ id }) => id === model);
+    const { min, max, default: usual } = KELVO_VIDEO_CAPS[CHARACTER_TRANSFER_VIDEO_MODEL].duration;
+    const transfer = model === CHARACTER_TRANSFER_VIDEO_MODEL;
+    const range: [number, number] = transfer ? [min, max] : secondsRange(entry);
+    const length = Number(seconds) || (transfer ? usual : range[0]);
+    return { secondsRange: range, credits: quoteVideoCredits(entry, resolution, length) };
+  }
+
+  return { submitVideo, quoteVideo };
+}
+
+/** A success without a task cannot be followed, and may have been charged: nobody may send it again. */
+export const missingTaskId = (answer: unknown) =>
+  new MiraboError("网关没有返回任务 ID", {
+    code: "GATEWAY_BAD_RESPONSE",
+    noRetrySameRequest: true,
+    upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
+  });
