@@ -1,8 +1,4 @@
-import {
-  CLONE_AUDIO_MODEL,
-  DEFAULT_AUDIO_MODEL,
-  MINIMAX_AUDIO_MODELS,
-} from "../../common/models/catalogue";
+import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, MINIMAX_AUDIO_MODELS } from "../../common/models/catalogue";
 import type { MiraboModelEntry } from "./types";
 
 export const SEED_AUDIO_MODEL = "seed-audio-1.0";

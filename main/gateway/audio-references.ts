@@ -12,8 +12,7 @@ export const decodedBytes = (base64: string) => {
   return Math.floor((base64.length * 3) / 4) - padding;
 };
 
-const tooLarge = () =>
-  new MiraboError("单段参考音频不能超过 20 MB", { code: "AUDIO_REFERENCE_TOO_LARGE" });
+const tooLarge = () => new MiraboError("单段参考音频不能超过 20 MB", { code: "AUDIO_REFERENCE_TOO_LARGE" });
 const notFound = () => new MiraboError("无法读取参考音频文件", { code: "AUDIO_REFERENCE_NOT_FOUND" });
 
 function fileOf(value: string, mediaDir: string): string | undefined {

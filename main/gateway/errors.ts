@@ -84,6 +84,14 @@ export function normalizeTaskError(error: unknown, fallback: string): unknown {
   return { message: error.message || error.msg || fallback, code: error.code || null };
 }
 
+/** A success without a task cannot be followed, and it may have been charged: nobody may send it again. */
+export const missingTaskId = (answer: unknown) =>
+  new MiraboError("网关没有返回任务 ID", {
+    code: "GATEWAY_BAD_RESPONSE",
+    noRetrySameRequest: true,
+    upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
+  });
+
 /** Why a paid request was not sent: the account's quota is used up or cannot be confirmed. */
 export class QuotaError extends Error {
   override readonly name = "QuotaError";

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
+import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
 import { withModelRetry } from "../agent/model-retry";
-import { cancelled, MiraboError } from "./errors";
+import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
 import type { References } from "./references";
 import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder, SavedMediaFile } from "./types";
 
-export const DEFAULT_IMAGE_MODEL = "gpt-image-2.6-sunburst";
 const SEEDREAM_MODEL = "doubao-seedream-5-5-261028";
 
 /** References only guide the model, which scales them down to this itself. */
@@ -75,9 +75,6 @@ export type Images = ReturnType<typeof createImages>;
 const entriesOf = (answer: any): any[] => (Array.isArray(answer?.data) ? answer.data : []);
 const emptyResult = () => new MiraboError("服务端没有返回图片", { code: "EMPTY_RESULT" });
 const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(value)) || 1));
-
-const isUnknownModel = ({ message, upstream }: MiraboError) =>
-  /未知.{0,6}模型|unknown model|model not found|does not exist/i.test(`${message}\n${upstream}`);
 
 export function createImages(options: ImagesOptions) {
   const { config, requests, media, references, pace, now = Date.now, wait } = options;
@@ -231,10 +228,8 @@ export function createImages(options: ImagesOptions) {
         return savePaidImages(answer, parameters, signal);
       });
     } catch (error) {
-      if (parameters.model !== SEEDREAM_MODEL || !(error instanceof MiraboError) || !isUnknownModel(error)) {
-        throw error;
-      }
-      const { message, status, code } = error;
+      if (parameters.model !== SEEDREAM_MODEL || !isUnknownModelError(error)) throw error;
+      const { message, status, code } = error as MiraboError;
       const hint = `网关模型表还没注册 ${SEEDREAM_MODEL}：在网关后台用同一把 Ark Key 加上这个模型即可`;
       throw new MiraboError(message, { status, code, hint });
     }

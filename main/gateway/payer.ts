@@ -1,5 +1,6 @@
 import { MiraboError } from "./errors";
 import type {
+  AccountName,
   BillingScope,
   CapturedCredential,
   KeyProvisioning,
@@ -15,18 +16,26 @@ export interface PayerOptions {
   defaultBaseUrl: string;
 }
 
+const nameOf = (user: AccountName | null | undefined) => (user?.username || user?.phone || "").trim();
+const unconfirmed = () =>
+  new MiraboError("尚未核对当前账号的额度，请重新登录后再试", { code: "ACCOUNT_QUOTA_REQUIRED" });
+
 /** Sees to it that whoever asks for a generation is the one who pays for it. */
 export function createPayer({ readConfig, account, points, defaultBaseUrl }: PayerOptions) {
   async function requireModelLogin() {
     const session = await account().requireSignedIn();
-    const name = (session.user?.username || session.user?.phone || "").trim();
+    const name = nameOf(session.user);
     if (name && name !== readConfig().accountKeyOwner) {
       const { ownsKey } = await points().ensureKey();
-      if (ownsKey !== true || readConfig().accountKeyOwner !== name) {
-        throw new MiraboError("尚未核对当前账号的额度，请重新登录后再试", { code: "ACCOUNT_QUOTA_REQUIRED" });
-      }
+      if (ownsKey !== true || readConfig().accountKeyOwner !== name) throw unconfirmed();
     }
     return session;
+  }
+
+  function refuseForeignKey() {
+    const name = nameOf(account()._readState().user);
+    const { accountKeyOwner } = readConfig();
+    if (name && accountKeyOwner && name !== accountKeyOwner) throw unconfirmed();
   }
 
   async function captureMcpCredential(
@@ -42,5 +51,5 @@ export function createPayer({ readConfig, account, points, defaultBaseUrl }: Pay
     return { key, endpoint: { baseUrl, apiKeys: [key] }, billingScope };
   }
 
-  return { requireModelLogin, captureMcpCredential };
+  return { requireModelLogin, refuseForeignKey, captureMcpCredential };
 }

@@ -1,8 +1,7 @@
+import type { SecretStore } from "../shell/secret-store";
 import { isAbortLikeError } from "./errors";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
-import type { ReferenceVideo } from "./references";
-import type { SecretStore } from "../shell/secret-store";
 import type { MiraboVideoRequest } from "./video-requests";
 
 /** The gateway's origin, without "/v1", and the bearer token. */
@@ -59,8 +58,6 @@ export interface ProviderTaskOutcome {
   error?: { message: string; code: "UPSTREAM" };
 }
 
-type ResolvedRequest = Omit<MiraboVideoRequest, "refVideos"> & { refVideos?: (ReferenceVideo | string)[] };
-
 export interface ProvidersOptions {
   userData: string;
   secrets: SecretStore;
@@ -83,7 +80,9 @@ const jsonStart = (reply: unknown) =>
 
 /** The upstream's own wording carries nothing but a request id. */
 const withoutSpecJargon = (message: string) =>
-  /video_spec_not_offered|不提供所请求的视频规格|规格组合不在平台价目表/.test(message) ? SPEC_REJECTION : message;
+  /video_spec_not_offered|不提供所请求的视频规格|规格组合不在平台价目表/.test(message)
+    ? SPEC_REJECTION
+    : message;
 
 const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
   401: { code: "GATEWAY_UNAUTHORIZED", hint: "网关令牌无效：到模型中心把正确的一把填进「网关」那一栏" },
@@ -95,7 +94,9 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
 function httpFailure(status: number, reply: any): ProviderError {
   const error = reply?.error ?? {};
   const raw =
-    error.message || error.msg || (typeof reply === "string" ? reply.slice(0, 200) : `网关返回 HTTP ${status}`);
+    error.message ||
+    error.msg ||
+    (typeof reply === "string" ? reply.slice(0, 200) : `网关返回 HTTP ${status}`);
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
   return new ProviderError(withoutSpecJargon(message), {
     ...(HTTP_FAILURES[status] ?? { code: error.code || `HTTP_${status}`, hint: error.hint }),
@@ -104,10 +105,10 @@ function httpFailure(status: number, reply: any): ProviderError {
   });
 }
 
-const addressOf = (video: ReferenceVideo | string) => (typeof video === "string" ? video : video?.src);
+const addressOf = (video: any): string => (typeof video === "string" ? video : video?.src);
 
 /** The one place where the client's words become the server's. */
-export function toServerBody(request: ResolvedRequest): Record<string, unknown> {
+export function toServerBody(request: MiraboVideoRequest): Record<string, unknown> {
   const { refImages = [], refAudios = [], refVideos = [], audioRoles = [], stylePreset, seed } = request;
   const seeded = given(seed) && { seed: Number(seed) };
   if (request.kind === "motion") {
@@ -176,7 +177,7 @@ export function createProviders(options: ProvidersOptions) {
   }
 
   async function submit(
-    request: ResolvedRequest,
+    request: MiraboVideoRequest,
     gateway: ProviderGateway | undefined = settings.gatewayConfig(),
   ): Promise<ProviderSubmission> {
     if (!gateway) {

@@ -71,7 +71,7 @@ test("a generation whose reply broke off may be paid for, so it forbids another 
     return undefined;
   });
   const submit = (path: string, options = {}) =>
-    failure(api(path, { method: "POST", body: {}, timeout: 60, ...options }));
+    failure(api(path, { method: "POST", body: {}, timeout: 500, ...options }));
   expect(await submit("/v1/images/generations")).toMatchObject({
     code: "TIMEOUT",
     message: "读取响应超时，连接已中断",
@@ -142,8 +142,9 @@ test("an outside agent's request uses only its account's key and dies with its s
 test("a paid model call goes only to the signed-in account's own key", async () => {
   let owns = false;
   let asked = 0;
+  const session = { user: { username: "", phone: "138****0000" } };
   const core = createTestCore("http://gateway.test", {
-    account: () => ({ requireSignedIn: async () => ({ user: { username: "", phone: "138****0000" } }) }),
+    account: () => ({ requireSignedIn: async () => session, _readState: () => session }),
     points: () => ({
       async ensureKey() {
         asked += 1;
@@ -154,8 +155,10 @@ test("a paid model call goes only to the signed-in account's own key", async () 
   });
   core.config.writeConfig({ apiKeys: ["somebody's"], accountKeyOwner: "ann" });
   expect(await failure(core.requests.requireModelLogin())).toMatchObject({ code: "ACCOUNT_QUOTA_REQUIRED" });
+  expect(core.requests.refuseForeignKey).toThrow("尚未核对当前账号的额度");
   owns = true;
   await core.requests.requireModelLogin();
+  core.requests.refuseForeignKey();
   await core.requests.requireModelLogin();
   expect(asked).toBe(2);
 });

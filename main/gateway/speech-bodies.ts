@@ -1,8 +1,4 @@
-import {
-  CLONE_AUDIO_MODEL,
-  DEFAULT_AUDIO_MODEL,
-  MINIMAX_AUDIO_MODELS,
-} from "../../common/models/catalogue";
+import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, MINIMAX_AUDIO_MODELS } from "../../common/models/catalogue";
 import { SEED_AUDIO_MODEL } from "./audio-models";
 import { MiraboError } from "./errors";
 import type { GenerationClient } from "./types";
@@ -66,8 +62,7 @@ export function seedSpeechBody(request: MiraboAudioRequest, { model, prompt }: S
   const body = {
     model,
     input: prompt,
-    text_prompt:
-      description && !prompt.includes(description) ? `${description} 说：“${spoken}”` : prompt,
+    text_prompt: description && !prompt.includes(description) ? `${description} 说：“${spoken}”` : prompt,
     audio_config: {
       format,
       sample_rate: Number(request.sampleRate ?? request.sample_rate) || 48000,

@@ -1,7 +1,7 @@
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL } from "../../common/models/catalogue";
 import { AUDIO_MODEL_ALLOWLIST, SEED_AUDIO_MODEL } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
-import { MiraboError, normalizeTaskError } from "./errors";
+import { MiraboError, missingTaskId, normalizeTaskError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
 import { type MiraboAudioRequest, speechBody, voiceIdOf } from "./speech-bodies";
@@ -13,7 +13,6 @@ import type {
   MiraboModelCatalog,
   SavedMediaFile,
 } from "./types";
-import { missingTaskId } from "./video";
 
 export interface MiraboAudioSubmission {
   taskId: string;
@@ -52,7 +51,8 @@ const POLL_TIMEOUT = 60_000;
 const DOWNLOAD_TIMEOUT = 300_000;
 
 const text = (value: unknown) => String(value ?? "").trim();
-const isRecord = (value: unknown): value is Record<string, any> => typeof value === "object" && value !== null;
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null;
 
 /** The extension that a format, a media type or an address tells; empty when it tells none. */
 export function audioExtension(value: unknown): string {
@@ -74,13 +74,16 @@ export function createSpeech(options: SpeechOptions) {
   /** The format asked for, by poll address: some replies do not name it. */
   const formats = new Map<string, string>();
 
-  async function checkModel(model: string) {
+  async function checkText(prompt: string, model: string) {
+    if (!prompt) throw new MiraboError("音频描述或文本不能为空", { code: "BAD_REQUEST" });
     if (!AUDIO_MODEL_ALLOWLIST.has(model)) {
       throw new MiraboError("当前音频模型未接入", { code: "MODEL_NOT_ALLOWED" });
     }
-    if (model !== SEED_AUDIO_MODEL) return;
-    const { audio } = await listModels();
-    if (!audio.some(({ id }) => id === model)) {
+    const limit = model === CLONE_AUDIO_MODEL ? 2048 : 3000;
+    if (prompt.length > limit) {
+      throw new MiraboError(`音频文本不能超过 ${limit} 字`, { code: "PROMPT_TOO_LONG" });
+    }
+    if (model === SEED_AUDIO_MODEL && !(await listModels()).audio.some(({ id }) => id === model)) {
       throw new MiraboError("该音频模型尚未接入账户额度，请选择其他音频模型", { code: "MODEL_NOT_ALLOWED" });
     }
   }
@@ -88,13 +91,8 @@ export function createSpeech(options: SpeechOptions) {
   async function synthesizeAudio(request: MiraboAudioRequest): Promise<MiraboAudioSubmission> {
     await requests.requireModelLogin();
     const prompt = text(request.prompt);
-    if (!prompt) throw new MiraboError("音频描述或文本不能为空", { code: "BAD_REQUEST" });
     const model = text(request.model) || DEFAULT_AUDIO_MODEL;
-    const limit = model === CLONE_AUDIO_MODEL ? 2048 : 3000;
-    if (AUDIO_MODEL_ALLOWLIST.has(model) && prompt.length > limit) {
-      throw new MiraboError(`音频文本不能超过 ${limit} 字`, { code: "PROMPT_TOO_LONG" });
-    }
-    await checkModel(model);
+    await checkText(prompt, model);
 
     const mediaDir = media.mediaDir();
     const references: string[] = [];
@@ -123,7 +121,15 @@ export function createSpeech(options: SpeechOptions) {
       config.bindTaskKey(pollUrl, key);
       config.bindTaskKey(taskId, key);
       const client = request.client ?? null;
-      onSubmitted({ kind: "audio", taskKey: taskId, pollUrl, vendor: "gateway", model, seconds: null, client });
+      onSubmitted({
+        kind: "audio",
+        taskKey: taskId,
+        pollUrl,
+        vendor: "gateway",
+        model,
+        seconds: null,
+        client,
+      });
       const billing = answer.mirabo;
       return {
         taskId,
@@ -169,7 +175,9 @@ export function createSpeech(options: SpeechOptions) {
   }
 
   async function getAudioTaskUncached(pollUrl: string): Promise<MiraboAudioTask> {
-    const reply = await requests.apiRequestForTask(audioPollPath(pollUrl), pollUrl, { timeout: POLL_TIMEOUT });
+    const reply = await requests.apiRequestForTask(audioPollPath(pollUrl), pollUrl, {
+      timeout: POLL_TIMEOUT,
+    });
     const task = reply?.task ?? reply ?? {};
     const output = isRecord(task.output) ? task.output : {};
     const state = text(task.state || task.status || "running").toLowerCase();
@@ -194,7 +202,10 @@ export function createSpeech(options: SpeechOptions) {
   }
 
   /** Everyone who asks at once shares one query; a finished result is in the media folder with the answer. */
-  async function getAudioTask(pollUrl: string, { source }: { source?: string } = {}): Promise<MiraboAudioTask> {
+  async function getAudioTask(
+    pollUrl: string,
+    { source }: { source?: string } = {},
+  ): Promise<MiraboAudioTask> {
     const address = text(pollUrl);
     const task = await config.withTaskQuery(`audio:${address}`, source, () => getAudioTaskUncached(address));
     // Whoever follows the task may know it by its id alone.

@@ -70,7 +70,7 @@ export function createTestCore(gatewayUrl: string, options: Partial<GatewayCoreO
     secrets: createSecretStore(testBox),
     gatewayUrl,
     env: {},
-    account: () => ({ requireSignedIn: async () => ({ user: null }) }),
+    account: () => ({ requireSignedIn: async () => ({ user: null }), _readState: () => ({ user: null }) }),
     points: () => ({ ensureKey: async () => ({ ownsKey: false }) }),
     warn: () => undefined,
     delay: async (ms, signal) => {

@@ -71,9 +71,7 @@ export function normalizeTranscription(answer: any) {
 }
 
 export interface TranscriptionOptions {
-  requests: Pick<GatewayRequests, "apiRequest">;
-  /** Nobody signs in for a transcription; the keys must still not be those of an account that was left. */
-  refuseForeignKey(): void;
+  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey">;
 }
 
 export interface TranscriptionRequest {
@@ -84,7 +82,7 @@ export interface TranscriptionRequest {
 }
 
 /** Speech to text, answered at once. */
-export function createTranscription({ requests, refuseForeignKey }: TranscriptionOptions) {
+export function createTranscription({ requests }: TranscriptionOptions) {
   return async function transcribeAudio(request: TranscriptionRequest): Promise<Transcription> {
     const audio = String(request?.audioBase64 ?? "")
       .replace(/^[^,]*,/, "")
@@ -97,7 +95,7 @@ export function createTranscription({ requests, refuseForeignKey }: Transcriptio
         hint: "先截短再转写；长视频只转你需要的那一段",
       });
     }
-    refuseForeignKey();
+    requests.refuseForeignKey();
     const model = request.model || ASR_MODEL;
     const answer = await requests.apiRequest("/v1/audio/transcriptions", {
       method: "POST",

@@ -51,10 +51,13 @@ export interface BillingScope {
 
 /** What the gateway asks of the account service. */
 export interface SignedInAccount {
-  requireSignedIn(): Promise<{
-    user: { username?: string; phone?: string } | null;
-    [field: string]: unknown;
-  }>;
+  requireSignedIn(): Promise<{ user: AccountName | null; [field: string]: unknown }>;
+  /** What is known without asking the site. */
+  _readState(): { user: AccountName | null };
+}
+export interface AccountName {
+  username?: string;
+  phone?: string;
 }
 
 /** What the gateway asks of the points service. */
@@ -145,6 +148,8 @@ export interface GatewayRequests {
   invalidateChatQuotaCache(baseUrl: string, key: string, scope?: string): void;
   /** Every paid call of the user passes this gate first. */
   requireModelLogin(): Promise<any>;
+  /** The gate of services that need no sign-in: the pool must not be that of an account that was left. */
+  refuseForeignKey(): void;
   captureMcpCredential(scope?: BillingScope | null): Promise<CapturedCredential | null>;
 }
 

@@ -1,8 +1,8 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../common/models/catalogue";
 import {
   characterTransferVideoSettings,
   formatCharacterTransferPrompt,
 } from "../../common/models/character-transfer";
-import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../common/models/catalogue";
 import { normalizeVideoGatewayResolution } from "../../common/models/resolution";
 import { MiraboError } from "./errors";
 import type { References } from "./references";
@@ -99,7 +99,8 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
     const limits = referenceLimits(model, entry);
     const seconds = clampSeconds(entry, request.seconds);
     const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier);
-    const { ratio, resolutionTier, orientation, stylePreset, seed, refSlots, audioRoles, refImages } = request;
+    const { ratio, resolutionTier, orientation, stylePreset, seed, refSlots, audioRoles, refImages } =
+      request;
 
     const images =
       request.reviewedPrompt === true
@@ -130,8 +131,7 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
 
   function transferFrame(request: MiraboVideoRequest) {
     const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier) || "768P";
-    const landscape =
-      request.orientation === "landscape" || /横\s*$/.test(String(request.resolution ?? ""));
+    const landscape = request.orientation === "landscape" || /横\s*$/.test(String(request.resolution ?? ""));
     const ratio = String(request.ratio || (landscape ? "16:9" : "9:16")).trim();
     if (resolution !== "768P" || !["9:16", "16:9"].includes(ratio)) {
       throw refuse("角色迁移支持 768p 竖屏或横屏");

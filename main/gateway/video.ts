@@ -1,6 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
 import { quoteVideoCredits } from "../../common/models/prices";
-import { MiraboError } from "./errors";
+import { MiraboError, missingTaskId } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Providers } from "./providers";
 import type { References } from "./references";
@@ -108,6 +108,7 @@ export function createVideo(options: VideoOptions) {
   }
 
   async function submitVideoViaProvider(request: MiraboVideoRequest): Promise<MiraboVideoSubmission> {
+    requests.refuseForeignKey();
     if (request.kind !== "motion") requirePrompt(request.prompt);
     const resolved = {
       ...request,
@@ -147,11 +148,3 @@ export function createVideo(options: VideoOptions) {
 
   return { submitVideo, quoteVideo };
 }
-
-/** A success without a task cannot be followed, and may have been charged: nobody may send it again. */
-export const missingTaskId = (answer: unknown) =>
-  new MiraboError("网关没有返回任务 ID", {
-    code: "GATEWAY_BAD_RESPONSE",
-    noRetrySameRequest: true,
-    upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
-  });

@@ -1,0 +1,47 @@
+import { expect } from "vitest";
+import { settings } from "../settings";
+import { createSecretStore } from "../shell/secret-store";
+import type { GatewayCoreOptions } from "./core";
+import { createGeneration } from "./generation";
+import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "./test-rig";
+import type { GenerationSubmission } from "./types";
+
+/** The generation services over a small gateway whose quota never ends, with what they submitted there. */
+export async function startGeneration(
+  answer: Answer,
+  apiKeys = ["k1"],
+  options: Partial<GatewayCoreOptions> = {},
+) {
+  const gateway = await startGateway((request, response) =>
+    request.path === "/v1/credits" ? { body: fullQuota } : answer(request, response),
+  );
+  const core = createTestCore(gateway.url, options);
+  core.config.writeConfig({ apiKeys });
+  const submitted: GenerationSubmission[] = [];
+  core.hooks.setGenerationHooks({ onSubmitted: (submission) => void submitted.push(submission) });
+  const generation = createGeneration({
+    core,
+    settings,
+    userData: core.media.mediaDir(),
+    secrets: createSecretStore(testBox),
+    appDir: core.media.mediaDir(),
+    ffmpegPath: () => "ffmpeg",
+    galleryFile: async () => expect.fail("no gallery here"),
+    pace: async () => {},
+  });
+  return {
+    ...core,
+    ...generation,
+    gateway,
+    /** The ledger's view of the accepted tasks. */
+    ledger: submitted,
+    /** What may have cost something. */
+    posts: () => gateway.received.filter(({ method }) => method === "POST"),
+  };
+}
+
+export const failure = (promise: Promise<unknown>): Promise<any> =>
+  promise.then(
+    () => expect.fail("it should have failed"),
+    (error) => error,
+  );
