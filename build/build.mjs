@@ -75,6 +75,7 @@ await Promise.all([
     outdir: join(dist, "host"),
     target: "chrome120",
     format: "iife",
+    loader: { ".css": "text" },
   }),
   build({
     ...shared,

@@ -20,6 +20,8 @@ export type Handler = (request: any, page: Page) => unknown;
 export interface Channels {
   /** Answers a channel for the pages of one origin; the last word is the newest handler's. */
   handle(origin: string, channel: string, handler: Handler): void;
+  /** Answers a channel for every page; for the host's own questions only. */
+  handleAll(channel: string, handler: Handler): void;
   pages(origin: string): Page[];
   onPage(listener: (page: Page) => void): void;
 }
@@ -70,7 +72,7 @@ export function createChannels(server: HostServer): Channels {
         settling.get(message.closed)?.();
         return;
       }
-      const handler = handlers.get(`${origin} ${message.channel}`);
+      const handler = handlers.get(`${origin} ${message.channel}`) ?? handlers.get(`* ${message.channel}`);
       if (message.id === undefined) {
         await handler?.(message.request, page);
         return;
@@ -98,6 +100,7 @@ export function createChannels(server: HostServer): Channels {
   server.onSocket(open);
   return {
     handle: (origin, channel, handler) => void handlers.set(`${origin} ${channel}`, handler),
+    handleAll: (channel, handler) => void handlers.set(`* ${channel}`, handler),
     pages: (origin) => [...pages].filter((page) => page.origin === origin),
     onPage: (listener) => void pageListeners.push(listener),
   };

@@ -1,8 +1,14 @@
 import { join } from "node:path";
 import { type Channels, createChannels } from "./channels";
+import { type Clipboard, createOwnClipboard } from "./clipboard";
+import { createDialogs, type Dialogs } from "./dialogs";
 import { takeInstanceLock } from "./instance";
 import { createLifecycle, type Lifecycle } from "./lifecycle";
+import { createPictures, type Pictures } from "./pictures";
+import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
+import { systemChooser } from "./system/chooser";
+import { run } from "./system/run";
 import { createHeadlessWindows, type Windows } from "./windows";
 
 export interface HostOptions {
@@ -20,13 +26,21 @@ export interface Host {
   server: HostServer;
   channels: Channels;
   windows: Windows;
+  dialogs: Dialogs;
+  clipboard: Clipboard;
+  pictures: Pictures;
+  secrets: SecretBox;
   lifecycle: Lifecycle;
 }
 
 export async function startHost(options: HostOptions): Promise<Host> {
+  const dataDir = join(options.dataDir, "host");
+  const log = (line: string) => console.log(`[host] ${line}`);
+  const keychain = systemKeychain({ service: options.name, dataDir, run });
+  const secrets = openSecretBox(keychain, log);
   const server = await startServer({
     domain: options.domain,
-    dataDir: join(options.dataDir, "host"),
+    dataDir,
     wireDir: options.wireDir,
   });
   const channels = createChannels(server);
@@ -37,10 +51,24 @@ export async function startHost(options: HostOptions): Promise<Host> {
     await windows.destroyAll();
     await server.close();
   });
-  return { server, channels, windows, lifecycle };
+  return {
+    server,
+    channels,
+    windows,
+    dialogs: createDialogs(channels, windows, options.headless ? undefined : systemChooser(run)),
+    clipboard: createOwnClipboard(),
+    pictures: createPictures(),
+    secrets: await secrets,
+    lifecycle,
+  };
 }
 
 export type { Page } from "./channels";
+export type { Clipboard, ClipboardContent } from "./clipboard";
+export type { ChooserOptions, Dialogs, MessageOptions } from "./dialogs";
+export type { FileFilter } from "./page/questions";
+export type { PictureChange, PictureSource, Pictures } from "./pictures";
+export type { SecretBox } from "./secrets";
 export { type SchemeHandler, serveFolder } from "./server";
 export type { PageWindow } from "./windows";
 export { takeInstanceLock };

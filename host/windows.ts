@@ -34,7 +34,8 @@ export interface PageWindow {
   state(): { maximized: boolean; minimized: boolean };
   /** Asks first; the page may finish its last saves. */
   close(): void;
-  /** Sends to the pages that this window shows. */
+  /** The connected pages that this window shows. */
+  pages(): Page[];
   send(channel: string, payload: unknown): void;
 }
 
@@ -90,6 +91,7 @@ export function createHeadlessWindows(
           if (windows.size === 0) for (const listener of allClosed) listener();
         });
       },
+      pages: () => channels.pages(options.origin),
       send(channel: string, payload: unknown) {
         for (const page of channels.pages(options.origin)) page.send(channel, payload);
       },

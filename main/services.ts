@@ -19,7 +19,7 @@ export interface Surroundings {
 /** Creates every service once, in the order in which they need each other; read from top to bottom. */
 export function startServices({ host, userData, log }: Surroundings) {
   const channels = createMainChannels(host);
-  const secrets = createSecretStore();
+  const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
   const projects = createProjectStore({ userData, log });
   answerProjects(channels, projects);

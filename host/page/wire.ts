@@ -1,3 +1,4 @@
+import { installBoxes } from "./box";
 import { decode, encode, isBytes } from "./codec";
 
 /**
@@ -125,4 +126,5 @@ const wire: HostWire = {
 };
 
 connect();
+installBoxes(wire);
 Object.defineProperty(window, "hostWire", { value: wire });

@@ -1,11 +1,7 @@
+import type { SecretBox } from "../../host";
 import { readJson, writeFileAtomic } from "./json-files";
 
-/** What the operating system offers for sealing; usable only once the program has started. */
-export interface SecretBox {
-  available(): boolean;
-  encrypt(text: string): Uint8Array;
-  decrypt(bytes: Uint8Array): string;
-}
+export type { SecretBox };
 
 export interface MigrationResult {
   ok: boolean;

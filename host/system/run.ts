@@ -1,0 +1,84 @@
+import { spawn } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+export interface Ran {
+  /** The exit code; -1 when the program could not be started or was stopped. */
+  code: number;
+  stdout: Buffer;
+  stderr: string;
+}
+
+export interface RunOptions {
+  input?: string | Uint8Array;
+  /** Milliseconds after which the program is stopped. */
+  limit?: number;
+  env?: Record<string, string>;
+}
+
+export type Run = (program: string, args: string[], options?: RunOptions) => Promise<Ran>;
+
+/** Runs a program of the system without a shell; never fails, the code tells. */
+export const run: Run = (program, args, { input, limit = 0, env } = {}) =>
+  new Promise((resolve) => {
+    const child = spawn(program, args, {
+      env: { ...process.env, ...env },
+      stdio: ["pipe", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    const out: Buffer[] = [];
+    const errors: Buffer[] = [];
+    const timer = limit > 0 ? setTimeout(() => child.kill("SIGKILL"), limit) : undefined;
+    const end = (code: number) => {
+      clearTimeout(timer);
+      resolve({ code, stdout: Buffer.concat(out), stderr: Buffer.concat(errors).toString().trim() });
+    };
+    child.stdout.on("data", (chunk) => out.push(chunk));
+    child.stderr.on("data", (chunk) => errors.push(chunk));
+    child.stdin.on("error", () => undefined);
+    child.on("error", () => end(-1));
+    child.on("close", (code) => end(code ?? -1));
+    child.stdin.end(input);
+  });
+
+/** The full path of the first of these programs that is on `PATH`. */
+export function findProgram(...names: string[]): string | undefined {
+  const endings = process.platform === "win32" ? [".exe", ".cmd", ""] : [""];
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  for (const name of names) {
+    for (const folder of folders) {
+      for (const ending of endings) {
+        const file = join(folder, name + ending);
+        try {
+          accessSync(file, constants.X_OK);
+          return file;
+        } catch {
+          // Not here.
+        }
+      }
+    }
+  }
+  return undefined;
+}
+
+/**
+ * Runs a PowerShell script. Values reach it through `$env:` variables and never as part of its text, so that a
+ * file name cannot become a command.
+ */
+export const powershell = (runner: Run, script: string, env: Record<string, string>, options?: RunOptions) =>
+  runner(
+    "powershell.exe",
+    [
+      "-NoProfile",
+      "-STA",
+      "-NonInteractive",
+      "-ExecutionPolicy",
+      "Bypass",
+      "-EncodedCommand",
+      Buffer.from(
+        `$ErrorActionPreference='Stop';[Console]::OutputEncoding=[Text.Encoding]::UTF8\n${script}`,
+        "utf16le",
+      ).toString("base64"),
+    ],
+    { ...options, env },
+  );

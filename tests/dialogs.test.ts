@@ -1,0 +1,87 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Host, startHost } from "../host";
+import { choosePath, pressButton } from "./boxes";
+import { launchBrowser } from "./rig";
+
+let folder: string;
+let host: Host;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kelvo-"));
+  mkdirSync(join(folder, "files"));
+  writeFileSync(join(folder, "files", "a.txt"), "");
+  host = await startHost({
+    name: "Test",
+    domain: "kelvo.localhost",
+    dataDir: folder,
+    wireDir: join(import.meta.dirname, "../dist/host"),
+    headless: true,
+  });
+  host.server.handleOrigin(
+    "main",
+    () =>
+      new Response("<html><head></head><body></body></html>", { headers: { "content-type": "text/html" } }),
+  );
+  host.windows.open({ origin: "main", title: "", width: 800, height: 600 });
+  browser = await launchBrowser();
+  page = await browser.newPage();
+  await page.goto(host.server.keyedAddress("main"));
+});
+afterAll(async () => {
+  await browser?.close();
+  await host?.server.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a message box answers the pressed button, also to a page that came later", async () => {
+  const box = { message: "还有任务正在运行", buttons: ["继续", "退出"], cancelId: 0 };
+  const pressed = host.dialogs.message(box);
+  const second = await browser.newPage();
+  await second.goto(host.server.keyedAddress("main"));
+  await pressButton(second, "退出");
+  expect(await pressed).toBe(1);
+  await page.waitForFunction(() => !document.querySelector("host-box"));
+  await second.close();
+
+  const escaped = host.dialogs.message(box);
+  await page.waitForSelector("host-box");
+  await page.keyboard.press("Escape");
+  expect(await escaped).toBe(0);
+});
+
+test("the chooser gives only paths that exist and asks before it replaces a file", async () => {
+  const files = join(folder, "files");
+  const picked = host.dialogs.pickFiles({ defaultPath: files });
+  await choosePath(page, join(files, "missing.txt"), "打开");
+  await page.waitForSelector('host-box >>> [role="alert"]:not(:empty)');
+  await choosePath(page, join(files, "a.txt"), "打开");
+  expect(await picked).toEqual([join(files, "a.txt")]);
+
+  let saved: string | null | undefined;
+  const saving = host.dialogs.saveFile({ defaultPath: join(files, "a.txt") }).then((path) => (saved = path));
+  await pressButton(page, "保存");
+  await page.waitForSelector('host-box >>> [role="alert"]:not(:empty)');
+  expect(saved).toBeUndefined();
+  await pressButton(page, "替换");
+  expect(await saving).toBe(join(files, "a.txt"));
+
+  const made = host.dialogs.pickFolder({ defaultPath: files });
+  await pressButton(page, "新建文件夹");
+  await pressButton(page, "新建文件夹");
+  await page.waitForFunction(
+    (path) =>
+      document.querySelector("host-box")?.shadowRoot?.querySelector<HTMLInputElement>("[name=path]")
+        ?.value === path,
+    {},
+    join(files, "新建文件夹"),
+  );
+  await pressButton(page, "选择");
+  expect(await made).toBe(join(files, "新建文件夹"));
+  expect(existsSync(join(files, "新建文件夹"))).toBe(true);
+});
