@@ -195,6 +195,7 @@ export function createConfiguration(options: ConfigurationOptions) {
 
   return {
     readConfig,
+    envKeySet,
     writeConfig,
     publicConfig,
     migrateSecrets,

@@ -1,3 +1,4 @@
+import type { QuotaBucket, QuotaBuckets, QuotaCell } from "../../common/channels/account";
 import type { KeyEdit, MiraboPublicConfig } from "../../common/channels/mirabo";
 import type { GenerationClient, SavedMediaFile } from "../../common/gateway";
 import type { Pricing } from "../../common/models/types";
@@ -34,12 +35,7 @@ export interface ConfigPatch {
   mossBaseUrl?: string;
 }
 
-export interface QuotaCell {
-  left: number;
-  total: number;
-}
-export type QuotaBucket = "images" | "videoSeconds" | "tokens";
-export type QuotaBuckets = Record<QuotaBucket, QuotaCell>;
+export type { QuotaBucket, QuotaBuckets, QuotaCell };
 
 /** The account of one outside agent's job, captured when the job began. */
 export interface BillingScope {
@@ -111,6 +107,8 @@ export interface GenerationHooks {
 export interface GatewayConfig {
   readConfig(): MiraboConfig;
   writeConfig(patch: ConfigPatch): MiraboPublicConfig;
+  /** Keys of the environment, which live only as long as the process. */
+  envKeySet(): Set<string>;
   migrateSecrets(): { ok: boolean; migrated: boolean; changed: number; reason?: string };
   publicConfig(): MiraboPublicConfig;
   /** The edit that the model centre sends. */
