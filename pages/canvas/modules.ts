@@ -1,3 +1,9 @@
+import { installBars } from "./commands/bars";
+import { installContextMenu } from "./commands/context-menu";
+import { installKeyboard } from "./commands/keyboard";
+import { installNodeText } from "./commands/node-text";
+import { installPopover } from "./commands/popover";
+import { installSelectionCommands } from "./commands/selection";
 import type { CanvasModule } from "./core/canvas";
 import { installDrawing } from "./core/draw";
 import { installEdges } from "./core/edges";
@@ -6,7 +12,14 @@ import { installLookups } from "./core/lookups";
 import { installMediaSize } from "./core/media-size";
 import { installModel } from "./core/model";
 import { installWash } from "./core/wash";
+import { installConnecting } from "./gestures/connect";
+import { installGestures } from "./gestures/gesture";
+import { installGuides } from "./gestures/guides";
+import { installPointer } from "./gestures/pointer";
 import { installGroupGeometry } from "./groups/geometry";
+import { installGroupNodes } from "./groups/group-node";
+import { installGroups } from "./groups/groups";
+import { installGroupToolbar } from "./groups/toolbar";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
 import { installTableNodes } from "./nodes/table";
@@ -19,6 +32,7 @@ import { installOrphanCheck } from "./project/orphans";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
 import { installAddMenu } from "./view/add-menu";
+import { installMiniMap } from "./view/minimap";
 import { installView } from "./view/view";
 
 /** What every canvas needs, also one in a module's test. */
@@ -47,4 +61,20 @@ export const coreModules: CanvasModule[] = [
 ];
 
 /** The rest of the canvas, in the order in which it is installed. A new subsystem adds its line here. */
-export const modules: CanvasModule[] = [installOrphanCheck];
+export const modules: CanvasModule[] = [
+  installGestures,
+  installGuides,
+  installGroups,
+  installGroupNodes,
+  installGroupToolbar,
+  installContextMenu,
+  installSelectionCommands,
+  installPopover,
+  installKeyboard,
+  installConnecting,
+  installPointer,
+  installNodeText,
+  installBars,
+  installMiniMap,
+  installOrphanCheck,
+];

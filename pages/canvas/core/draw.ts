@@ -9,6 +9,10 @@ declare module "./canvas" {
     /** The one redraw that everybody calls after changing the document. */
     renderAll(): void;
     renderNodes(): void;
+    /** Shows the selection on the drawn nodes. */
+    renderSelection(): void;
+    /** Makes a node the selection, or adds it; an additive press on a selected node takes it out. */
+    selectNode(id: string, additive?: boolean): void;
     /** The markup of one node, as a text. */
     nodeMarkup(node: CanvasNode): string;
     /** The drawn element of a node. */
@@ -146,7 +150,27 @@ export function installDrawing(canvas: Canvas) {
       previous = element;
     }
     canvas.element("canvasEmptyGuide").hidden = state.nodes.length > 0;
+    shownSelection = new Set(state.selected);
     hooks.nodesDrawn.run();
+    hooks.selected.run();
+  }
+
+  let shownSelection = new Set<string>();
+  function renderSelection() {
+    if (page.backgroundToolContext) return;
+    for (const id of new Set([...shownSelection, ...state.selected])) {
+      const node = canvas.nodeById(id);
+      const element = elements.get(id);
+      if (node && element) paintElement(element, planOf(node));
+    }
+    shownSelection = new Set(state.selected);
+    hooks.selected.run();
+  }
+
+  function selectNode(id: string, additive = false) {
+    if (!additive) state.selected = new Set([id]);
+    else if (!state.selected.delete(id)) state.selected.add(id);
+    renderSelection();
   }
 
   function renderAll() {
@@ -161,6 +185,8 @@ export function installDrawing(canvas: Canvas) {
   extend(canvas, {
     renderAll,
     renderNodes,
+    renderSelection,
+    selectNode,
     nodeMarkup,
     nodeElement: (id) => elements.get(id) ?? null,
     paintNodeGeometry(node) {

@@ -20,6 +20,8 @@ export interface Hooks {
   beforeDraw: Hook;
   /** After the nodes were drawn: toolbars, viewers, measured heights. */
   nodesDrawn: Hook;
+  /** The selection changed or was redrawn. */
+  selected: Hook;
   /** After a whole redraw. */
   drawn: Hook;
   /** The view moved: whatever follows a node on the screen follows now. */
@@ -28,8 +30,12 @@ export interface Hooks {
   body: Question<[CanvasNode], string>;
   /** Markup over a node's picture or clip. */
   mediaBadge: Question<[CanvasNode], string>;
+  /** The bar that a planner puts under its group's header. */
+  groupBar: Question<[CanvasNode], string>;
   /** Buttons of an error card in place of "重试". */
   errorActions: Question<[CanvasNode], string>;
+  /** A right-click on a node, before its menu opens. */
+  contextTarget: Hook<[target: Element, nodeId: string]>;
   /** The user closes what is open; each closes its own. */
   closePanels: Hook;
   /** The document changed by an operation; the document's keeper may want to save. */
@@ -81,11 +87,14 @@ const question = <Arguments extends unknown[], Answer>(): Question<Arguments, An
 export const createHooks = (): Hooks => ({
   beforeDraw: hook(),
   nodesDrawn: hook(),
+  selected: hook(),
   drawn: hook(),
   viewMoved: hook(),
   body: question(),
   mediaBadge: question(),
+  groupBar: question(),
   errorActions: question(),
+  contextTarget: hook(),
   closePanels: hook(),
   changed: hook(),
   opening: hook(),

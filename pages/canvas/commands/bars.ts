@@ -1,0 +1,130 @@
+import type { Canvas } from "../core/canvas";
+import { PAN_ON_SCROLL_SPEED } from "../core/constants";
+
+/** The bars and menus around the canvas, the wheel, and the controls inside the nodes. */
+export function installBars(canvas: Canvas) {
+  const { state } = canvas;
+  const area = canvas.element("canvasArea");
+  const viewport = canvas.element("canvasViewport");
+  const zoomMenu = canvas.element("zoomMenu");
+  const zoomLabel = canvas.element("zoomLabel");
+  const find = (event: Event, selector: string) => (event.target as Element).closest<HTMLElement>(selector);
+
+  const switches = {
+    link() {
+      state.edgesVisible = !state.edgesVisible;
+      canvas.toast(state.edgesVisible ? "已显示节点连线" : "已隐藏节点连线");
+    },
+    magnet() {
+      state.snap = !state.snap;
+      canvas.toast(
+        state.snap ? "已开启智能对齐：拖动时自动吸附并对齐到其他节点的边与中心" : "已关闭智能对齐",
+      );
+    },
+  };
+
+  function showSwitches() {
+    for (const [action, on] of [
+      ["link", !state.edgesVisible],
+      ["magnet", state.snap],
+    ] as const) {
+      const button = area.querySelector(`[data-canvas-action="${action}"]`);
+      button?.classList.toggle("active", on);
+      button?.setAttribute("aria-pressed", String(on));
+    }
+    canvas.renderEdges();
+  }
+
+  const actions: Record<string, () => void> = {
+    layout: canvas.layoutNodes,
+    settings: () => canvas.showPopover("settings"),
+    link: switches.link,
+    magnet: switches.magnet,
+    tag: () => canvas.addSpecialNode("tag"),
+    stickers: () => canvas.showPopover("stickers"),
+    help: canvas.showHelp,
+  };
+
+  area.addEventListener("click", (event) => {
+    const panel = find(event, "[data-close-panel]")?.dataset.closePanel;
+    if (panel) canvas.element(panel).hidden = true;
+    const tool = find(event, "[data-canvas-tool]")?.dataset.canvasTool;
+    if (tool) canvas.setTool(tool as "select" | "hand");
+    const action = find(event, "[data-canvas-action]")?.dataset.canvasAction ?? "";
+    actions[action]?.();
+    if (action in switches) {
+      showSwitches();
+      canvas.hooks.changed.run(state);
+    }
+  });
+
+  canvas.element("addNodeTrigger").addEventListener("click", () => canvas.openAddMenu());
+  canvas.element("addNodeMenu").addEventListener("click", (event) => {
+    const type = find(event, "[data-node-type]")?.dataset.nodeType;
+    if (type) canvas.addNode(type);
+  });
+  document.addEventListener("pointerdown", (event) => {
+    const target = event.target as Element;
+    const within = (selector: string) => !!target.closest(selector);
+    if (!zoomMenu.hidden && !within("#zoomDropdown")) canvas.closeZoomMenu();
+    if (
+      !canvas.element("addNodeMenu").hidden &&
+      !within("#addNodeMenu, #addNodeTrigger, [data-handle-id], #canvasViewport")
+    ) {
+      canvas.closeAddMenu();
+    }
+    if (!within("#canvasContextMenu, #canvasViewport")) canvas.closeContextMenu();
+  });
+
+  zoomLabel.addEventListener("click", () => {
+    zoomMenu.hidden = !zoomMenu.hidden;
+    zoomLabel.setAttribute("aria-expanded", String(!zoomMenu.hidden));
+  });
+  zoomMenu.addEventListener("click", (event) => {
+    const button = find(event, "button");
+    if (!button) return;
+    const { zoom, zoomAction } = button.dataset;
+    if (zoom) canvas.zoomAt(Number(zoom));
+    else if (zoomAction === "in") canvas.zoomAt(state.zoom * 1.2);
+    else if (zoomAction === "out") canvas.zoomAt(state.zoom / 1.2);
+    else if (zoomAction === "fit") canvas.fit();
+    canvas.closeZoomMenu();
+  });
+  canvas.element<HTMLInputElement>("zoomInput").addEventListener("change", ({ target }) => {
+    const percent = Number((target as HTMLInputElement).value);
+    if (percent > 0) canvas.zoomAt(percent / 100);
+  });
+
+  viewport.addEventListener(
+    "wheel",
+    (event) => {
+      const scrolls = (event.target as Element).closest<HTMLElement>(
+        "[data-drama-open], [data-wheel-scroll]",
+      );
+      if (!event.ctrlKey && scrolls) return;
+      event.preventDefault();
+      if (event.ctrlKey) {
+        const unit = event.deltaMode === 1 ? 0.05 : event.deltaMode === 2 ? 1 : 0.002;
+        canvas.zoomAt(state.zoom * 2 ** (-event.deltaY * unit * 5), event.clientX, event.clientY);
+        return;
+      }
+      const unit = (event.deltaMode === 1 ? 20 : 1) * PAN_ON_SCROLL_SPEED;
+      const sideways = event.shiftKey && !/mac/i.test(navigator.platform);
+      canvas.panBy(-(sideways ? event.deltaY : event.deltaX) * unit, sideways ? 0 : -event.deltaY * unit);
+    },
+    { passive: false },
+  );
+  viewport.addEventListener("dblclick", (event) => {
+    if ((event.target as Element).closest("[data-node-id]")) return;
+    const box = area.getBoundingClientRect();
+    canvas.openAddMenu(canvas.toWorld(event.clientX, event.clientY), {
+      x: event.clientX - box.left,
+      y: event.clientY - box.top,
+    });
+  });
+
+  for (const type of ["click", "input", "change"] as const) {
+    viewport.addEventListener(type, (event) => void canvas.controls.serve(event));
+  }
+  canvas.hooks.projectShown.add(showSwitches);
+}

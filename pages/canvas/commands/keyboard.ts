@@ -1,0 +1,95 @@
+import { type Canvas, extend } from "../core/canvas";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    setTool(tool: "select" | "hand"): void;
+    /** Closes the menus and popovers of the canvas. */
+    closeMenus(): void;
+  }
+}
+
+const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+
+/** The canvas's shortcuts. They never take a key away from text entry or from the conversation. */
+export function installKeyboard(canvas: Canvas) {
+  const { state, commands } = canvas;
+
+  function setTool(tool: "select" | "hand") {
+    state.tool = tool;
+    canvas.element("canvasViewport").classList.toggle("is-hand", tool === "hand");
+    for (const button of canvas.element("canvasArea").querySelectorAll<HTMLElement>("[data-canvas-tool]")) {
+      button.setAttribute("aria-pressed", String(button.dataset.canvasTool === tool));
+    }
+  }
+
+  function closeMenus() {
+    if (!canvas.element("addNodeMenu").hidden) canvas.closeAddMenu();
+    canvas.closeContextMenu();
+    canvas.closeZoomMenu();
+    canvas.hooks.closePanels.run();
+  }
+
+  function clearSelection() {
+    closeMenus();
+    state.groupMenu = "";
+    if (state.selected.size === 0) return;
+    state.selected = new Set();
+    canvas.renderSelection();
+  }
+
+  commands.add(
+    { name: "select-tool", keys: ["V"], run: () => setTool("select") },
+    { name: "hand-tool", keys: ["H"], run: () => setTool("hand") },
+    { name: "add-node", keys: ["N"], run: () => canvas.openAddMenu() },
+    { name: "fit", keys: ["Shift+1", "Shift+!"], run: canvas.fit },
+    {
+      name: "zoom-in",
+      keys: ["Mod+=", "Mod++", "Mod+Shift++", "Mod+Shift+="],
+      run: () => canvas.zoomAt(state.zoom * 1.2),
+    },
+    { name: "zoom-out", keys: ["Mod+-"], run: () => canvas.zoomAt(state.zoom / 1.2) },
+    {
+      name: "select-all",
+      keys: ["Mod+A"],
+      run() {
+        for (const node of state.nodes) state.selected.add(node.id);
+        canvas.renderSelection();
+      },
+    },
+    { name: "group", keys: ["Mod+G"], run: () => void canvas.createGroupFromSelection() },
+    { name: "ungroup", keys: ["Mod+Shift+G"], run: () => canvas.ungroupNode([...state.selected][0]) },
+    { name: "undo", keys: ["Mod+Z"], run: canvas.undo },
+    { name: "redo", keys: ["Mod+Shift+Z"], run: canvas.redo },
+    { name: "delete", keys: ["Delete", "Backspace"], run: canvas.deleteSelected },
+    { name: "escape", keys: ["Escape"], run: clearSelection },
+  );
+
+  const elsewhere = () => canvas.ui?.state?.route !== "canvas" || canvas.ui?.modalRoot?.hidden === false;
+  const hasSelectedText = () => !!getSelection()?.toString().trim();
+
+  document.addEventListener("keydown", (event) => {
+    if (elsewhere() || event.defaultPrevented || event.isComposing) return;
+    const target = event.target instanceof Element ? event.target : document.body;
+    if (target.closest(TYPING) || canvas.element("canvasChat").contains(target)) return;
+    if (event.code === "Space") {
+      // On a focused button it presses the button.
+      if (target.closest("button, a, summary")) return;
+      event.preventDefault();
+      canvas.setSpacePressed(true);
+      return;
+    }
+    // The paste event that follows carries the clipboard.
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "v") return;
+    if (hasSelectedText() && event.key !== "Escape") return;
+    const command = commands.forKey(event);
+    if (!command) return;
+    event.preventDefault();
+    command.run();
+  });
+  const release = () => canvas.setSpacePressed(false);
+  document.addEventListener("keyup", (event) => event.code === "Space" && release());
+  // The release may happen in another window.
+  window.addEventListener("blur", release);
+
+  extend(canvas, { setTool, closeMenus });
+}

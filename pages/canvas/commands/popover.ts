@@ -1,0 +1,132 @@
+import { icon } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import type { Background } from "../core/types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    showPopover(kind: "help" | "stickers" | "settings"): void;
+    showHelp(): void;
+    /** A small visual mark on the canvas. */
+    addSpecialNode(kind: string): void;
+    setBackground(pattern: Background): void;
+  }
+}
+
+const KEYS: [string, string][][] = [
+  [
+    ["V", "移动 / 选择"],
+    ["H", "小手工具"],
+  ],
+  [
+    ["Space", "临时平移"],
+    ["滚轮", "平移画布"],
+  ],
+  [
+    ["Ctrl 滚轮", "缩放画布"],
+    ["Shift 1", "适应视图"],
+    ["N", "添加节点"],
+  ],
+  [
+    ["Ctrl Z", "撤销"],
+    ["Delete", "删除节点"],
+  ],
+];
+const STICKERS: [string, string][] = [
+  ["tag", "创意标签"],
+  ["sparkles", "灵感标记"],
+  ["heart", "喜欢这版"],
+];
+const PATTERNS: [Background, string][] = [
+  ["plain", "空白"],
+  ["dots", "点阵"],
+  ["grid", "网格"],
+];
+const COLORS: [string, string][] = [
+  ["", "默认"],
+  ["#f2f2f5", "浅灰"],
+  ["#eef1f6", "冷色"],
+  ["#17171a", "深色"],
+];
+
+export function installPopover(canvas: Canvas) {
+  const { state } = canvas;
+  const popover = canvas.element("canvasPopover");
+  const viewport = canvas.element("canvasViewport");
+
+  const heading = (title: string) =>
+    `<header class="popover-heading"><h3 id="canvasPopoverTitle">${title}</h3><button type="button" class="icon-button small" data-close-panel="canvasPopover" aria-label="关闭" title="关闭">${icon("x")}</button></header>`;
+
+  const choice = (attribute: string, value: string, label: string, pressed: boolean, content = label) =>
+    `<button type="button" class="choice" ${attribute}="${value}" aria-pressed="${pressed}" aria-label="${label}" title="${label}">${content}</button>`;
+
+  const contents = {
+    help: () =>
+      `${heading("画布快捷键")}${KEYS.map((line) => `<p>${line.map(([key, label]) => `<kbd>${key}</kbd> ${label}`).join("　")}</p>`).join("")}<p>空白处拖动框选；Shift 点击可多选。双击画布也能添加节点。</p><p>表格节点可拖四边或四角改尺寸，双击单元格直接改内容。</p>`,
+    stickers: () =>
+      `${heading("Stickers")}<p>添加一个本地视觉标记</p><div class="choices">${STICKERS.map(([kind, label]) => choice("data-sticker", kind, label, false, icon(kind))).join("")}</div>`,
+    settings: () => {
+      const color = viewport.dataset.settingsColor ?? "";
+      return `${heading("画布设置")}<h4>背景样式</h4><div class="choices">${PATTERNS.map(([pattern, label]) => choice("data-background-choice", pattern, label, pattern === state.background)).join("")}</div><h4>背景颜色</h4><div class="choices">${COLORS.map(([value, label]) => choice("data-canvas-color", value, label, value === color, `<i class="swatch" style="background:${value || "var(--canvas)"}"></i>${label}`)).join("")}</div><button type="button" class="menu-item" data-open-models>${icon("coins")}<span>模型与额度<small>查看可用模型和剩余额度</small></span></button>`;
+    },
+  };
+
+  function showPopover(kind: keyof typeof contents) {
+    canvas.closeMenus();
+    popover.innerHTML = contents[kind]();
+    popover.dataset.kind = kind;
+    popover.setAttribute("aria-labelledby", "canvasPopoverTitle");
+    popover.hidden = false;
+    popover.querySelector<HTMLElement>("button")?.focus({ preventScroll: true });
+  }
+
+  function setBackground(pattern: Background) {
+    state.background = pattern;
+    viewport.dataset.background = pattern === "plain" ? "" : pattern;
+    canvas.hooks.changed.run(state);
+  }
+
+  function setColor(color: string) {
+    viewport.dataset.settingsColor = color;
+    viewport.style.backgroundColor = color;
+  }
+
+  popover.addEventListener("click", (event) => {
+    const control = (event.target as Element).closest<HTMLElement>("button");
+    if (!control) return;
+    const { sticker, backgroundChoice, canvasColor } = control.dataset;
+    if (sticker) {
+      canvas.addSpecialNode(sticker);
+      popover.hidden = true;
+    } else if (backgroundChoice) setBackground(backgroundChoice as Background);
+    else if (canvasColor !== undefined) setColor(canvasColor);
+    else if (control.hasAttribute("data-open-models")) {
+      popover.hidden = true;
+      canvas.ui?.openModelCenter?.();
+      return;
+    } else return;
+    for (const other of control.parentElement?.children ?? [])
+      other.setAttribute("aria-pressed", String(other === control));
+  });
+  document.addEventListener("pointerdown", (event) => {
+    const target = event.target as Element;
+    if (popover.hidden || popover.contains(target) || target.closest("[data-canvas-action]")) return;
+    popover.hidden = true;
+  });
+
+  canvas.hooks.closePanels.add(() => void (popover.hidden = true));
+  canvas.hooks.projectShown.add(
+    () => void (viewport.dataset.background = state.background === "plain" ? "" : state.background),
+  );
+  extend(canvas, {
+    showPopover,
+    showHelp: () => showPopover("help"),
+    addSpecialNode(kind) {
+      canvas.page.pendingPosition = canvas.viewportCenter();
+      canvas.addNode("label", {
+        sticker: kind,
+        title: STICKERS.find(([own]) => own === kind)?.[1] ?? "标签",
+      });
+    },
+    setBackground,
+  });
+}

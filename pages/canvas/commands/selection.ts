@@ -1,0 +1,180 @@
+import { type Canvas, extend } from "../core/canvas";
+import { clonePlain } from "../core/clone";
+import { timeMark } from "../core/lookups";
+import type { CanvasNode } from "../core/types";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    deleteSelected(): void;
+    duplicateSelected(): void;
+    /** Lays all top-level nodes out on a grid. */
+    layoutNodes(): void;
+    /** An independent copy with an id of its own, which no running generation and no outside caller owns. */
+    copyNode(node: CanvasNode, changes?: Partial<CanvasNode>): CanvasNode;
+  }
+}
+
+/** A copy has no run of its own: with these it would be followed, or paid for, a second time. */
+const RUN_MARKS = [
+  "progress",
+  "taskId",
+  "remoteTaskId",
+  "remotePollUrl",
+  "queuedFor",
+  "resumed",
+  "resumePending",
+  "autoResumeCount",
+];
+const OWN_MARKS = ["editing", "isNew", "reveal", "mcpMutationKey", "mcpMutationFingerprint"];
+
+const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300 };
+const COPY_OFFSET = 35;
+
+export function installSelectionCommands(canvas: Canvas) {
+  const { state, page, hooks } = canvas;
+
+  function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
+    const copy = clonePlain(node);
+    const running = copy.status === "queued" || copy.status === "generating";
+    if (running) copy.status = copy.src ? "ready" : "empty";
+    for (const field of [...OWN_MARKS, ...(running ? RUN_MARKS : [])]) delete copy[field];
+    page.counter += 1;
+    return { ...copy, id: `node-${page.counter}-${timeMark()}`, ...changes };
+  }
+
+  function deleteSelected() {
+    if (state.selected.size === 0) {
+      canvas.toast("请先选择要删除的节点", "alert");
+      return;
+    }
+    canvas.pushHistory();
+    const gone = new Set(state.selected);
+    for (const node of state.nodes) if (node.parentId && gone.has(node.parentId)) gone.add(node.id);
+    const left = new Set(state.nodes.filter((node) => gone.has(node.id)).map((node) => node.parentId));
+    state.nodes = state.nodes.filter((node) => !gone.has(node.id));
+    state.edges = state.edges.filter((edge) => !gone.has(edge.from) && !gone.has(edge.to));
+    state.selected = new Set();
+    clearTimeout(state.tidyUndo?.timer);
+    state.tidyUndo = null;
+    for (const id of left) canvas.syncGroupBounds(canvas.nodeById(id));
+    canvas.renderAll();
+    hooks.edgesChanged.run();
+    hooks.changed.run(state);
+    canvas.toast("已删除选中的演示节点，可使用 Ctrl+Z 撤销");
+  }
+
+  function duplicateSelected() {
+    const chosen = state.nodes.filter((node) => state.selected.has(node.id));
+    if (chosen.length === 0) return;
+    canvas.pushHistory();
+    const shifted = (node: CanvasNode, parentId = node.parentId) =>
+      copyNode(node, {
+        x: node.x + COPY_OFFSET,
+        y: node.y + COPY_OFFSET,
+        parentId,
+        title: node.title ? `${node.title} 副本` : node.title,
+      });
+    const groups = chosen.filter(canvas.isGroup);
+    const groupIds = new Set(groups.map((group) => group.id));
+    // A child that is selected beside its group is copied once, with the group.
+    const loose = chosen.filter((node) => !canvas.isGroup(node) && !groupIds.has(node.parentId ?? ""));
+    const copies = loose.map((node) => shifted(node));
+    const fresh: CanvasNode[] = [];
+    for (const group of groups) {
+      const copy = shifted(group);
+      fresh.push(copy);
+      copies.push(copy, ...canvas.groupChildren(group.id).map((child) => shifted(child, copy.id)));
+    }
+    state.nodes.push(...copies);
+    for (const group of fresh) canvas.syncGroupBounds(group);
+    state.selected = new Set(copies.map((copy) => copy.id));
+    canvas.renderAll();
+    hooks.changed.run(state);
+    canvas.toast("已创建节点副本");
+  }
+
+  function layoutNodes() {
+    if (state.nodes.length === 0) return;
+    canvas.pushHistory();
+    state.nodes
+      .filter((node) => !node.parentId)
+      .forEach((node, index) => {
+        const x = GRID.x + (index % GRID.columns) * GRID.width;
+        const y = GRID.y + Math.floor(index / GRID.columns) * GRID.height;
+        for (const child of canvas.isGroup(node) ? canvas.groupChildren(node.id) : []) {
+          child.x += x - node.x;
+          child.y += y - node.y;
+        }
+        node.x = x;
+        node.y = y;
+      });
+    for (const node of state.nodes) canvas.syncGroupBounds(node);
+    canvas.renderAll();
+    canvas.fit();
+    hooks.changed.run(state);
+    canvas.toast("已整理演示节点布局");
+  }
+
+  extend(canvas, { deleteSelected, duplicateSelected, layoutNodes, copyNode });
+
+  const groupable = () =>
+    state.nodes.filter(
+      (node) => state.selected.has(node.id) && !canvas.isGroup(node) && node.type !== "label",
+    ).length > 1;
+  canvas.menuEntries.push(
+    {
+      action: "group",
+      label: "编组",
+      icon: "group",
+      menu: "node",
+      order: 100,
+      when: groupable,
+      run: () => void canvas.createGroupFromSelection(),
+    },
+    {
+      action: "ungroup",
+      label: "解组",
+      icon: "ungroup",
+      menu: "node",
+      order: 110,
+      when: () => !!canvas.selectedGroup(),
+      run: () => canvas.ungroupNode([...state.selected][0]),
+    },
+    {
+      action: "duplicate",
+      label: "创建副本",
+      icon: "layers",
+      menu: "node",
+      order: 140,
+      run: duplicateSelected,
+    },
+    {
+      action: "delete",
+      label: "删除",
+      icon: "trash",
+      menu: "node",
+      order: 200,
+      danger: true,
+      run: deleteSelected,
+    },
+    {
+      action: "upload",
+      label: "上传文件",
+      icon: "upload",
+      menu: "canvas",
+      order: 110,
+      when: () => canvas.addActions.has("upload"),
+      run: () => void canvas.addNode("upload"),
+    },
+    {
+      action: "add",
+      label: "添加节点",
+      icon: "plus",
+      menu: "canvas",
+      order: 120,
+      run: () => canvas.openAddMenu(page.pendingPosition ?? undefined),
+    },
+    { action: "undo", label: "撤销", icon: "undo", menu: "canvas", order: 200, run: canvas.undo },
+    { action: "redo", label: "重做", icon: "redo", menu: "canvas", order: 210, run: canvas.redo },
+  );
+}

@@ -1,0 +1,89 @@
+import type { Canvas } from "../core/canvas";
+import { GUIDE_THRESHOLD } from "../core/constants";
+import type { CanvasNode } from "../core/types";
+import { unionBox } from "../groups/geometry";
+import { distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
+import { findAlignment } from "./guides";
+
+/** Drags the selection, groups with their children; the document is redrawn only when it is let go. */
+export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: string) {
+  const { state } = canvas;
+  const keepSelection = !event.shiftKey && state.selected.has(clickedId) && state.selected.size > 1;
+  if (!keepSelection) canvas.selectNode(clickedId, event.shiftKey);
+  canvas.renderGuides([]);
+
+  const ids = new Set(state.selected);
+  for (const id of [...ids, clickedId]) {
+    if (canvas.isGroup(canvas.nodeById(id))) for (const child of canvas.groupChildren(id)) ids.add(child.id);
+  }
+  const dragged = [...ids].map(canvas.nodeById).filter((node): node is CanvasNode => !!node);
+  if (dragged.length === 0) return;
+  const originals = dragged.map(({ id, x, y }) => ({ id, x, y }));
+  const box = unionBox(dragged);
+  const press = { x: event.clientX, y: event.clientY };
+  const snapshot = canvas.takeSnapshot();
+  const others = state.nodes.filter((node) => !ids.has(node.id) && !canvas.isGroup(node));
+  const single = dragged.length === 1 && !canvas.isGroup(dragged[0]) ? dragged[0] : null;
+  let moved = false;
+
+  /** The offset, corrected to meet the edges of other nodes. */
+  function snapped(dx: number, dy: number) {
+    if (!state.snap) return { dx, dy };
+    const shifted = {
+      left: box.left + dx,
+      right: box.right + dx,
+      centerX: box.centerX + dx,
+      top: box.top + dy,
+      bottom: box.bottom + dy,
+      centerY: box.centerY + dy,
+    };
+    const alignment = findAlignment(shifted, others, GUIDE_THRESHOLD / state.zoom);
+    canvas.renderGuides(alignment?.guides ?? [], alignment ? [...alignment.alignedIds, ...ids] : []);
+    return { dx: dx + (alignment?.dx ?? 0), dy: dy + (alignment?.dy ?? 0) };
+  }
+
+  const gesture: Gesture = {
+    pointerId: event.pointerId,
+    move(now) {
+      if (!moved && distance(now, press) < PANE_CLICK_DISTANCE) return;
+      if (!moved) canvas.gesture.capture(now.pointerId);
+      moved = true;
+      const { dx, dy } = snapped((now.clientX - press.x) / state.zoom, (now.clientY - press.y) / state.zoom);
+      const touched = new Set<string>();
+      for (const original of originals) {
+        const node = canvas.nodeById(original.id);
+        if (!node) continue;
+        node.x = original.x + dx;
+        node.y = original.y + dy;
+        touched.add(node.id);
+        if (node.parentId) touched.add(node.parentId);
+      }
+      canvas.syncGroupsOf(ids);
+      for (const id of touched) {
+        const node = canvas.nodeById(id);
+        if (node) canvas.paintNodeGeometry(node);
+      }
+      canvas.renderEdges();
+      canvas.setDropTargetGroup(
+        single ? canvas.groupAtClient(now.clientX, now.clientY, single.parentId)?.id : null,
+      );
+      canvas.hooks.viewMoved.run();
+    },
+    end(now, cancelled) {
+      canvas.renderGuides([]);
+      canvas.setDropTargetGroup(null);
+      if (!moved) {
+        if (keepSelection && !cancelled) canvas.selectNode(clickedId);
+        return;
+      }
+      const joined =
+        single && !cancelled ? canvas.applyDropIntoGroup(single, now.clientX, now.clientY) : null;
+      canvas.pushHistory(snapshot);
+      canvas.renderAll();
+      canvas.hooks.changed.run(state);
+      if (joined) canvas.toast(`已加入「${canvas.groupLabel(joined)}」`);
+    },
+  };
+  // Captured only once it moves, so that a click still reaches what was pressed.
+  canvas.gesture.begin(gesture, { capture: false });
+}

@@ -1,0 +1,120 @@
+import { icon } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import { GROUP_COLORS } from "../core/constants";
+import type { CanvasNode } from "../core/types";
+import type { TidyKind } from "./groups";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The toolbar over the selected group. */
+    renderNodeToolbar(): void;
+  }
+}
+
+const TIDY: [TidyKind, string][] = [
+  ["grid", "宫格布局"],
+  ["horizontal", "水平布局"],
+  ["vertical", "垂直布局"],
+];
+
+export function installGroupToolbar(canvas: Canvas) {
+  const { state } = canvas;
+  const toolbar = canvas.element("canvasNodeToolbar");
+  let painted = "";
+
+  const button = (action: string, label: string, content: string, extra = "") =>
+    `<button type="button" data-group-action="${action}" aria-label="${label}" title="${label}" ${extra}>${content}</button>`;
+
+  function markup(group: CanvasNode) {
+    const color = GROUP_COLORS.find(({ id }) => id === (group.groupColor || "reset")) ?? GROUP_COLORS[0];
+    const swatch = (value: string) =>
+      `<i class="swatch" style="background:${value || "var(--surface-3)"}"></i>`;
+    const open = (menu: string) => `class="button quiet small" aria-expanded="${state.groupMenu === menu}"`;
+    const offer =
+      state.tidyUndo?.groupId === group.id
+        ? `<span class="tidy-offer">整理完成</span>${button("tidy-undo", "撤销", "撤销", 'class="button small"')}${button("tidy-keep", "保留", "保留", 'class="button small primary"')}`
+        : "";
+    const menus = {
+      "": "",
+      tidy: `<div class="menu">${TIDY.map(([kind, label]) => button("tidy", label, label, `class="menu-item" data-tidy-kind="${kind}"`)).join("")}</div>`,
+      color: `<div class="menu swatches">${GROUP_COLORS.map(({ id, label, swatch: value }) =>
+        button(
+          "color",
+          label,
+          value ? swatch(value) : icon("x"),
+          `data-group-color="${id}" aria-pressed="${id === color.id}"`,
+        ),
+      ).join("")}</div>`,
+    };
+    return [
+      button("tidy-menu", "整理", `整理${icon("chevron-down")}`, open("tidy")),
+      button("color-menu", "背景颜色", `背景颜色${swatch(color.swatch)}`, open("color")),
+      button(
+        "collapse",
+        group.collapsed ? "展开" : "折叠",
+        icon(group.collapsed ? "maximize" : "minimize"),
+        'class="icon-button small"',
+      ),
+      button("ungroup", "解组", icon("ungroup"), 'class="icon-button small"'),
+      offer,
+      menus[state.groupMenu],
+    ].join("");
+  }
+
+  function position() {
+    const group = canvas.selectedGroup();
+    if (toolbar.hidden || !group) return;
+    const area = canvas.element("canvasArea");
+    const width = toolbar.offsetWidth || 240;
+    const height = toolbar.offsetHeight || 34;
+    const left = Math.max(8, Math.min(group.x * state.zoom + state.panX, area.clientWidth - width - 8));
+    toolbar.style.left = `${left}px`;
+    toolbar.style.top = `${Math.max(8, group.y * state.zoom + state.panY - height - 10)}px`;
+  }
+
+  function renderNodeToolbar() {
+    const group = canvas.selectedGroup();
+    const next = group ? markup(group) : "";
+    toolbar.hidden = !group;
+    toolbar.dataset.groupId = group?.id ?? "";
+    if (next !== painted) toolbar.innerHTML = next;
+    painted = next;
+    position();
+  }
+
+  function act(action: string, element: HTMLElement, group: CanvasNode) {
+    const toggle = (menu: "tidy" | "color") => {
+      state.groupMenu = state.groupMenu === menu ? "" : menu;
+      renderNodeToolbar();
+    };
+    const actions: Record<string, () => void> = {
+      "tidy-menu": () => toggle("tidy"),
+      "color-menu": () => toggle("color"),
+      tidy: () => canvas.tidyGroup(group.id, (element.dataset.tidyKind as TidyKind) ?? "grid"),
+      color: () => canvas.setGroupColor(group.id, element.dataset.groupColor ?? "reset"),
+      collapse: () => canvas.toggleGroupCollapsed(group.id),
+      ungroup: () => canvas.ungroupNode(group.id),
+      "tidy-undo": () => canvas.confirmTidy(false),
+      "tidy-keep": () => canvas.confirmTidy(true),
+    };
+    actions[action]?.();
+  }
+
+  toolbar.addEventListener("click", (event) => {
+    const element = (event.target as Element).closest<HTMLElement>("[data-group-action]");
+    const group = canvas.selectedGroup();
+    if (!element || !group) return;
+    event.preventDefault();
+    event.stopPropagation();
+    act(element.dataset.groupAction ?? "", element, group);
+  });
+  document.addEventListener("pointerdown", (event) => {
+    if (!state.groupMenu || toolbar.contains(event.target as Node)) return;
+    state.groupMenu = "";
+    renderNodeToolbar();
+  });
+
+  extend(canvas, { renderNodeToolbar });
+  canvas.hooks.selected.add(renderNodeToolbar);
+  canvas.hooks.viewMoved.add(position);
+}
