@@ -45,7 +45,10 @@ export function createGatewayCore(options: GatewayCoreOptions) {
   const { userData, settings, secrets, env, now, warn = console.error } = options;
   const delay: Delay =
     options.delay ?? ((ms, signal) => sleep(ms, undefined, { signal: signal ?? undefined }));
-  const defaultBaseUrl = endpointAddress(options.gatewayUrl);
+  // Whatever else is wrong, the program starts; requests then say that the gateway cannot be reached.
+  const defaultBaseUrl = endpointAddress(
+    URL.canParse(options.gatewayUrl) ? options.gatewayUrl : "http://gateway.invalid",
+  );
   const { host: site, origin } = new URL(defaultBaseUrl);
 
   const folder = createMediaFolder(join(userData, "media"));

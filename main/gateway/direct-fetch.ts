@@ -49,7 +49,7 @@ function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
   if (init.signal) addAbortSignal(init.signal, reply);
   const empty = [204, 205, 304].includes(status) || init.method?.toUpperCase() === "HEAD";
   if (empty) reply.resume();
-  const body = empty ? null : (Readable.toWeb(reply, { strategy: { highWaterMark: 4 } }) as ReadableStream);
+  const body = empty ? null : (Readable.toWeb(reply) as ReadableStream);
   return new Response(body, { status, statusText: reply.statusMessage, headers });
 }
 

@@ -1,5 +1,7 @@
 import type { GenerationClient, GenerationHooks, GenerationSubmission } from "./types";
 
+export type GatewayHooks = ReturnType<typeof createHooks>;
+
 /** Tells whoever follows submissions about them; the gateway has accepted the task, whatever a listener does. */
 export function createHooks(warn: (line: string) => void) {
   let hooks: GenerationHooks = {};

@@ -66,14 +66,20 @@ test("a result is fetched again after passing failures and saved once", async ()
 });
 
 test.each([
-  ["a missing file", () => ({ status: 404 }), 1, { code: "DOWNLOAD_FAILED", status: 404 }],
-  ["a busy server", () => ({ status: 429 }), 3, { code: "DOWNLOAD_FAILED", status: 429 }],
-  ["silence", () => undefined, 3, { code: "TIMEOUT", message: "结果文件下载超时" }],
-])("%s ends the download", async (_, answer, attempts, failure) => {
-  const { url, received } = await startGateway(answer);
-  const { media } = createTestCore(url);
-  await expect(media.downloadToMedia(url, "video", ".mp4", 60)).rejects.toMatchObject(failure);
-  expect(received).toHaveLength(attempts);
+  ["a missing file", () => ({ status: 404 }), undefined, [], { code: "DOWNLOAD_FAILED", status: 404 }],
+  [
+    "a busy server",
+    () => ({ status: 429 }),
+    undefined,
+    [600, 1200],
+    { code: "DOWNLOAD_FAILED", status: 429 },
+  ],
+  ["silence", () => undefined, 60, [600, 1200], { code: "TIMEOUT", message: "结果文件下载超时" }],
+])("%s ends the download", async (_, answer, limit, waits, failure) => {
+  const { url } = await startGateway(answer);
+  const { media, pauses } = createTestCore(url);
+  await expect(media.downloadToMedia(url, "video", ".mp4", limit)).rejects.toMatchObject(failure);
+  expect(pauses).toEqual(waits);
 });
 
 test("cancelling ends the pause between two attempts at once", async () => {

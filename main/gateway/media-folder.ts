@@ -90,10 +90,7 @@ export function createMediaFolder(folder: string) {
     headers["Content-Length"] = String(length);
     if (range !== "none") headers["Content-Range"] = `bytes ${part.start}-${part.end}/${total}`;
     const body =
-      request.method === "HEAD" || length === 0
-        ? null
-        : // A few chunks ahead: a paused film must not end up in memory.
-          Readable.toWeb(createReadStream(file, part), { strategy: { highWaterMark: 4 } });
+      request.method === "HEAD" || length === 0 ? null : Readable.toWeb(createReadStream(file, part));
     return new Response(body as ReadableStream | null, { status: range === "none" ? 200 : 206, headers });
   }
 

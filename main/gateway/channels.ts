@@ -1,0 +1,174 @@
+import { channels as table } from "../../common/channels";
+import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import type { GatewayModelLists, OptimizeEvent } from "../../common/channels/mirabo";
+import type { GenerationClient } from "../../common/gateway";
+import type { MainChannels } from "../channels";
+import { publicAudioModels } from "./audio-models";
+import type { GatewayHooks } from "./hooks";
+import type { GatewayServices } from "./index";
+import type { MiraboModelCatalog } from "./types";
+
+const { mirabo } = table;
+
+/** What a page is always told of a failure, and what only when it is set. */
+const DEFAULTS = { status: 0, code: "ERROR", hint: "", upstream: "" };
+type Always = keyof typeof DEFAULTS;
+type Sometimes = "noRetrySameRequest" | "recoveryId" | "oversizedPrompt";
+
+interface FailureForm {
+  /** Stands in for a failure without a message. */
+  message: string;
+  always: Always[];
+  sometimes?: Sometimes[];
+}
+const SHORT: Always[] = ["code", "hint"];
+const FULL: Always[] = ["status", "code", "hint", "upstream"];
+
+function errorRecord(error: any, { message, always, sometimes = [] }: FailureForm): ErrorRecord {
+  return {
+    message: error?.message || message,
+    ...Object.fromEntries(always.map((field) => [field, error?.[field] || DEFAULTS[field]])),
+    ...Object.fromEntries(sometimes.filter((field) => error?.[field]).map((field) => [field, error[field]])),
+  };
+}
+
+/** For pages that read more of a failure than its message. */
+const enveloped =
+  <Request, Data, Rest extends unknown[]>(
+    operation: (request: Request, ...rest: Rest) => Promise<Data>,
+    form: FailureForm,
+  ) =>
+  async (request: Request, ...rest: Rest): Promise<Envelope<Data>> => {
+    try {
+      return { ok: true, data: await operation(request, ...rest) };
+    } catch (error) {
+      return { ok: false, error: errorRecord(error, form) };
+    }
+  };
+
+/** The gateway's models in the words of the pickers. */
+export function toModelLists(catalogue: MiraboModelCatalog): GatewayModelLists {
+  return {
+    image: catalogue.image.map(({ id, display_name, pricing = {}, max_ref_images }) => ({
+      id,
+      type: "image",
+      displayName: display_name || id,
+      pricing,
+      maxRefImages: max_ref_images || 0,
+    })),
+    video: catalogue.video.map(({ id, display_name, pricing = {}, endpoint }) => ({
+      id,
+      type: "video",
+      displayName: display_name || id,
+      pricing,
+      resolutions: pricing.resolutions ?? [],
+      maxRefImages: pricing.max_ref_images || 0,
+      maxRefAudios: pricing.max_ref_audios || 0,
+      endpoint: endpoint || "/v1/videos/generations",
+    })),
+    audio: publicAudioModels(catalogue.audio),
+    chat: catalogue.chat.map(({ id, pricing = {} }) => ({ id, pricing })),
+    fetchedAt: catalogue.fetchedAt,
+  };
+}
+
+/** Lets the ledger know of the seconds in which a task has no id yet. */
+const announced =
+  <Request extends { client?: GenerationClient }, Result>(
+    hooks: GatewayHooks,
+    submit: (request: Request) => Promise<Result>,
+  ) =>
+  async (request: Request) => {
+    hooks.onSubmitting(request?.client);
+    try {
+      return await submit(request);
+    } finally {
+      hooks.onSubmitEnd(request?.client);
+    }
+  };
+
+export function registerGatewayChannels(
+  { handle }: MainChannels,
+  gateway: GatewayServices,
+  hooks: GatewayHooks,
+) {
+  handle(mirabo.config, () => gateway.publicConfig());
+  handle(mirabo.saveKey, (edit) => gateway.editKeys(edit));
+  handle(mirabo.models, async () => toModelLists(await gateway.listModels()));
+  handle(mirabo.quota, () => gateway.getCredits());
+  handle(mirabo.credits, () => gateway.getCredits());
+
+  handle(
+    mirabo.image,
+    enveloped((request) => gateway.generateImage(request), {
+      message: "生图失败",
+      always: FULL,
+      sometimes: ["noRetrySameRequest", "recoveryId", "oversizedPrompt"],
+    }),
+  );
+  handle(
+    mirabo.recoverImage,
+    enveloped((recoveryId) => gateway.recoverImageDownload(recoveryId), {
+      message: "重新下载图片失败",
+      always: FULL,
+      sometimes: ["noRetrySameRequest", "recoveryId"],
+    }),
+  );
+  handle(
+    mirabo.video,
+    announced(hooks, (request) => gateway.submitVideo(request)),
+  );
+  handle(mirabo.quoteVideo, (request) => gateway.quoteVideo(request));
+  handle(mirabo.task, (taskId) => gateway.getTask(taskId));
+  handle(mirabo.recoverTask, (taskId) => gateway.recoverTask(taskId));
+  handle(mirabo.videoProviders, () => gateway.publicVideoProviders());
+
+  handle(
+    mirabo.audio,
+    announced(hooks, (request) => gateway.synthesizeAudio(request)),
+  );
+  handle(mirabo.audioTask, (pollUrl) => gateway.getAudioTask(pollUrl));
+  handle(mirabo.audioVoices, () => gateway.listAudioVoices());
+  handle(mirabo.minimaxVoices, (voiceType) => gateway.listMinimaxVoices(voiceType));
+  handle(mirabo.createAudioVoice, (request) => gateway.createAudioVoice(request));
+  handle(mirabo.deleteAudioVoice, (voiceId) => gateway.deleteAudioVoice(voiceId));
+  handle(
+    mirabo.transcribe,
+    enveloped((request) => gateway.transcribeAudio(request), { message: "转写失败", always: SHORT }),
+  );
+}
+
+type WithoutId<Event> = Event extends { id: string } ? Omit<Event, "id"> : never;
+
+/** The chat and prompt services as far as pages call them. */
+export interface PageChatServices {
+  chat(request: any): Promise<any>;
+  planChat(request: any): Promise<any>;
+  optimizePrompt(request: any, options: { emit(event: WithoutId<OptimizeEvent>): void }): Promise<any>;
+  optimizeLivePrompt(request: any): Promise<any>;
+  reverseImagePrompt(request: any): Promise<any>;
+  optimizeStoryboardShots(request: any): Promise<any>;
+  scanImageLayers(request: any): Promise<any>;
+}
+
+export function registerChatChannels({ handle }: MainChannels, services: PageChatServices) {
+  const short = (message: string): FailureForm => ({ message, always: SHORT });
+  handle(mirabo.chat, (request) => services.chat(request));
+  handle(mirabo.planChat, (request) => services.planChat(request));
+  handle(
+    mirabo.optimize,
+    enveloped(
+      (request, page) => {
+        const id = String(request?.id ?? "");
+        // A page that has gone drops what is sent to it.
+        const emit = (event: object) => page.send(mirabo.onOptimizeEvent.channel, { ...event, id });
+        return services.optimizePrompt(request, { emit });
+      },
+      { message: "提示词优化失败", always: FULL },
+    ),
+  );
+  handle(mirabo.optimizeLive, enveloped(services.optimizeLivePrompt, short("改写失败")));
+  handle(mirabo.reversePrompt, enveloped(services.reverseImagePrompt, short("逆推失败")));
+  handle(mirabo.storyboardShots, enveloped(services.optimizeStoryboardShots, short("拆镜失败")));
+  handle(mirabo.scanLayers, enveloped(services.scanImageLayers, short("看图分析失败")));
+}

@@ -1,0 +1,56 @@
+import type { KeyCredits } from "../../common/channels/mirabo";
+import type { Host } from "../../host";
+import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
+import type { MainChannels } from "../channels";
+import { ASR_MAX_SECONDS, ASR_MODEL } from "./audio";
+import { registerGatewayChannels } from "./channels";
+import { createGatewayCore, type GatewayCoreOptions } from "./core";
+import { createGeneration, type GenerationOptions } from "./generation";
+import { createTasks } from "./tasks";
+import { resolveVideoModelId } from "./video-models";
+
+export interface GatewayOptions extends GatewayCoreOptions, Omit<GenerationOptions, "core"> {
+  host: Pick<Host, "server">;
+}
+
+export type Gateway = ReturnType<typeof createGateway>;
+export type GatewayServices = ReturnType<typeof createGatewayServices>["services"];
+
+function createGatewayServices(options: GatewayOptions) {
+  const core = createGatewayCore(options);
+  const { config, requests, media, models, hooks, friendlyError } = core;
+  const { references, providers, ...generation } = createGeneration({ ...options, core });
+  const services = {
+    ...config,
+    ...models,
+    ...generation,
+    ...createTasks({ ...core, queryProvider: providers.query }),
+    friendlyError,
+    setGenerationHooks: hooks.setGenerationHooks,
+    downloadToMedia: media.downloadToMedia,
+    /** What is left for the pool's first key. */
+    getCredits: (): Promise<KeyCredits> =>
+      requests.apiRequest("/v1/credits", { key: config.readConfig().apiKey }),
+    publicVideoProviders: providers.publicProviders,
+    migrateProviders: providers.migrateProviders,
+    resolveVideoModelId,
+    detectUpstreamSoftError,
+    ASR_MODEL,
+    ASR_MAX_SECONDS,
+  };
+  return { core, references, services };
+}
+
+/** The client of the cloud gateway: all that the rest of the main process may ask of it. */
+export function createGateway(options: GatewayOptions) {
+  const { core, references, services } = createGatewayServices(options);
+  return {
+    ...services,
+    /** For the services that send requests of their own. */
+    core,
+    references,
+    /** Pages see the media folder from here on. */
+    registerProtocol: () => options.host.server.handleScheme("kelvo-media", core.serveMedia),
+    registerIpc: (channels: MainChannels) => registerGatewayChannels(channels, services, core.hooks),
+  };
+}
