@@ -202,8 +202,8 @@ export interface SceneEdge {
 }
 
 /**
- * What the rules read beside the node itself. The page hands over its live canvas, a test a few records; nothing
- * here is ever changed by a rule.
+ * What the rules read beside the node itself. The page hands over its live canvas, a test a few records. A rule changes
+ * at most the node that it is asked about.
  */
 export interface Scene {
   nodeById(id: string): GenerationRecord | null | undefined;
@@ -212,6 +212,8 @@ export interface Scene {
   readonly catalog: ModelLists;
   /** The speech model chosen in the shell. */
   readonly audioModelId?: string;
+  /** The shell's hidden unlock is on. */
+  readonly internalModelsUnlocked?: boolean;
 
   normalizeTableData(
     columns: unknown,

@@ -1,0 +1,120 @@
+import { EMOTION_FROM_VOICE } from "./audio-roles";
+import { CLONE_AUDIO_MODEL, MINIMAX_EMOTION_LABELS } from "./catalogue";
+import { isMinimaxAudioModel, modelListFor, videoCapsOf } from "./catalogue-rules";
+import { qualityLabel, tierOf } from "./image-size";
+import { videoAudioLimit, videoVideoLimit } from "./references";
+import type { CatalogEntry, GenerationRecord, Scene } from "./types";
+import { videoModeShort, videoResolutionValue } from "./video-rules";
+import { syncAudioNodeDefaults, upstreamMinimaxVoiceId } from "./voices";
+
+const switched = (name: string, previous: string) =>
+  `已切换到 ${name}${previous && previous !== name ? `（原 ${previous}）` : ""}`;
+
+/** Takes over another model's name; the previous one, or nothing when there is nothing to switch. */
+function takeModel(node: GenerationRecord | null | undefined, next: CatalogEntry | null | undefined) {
+  if (!node || !next || node.modelId === next.id) return null;
+  const previous = node.model || node.modelId || "";
+  node.modelId = next.id;
+  node.model = next.displayName || next.id;
+  return { previous };
+}
+
+/**
+ * Switches a video node. Tiers, lengths and modes of two models are not comparable, so the new model's defaults replace
+ * them all, and references that it cannot take go now instead of silently at submission. Answers what to tell the user,
+ * or nothing when nothing changed.
+ */
+export function switchVideoModel(
+  scene: Scene,
+  node: GenerationRecord,
+  next: CatalogEntry | undefined,
+): string {
+  const taken = takeModel(node, next);
+  if (!taken) return "";
+  const caps = videoCapsOf(node.modelId);
+  if (caps) {
+    const { min, max, default: usual } = caps.duration;
+    node.videoTier = caps.defaultTier;
+    node.videoOrientation =
+      caps.defaultOrientation ?? (caps.defaultRatio === "9:16" ? "portrait" : "landscape");
+    const followsOrientation = caps.kind === "motion" || (caps.orientations && !caps.ratios);
+    if (followsOrientation) node.videoRatio = node.videoOrientation === "portrait" ? "9:16" : "16:9";
+    else if (caps.defaultRatio) node.videoRatio = caps.defaultRatio;
+    node.videoSeconds = Math.min(max, Math.max(min, usual));
+    if (caps.kind === "h3-multimode") node.videoStyleMode = caps.defaultMode;
+    node.videoResolution = videoResolutionValue(scene, node);
+  }
+  trimReferences(node, caps?.maxRefImages);
+  return switched(node.model ?? "", taken.previous);
+}
+
+function trimReferences(node: GenerationRecord, maxImages: number | undefined) {
+  const audios = videoAudioLimit(node);
+  if (audios === 0) node.videoAudioOrder = [];
+  else if (node.videoAudioOrder) node.videoAudioOrder = node.videoAudioOrder.slice(0, audios);
+
+  let references = node.references ?? [];
+  if (videoVideoLimit(node) === 0) references = references.filter((reference) => reference.kind !== "video");
+  if (maxImages !== undefined && maxImages >= 0) {
+    const isImage = (kind: string | undefined) => !kind || kind === "image";
+    let surplus = references.filter((reference) => isImage(reference.kind)).length - maxImages;
+    references = references.filter((reference) => !isImage(reference.kind) || surplus-- <= 0);
+  }
+  node.references = references;
+}
+
+/** The value version makes in one take what others must split; the wanted length survives the switch. */
+export function switchToValueDirect(scene: Scene, node: GenerationRecord): string {
+  const seconds = node.videoSeconds;
+  const value = modelListFor(scene, "video").find((entry) => entry.id === "video-value");
+  const told = switchVideoModel(scene, node, value);
+  if (told) node.videoSeconds = seconds;
+  return told;
+}
+
+/** Switches an image or audio node, which keeps its parameters. */
+export function switchGenerationModel(node: GenerationRecord, next: CatalogEntry | undefined): string {
+  const taken = takeModel(node, next);
+  if (!taken) return "";
+  const limit = next?.maxRefImages ?? 0;
+  if (limit > 0) node.references = node.references?.slice(0, limit);
+  if (node.type === "audio") syncAudioNodeDefaults(node);
+  return switched(node.model ?? "", taken.previous);
+}
+
+/** The one-line summary on the card's parameter button. */
+export function paramsLabel(scene: Scene, node: GenerationRecord): string {
+  const parts = {
+    video: () => videoParts(scene, node),
+    image: () => [
+      node.imageRatio || "1:1",
+      tierOf(node).label,
+      qualityLabel(node.imageQuality),
+      `×${node.count || 1}`,
+    ],
+    audio: () => audioParts(scene, node),
+  }[node.type ?? ""];
+  return parts ? parts().filter(Boolean).join(" · ") : (node.params ?? "");
+}
+
+function videoParts(scene: Scene, node: GenerationRecord) {
+  const kind = videoCapsOf(node.modelId)?.kind ?? "";
+  const namesFrame = ["h3-multimode", "h3-character-transfer"].includes(kind);
+  return [
+    videoResolutionValue(scene, node),
+    namesFrame ? "" : node.videoRatio || "16:9",
+    videoModeShort(node),
+    `${node.videoSeconds || 4}s`,
+  ];
+}
+
+function audioParts(scene: Scene, node: GenerationRecord) {
+  if (node.modelId === CLONE_AUDIO_MODEL) return [node.audioEmotionMode || EMOTION_FROM_VOICE];
+  if (!isMinimaxAudioModel(node.modelId)) {
+    return [node.audioFormat || "wav", `${node.audioSampleRate || 24000} Hz`];
+  }
+  const reuses = node.audioVoiceId || node.generatedVoiceId || upstreamMinimaxVoiceId(scene, node);
+  const voice = node.audioVoiceDesc?.trim() ? "已设音色描述" : reuses ? "复用音色" : "默认音色";
+  const emotion = node.audioEmotion && (MINIMAX_EMOTION_LABELS[node.audioEmotion] ?? node.audioEmotion);
+  return [voice, emotion, node.audioFormat || "mp3"];
+}

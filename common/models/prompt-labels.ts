@@ -1,0 +1,93 @@
+import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
+import { type PromptSlot, promptRefSlots } from "./prompt-text";
+import { promptMarkers, splitAssetName } from "./prompt-tokens";
+import type { GenerationRecord, Scene } from "./types";
+
+/* Between the labels that models read and write ("@图1") and the tokens that a prompt stores. */
+
+const LABEL = /@((?:图|视频|音)\d+)(?!\d)/g;
+
+/** Turns slot labels into reference tokens; a label without a slot may still name a node by its title. */
+export function bindPromptLabels(scene: Scene, node: GenerationRecord, text: string): string {
+  if (!text.includes("@")) return text;
+  const slots = promptRefSlots(scene, node);
+  const titled = (label: string) => {
+    const [, kind, number] = /^(\D+)(\d+)$/.exec(label) ?? [];
+    const opening = new RegExp(`^@?${kind}0*${number}(?:$|[_ ·：:（(])`);
+    return slots.find((slot) => opening.test(String(scene.nodeById(slot.refId)?.title ?? "").trim()));
+  };
+  return text.replace(LABEL, (found, label: string) => {
+    const slot = slots.find((one) => one.label === label) ?? titled(label);
+    return slot?.token ?? found;
+  });
+}
+
+/** A rewritten prompt in its stored form; references that the rewrite forgot follow at its end. */
+export function restoreReferenceTokens(
+  scene: Scene,
+  node: GenerationRecord,
+  rewrite: string,
+  before: string,
+): string {
+  const slots = promptRefSlots(scene, node);
+  const tokens = new Map(slots.map((slot) => [slot.label, slot.token]));
+  const text = rewrite.replace(LABEL, (found, label: string) => tokens.get(label) ?? found);
+  const kept = new Set(promptMarkers(text).map((marker) => marker.refId));
+  const named = new Set(promptMarkers(before).map((marker) => marker.refId));
+  const lost = slots
+    .filter((slot) => named.has(slot.refId) && !kept.has(slot.refId))
+    .map((slot) => slot.token);
+  return [text, ...lost].join(" ").trim();
+}
+
+const nameKey = (name: string) => name.toLowerCase().replace(/[\s\p{P}\p{S}]/gu, "");
+
+/** Either name may be a beginning of the other, as long as enough of it agrees. */
+function isSameName(key: string, mention: string): boolean {
+  const shared = Math.min(6, key.length, mention.length);
+  return key === mention || (shared >= 3 && key.slice(0, shared) === mention.slice(0, shared));
+}
+
+/** A hand-written @file name would read as a missing attachment: it becomes its slot's label, or plain words. */
+export function normalizePromptMentions(scene: Scene, node: GenerationRecord, text: string): string {
+  if (!text.includes("@")) return text;
+  const names = promptRefSlots(scene, node).map((slot) => ({
+    slot,
+    keys: [slot.name, splitAssetName(slot.name).stem].map(nameKey).filter(Boolean),
+  }));
+  return text.replace(/@([^\s@<>]{1,120})(?:\s+[#＃]\S+)*/g, (whole, name: string) => {
+    if (/^(?:图|视频|音)\d+/.test(name)) return whole;
+    const mention = nameKey(name);
+    if (!mention) return whole;
+    const match = names.find(({ keys }) => keys.some((key) => isSameName(key, mention)));
+    return match ? `@${match.slot.label}` : `「${whole.slice(1)}」`;
+  });
+}
+
+const ASKS =
+  /(?:没有|没|未)(?:收到|拿到|看到)|附件|需要确认|请补充|请提供|重新上传|无法(?:直接)?(?:产出|完成|识别|改写)|先说明|先确认/;
+
+/** Whether a rewrite is a question back to the user instead of a prompt. */
+export function looksLikePromptQuestion(text: string, type: string | undefined): boolean {
+  if (!text.trim()) return true;
+  const isFielded = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
+  if (type === "video" && isFielded.test(text)) return false;
+  return ASKS.test(text) && (/[?？]/.test(text) || /^ {0,3}#{1,6}\s/m.test(text));
+}
+
+/** What the optimiser may look at. */
+export const optimizeReferences = (
+  scene: Scene,
+  node: GenerationRecord,
+): Pick<PromptSlot, "label" | "kind" | "src">[] =>
+  promptRefSlots(scene, node)
+    .slice(0, 12)
+    .map(({ label, kind, src }) => ({ label, kind, src }));
+
+/** The node's own choice, else the one made last. */
+export const optimizeModelOf = (node: GenerationRecord, chosenLast?: string | null): string =>
+  [node.optimizeModel, chosenLast].find((id) => OPTIMIZE_MODELS.some((model) => model.id === id)) ??
+  DEFAULT_OPTIMIZE_MODEL;
+
+export const optimizeChainOf = (node: GenerationRecord, chosenLast?: string | null): string[] =>
+  [...new Set([optimizeModelOf(node, chosenLast), ...OPTIMIZE_MODEL_CHAIN])].slice(0, 4);

@@ -1,0 +1,217 @@
+import { describe, expect, it } from "vitest";
+import { connectedTextContext, nodeTextPayload } from "./inputs";
+import { audioNarration, narrationLine } from "./narration";
+import { bindPromptLabels, normalizePromptMentions, restoreReferenceTokens } from "./prompt-labels";
+import {
+  dropReference,
+  generationPromptFor,
+  promptTextForModel,
+  prunePromptReferences,
+  referenceSourceOf,
+} from "./prompt-text";
+import { cutPrompt, promptMarker, promptMarkers, stripPromptMarker } from "./prompt-tokens";
+import {
+  appendVideoEndingHint,
+  VIDEO_DIALOGUE_ENDING_HINT,
+  VIDEO_DIALOGUE_ENDING_HINT_EN,
+} from "./reference-text";
+import { image, sceneOf } from "./scene.fixture";
+import type { GenerationRecord } from "./types";
+
+const text = (id: string, words: string, title = id) => ({ id, type: "text", title, text: words });
+const table = {
+  id: "t",
+  type: "table",
+  columns: ["镜头", "台|词"],
+  rows: [
+    ["1", "走\n\n进来"],
+    ["", ""],
+    ["2", "**停**下"],
+  ],
+};
+
+describe("reference tokens", () => {
+  it("survive any id and are found again", () => {
+    for (const id of ["node-1", "角色 A/1", "100%", "a<b>c"]) {
+      expect(promptMarkers(`x${promptMarker(id)}y`)).toMatchObject([{ from: 1, refId: id }]);
+    }
+    expect(promptMarkers("@<ref:100%>")[0].refId).toBe("100%");
+  });
+
+  it("take their space along when they go", () => {
+    expect(stripPromptMarker("看 @<ref:a> 和 @<ref:b> 走，@<ref:a>停", "a")).toBe("看 和 @<ref:b> 走，停");
+  });
+
+  it.each([
+    ["half a token", `${"字".repeat(8)}@<ref:abc>`, 12, "字".repeat(8)],
+    ["half a slot label", "看着@图12走", 5, "看着"],
+    ["half a character", "走😀", 2, "走"],
+    ["nothing at all", "走进来", 3, "走进来"],
+  ])("a cut leaves no %s", (_, prompt, limit, cut) => {
+    expect(cutPrompt(prompt, limit)).toBe(cut);
+  });
+});
+
+describe("the prompt as models read it", () => {
+  const node = (prompt: string, fields: GenerationRecord = {}): GenerationRecord => ({
+    id: "v",
+    type: "video",
+    modelId: "video-fast",
+    prompt,
+    ...fields,
+  });
+  const scene = sceneOf(
+    [image("a"), image("b"), { id: "s", type: "audio", src: "s.wav" }],
+    ["a>v", "b>v", "s>v"],
+  );
+
+  it("names slots, drops what is gone and leaves no gap", () => {
+    expect(promptTextForModel(scene, node(" @<ref:b> 走向 @<ref:gone> @<ref:a>\n说 @<ref:s> "))).toBe(
+      "@图2 走向 @图1\n说 @音1",
+    );
+  });
+
+  it("goes back to tokens, with 图1 apart from 图10 and forgotten references at the end", () => {
+    expect(bindPromptLabels(scene, node(""), "@图1 和 @图10")).toBe("@<ref:a> 和 @图10");
+    expect(restoreReferenceTokens(scene, node(""), "@图1 遇见 @图1", "@<ref:a> @<ref:b>")).toBe(
+      "@<ref:a> 遇见 @<ref:a> @<ref:b>",
+    );
+  });
+
+  it("reads hand-written file names as what they name", () => {
+    const named = sceneOf([image("a", { title: "女主定妆照.png" })], ["a>v"]);
+    expect(normalizePromptMentions(named, node(""), "@女主定妆照.png #古风 走来 @背景音乐 响起 @图1走")).toBe(
+      "@图1 走来 「背景音乐」 响起 @图1走",
+    );
+  });
+});
+
+describe("wired text", () => {
+  it("becomes one section a source, tables as Markdown", () => {
+    const scene = sceneOf([text("a", " 第一段 ", ""), text("blank", "  "), table], ["t>n", "a>n", "blank>n"]);
+    const context = connectedTextContext(scene, { id: "n", type: "image" });
+    expect(context.text).toBe(
+      "【表格】\n| 镜头 | 台\\|词 |\n| --- | --- |\n| 1 | 走 进来 |\n|  |  |\n| 2 | **停**下 |\n\n【文本】\n第一段",
+    );
+    expect(context.sources.map(({ id, rows }) => [id, rows])).toEqual([
+      ["t", 3],
+      ["a", undefined],
+    ]);
+    expect(nodeTextPayload(scene, image("x"))).toBe("");
+  });
+
+  it.each([
+    [100, 6900],
+    [6800, 600],
+  ])("beside a prompt of %i characters keeps %i", (own, kept) => {
+    const scene = sceneOf([text("t", "x".repeat(10_000))], ["t>n"]);
+    const sent = generationPromptFor(scene, { id: "n", type: "image", prompt: "字".repeat(own) });
+    expect(sent.match(/【t】\nx+/)?.[0]).toHaveLength(kept);
+    expect(sent).toContain("…（参考内容已截断）\n</reference_text>\n\n<user_prompt>\n字");
+  });
+
+  it("stands alone without a prompt, and an image prompt without it is sent as it is", () => {
+    const scene = sceneOf([text("t", "雨夜")], ["t>n"]);
+    expect(generationPromptFor(scene, { id: "n", type: "image" })).toMatch(/<\/reference_text>$/);
+    expect(generationPromptFor(sceneOf([]), { id: "n", type: "image", prompt: "雨夜" })).toBe("雨夜");
+  });
+});
+
+describe("the closing hint", () => {
+  it("is added once to free text", () => {
+    const hinted = appendVideoEndingHint("他说：走吧");
+    expect(hinted).toBe(`他说：走吧\n${VIDEO_DIALOGUE_ENDING_HINT}`);
+    expect(appendVideoEndingHint(hinted)).toBe(hinted);
+  });
+
+  it("stands before the soundscape of a structured prompt, whose pacing is quickened up to there", () => {
+    const prompt =
+      "detailed_description: he talks with natural pacing\noverall_soundscape: rain with natural pacing";
+    const hinted = appendVideoEndingHint(prompt);
+    expect(hinted).toBe(
+      "detailed_description: he talks with brisk 1.3x rapid short-drama cadence without mid-sentence pause\n" +
+        `${VIDEO_DIALOGUE_ENDING_HINT_EN}\n\noverall_soundscape: rain with natural pacing`,
+    );
+    expect(appendVideoEndingHint(hinted)).toBe(hinted);
+    expect(appendVideoEndingHint("non_diegetic_music: calm pace")).toBe(
+      "non_diegetic_music: brisk 1.3x rapid short-drama cadence",
+    );
+  });
+});
+
+describe("shots of a storyboard speak their line", () => {
+  const line = "Spoken dialogue — say exactly: “你好”";
+  const scene = sceneOf([text("t", " 你好 "), text("card", "")], ["t>v"]);
+  const shot = (fields: GenerationRecord): GenerationRecord => ({
+    id: "v",
+    type: "video",
+    prompt: "他抬头",
+    ...fields,
+  });
+
+  it.each<[string, GenerationRecord, string]>([
+    ["a re-shot one", { replicate: {} }, `他抬头 ${line}\n${VIDEO_DIALOGUE_ENDING_HINT}`],
+    [
+      "one whose prompt has a line already",
+      { split: {}, prompt: "Spoken dialogue — Say exactly: no" },
+      `Spoken dialogue — Say exactly: no\n${VIDEO_DIALOGUE_ENDING_HINT}`,
+    ],
+    [
+      "a segment under the original sound",
+      { longform: { audioSource: "original" } },
+      `他抬头\n${VIDEO_DIALOGUE_ENDING_HINT}`,
+    ],
+    ["a compiled segment", { longform: {}, prompt: "subject_definitions: x" }, "subject_definitions: x"],
+    [
+      "a workbench shot with an empty line card",
+      { plevikShot: { dialogueNodeId: "card", dialogue: "旧" } },
+      `他抬头\n${VIDEO_DIALOGUE_ENDING_HINT}`,
+    ],
+    ["a character transfer", { modelId: "minimax_h3_zm_titim" }, "他抬头"],
+  ])("%s", (_, fields, sent) => {
+    expect(generationPromptFor(scene, shot(fields))).toBe(sent);
+  });
+});
+
+describe("a narration", () => {
+  it("is the user's words, then the wired ones, with nothing that cannot be spoken", () => {
+    const scene = sceneOf(
+      [table, text("a", "# 标题\n- **重点** [链接](http://x)\n2. 第二\n\n---\n甲|乙")],
+      ["t>n", "a>n"],
+    );
+    const { script, blocks } = audioNarration(scene, { id: "n", type: "audio", prompt: "开场 @<ref:x> 白" });
+    expect(script).toBe("开场 白\n\n1，走\n进来。\n2，停下。\n\n标题\n重点 链接\n2，第二\n甲，乙");
+    expect(blocks.map((block) => block.rows)).toEqual([2, 0]);
+    expect(narrationLine(undefined)).toBe("");
+  });
+});
+
+it("a removed reference leaves no trace on its node, and a connection counts before a copy in the list", () => {
+  const node: GenerationRecord = {
+    id: "v",
+    prompt: "@<ref:a> 看 @<ref:b>",
+    references: [
+      { id: "a", src: "a" },
+      { id: "b", src: "b", viaPrompt: true },
+    ],
+    videoRefOrder: ["image:b", "image:a"],
+    audioVoiceReferenceId: "a",
+  };
+  const subject = { id: "s", type: "subject", members: [{ id: "m", src: "m" }] };
+  const scene = sceneOf([image("a"), subject], ["a>v", "s>v"]);
+  expect(referenceSourceOf(scene, node, "a")).toEqual({ kind: "edge", id: "a", sourceId: "a" });
+  expect(referenceSourceOf(scene, node, "m")).toEqual({ kind: "member", id: "m", sourceId: "s" });
+  expect(referenceSourceOf(scene, node, "b")).toEqual({ kind: "manual", id: "b" });
+  expect(referenceSourceOf(scene, node, "x")).toBeNull();
+
+  dropReference(node, "a");
+  expect(node).toMatchObject({
+    prompt: "看 @<ref:b>",
+    videoRefOrder: ["image:b"],
+    audioVoiceReferenceId: "",
+  });
+  expect(prunePromptReferences(node)).toBe(false);
+  node.prompt = "看";
+  expect(prunePromptReferences(node)).toBe(true);
+  expect(node.references).toEqual([]);
+});

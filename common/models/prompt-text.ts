@@ -1,0 +1,143 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
+import { plevikDialogueOf, replicateDialogueOf, withDialogueLine } from "./dialogue";
+import { ensureGeneration } from "./generation-record";
+import { connectedNodes, connectedTextContext } from "./inputs";
+import { promptMarker, promptMarkers, replaceMarkers, stripPromptMarker } from "./prompt-tokens";
+import { appendVideoEndingHint, composePromptWithReferenceText, fitReferenceText } from "./reference-text";
+import {
+  referenceAudiosFor,
+  videoAudioReferences,
+  videoImageReferences,
+  videoVideoReferences,
+} from "./references";
+import { hasField } from "./structured-prompt";
+import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
+
+export interface PromptSlot {
+  kind: MediaKind;
+  /** As models read it, behind an "@": "图1", "音2", "视频1". */
+  label: string;
+  refId: string;
+  token: string;
+  name: string;
+  src: string;
+  poster: string;
+  removable: true;
+}
+
+const LABELS = { image: "图", audio: "音", video: "视频" };
+
+const slotsOf = (kind: MediaKind, references: ReferenceRecord[]): PromptSlot[] =>
+  references.flatMap((reference, place) =>
+    reference.id
+      ? {
+          kind,
+          label: `${LABELS[kind]}${place + 1}`,
+          refId: reference.id,
+          token: promptMarker(reference.id),
+          name: reference.name || reference.title || "素材",
+          src: reference.src ?? "",
+          poster: reference.poster ?? "",
+          removable: true,
+        }
+      : [],
+  );
+
+/** Everything that a token of this node's prompt may name. */
+export function promptRefSlots(scene: Scene, node: GenerationRecord): PromptSlot[] {
+  ensureGeneration(scene, node);
+  switch (node.type) {
+    case "audio":
+      return slotsOf("audio", referenceAudiosFor(scene, node));
+    case "image":
+      return slotsOf("image", videoImageReferences(scene, node));
+    case "video":
+      return [
+        ...slotsOf("image", videoImageReferences(scene, node)),
+        ...slotsOf("audio", videoAudioReferences(scene, node)),
+        ...slotsOf("video", videoVideoReferences(scene, node)),
+      ];
+    default:
+      return [];
+  }
+}
+
+/** The prompt as models read it: each token becomes its slot's label, or goes when its reference is gone. */
+export function promptTextForModel(scene: Scene, node: GenerationRecord): string {
+  const labels = new Map(promptRefSlots(scene, node).map((slot) => [slot.token, `@${slot.label}`]));
+  return replaceMarkers(node.prompt ?? "", (_, token) => labels.get(token) ?? "")
+    .replace(/[ \t]{2,}/g, " ")
+    .trim();
+}
+
+/** The text that is really sent for an image or a video. */
+export function generationPromptFor(scene: Scene, node: GenerationRecord): string {
+  const text = promptTextForModel(scene, node);
+  if (node.type === "audio" || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return text;
+
+  if (node.type === "video" && node.plevikShot) {
+    if (hasField(text, "subject_definitions")) return text;
+    return appendVideoEndingHint(withDialogueLine(text, plevikDialogueOf(scene, node)));
+  }
+  if (node.type === "video" && (node.replicate || node.longform || node.split)) {
+    const segment = node.longform;
+    if (segment && hasField(text, "subject_definitions", "integrated_multimodal_description")) return text;
+    const isSilent = segment?.audioSource && segment.audioSource !== "segments";
+    return appendVideoEndingHint(withDialogueLine(text, isSilent ? "" : replicateDialogueOf(scene, node)));
+  }
+
+  const context = connectedTextContext(scene, node).text;
+  const whole = context ? composePromptWithReferenceText(fitReferenceText(context, text), text) : text;
+  return node.type === "video" ? appendVideoEndingHint(whole) : whole;
+}
+
+export interface RemovalOrigin {
+  kind: "edge" | "member" | "manual";
+  id: string;
+  /** The connected node, or the subject that holds the member. */
+  sourceId?: string;
+}
+
+/** Where a reference comes from. A connection counts first, because removing its chip must cut the edge too. */
+export function referenceSourceOf(
+  scene: Scene,
+  node: GenerationRecord,
+  refId: string | undefined,
+): RemovalOrigin | null {
+  if (!refId) return null;
+  const id = String(refId);
+  for (const source of connectedNodes(scene, node)) {
+    const sourceId = String(source.id);
+    if (sourceId === id) return { kind: "edge", id, sourceId };
+    if (source.type !== "subject") continue;
+    const members: ReferenceRecord[] = scene.ensureSubjectNode(source).members ?? [];
+    if (members.some((member) => String(member.id) === id)) return { kind: "member", id, sourceId };
+  }
+  return node.references?.some((reference) => String(reference.id) === id) ? { kind: "manual", id } : null;
+}
+
+/** Takes a reference out of everything that the node itself stores: list, slot orders, audio roles, prompt. */
+export function dropReference(node: GenerationRecord, refId: string): void {
+  node.references = (node.references ?? []).filter((reference) => String(reference.id) !== refId);
+  forgetReferenceSlots(node, refId);
+  node.prompt = stripPromptMarker(node.prompt ?? "", refId);
+}
+
+export function forgetReferenceSlots(node: GenerationRecord, refId: string): void {
+  for (const order of ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const) {
+    const keys = node[order];
+    if (Array.isArray(keys)) node[order] = keys.filter((key) => !key.endsWith(`:${refId}`));
+  }
+  if (node.audioVoiceReferenceId === refId) node.audioVoiceReferenceId = "";
+  if (node.audioEmotionReferenceId === refId) node.audioEmotionReferenceId = "";
+}
+
+/** Drops what was added through the prompt and has no token there any more; true when anything went. */
+export function prunePromptReferences(node: GenerationRecord): boolean {
+  const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
+  const references = node.references ?? [];
+  const kept = references.filter((reference) => !reference.viaPrompt || named.has(String(reference.id)));
+  if (kept.length === references.length) return false;
+  node.references = kept;
+  return true;
+}

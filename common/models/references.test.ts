@@ -1,0 +1,155 @@
+import { describe, expect, it } from "vitest";
+import { referenceRow } from "./reference-row";
+import {
+  moveVideoSlot,
+  videoAudioReferences,
+  videoImageReferences,
+  videoVideoReferences,
+} from "./references";
+import { image, sceneOf } from "./scene.fixture";
+import type { GenerationRecord } from "./types";
+import { generationReferenceSignature, unusedUpstream } from "./unused-inputs";
+
+const audio = (id: string) => ({ id, type: "audio", title: id, src: `${id}.wav` });
+const ids = (references: { id: string }[]) => references.map((reference) => reference.id);
+
+describe("image slots", () => {
+  const subject = {
+    id: "s",
+    type: "subject",
+    title: "阿宁",
+    members: [
+      { id: "m1", name: "正面", src: "m1" },
+      { id: "m2", name: "侧面", src: "m2" },
+    ],
+  };
+  const node: GenerationRecord = {
+    id: "v",
+    type: "video",
+    modelId: "video-fast",
+    references: [
+      { id: "again", src: "kelvo-media://media/a.png" },
+      { id: "extra", src: "extra.png" },
+      { id: "voice", src: "v.wav", kind: "audio" },
+    ],
+  };
+
+  it("take wired pictures once and before those added by hand, members by their subject's name", () => {
+    const scene = sceneOf(
+      [node, image("a"), image("busy", { status: "generating" }), image("old"), subject],
+      ["a>v", "busy>v", "a>v", "s>v", "~old>v", "gone>v"],
+    );
+    const slots = videoImageReferences(scene, node);
+    expect(ids(slots)).toEqual(["a", "m1", "m2", "extra"]);
+    expect(slots[0].origin).toBe("edge");
+    expect(slots[1]).toMatchObject({ name: "阿宁 · 正面", subjectId: "s", subjectName: "阿宁" });
+  });
+
+  it("follow the user's order, and a move stores all of it", () => {
+    const shot = { ...node, videoRefOrder: ["image:c", "image:a", "image:gone"] };
+    const scene = sceneOf([shot, image("a"), image("b"), image("c")], ["a>v", "b>v", "c>v"]);
+    expect(ids(videoImageReferences(scene, shot))).toEqual(["c", "a", "b", "extra"]);
+    expect(moveVideoSlot(scene, shot, "image", "image:c", -1)).toBe(false);
+    expect(moveVideoSlot(scene, shot, "image", "image:c", 1)).toBe(true);
+    expect(shot.videoRefOrder).toEqual(["image:a", "image:c", "image:b", "image:extra"]);
+  });
+
+  it("of a workbench shot are only what it stores itself", () => {
+    const shot = { ...node, plevikShot: {}, videoRefOrder: ["image:extra"] };
+    expect(ids(videoImageReferences(sceneOf([shot, image("b")], ["b>v"]), shot))).toEqual(["again", "extra"]);
+  });
+});
+
+it("a video model without reference videos shows none and says why", () => {
+  const clip = { id: "clip", type: "video", title: "原片", src: "clip.mp4" };
+  const node = (modelId: string) => ({ id: "v", type: "video", modelId });
+  const scene = sceneOf([clip], ["clip>v"]);
+  expect(videoVideoReferences(scene, node("video-short"))).toEqual([]);
+  expect(unusedUpstream(scene, node("video-short"))).toMatchObject([
+    { id: "clip", reason: "这个模型不吃参考视频，可以用它的首帧当参考图" },
+  ]);
+  expect(ids(videoVideoReferences(scene, node("video-value")))).toEqual(["clip"]);
+  expect(unusedUpstream(scene, node("video-value"))).toEqual([]);
+});
+
+it("the audio behind the limit is unused until it moves up", () => {
+  const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast" };
+  const scene = sceneOf(["1", "2", "3", "4"].map(audio), ["1>v", "2>v", "3>v", "4>v"]);
+  const unused = () => unusedUpstream(scene, node).map(({ id, reason }) => `${id} ${reason}`);
+  expect(unused()).toEqual(["4 最多 3 段角色音频，这段排在后面用不上"]);
+  moveVideoSlot(scene, node, "audio", "audio:4", -1);
+  expect(ids(videoAudioReferences(scene, node))).toEqual(["1", "2", "4", "3"]);
+  expect(unused()).toEqual(["3 最多 3 段角色音频，这段排在后面用不上"]);
+});
+
+describe("recordings of the cloning model", () => {
+  const scene = sceneOf([audio("a"), audio("b"), image("p")], ["a>n", "b>n", "p>n"]);
+  const node = (fields: GenerationRecord = {}): GenerationRecord => ({
+    id: "n",
+    type: "audio",
+    modelId: "indextts2-v1",
+    ...fields,
+  });
+  const emotional = { audioEmotionMode: "使用情感参考音频" };
+
+  it.each<[string, GenerationRecord, [string, string][]]>([
+    [
+      "nothing cloned",
+      {},
+      [
+        ["先把这段音频克隆成音色，「开始生成」才会带上它", ""],
+        ["音色和情感是两段音频：先克隆音色，再点这里把这段设为情感参考", "emotion"],
+      ],
+    ],
+    [
+      "cloned",
+      { audioVoiceReferenceId: "a", audioVoiceId: "voice-1" },
+      [["IndexTTS2 用已克隆的音色合成，这段音频还没生效；点这里让它当情感参考", "emotion"]],
+    ],
+    ["cloned, the other one gives the emotion", { audioVoiceReferenceId: "a", ...emotional }, []],
+    [
+      "the first was made the emotion reference",
+      { audioEmotionReferenceId: "a", ...emotional },
+      [["先把这段音频克隆成音色，「开始生成」才会带上它", ""]],
+    ],
+  ])("%s", (_, fields, reasons) => {
+    const unused = unusedUpstream(scene, node(fields)).map(({ reason, action }) => [reason, action ?? ""]);
+    expect(unused).toEqual([...reasons, ["音频只能念文本或表格，图片不会变成声音", ""]]);
+  });
+});
+
+it("the card's row leaves out what stands in the prompt and numbers the rest as they are sent", () => {
+  const node: GenerationRecord = {
+    id: "v",
+    type: "video",
+    modelId: "video-fast",
+    prompt: "@<ref:a> 走进来",
+    references: [{ id: "own", src: "own.png" }],
+  };
+  const text = { id: "t", type: "text", title: "台词", text: "你好" };
+  const scene = sceneOf(
+    [image("a"), image("b"), text, image("late", { status: "queued" })],
+    ["t>v", "a>v", "b>v", "late>v"],
+  );
+  expect(referenceRow(scene, node)).toMatchObject([
+    { chip: "text", text: "台词 · 2 字" },
+    { chip: "media", reference: { id: "b" }, connected: true, manualIndex: -1, badge: { label: "2" } },
+    { chip: "media", reference: { id: "own" }, connected: false, manualIndex: 0, badge: { label: "3" } },
+    { chip: "unused", id: "late", reason: "图片还没生成完成" },
+  ]);
+});
+
+it("the signature changes with a result and with the order, not with the prompt, and stays small", () => {
+  const picture = image("a", { src: `data:image/png;base64,${"A".repeat(5_000_000)}` });
+  const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast" };
+  const scene = sceneOf([picture], ["a>v"]);
+  const before = generationReferenceSignature(scene, node);
+  expect(before.length).toBeLessThan(2000);
+  node.prompt = "别的";
+  expect(generationReferenceSignature(scene, node)).toBe(before);
+  node.videoRefOrder = ["image:a"];
+  const ordered = generationReferenceSignature(scene, node);
+  expect(ordered).not.toBe(before);
+  picture.src = "kelvo-media://media/new.png";
+  expect(generationReferenceSignature(scene, node)).not.toBe(ordered);
+});

@@ -1,0 +1,153 @@
+import { videoCapsOf } from "./catalogue-rules";
+import { connectedNodes } from "./inputs";
+import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
+
+/*
+ * Which media a node hands to its model, and in which order. Models read reference images as numbered subjects, so
+ * these lists are the one source of numbering for chips, prompt labels, the order panel and the requests.
+ */
+
+export const videoRefKey = (reference: Pick<ReferenceRecord, "id" | "kind">) =>
+  `${reference.kind || "image"}:${reference.id}`;
+
+export const videoRefLimit = (node: GenerationRecord): number => videoCapsOf(node.modelId)?.maxRefImages ?? 9;
+export const videoAudioLimit = (node: GenerationRecord): number =>
+  videoCapsOf(node.modelId)?.maxRefAudios ?? 0;
+export const videoVideoLimit = (node: GenerationRecord): number =>
+  videoCapsOf(node.modelId)?.maxRefVideos ?? 0;
+
+/** The subject's name and what it puts in front of its members' names. */
+function subjectName(node: GenerationRecord) {
+  const name = String(node.title ?? "").trim();
+  return { name: name || "主体", prefix: !name || name === "主体" ? "" : `${name} · ` };
+}
+
+/** Wired pictures; a subject hands over all its members. */
+export function connectedImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const taken = new Set<string>();
+  const references: ReferenceRecord[] = [];
+  const take = (reference: ReferenceRecord) => {
+    if (!reference.src || taken.has(reference.src)) return;
+    taken.add(reference.src);
+    references.push({ ...reference, kind: "image", origin: "edge" });
+  };
+  for (const source of connectedNodes(scene, node)) {
+    if (source.type === "subject") {
+      const subject = scene.ensureSubjectNode(source);
+      const { name, prefix } = subjectName(subject);
+      for (const member of (subject.members ?? []) as ReferenceRecord[]) {
+        const { id, src } = member;
+        take({
+          id,
+          name: `${prefix}${member.name ?? ""}`,
+          src,
+          subjectId: String(subject.id),
+          subjectName: name,
+        });
+      }
+    } else if (source.type === "image" && source.status === "ready") {
+      take({ id: String(source.id), name: source.title ?? "", src: source.src ?? "" });
+    }
+  }
+  return references;
+}
+
+const wired = (scene: Scene, node: GenerationRecord, kind: MediaKind) =>
+  connectedNodes(scene, node).filter((source) => source.type === kind && source.src);
+
+export const connectedAudioReferences = (scene: Scene, node: GenerationRecord): ReferenceRecord[] =>
+  wired(scene, node, "audio").map((source) => ({
+    id: String(source.id),
+    name: source.title ?? "",
+    src: source.src ?? "",
+    kind: "audio",
+    origin: "edge",
+  }));
+
+const connectedVideoReferences = (scene: Scene, node: GenerationRecord): ReferenceRecord[] =>
+  wired(scene, node, "video").map((source) => ({
+    id: String(source.id),
+    name: source.title ?? "",
+    src: scene.normalizeKelvoMediaUrl(source.src ?? ""),
+    poster: source.poster ? scene.normalizeKelvoMediaUrl(source.poster) : "",
+    kind: "video",
+    durationSec: Number(source.durationSec) || 0,
+    origin: "edge",
+  }));
+
+export const manualReferences = (node: GenerationRecord, kind: MediaKind): ReferenceRecord[] =>
+  (node.references ?? []).filter((reference) => (reference.kind || "image") === kind && reference.src);
+
+/** Two references with one address are one; the first stays, so that a wired copy beats one added by hand. */
+function onceBySource(references: ReferenceRecord[]): ReferenceRecord[] {
+  const taken = new Set<string>();
+  return references.filter(({ src }) => !taken.has(src) && taken.add(src));
+}
+
+/** Puts items into slot order; those that the order does not name follow as they stood. */
+export function orderBySlot<Item extends Pick<ReferenceRecord, "id" | "kind">>(
+  order: readonly string[] | undefined,
+  items: Item[],
+): Item[] {
+  if (!order?.length) return items;
+  const ranks = new Map(order.map((key, rank) => [key, rank]));
+  const rankOf = (item: Item) => ranks.get(videoRefKey(item)) ?? order.length;
+  return [...items].sort((a, b) => rankOf(a) - rankOf(b));
+}
+
+/** The image slots, of image nodes too. A shot of the re-creation workbench uses only what it stores itself. */
+export function videoImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const manual = manualReferences(node, "image");
+  if (node.plevikShot) return manual;
+  return orderBySlot(node.videoRefOrder, onceBySource([...connectedImageReferences(scene, node), ...manual]));
+}
+
+export function videoAudioReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const manual = manualReferences(node, "audio");
+  if (node.plevikShot) return manual;
+  return orderBySlot(
+    node.videoAudioOrder,
+    onceBySource([...connectedAudioReferences(scene, node), ...manual]),
+  );
+}
+
+/** Cut to what the model takes: a chip for a video that is never sent would be a lie. */
+export function videoVideoReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const manual = manualReferences(node, "video");
+  if (node.plevikShot) return manual;
+  const videos = onceBySource([...connectedVideoReferences(scene, node), ...manual]);
+  return orderBySlot(node.videoVideoOrder, videos).slice(0, videoVideoLimit(node));
+}
+
+/** The images sent with a generation. */
+export const referenceImagesFor = videoImageReferences;
+
+/** The audios sent with a video, or the recordings that a speech node works with. */
+export const referenceAudiosFor = (scene: Scene, node: GenerationRecord): ReferenceRecord[] =>
+  node.type === "audio"
+    ? onceBySource([...connectedAudioReferences(scene, node), ...manualReferences(node, "audio")])
+    : videoAudioReferences(scene, node);
+
+const SLOTS = {
+  image: { list: videoImageReferences, order: "videoRefOrder" },
+  audio: { list: videoAudioReferences, order: "videoAudioOrder" },
+  video: { list: videoVideoReferences, order: "videoVideoOrder" },
+} as const;
+
+/** Moves a reference within its kind; false when there is no such place. */
+export function moveVideoSlot(
+  scene: Scene,
+  node: GenerationRecord,
+  kind: string,
+  key: string,
+  delta: number,
+): boolean {
+  const { list, order } = SLOTS[kind === "audio" || kind === "video" ? kind : "image"];
+  const keys = list(scene, node).map(videoRefKey);
+  const from = keys.indexOf(key);
+  const to = from + delta;
+  if (from < 0 || to < 0 || to >= keys.length) return false;
+  keys.splice(to, 0, ...keys.splice(from, 1));
+  node[order] = keys;
+  return true;
+}

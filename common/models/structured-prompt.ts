@@ -1,0 +1,39 @@
+/** Video prompts that are written in the models' own fields, shot by shot. */
+
+const SECTION_NAMES = [
+  "subject_definitions",
+  "summary",
+  "retention_analysis",
+  "detailed_description",
+  "overall_soundscape",
+  "non_diegetic_music",
+];
+const header = (names: string[], flags: string) => new RegExp(`^\\s*(${names.join("|")})\\s*:`, flags);
+
+const ANY_HEADER = header([...SECTION_NAMES, "integrated_multimodal_description"], "im");
+
+/** Such a prompt is split into shots and never read out. */
+export function isStructuredVideoPrompt(text: string | undefined): boolean {
+  const prompt = (text ?? "").trim();
+  return ANY_HEADER.test(prompt) || /\[shot\s*\d+\]/i.test(prompt) || /@<ref:[^>]+>/.test(prompt);
+}
+
+export function extractStructuredSections(text: string | undefined): {
+  hasHeaders: boolean;
+  sections: Record<string, string>;
+} {
+  const prompt = (text ?? "").replaceAll("\r", "").trim();
+  const headers = [...prompt.matchAll(header(SECTION_NAMES, "gim"))];
+  const sections: Record<string, string> = {};
+  headers.forEach((found, place) => {
+    const body = prompt.slice(found.index + found[0].length, headers[place + 1]?.index);
+    sections[found[1].toLowerCase()] = body.trim();
+  });
+  return { hasHeaders: headers.length > 0, sections };
+}
+
+/** Whether a line opens one of these fields. */
+export const hasField = (text: string, ...names: string[]) => header(names, "im").test(text);
+
+/** What a text takes to speak: everything but white space, punctuation and symbols. */
+export const spokenLength = (text: string | undefined) => (text ?? "").replace(/[\s\p{P}\p{S}]/gu, "").length;

@@ -1,0 +1,134 @@
+import { audioEmotionReferenceId, audioVoiceSourceId } from "./audio-roles";
+import { CLONE_AUDIO_MODEL } from "./catalogue";
+import { isMinimaxAudioModel } from "./catalogue-rules";
+import { connectedNodes, connectedTextContext, nodeTextPayload } from "./inputs";
+import { audioNarration, narrationBlockFor } from "./narration";
+import {
+  connectedAudioReferences,
+  connectedImageReferences,
+  manualReferences,
+  referenceAudiosFor,
+  videoAudioLimit,
+  videoAudioReferences,
+  videoRefKey,
+  videoVideoLimit,
+  videoVideoReferences,
+} from "./references";
+import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
+
+export interface UnusedInput {
+  id: string;
+  title: string;
+  /** What the user reads. */
+  reason: string;
+  /** The card offers to make this recording the emotion reference. */
+  action?: "emotion";
+}
+
+type Reason = string | { reason: string; action: "emotion" };
+
+/** What is wired in but not used by the node's model, and why: nothing is dropped in silence. */
+export function unusedUpstream(scene: Scene, node: GenerationRecord): UnusedInput[] {
+  return connectedNodes(scene, node).flatMap((source) => {
+    const found = reasonFor(scene, node, source);
+    if (!found) return [];
+    const why = typeof found === "string" ? { reason: found } : found;
+    return { id: String(source.id), title: source.title ?? "", ...why };
+  });
+}
+
+function reasonFor(scene: Scene, node: GenerationRecord, source: GenerationRecord): Reason {
+  const speaks = node.type === "audio";
+  switch (source.type) {
+    case "text":
+    case "table":
+      if (speaks) return narrationBlockFor(scene, source) ? "" : "这个节点还没有能念的内容";
+      return nodeTextPayload(scene, source) ? "" : "这个节点还没有可参考的内容";
+    case "image":
+      if (!source.src || source.status !== "ready") return "图片还没生成完成";
+      return speaks ? "音频只能念文本或表格，图片不会变成声音" : "";
+    case "audio":
+      return audioReason(scene, node, source);
+    case "video":
+      if (speaks) return "音频只能念文本或表格，视频不会变成声音";
+      if (node.type === "video" && videoVideoLimit(node) > 0) return "";
+      return "这个模型不吃参考视频，可以用它的首帧当参考图";
+    case "subject":
+      if (!scene.ensureSubjectNode(source).members?.length) return "这个主体还没有素材，先加几张图";
+      return speaks ? "音频只能念文本或表格，主体图片不会变成声音" : "";
+    default:
+      return "";
+  }
+}
+
+function audioReason(scene: Scene, node: GenerationRecord, source: GenerationRecord): Reason {
+  const id = String(source.id);
+  if (node.type === "video") {
+    const limit = videoAudioLimit(node);
+    if (limit === 0) return "这个视频模型不接参考音频";
+    const place = videoAudioReferences(scene, node).findIndex(
+      (reference) => videoRefKey(reference) === `audio:${id}`,
+    );
+    return place >= limit ? `最多 ${limit} 段角色音频，这段排在后面用不上` : "";
+  }
+  if (node.type !== "audio") return "图片生成只接受图片参考";
+  if (isMinimaxAudioModel(node.modelId)) {
+    return source.audioVoiceId || source.generatedVoiceId
+      ? ""
+      : "MiniMax Speech 用音色描述或已设计 voice_id 合成；仅复用带 voice_id 的上游节点";
+  }
+  if (node.modelId !== CLONE_AUDIO_MODEL) return "";
+
+  if (id === audioVoiceSourceId(scene, node)) {
+    return node.audioVoiceReferenceId === id ? "" : "先把这段音频克隆成音色，「开始生成」才会带上它";
+  }
+  const emotion = audioEmotionReferenceId(scene, node);
+  if (emotion === id) return "";
+  if (emotion) {
+    const other = referenceAudiosFor(scene, node).find((reference) => reference.id === emotion);
+    return {
+      reason: `这次用「${other?.name || "另一段音频"}」做情感参考（一段就够）；点这里换成这段`,
+      action: "emotion",
+    };
+  }
+  return {
+    reason: node.audioVoiceId
+      ? "IndexTTS2 用已克隆的音色合成，这段音频还没生效；点这里让它当情感参考"
+      : "音色和情感是两段音频：先克隆音色，再点这里把这段设为情感参考",
+    action: "emotion",
+  };
+}
+
+/** Recordings and dropped files are data addresses of many megabytes, and the signature is taken at every pan step. */
+function mark(src: string): string {
+  if (src.length < 512) return src;
+  const step = Math.floor(src.length / 64);
+  return `${src.length}:${Array.from({ length: 64 }, (_, place) => src[place * step]).join("")}`;
+}
+
+const pairs = (references: ReferenceRecord[]) => references.map(({ id, src }) => [id, mark(src)]);
+
+/** Changes whenever anything changes that the card shows about references. */
+export function generationReferenceSignature(scene: Scene, node: GenerationRecord): string {
+  const speaks = node.type === "audio";
+  const texts = speaks ? audioNarration(scene, node).blocks : connectedTextContext(scene, node).sources;
+  return JSON.stringify({
+    connected: pairs(speaks ? connectedAudioReferences(scene, node) : connectedImageReferences(scene, node)),
+    text: texts.map(({ id, chars, rows }) => [id, chars, rows ?? 0]),
+    unused: unusedUpstream(scene, node).map(({ id, action }) => [id, action ?? ""]),
+    roles: speaks
+      ? [node.audioVoiceReferenceId ?? "", node.audioEmotionMode ?? "", audioEmotionReferenceId(scene, node)]
+      : null,
+    video:
+      node.type === "video"
+        ? {
+            order: node.videoRefOrder ?? [],
+            videoOrder: node.videoVideoOrder ?? [],
+            videos: pairs(videoVideoReferences(scene, node)),
+            audioOrder: node.videoAudioOrder ?? [],
+            audio: pairs([...connectedAudioReferences(scene, node), ...manualReferences(node, "audio")]),
+          }
+        : null,
+    manual: (node.references ?? []).map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
+  });
+}
