@@ -1,5 +1,10 @@
 import type { Host } from "../host";
+import { createAuthService } from "./account/auth-service";
+import { registerAuthChannels, registerPointsChannels } from "./account/channels";
+import { migrateSessionSecrets } from "./account/cookie-jar";
+import { createPointsService } from "./account/points-service";
 import { createMainChannels } from "./channels";
+import { createGatewayCore } from "./gateway/core";
 import type { Settings } from "./settings";
 import { createPreferences } from "./shell/preferences";
 import { createSecretStore } from "./shell/secret-store";
@@ -16,12 +21,47 @@ export interface Surroundings {
   log: (line: string) => void;
 }
 
+/** Nobody answers here, so without a gateway projects still open and every request says what is missing. */
+const NO_GATEWAY = "http://127.0.0.1:9";
+
 /** Creates every service once, in the order in which they need each other; read from top to bottom. */
-export function startServices({ host, userData, log }: Surroundings) {
+export function startServices({ host, settings, userData, log }: Surroundings) {
   const channels = createMainChannels(host);
   const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
-  const projects = createProjectStore({ userData, log });
+
+  const hasGateway = /^https?:\/\/./i.test(settings.gatewayUrl);
+  if (!hasGateway) log(`[kelvo] 没有可用的网关地址，账号和生成暂不可用：${settings.gatewayUrl || "（空）"}`);
+  const gateway = createGatewayCore({
+    userData,
+    settings,
+    secrets,
+    gatewayUrl: hasGateway ? settings.gatewayUrl : NO_GATEWAY,
+    account: () => account,
+    points: () => points,
+  });
+  const { config, defaultBaseUrl } = gateway;
+  // Before anything reads them: what an older version stored plain is sealed first.
+  config.migrateSecrets();
+  migrateSessionSecrets(userData, secrets);
+
+  const account = createAuthService({
+    dataDir: userData,
+    secrets,
+    baseUrl: () => config.readConfig().baseUrl,
+    defaultBaseUrl,
+    timeout: settings.accountTimeout,
+  });
+  const points = createPointsService({
+    auth: account,
+    config,
+    defaultBaseUrl,
+    debug: settings.debugPoints ? console.error : undefined,
+  });
+  registerAuthChannels(channels, account);
+  registerPointsChannels(channels, points);
+
+  const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   answerProjects(channels, projects);
-  return { channels, secrets, preferences, projects };
+  return { channels, secrets, preferences, gateway, account, points, projects };
 }

@@ -25,6 +25,10 @@ export const settings = {
   updateFeedUrl: env.KELVO_UPDATE_FEED ?? "",
   contactEmail: env.KELVO_CONTACT ?? "support@kelvo.example",
 
+  accountTimeout: number("KELVO_ACCOUNT_TIMEOUT_MS", 20_000),
+  /** Prints why requests for quota and keys failed. */
+  debugPoints: Boolean(env.KELVO_DEBUG_POINTS),
+
   requestTimeout: number("KELVO_REQUEST_TIMEOUT_MS", 120_000),
   imageRequestTimeout: number("KELVO_IMAGE_TIMEOUT_MS", 600_000),
   downloadMaxAttempts: Math.max(2, number("KELVO_DOWNLOAD_ATTEMPTS", 3)),

@@ -47,7 +47,7 @@ export interface BillingScope {
 
 /** What the gateway asks of the account service. */
 export interface SignedInAccount {
-  requireSignedIn(): Promise<{ user: AccountName | null; [field: string]: unknown }>;
+  requireSignedIn(): Promise<{ user: AccountName | null }>;
   /** What is known without asking the site. */
   _readState(): { user: AccountName | null };
 }
