@@ -50,6 +50,8 @@ export interface MiraboImageRequest {
   timeout?: number;
   /** The caller retries on its own. */
   singleAttempt?: boolean;
+  /** Only callers in the main process can cancel. */
+  signal?: AbortSignal;
 }
 
 export interface MiraboImageFile extends SavedMediaFile {
@@ -112,6 +114,7 @@ export interface VideoQuote {
   credits: number | null;
 }
 
+/** The fields differ by model family; each family reads its own. */
 export interface MiraboAudioRequest {
   prompt: string;
   model?: string;

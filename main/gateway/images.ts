@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
+import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
 import { withModelRetry } from "../agent/model-retry";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
 import type { References } from "./references";
-import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder, SavedMediaFile } from "./types";
+import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder } from "./types";
 
 const SEEDREAM_MODEL = "doubao-seedream-5-5-261028";
 
@@ -15,39 +16,6 @@ const MAX_REFERENCES = 16;
 
 const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
 const PENDING_IMAGE_RECOVERY_MAX = 24;
-
-export interface MiraboImageRequest {
-  prompt: string;
-  model?: string;
-  size?: string;
-  quality?: string;
-  n?: number;
-  background?: string;
-  refImages?: string[];
-  /** Splits one source image into layers. */
-  layerDecomposition?: boolean;
-  timeout?: number;
-  /** The caller retries on its own. */
-  singleAttempt?: boolean;
-  signal?: AbortSignal;
-}
-
-export interface MiraboImageFile extends SavedMediaFile {
-  layerName?: string;
-  zIndex?: number;
-  boundingBox?: unknown;
-}
-
-export interface MiraboImageResult {
-  files: MiraboImageFile[];
-  revisedPrompt: string | null;
-  credits: number | null;
-  budget: number | null;
-  layerCount: number | null;
-  model: string;
-  size: string;
-  quality: string;
-}
 
 interface ImageParameters {
   layerDecomposition: boolean;

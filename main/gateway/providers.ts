@@ -1,8 +1,8 @@
+import type { MiraboVideoRequest } from "../../common/gateway";
 import type { SecretStore } from "../shell/secret-store";
 import { isAbortLikeError } from "./errors";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
-import type { MiraboVideoRequest } from "./video-requests";
 
 /** The gateway's origin, without "/v1", and the bearer token. */
 export interface ProviderGateway {

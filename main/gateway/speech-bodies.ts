@@ -1,17 +1,7 @@
+import type { MiraboAudioRequest } from "../../common/gateway";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, MINIMAX_AUDIO_MODELS } from "../../common/models/catalogue";
 import { SEED_AUDIO_MODEL } from "./audio-models";
 import { MiraboError } from "./errors";
-import type { GenerationClient } from "./types";
-
-/** The fields differ by model family; each family reads its own. */
-export interface MiraboAudioRequest {
-  prompt: string;
-  model?: string;
-  references?: { audioData?: string }[];
-  emotionAudio?: string;
-  client?: GenerationClient;
-  [field: string]: any;
-}
 
 /** What was resolved for the request: recordings as data addresses. */
 export interface SpeechInput {

@@ -1,10 +1,11 @@
+import type { MiraboAudioRequest, MiraboAudioSubmission, MiraboAudioTask } from "../../common/gateway";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL } from "../../common/models/catalogue";
 import { AUDIO_MODEL_ALLOWLIST, SEED_AUDIO_MODEL } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError, missingTaskId, normalizeTaskError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
-import { type MiraboAudioRequest, speechBody, voiceIdOf } from "./speech-bodies";
+import { speechBody, voiceIdOf } from "./speech-bodies";
 import type {
   GatewayConfig,
   GatewayRequests,
@@ -13,28 +14,6 @@ import type {
   MiraboModelCatalog,
   SavedMediaFile,
 } from "./types";
-
-export interface MiraboAudioSubmission {
-  taskId: string;
-  pollUrl: string;
-  state: string;
-  model: string;
-  voiceId: string;
-  voiceName: string;
-  reserved: number | null;
-  budget: number | null;
-  credits: number | null;
-}
-
-export interface MiraboAudioTask {
-  taskId: string;
-  state: string;
-  durationSec: number | null;
-  voiceId: string | null;
-  credits: number | null;
-  error: unknown;
-  files: SavedMediaFile[];
-}
 
 export interface SpeechOptions {
   config: GatewayConfig;

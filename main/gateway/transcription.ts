@@ -1,3 +1,9 @@
+import type {
+  TranscribedSegment,
+  TranscribedWord,
+  Transcription,
+  TranscriptionRequest,
+} from "../../common/gateway";
 import { decodedBytes } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { GatewayRequests } from "./types";
@@ -8,29 +14,6 @@ export const ASR_MODEL = "qwen-audio-3.0-asr-flash";
 export const ASR_MAX_SECONDS = 600;
 const ASR_MAX_BASE64_BYTES = 14 * 1024 * 1024;
 const TIMEOUT = 240_000;
-
-export interface TranscribedWord {
-  start: number;
-  end: number;
-  word: string;
-  prob: number;
-}
-export interface TranscribedSegment {
-  start: number;
-  end: number;
-  text: string;
-  words: TranscribedWord[];
-}
-export interface Transcription {
-  text: string;
-  /** All times are seconds. */
-  duration: number;
-  segments: TranscribedSegment[];
-  words: TranscribedWord[];
-  model: string;
-  elapsedMs: number;
-  credits: number;
-}
 
 const number = (value: unknown) => Number(value) || 0;
 const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
@@ -72,13 +55,6 @@ export function normalizeTranscription(answer: any) {
 
 export interface TranscriptionOptions {
   requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey">;
-}
-
-export interface TranscriptionRequest {
-  audioBase64: string;
-  model?: string;
-  language?: string;
-  timeout?: number;
 }
 
 /** Speech to text, answered at once. */

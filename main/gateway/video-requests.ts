@@ -1,3 +1,4 @@
+import type { MiraboVideoRequest } from "../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../common/models/catalogue";
 import {
   characterTransferVideoSettings,
@@ -6,35 +7,8 @@ import {
 import { normalizeVideoGatewayResolution } from "../../common/models/resolution";
 import { MiraboError } from "./errors";
 import type { References } from "./references";
-import type { GenerationClient, MiraboModelCatalog } from "./types";
+import type { MiraboModelCatalog } from "./types";
 import { clampSeconds, referenceLimits, resolveVideoModelId } from "./video-models";
-
-export interface MiraboVideoRequest {
-  prompt?: string;
-  apiModel?: string;
-  model?: string;
-  seconds?: number | string;
-  duration?: unknown;
-  ratio?: string;
-  resolution?: string;
-  resolutionTier?: string;
-  orientation?: string;
-  stylePreset?: number | string;
-  seed?: number | string;
-  /** What each reference shows; names and roles only. */
-  refSlots?: Record<string, unknown>[];
-  audioRoles?: Record<string, unknown>[];
-  refImages?: string[];
-  refAudios?: string[];
-  refVideos?: unknown[];
-  /** The user saw a prompt whose "@图1" tokens point at fixed places of the image list. */
-  reviewedPrompt?: boolean;
-  videoSubjectToReplace?: string;
-  client?: GenerationClient;
-  vendor?: string;
-  kind?: string;
-  [field: string]: unknown;
-}
 
 export interface VideoRequestOptions {
   references: References;

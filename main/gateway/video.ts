@@ -1,3 +1,4 @@
+import type { MiraboVideoRequest, MiraboVideoSubmission } from "../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
 import { quoteVideoCredits } from "../../common/models/prices";
 import { MiraboError, missingTaskId } from "./errors";
@@ -12,22 +13,7 @@ import type {
   MiraboModelCatalog,
 } from "./types";
 import { secondsRange } from "./video-models";
-import {
-  createVideoRequests,
-  type MiraboVideoRequest,
-  requirePrompt,
-  VIDEO_IMAGE_LIMITS,
-} from "./video-requests";
-
-export interface MiraboVideoSubmission {
-  taskId: string;
-  state: string;
-  model: string;
-  seconds: number | null;
-  reserved: number | null;
-  budget: number | null;
-  quoteReason: string | null;
-}
+import { createVideoRequests, requirePrompt, VIDEO_IMAGE_LIMITS } from "./video-requests";
 
 export interface VideoOptions {
   config: GatewayConfig;

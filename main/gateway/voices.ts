@@ -1,20 +1,7 @@
+import type { ClonedVoice, MinimaxVoice } from "../../common/gateway";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { GatewayRequests, MediaFolder } from "./types";
-
-export interface ClonedVoice {
-  id: string;
-  name: string;
-  durationSec: number | null;
-  previewUrl: string;
-}
-export interface MinimaxVoice {
-  id: string;
-  name: string;
-  description: string;
-  category: string;
-  createdTime: unknown;
-}
 
 const CLONE_TIMEOUT = 300_000;
 /** What 20 MB of audio take in base64, with some room. */
