@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { packDocument } from "../../common/records/projects";
+import { createKnowledgeBase } from "../../main/stores/knowledge-base";
 import { createProjectStore } from "../../main/stores/project-store";
 import { median, type Row, timed } from "./rows";
 
@@ -76,6 +77,22 @@ async function measureList(folder: string): Promise<Row[]> {
   const times: number[] = [];
   for (let round = 0; round < 9; round += 1) times.push(await timed(() => store.list()));
   return [{ name: "List 1,000 projects", value: median(times), unit: "ms" }];
+}
+
+async function measureSearch(folder: string): Promise<Row[]> {
+  const base = createKnowledgeBase({ userData: folder });
+  const content = "早上六点的菜市场，摊主把第一把青菜摆正，镜头从手推到脸。Shot on 35mm film. ".repeat(30);
+  for (let index = 0; index < 500; index += 1) {
+    base.upsert({ title: `选题 ${index}`, content: `${content}${index}`, tags: ["选题", `第${index % 7}周`] });
+  }
+  const search = () => base.search({ query: "菜市场 film 499", tags: "选题" });
+  const first = await timed(search);
+  const times: number[] = [];
+  for (let round = 0; round < 9; round += 1) times.push(await timed(search));
+  return [
+    { name: "Search 500 knowledge entries, the first time", value: first, unit: "ms" },
+    { name: "Search 500 knowledge entries", value: median(times), unit: "ms" },
+  ];
 }
 
 export async function measureStores(): Promise<Row[]> {

@@ -1,0 +1,202 @@
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createGenerationLedger } from "./generation-ledger";
+
+const SECOND = 1000;
+const HOUR = 3600 * SECOND;
+const done = { state: "succeeded", files: [{ mediaUrl: "kelvo-media://media/a.mp4" }], credits: 3 };
+const running = { state: "running", files: [] };
+const broken = { state: "failed", files: [], error: { message: "画面违规" } };
+const fail = (fields: object) => () => {
+  throw Object.assign(new Error("断线"), fields);
+};
+
+function setUp(userData = mkdtempSync(join(tmpdir(), "kelvo-"))) {
+  const rig = {
+    userData,
+    now: 1_800_000_000_000,
+    answer: (() => running) as () => any,
+    recovery: fail({ code: "not_recoverable" }) as () => any,
+    touch: null as { at: number; source: string } | null,
+    asked: [] as string[],
+    events: [] as any[],
+  };
+  const ask = async (key: string, { source }: { source: string }) => {
+    rig.asked.push(`${source} ${key}`);
+    return rig.answer();
+  };
+  const ledger = createGenerationLedger({
+    userData,
+    now: () => rig.now,
+    onEvent: (event) => rig.events.push(event),
+    gateway: {
+      getTask: ask,
+      getAudioTask: (key, options) => ask(`audio ${key}`, options),
+      recoverTask: async (key) => {
+        rig.asked.push(`recover ${key}`);
+        return rig.recovery();
+      },
+      lastTaskTouch: () => rig.touch,
+    },
+  });
+  const patrol = async (times = 1, pause = 5 * SECOND) => {
+    for (let time = 0; time < times; time += 1) {
+      await ledger.tick();
+      rig.now += pause;
+    }
+    return ledger.list().jobs[0];
+  };
+  return {
+    rig,
+    ledger,
+    patrol,
+    submit: (taskKey = "t") => ledger.attach({ taskKey, nodeId: `n-${taskKey}` }),
+  };
+}
+
+test("a clip that was finished while the program was closed is taken in, however old it is", async () => {
+  const first = setUp();
+  first.submit();
+  const next = setUp(first.rig.userData);
+  next.rig.now += 9 * HOUR;
+  next.rig.answer = fail({ code: "NETWORK" });
+  expect(await next.patrol(3)).toMatchObject({ state: "pending" });
+  next.rig.answer = () => done;
+  expect(await next.patrol()).toMatchObject({ state: "succeeded", result: { credits: 3, budget: null } });
+  expect(next.rig.events).toMatchObject([{ type: "succeeded", job: { nodeId: "n-t" } }]);
+  expect(setUp(first.rig.userData).ledger.list().jobs).toMatchObject([{ state: "succeeded" }]);
+});
+
+test.each([
+  ["still running after three hours", [() => running], 3 * HOUR, "任务超过 3 小时仍未完成，已停止后台查询"],
+  ["finished without a file", [() => ({ ...done, files: [] })], 0, "任务已完成但没有取到成片文件"],
+  ["failed upstream for good", [() => broken], 0, "画面违规"],
+  ["unreachable 36 times", Array(36).fill(fail({})), 0, "后台查不到这个任务：断线"],
+  ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], 0, null],
+  ["limited", Array(40).fill(fail({ status: 429 })), 0, null],
+])("a task %s", async (_, answers, age, message) => {
+  const { rig, submit, patrol } = setUp();
+  submit();
+  rig.now += age + 1;
+  let job: any;
+  for (rig.answer of answers) job = await patrol();
+  expect(job).toMatchObject(
+    message ? { state: "failed", error: { message } } : { state: "pending", error: null },
+  );
+  expect(rig.events.length).toBe(message ? 1 : 0);
+});
+
+test("a limited task rests for 15 seconds, and one that the page follows is left to the page", async () => {
+  const { rig, submit, patrol } = setUp();
+  submit();
+  rig.answer = fail({ message: "请 3 s 后重试" });
+  await patrol(4);
+  expect(rig.asked.length).toBe(2);
+  rig.now += 60 * SECOND;
+  rig.touch = { at: rig.now - 5 * SECOND, source: "renderer" };
+  await patrol();
+  expect(rig.asked.length).toBe(2);
+  await patrol();
+  expect(rig.asked.length).toBe(3);
+});
+
+test("a clip that upstream calls failed is fetched again before it is given up", async () => {
+  const { rig, submit, patrol } = setUp();
+  submit("a");
+  rig.answer = () => broken;
+  rig.recovery = fail({ code: "TIMEOUT" });
+  expect(await patrol(20)).toMatchObject({ state: "pending" });
+  expect(rig.asked.filter((line) => line.startsWith("recover")).length).toBe(2);
+  rig.recovery = () => done;
+  expect(await patrol(8)).toMatchObject({ state: "succeeded", error: null });
+
+  const lost = setUp();
+  lost.submit();
+  lost.rig.answer = () => broken;
+  lost.rig.recovery = fail({ code: "TIMEOUT" });
+  expect(await lost.patrol(40)).toMatchObject({ state: "failed", error: { message: "画面违规" } });
+  expect(lost.rig.asked.filter((line) => line.startsWith("recover")).length).toBe(3);
+
+  const speech = setUp();
+  speech.ledger.attach({ kind: "audio", taskKey: "a", pollUrl: "/poll" });
+  speech.rig.answer = () => broken;
+  expect(await speech.patrol()).toMatchObject({ key: "audio:a", state: "failed" });
+  expect(speech.rig.asked).toEqual(["watch audio /poll"]);
+});
+
+test("a job that the page acknowledges during its query does not come back", async () => {
+  const { rig, ledger, submit, patrol } = setUp();
+  submit();
+  rig.answer = () => {
+    ledger.ack({ taskKey: "t" });
+    return done;
+  };
+  expect(await patrol()).toBeUndefined();
+  expect(rig.events).toEqual([]);
+  expect(setUp(rig.userData).ledger.list().jobs).toEqual([]);
+});
+
+test("one job for one task, and above 40 a settled one goes before any that is still paid for", async () => {
+  const { rig, ledger, submit, patrol } = setUp();
+  ledger.attach({ taskKey: "first" });
+  const again = ledger.attach({ taskKey: "first", projectName: "短片", client: { externalJobId: "x" } });
+  expect(again).toMatchObject({ projectName: "短片", externalJobId: "x" });
+  submit("second");
+  rig.answer = () => (rig.asked.length === 2 ? done : running);
+  await patrol();
+  for (let index = 0; index < 39; index += 1) submit(`t${index}`);
+  const keys = () => ledger.list().jobs.map((job) => job.taskKey);
+  expect(keys().length).toBe(40);
+  expect(keys().slice(0, 2)).toEqual(["first", "t0"]);
+  submit("last");
+  expect(keys()[0]).toBe("t0");
+});
+
+test("acknowledging takes exactly what was named", () => {
+  const { ledger, submit } = setUp();
+  for (const key of ["a", "b", "c"]) submit(key);
+  ledger.attach({ taskKey: "d", nodeId: "n-a" });
+  expect(ledger.ack({}).removed).toBe(0);
+  expect(ledger.ack({ nodeId: "n-a", taskKey: "b" }).removed).toBe(1);
+  expect(ledger.ack({ nodeId: "n-a" }).removed).toBe(2);
+  expect(ledger.list({ nodeId: " n-c " }).jobs.length).toBe(1);
+});
+
+test("a node counts as being submitted until its task is known, at most five minutes", () => {
+  const { rig, ledger } = setUp();
+  for (const nodeId of ["a", "b", "c", " "]) ledger.beginSubmit({ nodeId, projectName: "短片" });
+  ledger.endSubmit({ nodeId: "a" });
+  ledger.attach({ taskKey: "t", client: { nodeId: "b" } });
+  expect(ledger.listInflight().nodes).toEqual([{ nodeId: "c", projectName: "短片", at: rig.now }]);
+  rig.now += 301 * SECOND;
+  expect(ledger.listInflight().nodes).toEqual([]);
+});
+
+test("a start drops what is settled and old, and what names no task; a torn ledger starts empty", () => {
+  const { rig, ledger, submit } = setUp();
+  submit();
+  const { jobs } = JSON.parse(readFileSync(ledger.ledgerPath, "utf8"));
+  const settled = (key: string, days: number) => ({
+    ...jobs[0],
+    key,
+    state: "succeeded",
+    updatedAt: rig.now - days * 24 * HOUR,
+  });
+  const stored = [
+    settled("video:old", 8),
+    settled("video:new", 6),
+    { ...jobs[0], key: "video:" },
+    null,
+    jobs[0],
+  ];
+  writeFileSync(ledger.ledgerPath, JSON.stringify({ jobs: stored }));
+  expect(
+    setUp(rig.userData)
+      .ledger.list()
+      .jobs.map(({ key }) => key),
+  ).toEqual(["video:new", "video:t"]);
+  writeFileSync(ledger.ledgerPath, '{"jobs":[{');
+  expect(setUp(rig.userData).ledger.list().jobs).toEqual([]);
+});

@@ -1,0 +1,307 @@
+import { join } from "node:path";
+import type {
+  GenerationChange,
+  GenerationFile,
+  GenerationFilter,
+  GenerationJob,
+  GenerationResult,
+  GenerationSelector,
+  InflightNode,
+} from "../../common/records/generation-jobs";
+import { readJson, writeFileAtomic } from "../shell/json-files";
+import {
+  type AttachRequest,
+  isRateLimitError,
+  type LedgerJob,
+  newJob,
+  normalizeState,
+  publicJob,
+  queriedBy,
+  trimmed,
+} from "./ledger-jobs";
+
+export const SCHEMA_VERSION = 1;
+const TICK_MS = 5000;
+const FIRST_TICK_MS = 1200;
+/** The page asks for its own tasks every three seconds; as long as it does, the ledger stays away. */
+const RENDERER_QUIET_MS = 8000;
+const MAX_AGE_MS = 3 * 3_600_000;
+const MAX_MISSES = 36;
+const KEEP_SETTLED_MS = 7 * 86_400_000;
+const SUBMITTING_STALE_MS = 600_000;
+const RECOVER_MAX_TRIES = 3;
+const RECOVER_RETRY_MS = 60_000;
+const RATE_LIMIT_PAUSE_MS = 15_000;
+const MAX_JOBS = 40;
+const INFLIGHT_MS = 300_000;
+
+interface TaskReport {
+  state: string;
+  files: GenerationFile[];
+  durationSec?: number | null;
+  credits?: number | null;
+  budget?: unknown;
+  error?: { message?: string; hint?: string } | null;
+}
+
+/** What the ledger needs of the gateway client; finished media are in the media folder when it answers. */
+export interface TaskClient {
+  getTask(taskId: string, options: { source: string }): Promise<TaskReport>;
+  getAudioTask(pollUrl: string, options: { source: string }): Promise<TaskReport>;
+  recoverTask(taskId: string): Promise<TaskReport>;
+  lastTaskTouch(key: string): { at: number; source: string } | null;
+}
+
+export interface GenerationLedgerOptions {
+  userData: string;
+  gateway: TaskClient;
+  log?: (line: string) => void;
+  onEvent?: (change: GenerationChange) => void;
+  now?: () => number;
+}
+
+export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
+
+const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
+const messageOf = (error: any) => String(error?.message ?? error);
+const resultOf = ({ files, durationSec, credits, budget }: TaskReport): GenerationResult => ({
+  files,
+  durationSec: durationSec ?? null,
+  credits: credits ?? null,
+  budget: budget ?? null,
+});
+
+/**
+ * Remembers every submitted video and speech generation until the page has its result. A task that exists is paid
+ * for: it is only ever asked about, never submitted again.
+ */
+export function createGenerationLedger(options: GenerationLedgerOptions) {
+  const { userData, gateway, log = () => undefined, onEvent, now = Date.now } = options;
+  const ledgerPath = join(userData, "generation-watch.json");
+  const inflight = new Map<string, InflightNode>();
+  const pausedUntil = new Map<string, number>();
+  const polling = new Set<string>();
+  let loaded: LedgerJob[] | undefined;
+  let patrolling = false;
+  /** The last write failed; the next patrol tries again. */
+  let unsaved = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  function jobs(): LedgerJob[] {
+    if (loaded) return loaded;
+    const stored = readJson(ledgerPath) as { jobs?: unknown } | undefined;
+    const known = (Array.isArray(stored?.jobs) ? stored.jobs : []).filter(
+      (job) => typeof job?.key === "string" && /:\s*\S/.test(job.key),
+    ) as LedgerJob[];
+    const isFresh = (job: LedgerJob) =>
+      !isSettled(job) || now() - (job.updatedAt || job.createdAt || 0) < KEEP_SETTLED_MS;
+    loaded = known.filter(isFresh);
+    const dropped = known.length - loaded.length;
+    if (dropped > 0) log(`[gen-watch] 清理过期记录 ${dropped} 条`);
+    return loaded;
+  }
+
+  function save() {
+    try {
+      writeFileAtomic(ledgerPath, JSON.stringify({ schemaVersion: SCHEMA_VERSION, jobs: jobs() }));
+      unsaved = false;
+    } catch (error) {
+      unsaved = true;
+      log(`[gen-watch] 台账未能写入，先记在内存里：${messageOf(error)}`);
+    }
+  }
+
+  function attach(request: AttachRequest): GenerationJob | null {
+    inflight.delete(trimmed(request.client?.nodeId));
+    const job = newJob(request, now());
+    if (!job) return null;
+    const known = jobs().find((other) => other.key === job.key);
+    if (known) {
+      for (const field of ["nodeId", "projectName", "externalJobId", "pollUrl"] as const) {
+        known[field] ||= job[field];
+      }
+      known.updatedAt = now();
+      save();
+      return publicJob(known);
+    }
+    jobs().push(job);
+    while (jobs().length > MAX_JOBS) {
+      // A pending job is paid for and nobody else follows it.
+      const settled = jobs().findIndex(isSettled);
+      jobs().splice(Math.max(0, settled), 1);
+    }
+    save();
+    log(`[gen-watch] 登记任务 ${job.key}（节点 ${job.nodeId || "?"} / 项目 ${job.projectName || "?"}）`);
+    return publicJob(job);
+  }
+
+  function ack(selector: GenerationSelector = {}) {
+    const wanted = (["key", "id", "taskKey", "pollUrl"] as const)
+      .map((field) => [field, trimmed(selector[field])] as const)
+      .filter(([, value]) => value);
+    const nodeId = trimmed(selector.nodeId);
+    const matches = (job: LedgerJob) =>
+      wanted.length > 0
+        ? wanted.some(([field, value]) => job[field] === value)
+        : nodeId !== "" && job.nodeId === nodeId;
+    const kept = jobs().filter((job) => !matches(job));
+    const removed = jobs().length - kept.length;
+    if (removed > 0) {
+      loaded = kept;
+      save();
+    }
+    return { ok: true as const, removed };
+  }
+
+  function settle(job: LedgerJob, outcome: { result: GenerationResult } | { error: string }) {
+    job.state = "result" in outcome ? "succeeded" : "failed";
+    job.updatedAt = now();
+    if ("result" in outcome) job.result = outcome.result;
+    job.error = "error" in outcome ? { message: outcome.error } : null;
+    pausedUntil.delete(job.key);
+    save();
+    try {
+      onEvent?.({ type: job.state, job: publicJob(job) });
+    } catch (error) {
+      log(`[gen-watch] 事件回调失败：${messageOf(error)}`);
+    }
+  }
+
+  /** While an answer was awaited the page may have taken the result and acknowledged the job. */
+  const isFollowed = (job: LedgerJob) => jobs().includes(job) && !isSettled(job);
+
+  /** Upstream may have finished and charged a clip whose query timed out, so a failure is asked about again. */
+  async function tryRecover(job: LedgerJob, detail: string) {
+    const tries = job.recoverTries ?? 0;
+    if (job.kind !== "video" || !job.taskKey || tries >= RECOVER_MAX_TRIES) {
+      settle(job, { error: detail });
+      return;
+    }
+    if ((job.recoverNextAt ?? 0) > now()) return;
+    job.recoverTries = tries + 1;
+    job.recoverNextAt = now() + RECOVER_RETRY_MS;
+    save();
+    log(`[gen-watch] 上游报失败，尝试补捞 ${job.key}（第 ${tries + 1}/${RECOVER_MAX_TRIES} 次）`);
+    let final = tries + 1 >= RECOVER_MAX_TRIES;
+    try {
+      const task = await gateway.recoverTask(job.taskKey);
+      if (!isFollowed(job)) return;
+      if (task.state === "succeeded" && task.files.length > 0) {
+        settle(job, { result: resultOf(task) });
+        log(`[gen-watch] 补捞成功 ${job.key}：上游其实已经出片，省下一次重复生成`);
+        return;
+      }
+    } catch (error: any) {
+      log(`[gen-watch] 补捞未成功 ${job.key}：${messageOf(error)}`);
+      final ||= ["not_recoverable", "upstream_failed"].includes(error?.code) || error?.status === 404;
+    }
+    if (final && isFollowed(job)) settle(job, { error: detail });
+  }
+
+  async function pollOne(job: LedgerJob) {
+    const key = queriedBy(job);
+    const age = now() - job.createdAt;
+    if (!key) {
+      const lost = "这次提交没有拿到任务号（提交过程中断了），上游是否已建任务无法确认";
+      if (age > SUBMITTING_STALE_MS) settle(job, { error: lost });
+      return;
+    }
+    const touch = gateway.lastTaskTouch(key);
+    if (touch?.source === "renderer" && now() - touch.at < RENDERER_QUIET_MS) return;
+    if ((pausedUntil.get(job.key) ?? 0) > now()) return;
+
+    job.queries += 1;
+    job.updatedAt = now();
+    let task: TaskReport;
+    try {
+      const ask = job.kind === "audio" ? gateway.getAudioTask : gateway.getTask;
+      task = await ask(key, { source: "watch" });
+    } catch (error) {
+      if (!isFollowed(job)) return;
+      if (isRateLimitError(error)) {
+        pausedUntil.set(job.key, now() + RATE_LIMIT_PAUSE_MS);
+        return;
+      }
+      job.misses += 1;
+      if (job.misses >= MAX_MISSES) settle(job, { error: `后台查不到这个任务：${messageOf(error)}` });
+      else save();
+      return;
+    }
+    if (!isFollowed(job)) return;
+    pausedUntil.delete(job.key);
+    job.misses = 0;
+    const state = normalizeState(task.state);
+    if (state === "succeeded") {
+      settle(
+        job,
+        task.files?.length ? { result: resultOf(task) } : { error: "任务已完成但没有取到成片文件" },
+      );
+    } else if (state === "failed") {
+      await tryRecover(job, task.error?.message || task.error?.hint || "上游返回失败");
+    } else if (age > MAX_AGE_MS) {
+      // Only now: a clip that was finished while the program was closed is old too, and paid for.
+      settle(job, { error: "任务超过 3 小时仍未完成，已停止后台查询" });
+    }
+  }
+
+  async function tick() {
+    if (patrolling) return;
+    patrolling = true;
+    if (unsaved) save();
+    try {
+      for (const job of jobs().filter((one) => !isSettled(one))) {
+        if (polling.has(job.key) || !isFollowed(job)) continue;
+        polling.add(job.key);
+        try {
+          await pollOne(job);
+        } catch (error) {
+          log(`[gen-watch] 巡检异常 ${job.key}：${messageOf(error)}`);
+        } finally {
+          polling.delete(job.key);
+        }
+      }
+    } finally {
+      patrolling = false;
+    }
+  }
+
+  return {
+    attach,
+    ack,
+    tick,
+    ledgerPath,
+
+    /** Marks a node whose submission is on its way, so that a reloaded page waits instead of submitting again. */
+    beginSubmit(client: { nodeId?: string; projectName?: string } | null | undefined) {
+      const nodeId = trimmed(client?.nodeId);
+      if (nodeId) inflight.set(nodeId, { nodeId, projectName: trimmed(client?.projectName), at: now() });
+    },
+    endSubmit: (client: { nodeId?: string } | null | undefined) =>
+      void inflight.delete(trimmed(client?.nodeId)),
+    listInflight() {
+      for (const [nodeId, { at }] of inflight) if (now() - at > INFLIGHT_MS) inflight.delete(nodeId);
+      return { ok: true as const, nodes: [...inflight.values()] };
+    },
+
+    list(filter: GenerationFilter = {}) {
+      const projectName = trimmed(filter.projectName);
+      const nodeId = trimmed(filter.nodeId);
+      const wanted = (job: LedgerJob) =>
+        (!projectName || job.projectName === projectName) && (!nodeId || job.nodeId === nodeId);
+      return { ok: true as const, jobs: jobs().filter(wanted).map(publicJob) };
+    },
+    debugState: () => ({ jobs: jobs().map(publicJob), tickMs: TICK_MS, polling: [...polling] }),
+
+    start() {
+      if (timer) return;
+      const pending = jobs().filter((job) => !isSettled(job)).length;
+      timer = setInterval(tick, TICK_MS).unref();
+      setTimeout(tick, FIRST_TICK_MS).unref();
+      log(`[gen-watch] 启动巡检，台账 ${jobs().length} 条（待接回 ${pending} 条）`);
+    },
+    stop() {
+      clearInterval(timer);
+      timer = undefined;
+    },
+  };
+}

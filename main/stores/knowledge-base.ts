@@ -1,0 +1,213 @@
+import { join } from "node:path";
+import type {
+  KnowledgeCategory,
+  KnowledgeEntry,
+  KnowledgeInput,
+  KnowledgeListRequest,
+  KnowledgeRemoved,
+  KnowledgeSearchRequest,
+  KnowledgeSnapshot,
+  KnowledgeWritten,
+} from "../../common/records/knowledge";
+import { CATEGORIES, cleanTitle, normalizeCategory, normalizeTags, sanitizeEntry } from "./knowledge-rules";
+import { SEED_ENTRIES } from "./knowledge-seeds";
+import { createMirrorFile, isRecord } from "./mirror-file";
+
+const MAX_ENTRIES = 500;
+
+export interface KnowledgeBaseOptions {
+  userData: string;
+  onChanged?: (snapshot: KnowledgeSnapshot) => void;
+  log?: (line: string) => void;
+  now?: () => Date;
+}
+
+export type KnowledgeBase = ReturnType<typeof createKnowledgeBase>;
+
+interface Document {
+  schemaVersion: 1;
+  seeded: boolean;
+  entries: KnowledgeEntry[];
+}
+
+/** An entry as filters and searches read it, made once for every version of an entry. */
+interface Haystack {
+  title: string;
+  content: string;
+  tags: string[];
+  platform: string;
+  time: number;
+}
+
+const lower = (value: unknown) =>
+  value === undefined || value === null ? "" : String(value).trim().toLowerCase();
+
+const held = (limit: unknown, fallback: number, most: number) =>
+  Math.min(most, Math.max(1, Math.trunc(Number(limit)) || fallback));
+
+/** The texts that the user and the agent collect for their work. */
+export function createKnowledgeBase({
+  userData,
+  onChanged,
+  log = () => undefined,
+  now = () => new Date(),
+}: KnowledgeBaseOptions) {
+  const file = createMirrorFile(join(userData, "knowledge-base.json"), (message) =>
+    log(`[kb] 保存 knowledge-base.json 失败：${message}`),
+  );
+  const haystacks = new WeakMap<KnowledgeEntry, Haystack>();
+  let loaded: Document | undefined;
+
+  function read(entry: KnowledgeEntry): Haystack {
+    let haystack = haystacks.get(entry);
+    if (!haystack) {
+      haystack = {
+        title: entry.title.toLowerCase(),
+        content: entry.content.toLowerCase(),
+        tags: entry.tags.map((tag) => tag.toLowerCase()),
+        platform: entry.platform.toLowerCase(),
+        time: Date.parse(entry.updatedAt) || 0,
+      };
+      haystacks.set(entry, haystack);
+    }
+    return haystack;
+  }
+  const newestFirst = (a: KnowledgeEntry, b: KnowledgeEntry) => read(b).time - read(a).time;
+
+  function store(): Document {
+    if (loaded) {
+      file.flush();
+      return loaded;
+    }
+    const stored = file.read();
+    if (!stored) {
+      const time = now();
+      const entries = SEED_ENTRIES.map((seed) => sanitizeEntry(seed, undefined, time));
+      loaded = { schemaVersion: 1, seeded: true, entries };
+      file.save(loaded);
+      return loaded;
+    }
+    const entries = (Array.isArray(stored.entries) ? stored.entries : []).filter(isRecord).map((entry) => {
+      const clean = sanitizeEntry(entry, entry, now());
+      return { ...clean, updatedAt: String(entry.updatedAt || clean.updatedAt) };
+    });
+    loaded = { schemaVersion: 1, seeded: Boolean(stored.seeded), entries };
+    return loaded;
+  }
+
+  function snapshot(): KnowledgeSnapshot {
+    const entries = [...store().entries].sort(newestFirst);
+    const counts = { all: entries.length } as KnowledgeSnapshot["counts"];
+    for (const { id } of CATEGORIES) counts[id] = 0;
+    for (const { category } of entries) counts[category] += 1;
+    return { categories: CATEGORIES, counts, total: entries.length, entries };
+  }
+
+  function changed(): KnowledgeSnapshot {
+    const document = store();
+    document.seeded = true;
+    if (document.entries.length > MAX_ENTRIES) {
+      document.entries = document.entries.sort(newestFirst).slice(0, MAX_ENTRIES);
+    }
+    file.save(document);
+    const news = snapshot();
+    try {
+      onChanged?.(news);
+    } catch {
+      // The change stands, whoever could not hear of it.
+    }
+    return news;
+  }
+
+  function filtered(category: unknown, platform: unknown): KnowledgeEntry[] {
+    const named = lower(category);
+    const wanted: KnowledgeCategory | "" = named && named !== "all" ? normalizeCategory(named) : "";
+    const place = lower(platform);
+    return store().entries.filter(
+      (entry) => (!wanted || entry.category === wanted) && read(entry).platform.includes(place),
+    );
+  }
+
+  function score(entry: KnowledgeEntry, terms: string[], tags: string[]): number {
+    const { title, content, tags: own } = read(entry);
+    const tagged = (text: string) => own.some((tag) => tag.includes(text));
+    let sum = 0;
+    for (const term of terms) {
+      sum += (title.includes(term) ? 6 : 0) + (tagged(term) ? 4 : 0) + (content.includes(term) ? 2 : 0);
+    }
+    for (const tag of tags) sum += tagged(tag) ? 5 : title.includes(tag) || content.includes(tag) ? 2 : 0;
+    return sum;
+  }
+
+  return {
+    CATEGORIES,
+    snapshot,
+    /** Tries a write that failed once more. */
+    flush: file.flush,
+
+    list({ category, keyword, platform, limit }: KnowledgeListRequest = {}): KnowledgeEntry[] {
+      const word = lower(keyword);
+      const holds = (entry: KnowledgeEntry) => {
+        const { title, content, platform: place, tags } = read(entry);
+        return [title, content, place, ...tags].join(" ").includes(word);
+      };
+      return filtered(category, platform)
+        .filter((entry) => !word || holds(entry))
+        .sort(newestFirst)
+        .slice(0, held(limit, 100, 300));
+    },
+
+    search({ query, category, platform, tags, limit }: KnowledgeSearchRequest = {}): KnowledgeEntry[] {
+      const terms = lower(query).split(/\s+/).filter(Boolean);
+      const wanted = normalizeTags(tags).map((tag) => tag.toLowerCase());
+      const everything = terms.length === 0 && wanted.length === 0;
+      return filtered(category, platform)
+        .map((entry) => ({ entry, score: everything ? 1 : score(entry, terms, wanted) }))
+        .filter((hit) => hit.score > 0)
+        .sort((a, b) => b.score - a.score || newestFirst(a.entry, b.entry))
+        .slice(0, held(limit, 12, 40))
+        .map((hit) => hit.entry);
+    },
+
+    upsert(request: KnowledgeInput): KnowledgeWritten {
+      if (!isRecord(request)) return { ok: false, error: "知识条目参数不合法" };
+      const title = cleanTitle(request.title);
+      if (!title && !lower(request.content)) {
+        return { ok: false, error: "知识条目标题与正文不能同时为空" };
+      }
+      const { entries } = store();
+      const id = String(request.id ?? "").trim();
+      const category = lower(request.category) && normalizeCategory(request.category);
+      const sameTitle = (entry: KnowledgeEntry) =>
+        read(entry).title === title.toLowerCase() && (!category || entry.category === category);
+      let place = id ? entries.findIndex((entry) => entry.id === id) : -1;
+      if (place < 0 && title) place = entries.findIndex(sameTitle);
+      const entry = sanitizeEntry(request, entries[place], now());
+      if (place < 0) entries.unshift(entry);
+      else entries[place] = entry;
+      return { ok: true, created: place < 0, data: entry, snapshot: changed() };
+    },
+
+    remove(given: string): KnowledgeRemoved {
+      const id = String(given ?? "").trim();
+      if (!id) return { ok: false, error: "缺少条目 id" };
+      const { entries } = store();
+      const place = entries.findIndex((entry) => entry.id === id);
+      if (place < 0) return { ok: false, error: `找不到知识库条目 ${id}` };
+      const [removed] = entries.splice(place, 1);
+      return { ok: true, removed, snapshot: changed() };
+    },
+
+    /** One sentence that tells the agent what it can look up here. */
+    summaryText(): string {
+      const { counts, total } = snapshot();
+      if (total === 0) {
+        return "创作知识库当前为空，可用 kb_upsert 沉淀人设风格、产品卖点、对标调研与防重记录。";
+      }
+      const parts = CATEGORIES.filter(({ id }) => counts[id] > 0).map(
+        ({ id, label }) => `${label}${counts[id]}条`,
+      );
+      return `本地创作知识库（共 ${total} 条：${parts.join("、")}），开始调研、生图选题或发布前可先调 kb_search 检索人设/卖点与已发防重，完成后用 kb_upsert 沉淀新资料。`;
+    },
+  };
+}

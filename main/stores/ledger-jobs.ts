@@ -1,0 +1,87 @@
+import { randomBytes } from "node:crypto";
+import type { GenerationJob } from "../../common/records/generation-jobs";
+
+/** A job as the ledger keeps it; callers see it without the counters of the patrol. */
+export interface LedgerJob extends GenerationJob {
+  externalJobId: string;
+  /** Failed queries in a row. */
+  misses: number;
+  recoverTries?: number;
+  recoverNextAt?: number;
+}
+
+/** A submission as the gateway client reports it, with who waits for the result. */
+export interface AttachRequest {
+  kind?: "video" | "audio";
+  taskKey?: string;
+  pollUrl?: string;
+  vendor?: string;
+  model?: string;
+  seconds?: number | null;
+  nodeId?: string;
+  projectName?: string;
+  client?: { nodeId?: string; projectName?: string; externalJobId?: string; [field: string]: unknown } | null;
+}
+
+export const trimmed = (value: unknown) =>
+  value === undefined || value === null ? "" : String(value).trim();
+
+const OK_STATES = new Set(["succeeded", "success", "completed", "done", "finished"]);
+const FAIL_STATES = new Set(["failed", "fail", "failure", "cancelled", "canceled", "error"]);
+
+export function normalizeState(state: unknown): GenerationJob["state"] {
+  const text = trimmed(state).toLowerCase();
+  return OK_STATES.has(text) ? "succeeded" : FAIL_STATES.has(text) ? "failed" : "pending";
+}
+
+const RATE_LIMIT =
+  /429|速率限制|过于频繁|并发出片任务已满|并发上限|rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
+
+export function isRateLimitError(error: any): boolean {
+  if (error?.status === 429) return true;
+  return RATE_LIMIT.test(
+    [error?.message, error?.upstream, error?.hint, error?.code].filter(Boolean).join(" "),
+  );
+}
+
+export function newJob(request: AttachRequest, now: number): LedgerJob | null {
+  const kind = request.kind || "video";
+  const taskKey = trimmed(request.taskKey);
+  const pollUrl = trimmed(request.pollUrl);
+  if (!taskKey && !pollUrl) return null;
+  return {
+    id: `job-${now.toString(36)}-${randomBytes(3).toString("hex")}`,
+    key: `${kind}:${taskKey || pollUrl}`,
+    kind,
+    nodeId: trimmed(request.nodeId),
+    projectName: trimmed(request.projectName),
+    externalJobId: trimmed(request.client?.externalJobId),
+    taskKey,
+    pollUrl,
+    vendor: trimmed(request.vendor),
+    model: trimmed(request.model),
+    seconds: Number(request.seconds) || null,
+    state: "pending",
+    result: null,
+    error: null,
+    createdAt: now,
+    updatedAt: now,
+    queries: 0,
+    misses: 0,
+  };
+}
+
+export function publicJob(job: LedgerJob): GenerationJob {
+  const { misses, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
+  return {
+    ...shown,
+    ...(externalJobId && { externalJobId }),
+    seconds: job.seconds ?? null,
+    result: job.result ?? null,
+    error: job.error ?? null,
+  };
+}
+
+/** What the gateway is asked by: an audio job by its poll address, any other by its task id. */
+export const queriedBy = ({ kind, taskKey, pollUrl }: LedgerJob) =>
+  kind === "audio" ? pollUrl || taskKey : taskKey || pollUrl;

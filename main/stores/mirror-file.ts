@@ -1,0 +1,32 @@
+import { previousName, readJson, writeJsonKeepingPrevious } from "../shell/json-files";
+
+export const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/**
+ * The file of a store whose truth is in memory. A write that fails does not fail the user's change; it is tried
+ * again with the next operation.
+ */
+export function createMirrorFile(path: string, onFailure: (message: string) => void) {
+  let unwritten: Record<string, any> | undefined;
+
+  function flush() {
+    if (!unwritten) return;
+    try {
+      writeJsonKeepingPrevious(path, unwritten);
+      unwritten = undefined;
+    } catch (error) {
+      onFailure(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  return {
+    /** The newest readable version. */
+    read: () => [path, previousName(path)].map(readJson).find(isRecord),
+    save(data: Record<string, any>) {
+      unwritten = data;
+      flush();
+    },
+    flush,
+  };
+}
