@@ -1,3 +1,4 @@
+import { channels as table } from "../common/channels";
 import type { Host } from "../host";
 import { createAuthService } from "./account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "./account/channels";
@@ -8,7 +9,8 @@ import { createGatewayCore } from "./gateway/core";
 import type { Settings } from "./settings";
 import { createPreferences } from "./shell/preferences";
 import { createSecretStore } from "./shell/secret-store";
-import { answerProjects } from "./stores/channels";
+import { answerKnowledge, answerProjects } from "./stores/channels";
+import { createKnowledgeBase } from "./stores/knowledge-base";
 import { createProjectStore } from "./stores/project-store";
 
 export interface Surroundings {
@@ -63,5 +65,11 @@ export function startServices({ host, settings, userData, log }: Surroundings) {
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   answerProjects(channels, projects);
-  return { channels, secrets, preferences, gateway, account, points, projects };
+  const knowledge = createKnowledgeBase({
+    userData,
+    onChanged: (snapshot) => channels.send(table.knowledge.onChanged, snapshot),
+    log,
+  });
+  answerKnowledge(channels, knowledge);
+  return { channels, secrets, preferences, gateway, account, points, projects, knowledge };
 }

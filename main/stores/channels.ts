@@ -23,11 +23,11 @@ export function answerGenerations({ handle }: MainChannels, ledger: GenerationLe
 export function answerKnowledge({ handle }: MainChannels, base: KnowledgeBase) {
   const { knowledge } = table;
   handle(knowledge.list, (request) => ({
-    ok: true,
+    ok: true as const,
     data: base.snapshot(),
     filtered: base.list(request ?? {}),
   }));
-  handle(knowledge.search, (request) => ({ ok: true, data: base.search(request ?? {}) }));
+  handle(knowledge.search, (request) => ({ ok: true as const, data: base.search(request ?? {}) }));
   handle(knowledge.upsert, (request) => base.upsert(request));
   handle(knowledge.delete, (request) => base.remove(request?.id));
 }

@@ -83,7 +83,11 @@ async function measureSearch(folder: string): Promise<Row[]> {
   const base = createKnowledgeBase({ userData: folder });
   const content = "早上六点的菜市场，摊主把第一把青菜摆正，镜头从手推到脸。Shot on 35mm film. ".repeat(30);
   for (let index = 0; index < 500; index += 1) {
-    base.upsert({ title: `选题 ${index}`, content: `${content}${index}`, tags: ["选题", `第${index % 7}周`] });
+    base.upsert({
+      title: `选题 ${index}`,
+      content: `${content}${index}`,
+      tags: ["选题", `第${index % 7}周`],
+    });
   }
   const search = () => base.search({ query: "菜市场 film 499", tags: "选题" });
   const first = await timed(search);
@@ -98,7 +102,11 @@ async function measureSearch(folder: string): Promise<Row[]> {
 export async function measureStores(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-bench-"));
   try {
-    return [...(await measureProjects(join(folder, "one"))), ...(await measureList(join(folder, "many")))];
+    return [
+      ...(await measureProjects(join(folder, "one"))),
+      ...(await measureList(join(folder, "many"))),
+      ...(await measureSearch(join(folder, "knowledge"))),
+    ];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
