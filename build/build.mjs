@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, write
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { assemble } from "./markup.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const dist = join(root, process.env.KELVO_DIST ?? "dist");
@@ -36,24 +37,6 @@ const nodeEntries = {
   "practice/index": join(root, "practice/index.ts"),
   "bench/index": join(root, "tests/bench/index.ts"),
 };
-
-/** The line icons of the page, one symbol each. */
-function sprite() {
-  const icons = JSON.parse(readFileSync(join(pages, "icons.json"), "utf8"));
-  const symbols = Object.entries(icons).map(([name, source]) => {
-    const svg = readFileSync(join(root, "node_modules/lucide-static/icons", `${source}.svg`), "utf8");
-    const inner = svg.slice(svg.indexOf(">", svg.indexOf("<svg")) + 1, svg.lastIndexOf("</svg>"));
-    return `<symbol id="i-${name}" viewBox="0 0 24 24">${inner.replace(/\s+/g, " ").trim()}</symbol>`;
-  });
-  return `<svg class="icon-sprite" aria-hidden="true">${symbols.join("")}</svg>`;
-}
-
-/** `<!-- include path -->` pulls in a part of the markup, so that each region lives beside its scripts. */
-function assemble(file) {
-  return readFileSync(file, "utf8").replace(/^[ \t]*<!-- include (\S+) -->/gm, (_, name) =>
-    name === "icons" ? sprite() : assemble(join(pages, name)),
-  );
-}
 
 rmSync(dist, { recursive: true, force: true });
 mkdirSync(join(dist, "pages"), { recursive: true });
@@ -95,7 +78,7 @@ await Promise.all([
   }),
 ]);
 
-writeFileSync(join(dist, "pages/index.html"), assemble(join(pages, "index.html")));
+writeFileSync(join(dist, "pages/index.html"), assemble("index.html"));
 cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });
 for (const name of ["plugins", "skills"]) {
   if (folders(join(root, name)).length > 0) cpSync(join(root, name), join(dist, name), { recursive: true });

@@ -1,1 +1,52 @@
-export {};
+import { ASSETS } from "./assets";
+import { installDialog } from "./dialog";
+import { installLibraryActions } from "./library/actions";
+import { installCanvasProjects } from "./library/canvas-projects";
+import { installDiskSync } from "./library/disk-sync";
+import { installProjects } from "./library/projects";
+import { installSidebarActions } from "./library/sidebar-actions";
+import { escapeHtml, icon, modalTitle } from "./markup";
+import { installModels } from "./models";
+import { installComposerPopover } from "./navigation/composer-popover";
+import { installHiddenMode } from "./navigation/hidden-mode";
+import { installHomePrompt } from "./navigation/home-prompt";
+import { installNavigate } from "./navigation/navigate";
+import { installPageInput } from "./navigation/page-input";
+import { installTheme } from "./navigation/theme";
+import { installWindowButtons } from "./navigation/window-buttons";
+import { installFolderBars } from "./screens/folder-bars";
+import { installLibraryPage } from "./screens/library-page";
+import { installSidebar } from "./screens/sidebar";
+import { createShell, type Shell } from "./shell";
+import { startShell } from "./start";
+import { installToast } from "./toast";
+import { installWorkspaceRoot } from "./workspace-root";
+
+/** Every module of the shell, in the order in which they are installed. */
+const modules: ((shell: Shell) => void)[] = [
+  installToast,
+  installDialog,
+  installModels,
+  installProjects,
+  installCanvasProjects,
+  installDiskSync,
+  installWorkspaceRoot,
+  installLibraryPage,
+  installSidebar,
+  installFolderBars,
+  installLibraryActions,
+  installSidebarActions,
+  installTheme,
+  installNavigate,
+  installHiddenMode,
+  installWindowButtons,
+  installHomePrompt,
+  installComposerPopover,
+  installPageInput,
+];
+
+const shell = createShell();
+Object.assign(shell.replica, { ASSETS, icon, escapeHtml, modalTitle });
+for (const install of modules) install(shell);
+window.replica = shell.replica;
+startShell(shell);

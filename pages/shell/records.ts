@@ -1,3 +1,5 @@
+export type { FolderMeta } from "../../common/records/folders";
+
 /** A project of the library: one canvas, known to the page by its name. */
 export interface ProjectMeta {
   id: string;
@@ -10,19 +12,4 @@ export interface ProjectMeta {
   updatedAt: string;
   /** Found by the disk sync; never stored. */
   fromDisk?: boolean;
-}
-
-/** A local folder bound to projects, as the folder store lists it. */
-export interface FolderMeta {
-  id: string;
-  name: string;
-  rootPath: string;
-  collapsed: boolean;
-  defaultOutputSubdir: string;
-  exists: boolean;
-  hasKelvoMd: boolean;
-  contextFile: string;
-  defaultExportDir: string;
-  createdAt: string;
-  updatedAt: string;
 }

@@ -1,3 +1,15 @@
+import {
+  DEFAULT_AUDIO_MODEL,
+  DEFAULT_IMAGE_MODEL,
+  KELVO_DEFAULT_VIDEO_MODEL,
+} from "../../common/models/catalogue";
+import { readStoredFolders, readStoredProjects } from "./library/stored";
+import {
+  readStoredDefaultModels,
+  readStoredHiddenModels,
+  readStoredSuggestionsDismissed,
+  readStoredThinkingLevel,
+} from "./preferences";
 import type { FolderMeta, ProjectMeta } from "./records";
 
 export const ROUTES = ["home", "projects", "viral", "skills", "characters", "schedules", "canvas"] as const;
@@ -91,3 +103,62 @@ export interface ShellState {
   /** Credits spent per project; absent until the first run reports some. */
   agentSpent?: NameMap<any>;
 }
+
+export const createState = (): ShellState => ({
+  route: "home",
+  folders: readStoredFolders(),
+  projects: readStoredProjects(),
+  activeKind: "local",
+  activeFolderFilter: "all",
+  selectedFolderId: "",
+  ungroupedCollapsed: false,
+  folderAssetsCache: nameMap(),
+  agentTools: "auto",
+  keyword: "",
+  sortMode: "updated",
+  theme: "light",
+  sidebarCollapsed: false,
+  selectedProject: "未分组",
+  recentExpanded: false,
+  recentBatchMode: false,
+  recentBatchSelected: new Set(),
+  projectsBatchMode: false,
+  projectsBatchSelected: new Set(),
+
+  composerPicker: null,
+  pickerTrigger: null,
+  activeModelType: "video",
+  imageModelId: DEFAULT_IMAGE_MODEL,
+  videoModelId: KELVO_DEFAULT_VIDEO_MODEL,
+  audioModelId: DEFAULT_AUDIO_MODEL,
+  unlockedModels: false,
+  nsfwUnlocked: false,
+  v3ModelIndex: 0,
+  skillTab: "all",
+  skillQuery: "",
+  skillCursor: 0,
+  modelTab: "chat",
+  previewSkillId: "",
+  thinkingLevel: readStoredThinkingLevel(),
+  defaultModels: readStoredDefaultModels(),
+  hiddenModelIds: readStoredHiddenModels(),
+  skillId: "",
+  skillFromComposer: false,
+  skillScope: "",
+  composerGhost: null,
+
+  runs: nameMap(),
+  pendingQuestions: nameMap(),
+  choiceCollapsedByProject: nameMap(),
+  pendingQuestion: null,
+  choiceCollapsed: false,
+  attachmentBusy: false,
+  homeMentions: [],
+  chatMentions: [],
+  composerInsertion: null,
+  composerQuery: "",
+  chatSuggestions: [],
+  suggestionsDismissed: readStoredSuggestionsDismissed(),
+  replacingAttachment: null,
+  chatSessions: nameMap(),
+});

@@ -1,0 +1,1 @@
+export function assemble(name: string): string;

@@ -1,0 +1,78 @@
+import { icon } from "./markup";
+import type { ModalOptions } from "./replica";
+import type { Shell } from "./shell";
+
+const FOCUSABLE = "button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex='0']";
+
+/** The page's one dialog, and the keyboard inside it. */
+export function installDialog(shell: Shell): void {
+  const root = document.getElementById("modalRoot")!;
+  let locked = false;
+  let openedFrom: HTMLElement | null = null;
+
+  function openModal(content: string, options: ModalOptions = {}): void {
+    if (locked && !options.locked) return;
+    closeMenus(shell);
+    // A dialog that replaces another gives the focus back to where the first one took it.
+    if (root.hidden) openedFrom = document.activeElement as HTMLElement | null;
+    locked = Boolean(options.locked);
+
+    const classes = ["modal", options.wide && "wide", options.variant].filter(Boolean).join(" ");
+    const close = `<button class="icon-button modal-close" type="button" data-close-modal aria-label="关闭">${icon("x")}</button>`;
+    root.innerHTML =
+      `<div class="modal-backdrop" data-close-modal></div>` +
+      `<div class="${classes}" role="dialog" aria-modal="true" aria-labelledby="modalTitle">` +
+      `${options.hideClose ? "" : close}${content}</div>`;
+    root.hidden = false;
+    requestAnimationFrame(() => {
+      const marked = root.querySelector<HTMLElement>("[data-autofocus], [autofocus]");
+      (marked ?? root.querySelector<HTMLElement>("button, input, textarea"))?.focus();
+    });
+  }
+
+  function closeModal(): void {
+    if (locked || root.hidden) return;
+    root.hidden = true;
+    root.replaceChildren();
+    shell.stopPointsPolling?.();
+    if (openedFrom?.isConnected) openedFrom.focus();
+    openedFrom = null;
+  }
+
+  root.addEventListener("click", (event) => {
+    const target = (event.target as Element).closest("button, [data-close-modal]");
+    if (target?.matches("[data-close-modal]")) closeModal();
+  });
+
+  document.addEventListener("keydown", (event) => {
+    if (event.key !== "Tab" || root.hidden) return;
+    const inside = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+      (element) => element.getClientRects().length > 0,
+    );
+    const [first, last] = [inside[0], inside.at(-1)];
+    if (!first || !last) return;
+    const active = document.activeElement;
+    const lost = !root.contains(active);
+    if (event.shiftKey && (active === first || lost)) last.focus();
+    else if (!event.shiftKey && (active === last || lost)) first.focus();
+    else return;
+    event.preventDefault();
+  });
+
+  Object.assign(shell, {
+    unlockModal: () => {
+      locked = false;
+    },
+  });
+  Object.assign(shell.replica, { modalRoot: root, openModal, closeModal });
+}
+
+/** Every menu and popover of the page but the dialog. */
+export function closeMenus(shell: Shell): void {
+  shell.closeSortMenu();
+  shell.closeCreateMenu();
+  shell.closeNativeMenu?.();
+  shell.closeFolderContextMenu?.();
+  shell.closeCardMenus();
+  shell.closeComposerPicker();
+}

@@ -1,0 +1,142 @@
+import { canvas } from "../neighbours";
+import type { Shell } from "../shell";
+import { PLACEHOLDER_PROJECT } from "./projects";
+import { isStorableCover } from "./stored";
+
+const MAX_COVERS = 3;
+
+/** What happens to the library when the user enters or leaves the canvas, or starts a new one. */
+export function installCanvasProjects(shell: Shell): void {
+  const { state } = shell;
+  const now = () => new Date().toISOString();
+
+  function moveProjectRuntimeState(from: string, to: string): void {
+    if (!from || !to || from === to) return;
+    const { runs, pendingQuestions, choiceCollapsedByProject, agentSpent } = state;
+    if (runs[from] && !runs[to]) {
+      runs[to] = runs[from];
+      delete runs[from];
+    }
+    if (pendingQuestions[from] && !pendingQuestions[to]) {
+      pendingQuestions[to] = pendingQuestions[from];
+      pendingQuestions[to].projectName = to;
+      delete pendingQuestions[from];
+    }
+    for (const map of [choiceCollapsedByProject, agentSpent]) {
+      if (!map || !(from in map)) continue;
+      map[to] = map[from];
+      delete map[from];
+    }
+  }
+
+  function nameUnnamedCanvas(oldName: string): string {
+    const name = shell.autoProjectName();
+    // First the conversation: renaming repaints it under the new name.
+    if (state.chatSessions[oldName]) {
+      state.chatSessions[name] = state.chatSessions[oldName];
+      delete state.chatSessions[oldName];
+    }
+    moveProjectRuntimeState(oldName, name);
+    state.projects = state.projects.filter((project) => project.name !== PLACEHOLDER_PROJECT);
+    canvas()?.renameCurrentProject?.(name);
+    return shell.registerProject(name);
+  }
+
+  function ensureCanvasProject(): string {
+    const shown = canvas()?.getProjectName?.().trim();
+    // Without a canvas there is nothing to name; registering would add an empty card at every entry.
+    if (shown === undefined) return "";
+    if (!shown || shown === PLACEHOLDER_PROJECT) return nameUnnamedCanvas(PLACEHOLDER_PROJECT);
+    // Looking at a project is no change: its time and its place in the lists stay.
+    return shell.projectByName(shown) ? shown : shell.registerProject(shown);
+  }
+
+  function saveCanvasProjectOnExit(): void {
+    const name = (canvas()?.getProjectName?.() ?? "").trim();
+    if (!name) return;
+    void canvas()?.flushSave?.("leave");
+    if (name === PLACEHOLDER_PROJECT) return;
+    const covers = (canvas()?.projectAssets?.() ?? [])
+      .filter((asset) => asset.kind === "image" && isStorableCover(asset.src))
+      .slice(0, MAX_COVERS)
+      .map((asset) => asset.src);
+    const project = shell.projectByName(name);
+    if (!project) {
+      shell.registerProject(name, covers);
+      return;
+    }
+    project.updatedAt = now();
+    if (covers.length > 0) project.covers = covers;
+    shell.persistProjects();
+    shell.render();
+  }
+
+  function onProjectRestored(rawName: string, folderId = ""): void {
+    const name = String(rawName ?? "").trim();
+    if (!name || name === PLACEHOLDER_PROJECT) return;
+    // Until the folder list has come from disk, an unknown folder may well exist.
+    const folder = folderId && (!shell.foldersSyncedFromDisk || shell.folderById(folderId)) ? folderId : "";
+    if (!shell.projectByName(name)) shell.registerProject(name);
+    const project = shell.projectByName(name)!;
+    project.updatedAt = now();
+    project.folderId ||= folder;
+    shell.persistProjects();
+    shell.render();
+  }
+
+  async function createProjectFile(projectName: string, folderId: string): Promise<void> {
+    const doc = { nodes: [], edges: [] };
+    await window.kelvoDesktop?.projects
+      ?.save({ projectName, folderId, reason: "create", createOnly: true, doc })
+      .catch(() => {});
+  }
+
+  function expandFolder(id: string): void {
+    const folder = shell.folderById(id);
+    if (!folder?.collapsed) return;
+    folder.collapsed = false;
+    shell.persistFolders();
+    window.kelvoDesktop?.workspace?.updateFolder({ id, collapsed: false }).catch(() => {});
+  }
+
+  async function createCanvasInFolder(folderId = "", { silent = false } = {}): Promise<string> {
+    const folder = shell.folderById(folderId);
+    if (folder) expandFolder(folder.id);
+    const name = shell.autoProjectName();
+    void canvas()?.flushSave?.("new-creation");
+    shell.registerProject(name, [], folder?.id);
+    canvas()?.setProject?.(name);
+    state.chatSessions[name] ??= [];
+    shell.navigate("canvas");
+
+    if (window.kelvoDesktop?.projects) await createProjectFile(name, folder?.id ?? "");
+    else void canvas()?.flushSave?.("manual");
+
+    shell.renderCanvasFolderBar();
+    requestAnimationFrame(() => document.getElementById("chatInput")?.focus());
+    if (!silent) shell.showToast(folder ? `已在「${folder.name}」新建画布` : `已新建画布「${name}」`);
+    return name;
+  }
+
+  function folderOfContext(): string {
+    const { route, activeFolderFilter, selectedFolderId } = state;
+    if (route === "canvas") return shell.projectFolderId(shell.shownProjectName());
+    if (route === "projects" && activeFolderFilter !== "all" && activeFolderFilter !== "ungrouped") {
+      return activeFolderFilter;
+    }
+    return route === "home" ? selectedFolderId : "";
+  }
+
+  Object.assign(shell, {
+    moveProjectRuntimeState,
+    ensureCanvasProject,
+    saveCanvasProjectOnExit,
+    createProjectFile,
+    createCanvasInFolder,
+  });
+  Object.assign(shell.replica, {
+    onProjectRestored,
+    startNewCreation: (folderId?: unknown) =>
+      void createCanvasInFolder(typeof folderId === "string" ? folderId : folderOfContext()),
+  });
+}

@@ -1,0 +1,30 @@
+import { servedAddress } from "../../common/addresses";
+import { escapeHtml, icon } from "../markup";
+
+export { escapeHtml, icon };
+
+/** The heading by which a dialog is named; both arguments are plain text. */
+export const modalTitle = (title: string, iconName: string): string =>
+  `<h2 class="modal-title" id="modalTitle">${icon(iconName)}<span>${escapeHtml(title)}</span></h2>`;
+
+/** A stored address as an escaped attribute value that the page can load. */
+export const sourceOf = (address: string): string => escapeHtml(servedAddress(address, location.port));
+
+/** What stays the same about a control when its region is drawn again. */
+const identity = (element: Element): string => {
+  const record = element.parentElement?.closest<HTMLElement>(
+    "[data-project-id], [data-recent-id], [data-folder-id]",
+  );
+  return JSON.stringify([element.tagName, (element as HTMLElement).dataset, record?.dataset]);
+};
+
+/** Draws a region anew and leaves the keyboard on the control where it was. */
+export function repaint(region: Element | null, markup: string): void {
+  if (!region) return;
+  const focused = region.contains(document.activeElement) ? document.activeElement : null;
+  const known = focused && identity(focused);
+  region.innerHTML = markup;
+  if (!focused) return;
+  const again = [...region.querySelectorAll<HTMLElement>(focused.tagName)];
+  again.find((element) => identity(element) === known)?.focus({ preventScroll: true });
+}

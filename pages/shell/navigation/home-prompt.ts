@@ -1,0 +1,85 @@
+import { canvas } from "../neighbours";
+import type { Shell } from "../shell";
+
+/** A wish written on the home page opens a canvas of its own and becomes its first message. */
+export function installHomePrompt(shell: Shell): void {
+  const { state } = shell;
+  const form = document.getElementById("homeComposer") as HTMLFormElement | null;
+  const prompt = document.getElementById("homePrompt") as HTMLTextAreaElement | null;
+  const send = document.getElementById("homeSend") as HTMLButtonElement | null;
+  if (!form || !prompt || !send) return;
+  let preparing = false;
+
+  /** Moves the prepared attachments to the chat composer, as far as they fit. */
+  function takeAlong(prepared: any[], attached: any[]): void {
+    const limit = shell.MAX_CHAT_ATTACHMENTS ?? Number.POSITIVE_INFINITY;
+    const known = new Set(state.chatMentions.map((mention) => mention.id));
+    const fresh = prepared.filter((mention) => !known.has(mention.id));
+    state.chatMentions.push(...fresh.slice(0, Math.max(0, limit - state.chatMentions.length)));
+    // What was added meanwhile waits for the next message.
+    const late = state.homeMentions.filter((mention) => !attached.includes(mention));
+    state.homeMentions.splice(0, Number.POSITIVE_INFINITY, ...late);
+    shell.renderChatMentions?.();
+  }
+
+  function openNewCanvas(): string {
+    void canvas()?.flushSave?.("home-send");
+    const name = shell.autoProjectName();
+    const folderId = shell.folderById(state.selectedFolderId)?.id ?? "";
+    shell.registerProject(name, [], folderId);
+    canvas()?.setProject?.(name);
+    state.chatSessions[name] = [];
+    shell.navigate("canvas");
+    void shell.createProjectFile(name, folderId);
+    return name;
+  }
+
+  async function sendFirstMessage(text: string, mentions: any[]): Promise<void> {
+    canvas()?.clearDemoNodes?.();
+    const sent = await Promise.resolve(shell.sendChatMessage?.(text, { mentions })).catch(() => false);
+    if (sent) return;
+    // What was typed must survive: in the chat input, or where it came from.
+    if (document.getElementById("chatInput") && canvas()?.setDraft) canvas()!.setDraft!(text);
+    else prompt!.value ||= text;
+    shell.showToast("消息未发送，输入已保留", "alert");
+  }
+
+  async function submit(): Promise<void> {
+    // Preparing attachments takes a while; a second Enter must not start a second, paid run.
+    if (preparing) return;
+    const text = prompt!.value.trim();
+    const attached = [...state.homeMentions];
+    if (!text && attached.length === 0) {
+      shell.showToast("先写下想生成的内容，再按 Enter 发送", "pencil");
+      prompt!.focus();
+      return;
+    }
+    preparing = true;
+    send!.disabled = prompt!.readOnly = true;
+    try {
+      takeAlong((await shell.prepareChatAttachments?.(attached)) ?? attached, attached);
+    } catch (error: any) {
+      shell.showToast(error?.message || "附件没能准备好，请重试", "alert");
+      return;
+    } finally {
+      preparing = false;
+      send!.disabled = prompt!.readOnly = false;
+    }
+    prompt!.value = "";
+    // Switching the project empties the chat composer.
+    const mentions = [...state.chatMentions];
+    openNewCanvas();
+    requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(text, mentions)));
+  }
+
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    void submit();
+  });
+  prompt.addEventListener("keydown", (event) => {
+    // The Enter that ends a composition picks a word, it does not send.
+    if (event.key !== "Enter" || event.shiftKey || event.isComposing || event.defaultPrevented) return;
+    event.preventDefault();
+    void submit();
+  });
+}

@@ -1,0 +1,83 @@
+import { canvas, pageObject } from "../neighbours";
+import type { NavigateOptions } from "../replica";
+import type { Shell } from "../shell";
+import { ROUTES, type Route } from "../state";
+
+export function installNavigate(shell: Shell): void {
+  const { state } = shell;
+  const content = document.getElementById("content");
+  const appBody = document.getElementById("appBody");
+
+  function showPage(route: Route): void {
+    for (const name of ROUTES) {
+      const page = document.getElementById(`${name}Page`);
+      if (page) page.hidden = name !== route;
+    }
+    content?.scrollTo?.(0, 0);
+    for (const button of document.querySelectorAll<HTMLElement>("[data-route]")) {
+      const active = button.dataset.route === route;
+      button.classList.toggle("active", active);
+      if (active) button.setAttribute("aria-current", "page");
+      else button.removeAttribute("aria-current");
+    }
+    shell.markActiveRows();
+  }
+
+  function navigate(name: string, options: NavigateOptions = {}): void {
+    const route = ROUTES.find((known) => known === name);
+    if (!route) return;
+    shell.closeComposerPicker();
+    const previous = state.route;
+    state.route = route;
+    showPage(route);
+    shell.closeNativeMenu?.();
+
+    if (route === "canvas") {
+      const banner = document.getElementById("canvasDemoBanner");
+      if (banner) banner.hidden = true;
+      if (previous !== "canvas") shell.enterCanvasUnlock();
+      shell.ensureCanvasProject();
+      canvas()?.afterNavigate?.();
+      shell.renderRecentProjects();
+      shell.renderCanvasFolderBar();
+    } else if (previous === "canvas") {
+      shell.saveCanvasProjectOnExit();
+      shell.leaveCanvasUnlock();
+    }
+
+    if (route === "skills") pageObject("kelvoSkillsPage")?.show?.();
+    if (route === "characters") pageObject("kelvoCharactersPage")?.show?.();
+    if (route === "schedules") pageObject("kelvoSchedulesPage")?.show?.();
+    if (route === "viral") {
+      pageObject("kelvoViralPage")?.show?.(options.workshopTask, previous, options.restoreWorkshopSource);
+    }
+    if (route === "projects") {
+      requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
+    }
+  }
+
+  function openWorkspace(rawName: string): void {
+    const name = String(rawName ?? "").trim();
+    if (!name) return;
+    canvas()?.setProject?.(name);
+    navigate("canvas");
+  }
+
+  function toggleSidebar(): void {
+    state.sidebarCollapsed = !state.sidebarCollapsed;
+    appBody?.classList.toggle("sidebar-collapsed", state.sidebarCollapsed);
+    const label = state.sidebarCollapsed ? "展开侧边栏" : "收起侧边栏";
+    const toggle = document.getElementById("sidebarToggle");
+    toggle?.setAttribute("aria-label", label);
+    toggle?.setAttribute("title", label);
+    canvas()?.resize?.();
+  }
+
+  for (const button of document.querySelectorAll<HTMLElement>("[data-route]")) {
+    button.addEventListener("click", () => navigate(button.dataset.route!));
+  }
+  document.getElementById("sidebarToggle")?.addEventListener("click", toggleSidebar);
+
+  Object.assign(shell, { toggleSidebar });
+  Object.assign(shell.replica, { navigate, openWorkspace });
+}

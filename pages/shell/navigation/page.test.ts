@@ -1,0 +1,178 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import { frame, key, openPage, press, type } from "../../../tests/page";
+
+afterEach(() => void vi.useRealTimers());
+
+const shown = () => document.querySelector("#toastRegion")!.textContent;
+const modal = () => document.querySelector<HTMLElement>("#modalRoot")!;
+
+test("a toast stays its whole time, whatever came before it", async () => {
+  const replica = await openPage();
+  vi.useFakeTimers();
+  replica.showToast("一");
+  vi.advanceTimersByTime(2900);
+  replica.showToast("二 <b>", "alert");
+  vi.advanceTimersByTime(2799);
+  expect(shown()).toBe("二 <b>");
+  expect(document.querySelector(".toast")!.className).toContain("notice");
+  vi.advanceTimersByTime(200);
+  expect(shown()).toBe("");
+});
+
+test("a locked dialog lets nothing else in, and only its own flow ends it", async () => {
+  const replica = await openPage();
+  const opener = document.querySelector<HTMLElement>("#themeToggle")!;
+  opener.focus();
+  replica.openModal(`${replica.modalTitle("条款", "book")}<button id="accept">同意</button>`, {
+    locked: true,
+    hideClose: true,
+  });
+  await frame();
+  expect(document.activeElement!.id).toBe("accept");
+  replica.openModal("<p>额度不足</p>");
+  key("Escape");
+  replica.closeModal();
+  expect(modal().textContent).toBe("条款同意");
+
+  replica.openModal("<p>新条款</p>", { locked: true });
+  expect(modal().textContent).toBe("新条款");
+});
+
+test("Escape closes the dialog and gives the focus back to where it was first taken", async () => {
+  const replica = await openPage();
+  const opener = document.querySelector<HTMLElement>("#themeToggle")!;
+  opener.focus();
+  replica.openModal("<button>一</button>");
+  await frame();
+  replica.openModal("<button>二</button>");
+  await frame();
+  key("Escape");
+  expect(modal().hidden).toBe(true);
+  expect(document.activeElement).toBe(opener);
+});
+
+test("an unknown page changes nothing; a known one is the only one shown", async () => {
+  const replica = await openPage();
+  const visible = () => [...document.querySelectorAll<HTMLElement>(".page")].filter((page) => !page.hidden);
+  replica.navigate("settings");
+  expect(visible().map((page) => page.id)).toEqual(["homePage"]);
+  press("[data-route='projects']");
+  expect(visible().map((page) => page.id)).toEqual(["projectsPage"]);
+  expect(document.querySelector("[aria-current='page']")!.textContent!.trim()).toBe("项目库");
+});
+
+test("controls whose owner is not there are hidden", async () => {
+  await openPage();
+  const control = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+  expect(control("#workspaceButton").hidden).toBe(true);
+  expect(control("[data-route='skills']").hidden).toBe(true);
+  Object.assign(window, { kelvoSkillsPage: { show() {} } });
+  document.dispatchEvent(new Event("DOMContentLoaded"));
+  expect(control("[data-route='skills']").hidden).toBe(false);
+});
+
+test("the theme is kept, follows the system at first, and every picture follows it", async () => {
+  const replica = await openPage({ stored: { "kelvo-ui-theme": "dark" } });
+  const root = document.documentElement;
+  const wordmark = document.querySelector<HTMLImageElement>(".home-wordmark")!;
+  expect(root.dataset.theme).toBe("dark");
+  expect(wordmark.src).toContain("wordmark-dark");
+  press("#themeToggle");
+  expect(root.dataset.theme).toBe("light");
+  expect(wordmark.src).toContain("wordmark-light");
+  expect(document.querySelector("#themeToggle")!.getAttribute("aria-label")).toBe("切换深色模式");
+  expect(localStorage.getItem("kelvo-ui-theme")).toBe("light");
+  expect(replica.state.theme).toBe("light");
+});
+
+test("in a browser tab the window buttons explain themselves; a refused action is told", async () => {
+  await openPage();
+  press("[data-window-action='最小化']");
+  expect(shown()).toBe("最小化属于原生窗口能力，网页预览中不会操作真实窗口");
+  press("[data-window-action='关闭']");
+  expect(modal().textContent).toContain("继续预览");
+
+  const windowAction = vi.fn().mockRejectedValue({ message: "" });
+  await openPage({ desktop: { isDesktop: true, windowAction } });
+  press("[data-window-action='最大化']");
+  expect(windowAction).toHaveBeenCalledWith("toggle-maximize");
+  await vi.waitFor(() => expect(shown()).toBe("窗口操作未完成，请重试"));
+});
+
+test("the hidden door unlocks the next visit to the canvas, and only that", async () => {
+  const replica = await openPage({ canvas: { getProjectName: () => "画布" } });
+  const { state } = replica;
+  for (let click = 0; click < 7; click += 1) press(".home-brand-door");
+  expect([state.nsfwUnlocked, state.unlockedModels]).toEqual([true, false]);
+  replica.navigate("canvas");
+  state.imageModelId = "z-image";
+  replica.navigate("canvas");
+  expect([state.unlockedModels, state.imageModelId]).toEqual([true, "z-image"]);
+  replica.navigate("home");
+  expect([state.unlockedModels, state.imageModelId]).toEqual([false, "gpt-image-2.6-sunburst"]);
+  replica.navigate("canvas");
+  expect([state.unlockedModels, replica.isNsfwUnlocked()]).toEqual([false, true]);
+});
+
+/** A conversation pane as far as the home prompt needs one. */
+async function withConversation(members: Record<string, any>) {
+  const canvas = {
+    name: "上一张",
+    getProjectName: () => canvas.name,
+    setProject: (name: string) => {
+      canvas.name = name;
+    },
+    flushSave: vi.fn(),
+    setDraft: vi.fn(),
+  };
+  const replica = await openPage({ canvas });
+  document
+    .querySelector("#canvasChat, #canvasArea")!
+    .insertAdjacentHTML("beforeend", "<textarea id='chatInput'>");
+  Object.assign(replica, members);
+  return { replica, canvas };
+}
+
+test("Enter pressed twice while a picture is prepared starts one canvas and one run", async () => {
+  let ready = (_: any[]) => {};
+  const sendChatMessage = vi.fn(async () => true);
+  const prepareChatAttachments = vi.fn(() => new Promise<any[]>((resolve) => (ready = resolve)));
+  const { replica, canvas } = await withConversation({ sendChatMessage, prepareChatAttachments });
+  replica.state.homeMentions.push({ id: "a", kind: "image" });
+  const prompt = document.querySelector<HTMLTextAreaElement>("#homePrompt")!;
+  type("#homePrompt", " 一座雨夜的城市 ");
+  key("Enter", prompt, { shiftKey: true });
+  expect(prepareChatAttachments).not.toHaveBeenCalled();
+  key("Enter", prompt);
+  key("Enter", prompt);
+  press("#homeSend");
+  ready([{ id: "a", kind: "image", src: "data:" }]);
+  await vi.waitFor(() => expect(sendChatMessage).toHaveBeenCalled());
+  await frame();
+
+  expect(prepareChatAttachments).toHaveBeenCalledTimes(1);
+  expect(sendChatMessage.mock.calls).toEqual([
+    ["一座雨夜的城市", { mentions: [{ id: "a", kind: "image", src: "data:" }] }],
+  ]);
+  expect(replica.state.projects.map((entry) => entry.name)).toEqual([canvas.name]);
+  expect([replica.state.route, prompt.value, replica.state.homeMentions]).toEqual(["canvas", "", []]);
+});
+
+test("nothing typed on the home page is lost when it cannot be sent", async () => {
+  const prepareChatAttachments = vi.fn().mockRejectedValueOnce({ message: "无法读取图片「a」：超时" });
+  const sendChatMessage = vi.fn(async () => false);
+  const { replica, canvas } = await withConversation({ sendChatMessage, prepareChatAttachments });
+  const prompt = document.querySelector<HTMLTextAreaElement>("#homePrompt")!;
+  press("#homeSend");
+  expect(shown()).toBe("先写下想生成的内容，再按 Enter 发送");
+
+  type("#homePrompt", "一段话");
+  press("#homeSend");
+  await vi.waitFor(() => expect(shown()).toBe("无法读取图片「a」：超时"));
+  expect([prompt.value, replica.state.projects.length, replica.state.route]).toEqual(["一段话", 0, "home"]);
+
+  press("#homeSend");
+  await vi.waitFor(() => expect(shown()).toBe("消息未发送，输入已保留"));
+  expect(canvas.setDraft).toHaveBeenCalledWith("一段话");
+});

@@ -1,0 +1,32 @@
+/** The canvas's page object, as far as the shell uses it. Its script runs after the shell's. */
+export interface CanvasPage {
+  getProjectName(): string;
+  setProject(name: string): void;
+  renameCurrentProject(name: string): string;
+  forgetProject(name: string): void;
+  flushSave(reason: string): Promise<unknown>;
+  projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];
+  getExportableNodes(): any[];
+  importLocalPaths(paths: (string | { path: string; name?: string; type?: string })[]): Promise<number>;
+  afterNavigate(): void;
+  resize(): void;
+  clearDemoNodes(): boolean;
+  setDraft(text: string): void;
+  fit(): void;
+  showHelp(): void;
+}
+
+/** Nothing, or an object without some of its members, while the canvas is not there yet. */
+export const canvas = (): Partial<CanvasPage> | undefined => (window as any).canvasDemo;
+
+interface PageObjects {
+  kelvoSkillsPage: { show(): void };
+  kelvoCharactersPage: { show(): void; syncSafety(): void };
+  kelvoSchedulesPage: { show(): void };
+  kelvoViralPage: { show(workshopTask?: unknown, previousRoute?: string, restoreSource?: unknown): void };
+}
+
+/** The object that a page script publishes for the shell, if it has run. */
+export const pageObject = <Name extends keyof PageObjects>(
+  name: Name,
+): Partial<PageObjects[Name]> | undefined => (window as any)[name];

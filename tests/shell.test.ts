@@ -1,0 +1,38 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.dispose());
+
+const cardNames = (page: Page) =>
+  page.$$eval(".card-name", (names) => names.map((name) => name.textContent ?? ""));
+
+test("a wish becomes a canvas that the library still has after a restart, in the chosen theme", async () => {
+  const page = await program.page();
+  await page.click("#themeToggle");
+  const theme = await page.evaluate(() => document.documentElement.dataset.theme);
+  await page.type("#homePrompt", "一座雨夜的城市");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("#canvasPage:not([hidden])");
+
+  await page.click("[data-route='projects']");
+  const names = await cardNames(page);
+  expect(names).toEqual([expect.stringMatching(/^未命名创作 \d\d-\d\d \d\d:\d\d$/)]);
+  await page.click(".card-open");
+  await page.waitForSelector("#canvasPage:not([hidden])");
+  await page.close();
+
+  await program.restart();
+  const again = await program.page();
+  expect(await again.evaluate(() => document.documentElement.dataset.theme)).toBe(theme);
+  // The page's own list may be gone; the store on disk brings the project back.
+  await again.evaluate(() => localStorage.clear());
+  await again.reload();
+  await again.click("[data-route='projects']");
+  await again.waitForSelector(".card-name");
+  expect(await cardNames(again)).toEqual(names);
+});
