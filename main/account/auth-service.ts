@@ -57,12 +57,12 @@ export function createAuthService({
   baseUrl,
   defaultBaseUrl,
   fetch = globalThis.fetch,
-  timeout = 20_000,
+  timeout,
   now = Date.now,
 }: AuthServiceOptions) {
   const jar = createCookieJar({ dataDir, secrets, now });
   const epoch = createAccountEpoch();
-  const site = createSiteRequests({ jar, epoch, baseUrl, defaultBaseUrl, fetch, timeout });
+  const site = createSiteRequests({ jar, epoch, baseUrl, defaultBaseUrl, fetch, timeout: timeout || 20_000 });
   const identity = createAccountIdentity({ jar, epoch, site, now });
   let issuedKey: IssuedImageKey | null = null;
 
