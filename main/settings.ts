@@ -40,7 +40,8 @@ export const settings = {
   keyConcurrency: number("KELVO_KEY_CONCURRENCY", 0),
   slotWaitTimeout: number("KELVO_SLOT_WAIT_MS", 180_000),
   videoReferenceImageMaxBytes: 31_457_280,
-  videoRequestMaxBytes: 64 * 1024 * 1024,
+  /** Room for one reference video of 64 MB as text, and some pictures. */
+  videoRequestMaxBytes: 96 * 1024 * 1024,
 
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),

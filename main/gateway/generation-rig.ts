@@ -21,7 +21,7 @@ export async function startGeneration(
   core.hooks.setGenerationHooks({ onSubmitted: (submission) => void submitted.push(submission) });
   const generation = createGeneration({
     core,
-    settings,
+    settings: options.settings ?? settings,
     userData: core.media.mediaDir(),
     secrets: createSecretStore(testBox),
     appDir: core.media.mediaDir(),

@@ -31,6 +31,17 @@ const SUBMIT_TIMEOUT = 300_000;
 
 const textOf = (value: unknown) => String(value ?? "").trim();
 
+/** The size of a body as it will be sent; inline media are counted without being written out. */
+function jsonBytes(body: object): number {
+  let inline = 0;
+  const rest = JSON.stringify(body, (_, value) => {
+    if (typeof value !== "string" || !value.startsWith("data:")) return value;
+    inline += value.length;
+    return "";
+  });
+  return inline + Buffer.byteLength(rest);
+}
+
 /** Videos are made by tasks: a submission answers with the task, which is followed by its id. */
 export function createVideo(options: VideoOptions) {
   const { config, requests, references, providers, listModels, onSubmitted } = options;
@@ -55,7 +66,7 @@ export function createVideo(options: VideoOptions) {
     const body = transfer
       ? await buildCharacterTransferVideoRequest(request)
       : await buildVideoRequest(request, await catalogueFor(scope));
-    if (Buffer.byteLength(JSON.stringify(body)) > options.maxRequestBytes) {
+    if (jsonBytes(body) > options.maxRequestBytes) {
       throw new MiraboError("视频参考素材总量超过接口限制", {
         code: "VIDEO_REQUEST_TOO_LARGE",
         hint: "减少参考图 / 参考视频，或压缩素材后重试",
