@@ -13,7 +13,7 @@ const COMPRESS_CACHE_MAX = 48;
 const FFMPEG_MS = 30_000;
 
 export const toDataUrl = (bytes: Uint8Array, type: string) =>
-  `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+  `data:${type};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64")}`;
 
 /** From the best looking to the smallest; transparency is given up only when it does not fit. */
 const attempts = (alpha: boolean, maxSide: number) => [

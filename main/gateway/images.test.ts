@@ -131,6 +131,7 @@ test.each([
   ["a refusal is final", { status: 500 }, {}, "http_500", 1],
   ["a reply that breaks off may be paid", "break", {}, "NETWORK", 1],
   ["a reply that stalls may be paid", "stall", { timeout: 500 }, "TIMEOUT", 1],
+  ["a gateway that stays silent may have been paid", "silence", { timeout: 300 }, "TIMEOUT", 1],
   ["a lost connection may be paid", "lose", {}, "NETWORK", 1],
   ["an answer without pictures is not asked for again", { body: "<html>" }, {}, "EMPTY_RESULT", 1],
 ] as const)("%s", async (_, reply, request, code, times) => {
@@ -138,6 +139,7 @@ test.each([
     (_request, response) => {
       if (typeof reply === "object") return reply;
       if (reply === "lose") return void response.destroy();
+      if (reply === "silence") return undefined;
       response.writeHead(200, { "content-length": 100 });
       response.write("{", () => reply === "break" && response.destroy());
       return undefined;

@@ -189,7 +189,8 @@ export function createImages(options: ImagesOptions) {
       return await withGenerationKeys({ ...run, keys }, async (key) => {
         const answer = await withModelRetry(() => submit(key), {
           attempts: request.singleAttempt ? 1 : 3,
-          shouldRetry: ({ error }) => error.code === "TIMEOUT" && !signal?.aborted,
+          // A gateway that says it gave up made nothing. One that says nothing may have made and charged it.
+          shouldRetry: ({ error }) => error.code === "TIMEOUT" && error.status > 0 && !signal?.aborted,
           wait,
         });
         config.markKeyOk(key);
