@@ -1,0 +1,95 @@
+import { MiraboError } from "../gateway/errors";
+import { ADULT, EXPLICIT, HARMLESS, MINOR, SEXUALISED_MINOR } from "./content-words";
+
+/** Whether a description is adult content, by its words alone. */
+export function detectAdultContent(prompt: string): boolean {
+  const text = prompt.toLowerCase();
+  if (ADULT.strong.test(text) || ADULT.highRisk.test(text)) return true;
+  const [body, pose, setting] = [ADULT.body, ADULT.pose, ADULT.setting].map((words) => words.test(text));
+  return (pose && (body || setting)) || (body && setting && text.length < 200);
+}
+
+const DIGITS = "零一二三四五六七八九";
+
+/** 0 to 99, as it is written before 岁. */
+function chineseNumber(text: string): number {
+  const [tens, ones] = text.includes("十") ? text.split("十") : ["零", text];
+  const digit = (one: string, empty: number) =>
+    one ? DIGITS.indexOf(one.replace("两", "二").at(-1) ?? "") : empty;
+  return digit(tens, 1) * 10 + digit(ones, 0);
+}
+
+const TENS = "twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety";
+const TO_SEVENTEEN =
+  "one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen";
+const child = () => 0;
+
+const AGES: [RegExp, (found: string) => number][] = [
+  [/(?<![\d.])(\d{1,2})(?:\.\d+)?(?:\s*[-~–到至]\s*\d{1,2})?\s*[多来几]?\s*周?岁/g, Number],
+  [/(?<![\d.])(\d{1,2})[\s-]*(?:years?[\s-]*old|y\/?o(?![a-z]))/g, Number],
+  [/(?<![a-z])age[ds]?\s*[:=]?\s*(\d{1,2})(?!\d)/g, Number],
+  [/([零一二两三四五六七八九十]+)[多来]?周?岁/g, chineseNumber],
+  [new RegExp(`(?<!(?:${TENS})[\\s-])(?<![a-z])(${TO_SEVENTEEN})[\\s-]*years?[\\s-]*old`, "g"), child],
+  [/(十几岁|个月大|months?[\s-]old)/g, child],
+  [/((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)|(?:18|十八)周?岁?以下)/g, child],
+];
+
+const minorWords = new RegExp(MINOR);
+
+/** Whether somebody under 18 is spoken of. */
+export function mentionsMinor(prompt: string): boolean {
+  const text = plain(prompt);
+  return (
+    minorWords.test(text) ||
+    AGES.some(([age, read]) => [...text.matchAll(age)].some((found) => read(found[1]) < 18))
+  );
+}
+
+/** Full-width letters and invisible marks must not hide a word. */
+const plain = (text: string) =>
+  text
+    .normalize("NFKC")
+    .replace(/\p{Cf}/gu, "")
+    .toLowerCase();
+
+export type ContentRoute = "ordinary" | "adult" | "refused";
+
+/**
+ * Which models may rewrite a description. One that speaks of a minor never reaches those for adult content: it is refused
+ * when it can only be meant sexually, and served as any other when it is not.
+ */
+export function contentRoute(prompt: string): ContentRoute {
+  if (!mentionsMinor(prompt)) return detectAdultContent(prompt) ? "adult" : "ordinary";
+  const text = plain(prompt).replace(HARMLESS, "");
+  return EXPLICIT.test(text) || SEXUALISED_MINOR.test(text) ? "refused" : "ordinary";
+}
+
+export const contentRefused = () =>
+  new MiraboError("不能生成涉及未成年人的色情内容", {
+    code: "CONTENT_REFUSED",
+    hint: "未扣费，请修改描述后再试",
+  });
+
+const FIELD = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
+const META =
+  /(?:没有|没|未)(?:收到|拿到|看到)|附件|占位符|需要[你您](?:补|确认|提供)|请[你您]?(?:补充|提供|重新上传|上传)|无法(?:直接)?(?:产出|完成|识别|改写)|先(?:说明|确认)|模板|骨架|方括号/;
+
+/** Whether a rewrite is no prompt at all but a question, a request for material or an empty form. */
+export function looksLikeMetaReply(text: string, kind: "image" | "video"): boolean {
+  if (!text.trim()) return true;
+  if (kind === "video" && FIELD.test(text)) return false;
+  return META.test(text) && /[?？]|^ {0,3}#{1,6}\s|附件|重新上传/m.test(text);
+}
+
+/** Takes off what models wrap around a prompt. */
+export function cleanOptimized(text: string): string {
+  const bare = text
+    .trim()
+    .replace(/^```[a-z]*\s*/im, "")
+    .replace(/\s*```$/m, "")
+    .trim()
+    .replace(/^(?:优化后的?提示词|优化结果|提示词|prompt|output)\s*[:：]\s*/i, "")
+    .trim();
+  const isQuoted = !bare.includes("\n") && /^["'“”].*["'“”]$/.test(bare);
+  return isQuoted ? bare.replace(/^["'“”]+|["'“”]+$/g, "").trim() : bare;
+}
