@@ -5,9 +5,11 @@ import { registerAuthChannels, registerPointsChannels } from "./account/channels
 import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
 import { createMainChannels } from "./channels";
-import { createGatewayCore } from "./gateway/core";
+import { createGateway } from "./gateway";
 import type { Settings } from "./settings";
 import { createPreferences } from "./shell/preferences";
+import { createRuntimes } from "./shell/runtimes";
+import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
 import { answerKnowledge, answerProjects } from "./stores/channels";
 import { createKnowledgeBase } from "./stores/knowledge-base";
@@ -27,36 +29,55 @@ export interface Surroundings {
 const NO_GATEWAY = "http://127.0.0.1:9";
 
 /** Creates every service once, in the order in which they need each other; read from top to bottom. */
-export function startServices({ host, settings, userData, log }: Surroundings) {
+export function startServices({ host, settings, userData, appRoot, log }: Surroundings) {
   const channels = createMainChannels(host);
   const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
 
   const hasGateway = /^https?:\/\/./i.test(settings.gatewayUrl);
   if (!hasGateway) log(`[kelvo] 没有可用的网关地址，账号和生成暂不可用：${settings.gatewayUrl || "（空）"}`);
-  const gateway = createGatewayCore({
+  const runtimes = createRuntimes({
+    appRoot,
+    installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
+    pipIndexUrl: settings.pipIndexUrl,
+  });
+  const gateway = createGateway({
+    host,
     userData,
     settings,
     secrets,
     gatewayUrl: hasGateway ? settings.gatewayUrl : NO_GATEWAY,
     account: () => account,
     points: () => points,
+    appDir: appRoot,
+    ffmpegPath: runtimes.ffmpegPath,
+    async galleryFile() {
+      throw new Error("人物库的图片还不能用作参考图");
+    },
   });
-  const { config, defaultBaseUrl } = gateway;
+  const { defaultBaseUrl } = gateway.core;
   // Before anything reads them: what an older version stored plain is sealed first.
-  config.migrateSecrets();
-  migrateSessionSecrets(userData, secrets);
+  sealStoredSecrets(
+    {
+      mirabo: gateway.migrateSecrets,
+      session: () => migrateSessionSecrets(userData, secrets),
+      providers: gateway.migrateProviders,
+    },
+    log,
+  );
+  gateway.registerProtocol();
+  gateway.registerIpc(channels);
 
   const account = createAuthService({
     dataDir: userData,
     secrets,
-    baseUrl: () => config.readConfig().baseUrl,
+    baseUrl: () => gateway.readConfig().baseUrl,
     defaultBaseUrl,
     timeout: settings.accountTimeout,
   });
   const points = createPointsService({
     auth: account,
-    config,
+    config: gateway,
     defaultBaseUrl,
     debug: settings.debugPoints ? console.error : undefined,
   });
@@ -71,5 +92,5 @@ export function startServices({ host, settings, userData, log }: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
-  return { channels, secrets, preferences, gateway, account, points, projects, knowledge };
+  return { channels, secrets, preferences, runtimes, gateway, account, points, projects, knowledge };
 }

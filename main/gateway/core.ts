@@ -45,10 +45,7 @@ export function createGatewayCore(options: GatewayCoreOptions) {
   const { userData, settings, secrets, env, now, warn = console.error } = options;
   const delay: Delay =
     options.delay ?? ((ms, signal) => sleep(ms, undefined, { signal: signal ?? undefined }));
-  // Whatever else is wrong, the program starts; requests then say that the gateway cannot be reached.
-  const defaultBaseUrl = endpointAddress(
-    URL.canParse(options.gatewayUrl) ? options.gatewayUrl : "http://gateway.invalid",
-  );
+  const defaultBaseUrl = endpointAddress(options.gatewayUrl);
   const { host: site, origin } = new URL(defaultBaseUrl);
 
   const folder = createMediaFolder(join(userData, "media"));
