@@ -1,7 +1,11 @@
 /** Our own schemes; documents and channels only ever carry this form. */
 const SCHEMES = /^(kelvo-(?:media|app|gallery|plugin)):\/\/([^/?#]*)/i;
 
-/** The form in which a page can load one of our addresses; every other address stays as it is. */
+/**
+ * The form in which a page can load one of our addresses; every other address stays as it is. A page that reads the
+ * content (pixels on a canvas, `fetch`) must send its cookie along: `crossOrigin = "use-credentials"`, or
+ * `credentials: "include"`.
+ */
 export function servedAddress(address: string, port: string): string {
   return address.replace(SCHEMES, (_, scheme: string, host: string) => {
     const name = `${host || "local"}.${scheme}.kelvo.localhost`.toLowerCase();

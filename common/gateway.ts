@@ -32,7 +32,7 @@ export interface MiraboTask {
   budget: number | null;
   elapsedMs: number | null;
   /** {message, code} once the task has failed. */
-  error: unknown;
+  error: any;
   files: TaskFile[];
 }
 
@@ -143,7 +143,8 @@ export interface MiraboAudioTask {
   durationSec: number | null;
   voiceId: string | null;
   credits: number | null;
-  error: unknown;
+  /** {message, code} once the task has failed. */
+  error: any;
   files: SavedMediaFile[];
 }
 

@@ -93,10 +93,23 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     given.length === key.length && timingSafeEqual(Buffer.from(given), Buffer.from(key));
 
   /** `a.kelvo-media` for `a.kelvo-media.<domain>`; undefined for a name that is not ours. */
-  function originOf(request: IncomingMessage): string | undefined {
-    const [name, given] = (request.headers.host ?? "").toLowerCase().split(":");
+  function nameOf(host: string): string | undefined {
+    const [name, given] = host.toLowerCase().split(":");
     if (given !== undefined && given !== String(port)) return undefined;
     return name.endsWith(`.${domain}`) ? name.slice(0, -domain.length - 1) : undefined;
+  }
+  const originOf = (request: IncomingMessage) => nameOf(request.headers.host ?? "");
+
+  /**
+   * Pages prove themselves by their cookie, and a browser shows them a reply to such a request only when it names
+   * their origin: "everybody" becomes "this page of ours".
+   */
+  function nameAsker(headers: Headers, from = "") {
+    if (headers.get("access-control-allow-origin") !== "*") return;
+    if (!from.startsWith("http://") || nameOf(from.slice("http://".length)) === undefined) return;
+    headers.set("access-control-allow-origin", from);
+    headers.set("access-control-allow-credentials", "true");
+    headers.append("vary", "Origin");
   }
 
   function allowed(request: IncomingMessage): boolean {
@@ -176,7 +189,9 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   async function respond(request: IncomingMessage, response: ServerResponse) {
     try {
       const reply = await answer(request);
-      response.writeHead(reply.status, Object.fromEntries(reply.headers));
+      const headers = new Headers(reply.headers);
+      nameAsker(headers, request.headers.origin);
+      response.writeHead(reply.status, Object.fromEntries(headers));
       if (request.method === "HEAD" || !reply.body) response.end();
       else await pipeline(Readable.fromWeb(reply.body as any), response);
     } catch (error) {

@@ -11,7 +11,8 @@ import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
-import { answerKnowledge, answerProjects } from "./stores/channels";
+import { answerGenerations, answerKnowledge, answerProjects } from "./stores/channels";
+import { createGenerationLedger } from "./stores/generation-ledger";
 import { createKnowledgeBase } from "./stores/knowledge-base";
 import { createProjectStore } from "./stores/project-store";
 
@@ -86,11 +87,38 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   answerProjects(channels, projects);
+  const generations = createGenerationLedger({
+    userData,
+    gateway,
+    log,
+    onEvent: (change) => channels.send(table.generations.onChanged, change),
+  });
+  gateway.setGenerationHooks({
+    onSubmitting: generations.beginSubmit,
+    onSubmitEnd: generations.endSubmit,
+    onSubmitted(submission) {
+      const { nodeId, projectName } = submission.client ?? {};
+      generations.attach({ ...submission, nodeId, projectName });
+    },
+  });
+  answerGenerations(channels, generations);
+  generations.start();
   const knowledge = createKnowledgeBase({
     userData,
     onChanged: (snapshot) => channels.send(table.knowledge.onChanged, snapshot),
     log,
   });
   answerKnowledge(channels, knowledge);
-  return { channels, secrets, preferences, runtimes, gateway, account, points, projects, knowledge };
+  return {
+    channels,
+    secrets,
+    preferences,
+    runtimes,
+    gateway,
+    account,
+    points,
+    projects,
+    generations,
+    knowledge,
+  };
 }

@@ -34,8 +34,8 @@ export const settings = {
   downloadMaxAttempts: Math.max(2, number("KELVO_DOWNLOAD_ATTEMPTS", 3)),
   modelsTtl: number("KELVO_MODELS_TTL_MS", 300_000),
   chatQuotaTtl: number("KELVO_CHAT_QUOTA_TTL_MS", 60_000),
-  /** A text quota below this is asked for anew before every chat. */
-  chatQuotaMinLeft: number("KELVO_CHAT_QUOTA_MIN_LEFT", 200_000),
+  /** A text quota below this, counted in calls, is asked for anew before every chat. */
+  chatQuotaMinLeft: number("KELVO_CHAT_QUOTA_MIN_LEFT", 100),
   /** How many requests one gateway key carries at once; 0 is any number. */
   keyConcurrency: number("KELVO_KEY_CONCURRENCY", 0),
   slotWaitTimeout: number("KELVO_SLOT_WAIT_MS", 180_000),
