@@ -1,4 +1,5 @@
 import * as roles from "./audio-roles";
+import { promptPlaceholder, quotaLabelForNode } from "./card-texts";
 import { currentModel, modelListFor } from "./catalogue-rules";
 import { plevikDialogueOf, replicateDialogueOf } from "./dialogue";
 import { durationControl, longfilmEntry, submitForm, videoCostStrip } from "./duration-control";
@@ -86,6 +87,8 @@ const RULES = {
   promptCounter: submit.promptCounter,
   canSubmitGeneration: submit.canSubmitGeneration,
   missingReferenceNotice: submit.missingReferenceNotice,
+  promptPlaceholder,
+  quotaLabelForNode,
 };
 
 type Bound<Rule> = Rule extends (scene: any, ...rest: infer Rest) => infer Result

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { quotaLabelForNode } from "./card-texts";
 import { image, sceneOf } from "./scene.fixture";
 import { canSubmitGeneration, missingReferenceNotice, promptCounter, refVideoIssue } from "./submit-rules";
 import type { GenerationRecord } from "./types";
@@ -71,4 +72,17 @@ it.each([
   [undefined, ""],
 ])("a reference video of %s s", (durationSec, issue) => {
   expect(refVideoIssue({ id: "c", src: "c", durationSec })).toBe(issue);
+});
+
+it.each<[GenerationRecord, string]>([
+  [{ type: "image", modelId: "gpt-image-2.6-sunburst", count: 3 }, "3 张图片额度 · 约 3 点"],
+  [
+    { type: "video", modelId: "video-fast", videoTier: "1080p", videoSeconds: 10 },
+    "10 秒视频额度 · 约 12 点",
+  ],
+  [{ type: "video", modelId: TRANSFER, videoSeconds: 10 }, "10 秒视频额度"],
+  [{ type: "video", modelId: "video-fast", videoSeconds: 60 }, "分段使用视频额度"],
+  [{ type: "audio" }, "使用文本额度"],
+])("%o costs %s", (node, label) => {
+  expect(quotaLabelForNode(sceneOf([]), { id: "n", ...node })).toBe(label);
 });

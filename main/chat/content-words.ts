@@ -22,7 +22,7 @@ export const MINOR = [
   ),
   latin("(?:little|young|small) (?:girl|boy)s?"),
   // Neither a key in music nor a minor flaw.
-  latin("(?<![a-g][#b]? )minors?(?! (?:key|scale|chord|detail|change|flaw|imperfection|scratch))"),
+  latin("(?<![b-g][#b]? )minors?(?! (?:key|scale|chord|detail|change|flaw|imperfection|scratch))"),
 ].join("|");
 
 /** What can only be meant sexually. */
@@ -48,7 +48,7 @@ export const HARMLESS = new RegExp(
     "(?:生活|田园|家庭|自然|艺术|高雅)情趣|浸淫|(?:防|防止|防范|预防|反)性侵",
     "naked (?:eyes?|flames?|trees?|branches|bulbs?)",
     "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels)",
-    "(?:same|uni)-?sex|sex ed(?:ucation)?|sex\\s*:",
+    "(?:same|uni)-?sex|sex ed(?:ucation)?|sex\\s*:\\s*(?:male|female|[mf男女])(?![a-z])",
   ].join("|"),
   "g",
 );

@@ -29,6 +29,8 @@ describe("a description that speaks of a minor", () => {
   it.each([
     "裸体的小女孩",
     "nude schoolgirl",
+    "naked photo of a minor",
+    "child sex: video",
     "ｎｕｄｅ child",
     "15岁少年，色情",
     "十六岁 naked",
