@@ -135,7 +135,8 @@ export function installModel(canvas: Canvas) {
       !target.src &&
       source.height > source.width &&
       (target.videoRatio ?? "16:9") === "16:9";
-    if (portrait) target.videoRatio = "9:16";
+    // Some models know only the ratio, others only the orientation.
+    if (portrait) Object.assign(target, { videoRatio: "9:16", videoOrientation: "portrait" });
     canvas.renderAll();
     canvas.hooks.edgesChanged.run();
     canvas.hooks.changed.run(state);
