@@ -1,3 +1,5 @@
+import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
+
 export interface MiraboErrorOptions {
   status?: number;
   code?: string;
@@ -91,6 +93,12 @@ export const missingTaskId = (answer: unknown) =>
     noRetrySameRequest: true,
     upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
   });
+
+/** A provider's error page that came as a normal reply must not pass for the model's answer. */
+export function throwIfUpstreamSoftError(text: unknown) {
+  const page = detectUpstreamSoftError(text);
+  if (page) throw new MiraboError(page.message, page);
+}
 
 /** Why a paid request was not sent: the account's quota is used up or cannot be confirmed. */
 export class QuotaError extends Error {

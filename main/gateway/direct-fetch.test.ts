@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { directFetch } from "./direct-fetch";
+import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
+import { startGateway } from "./test-rig";
+
+test("a redirect is followed, and the key stays with the gateway that it is for", async () => {
+  const storage = await startGateway(() => ({ body: "film", headers: { "x-kind": "video" } }));
+  const gateway = await startGateway(({ path }) => ({
+    status: 302,
+    headers: { location: path === "/far" ? `${storage.url}/film` : "/far" },
+  }));
+  const headers = { Authorization: "Bearer k" };
+  const response = await directFetch(`${gateway.url}/near`, { headers });
+  expect([await response.text(), response.headers.get("x-kind")]).toEqual(["film", "video"]);
+  expect(gateway.received.map(({ key }) => key)).toEqual(["k", "k"]);
+  expect(storage.received[0].headers.authorization).toBeUndefined();
+  await expect(directFetch(gateway.url, { headers, redirect: "error" })).rejects.toThrow("fetch failed");
+});
+
+test("an abort ends a reply in the middle", async () => {
+  const stop = new AbortController();
+  const { url } = await startGateway((_, response) => {
+    response.writeHead(200).write("first");
+    return undefined;
+  });
+  const response = await directFetch(url, { method: "POST", body: "{}", signal: stop.signal });
+  const reader = response.body!.getReader();
+  expect(new TextDecoder().decode((await reader.read()).value)).toBe("first");
+  stop.abort();
+  const failure = await reader.read().catch((error) => error);
+  expect(isAbortLikeError(failure)).toBe(true);
+});
+
+test("an upstream's error page does not pass for an answer", () => {
+  throwIfUpstreamSoftError("一段正常的回答");
+  const page = "### AI provider temporarily unavailable\nUpstreamResponseCode: 503\nRequest ID: r1";
+  expect(() => throwIfUpstreamSoftError(page)).toThrow(
+    expect.objectContaining({
+      code: "UPSTREAM_SOFT_ERROR",
+      status: 503,
+      requestId: "r1",
+      noRetrySameRequest: true,
+    }),
+  );
+});
