@@ -14,7 +14,7 @@ export interface ProgramOptions {
   onOutput?(text: string): void;
   /** How much of the end of each stream is kept. */
   keep?: number;
-  /** Only for fixed arguments: through the system's command shell. */
+  /** The program is a whole command line for the system's shell; only ever a fixed one. */
   shell?: boolean;
 }
 

@@ -34,13 +34,17 @@ export type Runtimes = ReturnType<typeof createRuntimes>;
 
 const versionIn = (output: string) => /Python\s+(\d+\.\d+\.\d+)/.exec(output)?.[1];
 
-/** Runs what an interpreter answers to "-V"; undefined when it cannot be started. */
-const askVersion = (program: string, args: string[], shell = false) =>
-  runProgram(program, [...args, "-V"], { timeout: VERSION_CHECK_MS, shell }).catch(() => undefined);
+/** What an interpreter answers to "-V"; undefined when it cannot be started. */
+const askVersion = (program: string) =>
+  runProgram(program, ["-V"], { timeout: VERSION_CHECK_MS }).catch(() => undefined);
+
+/** The launcher of Windows may be a script, which only the shell finds. */
+const askLauncher = () =>
+  runProgram("py -3 -V", [], { timeout: VERSION_CHECK_MS, shell: true }).catch(() => undefined);
 
 /** A file counts when it tells its version, whatever its exit code. */
 async function verifyPython(file: string) {
-  return versionIn((await askVersion(file, []))?.stdout ?? "");
+  return versionIn((await askVersion(file))?.stdout ?? "");
 }
 
 /** Where the outside programs are, and a Python for those who need one. */
@@ -85,14 +89,8 @@ export function createRuntimes(options: RuntimesOptions) {
     const file = [hubPython, ownPython].find(existsSync);
     const version = file && (await verifyPython(file));
     if (version) return { pythonPath: file, source: file === hubPython ? "hub" : "kelvodesign", version };
-    const commands = windows
-      ? [
-          { name: "python", args: [], shell: false },
-          { name: "py", args: ["-3"], shell: true },
-        ]
-      : ["python3", "python"].map((name) => ({ name, args: [], shell: false }));
-    for (const { name, args, shell } of commands) {
-      const answer = await askVersion(name, args, shell);
+    for (const name of windows ? ["python", "py"] : ["python3", "python"]) {
+      const answer = await (name === "py" ? askLauncher() : askVersion(name));
       const found = answer?.code === 0 && versionIn(answer.stdout);
       if (found) return { pythonPath: name, source: "path", version: found };
     }
