@@ -1,0 +1,50 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+let page: Page;
+beforeAll(async () => {
+  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0", KELVO_IMAGE_TIMEOUT_MS: "3000" });
+  page = await program.page();
+  const phone = "13800000004";
+  await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });
+  const code = await program.practice.code(phone);
+  await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
+});
+afterAll(() => program?.dispose());
+
+/** Answers the result or the failure, as the page sees it. */
+const mirabo = (member: string, request?: unknown): Promise<any> =>
+  page.evaluate(
+    ([member, request]: any) =>
+      (window.kelvoDesktop as any).mirabo[member](request).catch((error: any) => ({
+        ...error,
+        message: error.message,
+      })),
+    [member, request],
+  );
+const paid = async (kind: string) => (await program.practice.paid())[kind] ?? 0;
+
+const IMAGE = { prompt: "雪山下的湖", size: "256x256" };
+const path = "/v1/images/generations";
+
+test("an image that was paid but not fetched is fetched again without paying again", async () => {
+  await program.practice.fail({ path: "/files/", times: 0, status: 500 });
+  const lost = await mirabo("image", IMAGE);
+  expect(lost).toMatchObject({ code: "IMAGE_RESULT_SAVE_FAILED", noRetrySameRequest: true });
+  await program.practice.clear();
+  expect((await mirabo("recoverImage", lost.recoveryId)).files).toHaveLength(1);
+  expect(await paid("image")).toBe(1);
+});
+
+test.each([
+  ["lost on the way back", { lose: "reply" }, "NETWORK"],
+  ["broken off in the middle", { cut: 10 }, "NETWORK"],
+  ["later than anybody waits", { delay: 4000 }, "TIMEOUT"],
+] as const)("a reply %s is never paid for twice", async (_, fault, code) => {
+  const before = await paid("image");
+  await program.practice.fail({ path, ...fault });
+  expect(await mirabo("image", IMAGE)).toMatchObject({ code });
+  await expect.poll(() => paid("image"), { timeout: 10_000 }).toBe(before + 1);
+});
