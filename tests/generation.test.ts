@@ -9,7 +9,7 @@ beforeAll(async () => {
   page = await program.page();
   const phone = "13800000004";
   await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });
-  const code = await program.practice.code(phone);
+  const code = (await program.practice.code(phone))!;
   await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
 });
 afterAll(() => program?.dispose());
