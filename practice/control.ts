@@ -3,6 +3,7 @@ import { Refusal, type Routes } from "./http";
 import type { createPay } from "./pay";
 import type { createSite } from "./site";
 import type { Bucket, Store } from "./store";
+import type { TaskFailure, Tasks } from "./tasks";
 
 /** How tests steer the gateway; each takes at most one argument, so that it can travel as JSON. */
 export interface Control {
@@ -18,6 +19,12 @@ export interface Control {
   pay(orderId?: string): string;
   /** Sets what is left in a quota, for one phone number or for everybody. */
   quota(change: { phone?: string; bucket: Bucket; left: number }): void;
+  /** Keeps every task running until it is called with false. */
+  hold(keep: boolean): void;
+  /** The next task fails; what it cost is given back, unless its result can be recovered. */
+  failTask(failure?: TaskFailure): void;
+  /** The next submission is answered with an old task, by default the newest, and not charged. */
+  reuseTask(id?: string): void;
 }
 
 interface Options {
@@ -25,13 +32,17 @@ interface Options {
   faults: ReturnType<typeof createFaults>;
   site: ReturnType<typeof createSite>;
   pay: ReturnType<typeof createPay>;
+  tasks: Tasks;
 }
 
-export function createControl({ store, faults, site, pay }: Options): Control {
+export function createControl({ store, faults, site, pay, tasks }: Options): Control {
   const { state, save } = store;
   return {
     fail: faults.add,
-    clear: faults.clear,
+    clear() {
+      faults.clear();
+      tasks.clear();
+    },
     paid: () => state.paid,
     code: site.codeOf,
     pay: pay.payFor,
@@ -42,6 +53,9 @@ export function createControl({ store, faults, site, pay }: Options): Control {
       }
       save();
     },
+    hold: tasks.hold,
+    failTask: tasks.failNext,
+    reuseTask: tasks.reuse,
   };
 }
 

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -117,4 +118,91 @@ test("a paid order fills the key's quota once; strangers see neither order nor p
   const paid = (await ask(`/api/pay/order/${order.id}`, { cookie })).json.order;
   expect(paid).toMatchObject({ status: "delivered", grantedTo: "quota:videoSeconds", grantedUnits: 300 });
   expect((await left(key))[1]).toBe(seconds + 300);
+});
+
+async function finished(id: string, key: string) {
+  let task: any;
+  await expect
+    .poll(async () => (task = (await ask(`/v1/tasks/${id}`, { key })).json).state, { timeout: 15_000 })
+    .toMatch(/succeeded|failed/);
+  return task;
+}
+
+const film = { prompt: "海上日落", model: "h3-value-flex", seconds: 4, resolution: "480P", ratio: "1:1" };
+
+test("a film that was under way is finished after a restart, paid once, and belongs to its account", async () => {
+  await start();
+  const { key } = await signIn();
+  const [, seconds] = await left(key);
+  gateway!.control.hold(true);
+  const { json } = await ask("/v1/videos/generations", { key, body: film });
+  await expect.poll(async () => (await ask(`/v1/tasks/${json.id}`, { key })).json.state).toBe("running");
+
+  await start();
+  const task = await finished(json.id, key);
+  expect(task).toMatchObject({ state: "succeeded", cost: json.mirabo.reserved_credits });
+  writeFileSync(join(dir, "film.mp4"), Buffer.from(await (await fetch(task.output.video_url)).arrayBuffer()));
+  const probe = ["-v", "error", "-show_entries", "stream=codec_type,width,height,duration", "-of", "json"];
+  const { streams } = JSON.parse(
+    execFileSync("ffprobe", [...probe, join(dir, "film.mp4")], { encoding: "utf8" }),
+  );
+  expect(streams).toContainEqual(expect.objectContaining({ width: 480, height: 480, duration: "4.000000" }));
+  expect(streams).toContainEqual(expect.objectContaining({ codec_type: "audio" }));
+
+  expect((await left(key))[1]).toBe(seconds - 4);
+  const stranger = await signIn("13900000000");
+  expect((await ask(`/v1/tasks/${json.id}`, { key: stranger.key })).status).toBe(404);
+});
+
+test("a failed task costs nothing unless its result can be fetched again", async () => {
+  await start();
+  const { key } = await signIn();
+  const [, seconds] = await left(key);
+  const submit = async () => (await ask("/v1/videos/generations", { key, body: film })).json.id;
+  const recover = async (id: string) => ask(`/v1/tasks/${id}/recover`, { key, body: {} });
+
+  gateway!.control.failTask({ message: "上游拒绝了这段描述" });
+  const lost = await submit();
+  expect((await finished(lost, key)).error.message).toBe("上游拒绝了这段描述");
+  expect((await recover(lost)).json.error.code).toBe("not_recoverable");
+  expect((await left(key))[1]).toBe(seconds);
+
+  gateway!.control.failTask({ recoverable: true });
+  const stored = await submit();
+  expect((await finished(stored, key)).state).toBe("failed");
+  expect((await recover(stored)).json).toMatchObject({ state: "succeeded", output: { duration_sec: 4 } });
+  expect((await left(key))[1]).toBe(seconds - 4);
+
+  gateway!.control.reuseTask();
+  expect(await submit()).toBe(stored);
+  expect((await left(key))[1]).toBe(seconds - 4);
+});
+
+test("speech lasts as long as its text and is understood again, re-encoded and cut", async () => {
+  await start();
+  const { key } = await signIn();
+  const say = async (text: string) => {
+    const body = { model: "qwen-audio-3.1-tts-next", input: { text_prompt: text, format: "mp3" } };
+    const { json } = await ask("/v1/audio/speech", { key, body });
+    const { output } = await finished(json.id, key);
+    return {
+      seconds: output.duration_sec,
+      audio: Buffer.from(await (await fetch(output.audio_url)).arrayBuffer()),
+    };
+  };
+  const short = await say("你好，欢迎光临。");
+  const long = await say("大家好，今天给大家介绍一款新的咖啡机。它小巧安静，三十秒就能出一杯浓缩咖啡。");
+  expect(long.seconds).toBeGreaterThan(short.seconds * 3);
+
+  writeFileSync(join(dir, "long.mp3"), long.audio);
+  const cut = ["-ss", "0.9", "-ar", "16000", "-ac", "1", "-b:a", "32k", "-f", "mp3", "-"];
+  const piece = execFileSync("ffmpeg", ["-v", "error", "-i", join(dir, "long.mp3"), ...cut]);
+  const hear = async (audio: Buffer) => {
+    const body = { model: "qwen-audio-3.0-asr-flash", audio_base64: audio.toString("base64") };
+    return (await ask("/v1/audio/transcriptions", { key, body })).json;
+  };
+  expect((await hear(short.audio)).text).toBe("你好，欢迎光临。");
+  const heard = await hear(piece);
+  expect(heard.text).toBe("今天给大家介绍一款新的咖啡机。它小巧安静，三十秒就能出一杯浓缩咖啡。");
+  expect(heard.words.at(-1).end).toBeLessThan(heard.duration_ms);
 });

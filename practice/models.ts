@@ -95,8 +95,10 @@ export const MODELS: Model[] = [
   audio("qwen-audio-3.1-tts-next", "Qwen TTS Next", 3),
   audio("seed-audio-1.0", "Seed Audio", 0),
   audio("indextts2-v1", "IndexTTS2 · 声音克隆与情感控制", 1, 2048),
-  audio("speech-2.8-hd", "MiniMax Speech 2.8 HD", 0),
-  audio("speech-2.8-turbo", "MiniMax Speech 2.8 Turbo", 0),
+  ...["2.8", "2.6", "02"].flatMap((version) => [
+    audio(`speech-${version}-hd`, `MiniMax Speech ${version} HD`, 0),
+    audio(`speech-${version}-turbo`, `MiniMax Speech ${version} Turbo`, 0),
+  ]),
   audio("qwen-audio-3.0-asr-flash", "Qwen 语音转写", 0),
 
   chat("gemini-4-hydrogen", "Gemini 4 Hydrogen"),
@@ -109,6 +111,7 @@ export const MODELS: Model[] = [
   chat("grok-4.7-build-fast", "Grok 4.7 Build Fast"),
   chat("kimi-k3.1-pro", "Kimi K3.1 Pro"),
   chat("deepseek-v4.1-flash-1017", "DeepSeek V4.1 Flash"),
+  chat("deepseek-v4.1-flash", "DeepSeek V4.1 Flash 旧版"),
   chat("deepseek-v4.1-flash-uncensored", "DeepSeek V4.1 Flash 无限制"),
   chat("qwen3.8-omni-flash", "Qwen 3.8 Omni Flash"),
 ];

@@ -1,4 +1,5 @@
 import { createAccounts } from "./accounts";
+import { createAudio, createSpeaker } from "./audio";
 import { controlRoutes, createControl } from "./control";
 import { createFaults } from "./faults";
 import { createGateway } from "./gateway";
@@ -8,6 +9,8 @@ import { createLedger } from "./ledger";
 import { createPay } from "./pay";
 import { createSite } from "./site";
 import { openStore } from "./store";
+import { createTasks } from "./tasks";
+import { createFilmer, createVideos } from "./videos";
 
 interface Options {
   /** Accounts, keys, orders, tasks and results. */
@@ -24,7 +27,9 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const faults = createFaults();
   const site = createSite({ store, accounts, ledger, say });
   const pay = createPay({ store, accounts, ledger, say });
-  const control = createControl({ store, faults, site, pay });
+  const workers = { video: createFilmer(store), speech: createSpeaker(store) };
+  const tasks = createTasks({ store, accounts, ledger, workers });
+  const control = createControl({ store, faults, site, pay, tasks });
 
   const server = await startHttp({
     port: store.state.port,
@@ -32,6 +37,9 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
     routes: {
       ...createGateway({ store, accounts }),
       ...createImages({ store, accounts, ledger }),
+      ...createVideos({ accounts, tasks }),
+      ...createAudio({ store, accounts, ledger, tasks }),
+      ...tasks.routes,
       ...site.routes,
       ...pay.routes,
       ...(token && controlRoutes(control, token)),
@@ -40,6 +48,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   store.state.port = server.port;
   ledger.refundAbandoned();
   store.save();
+  tasks.resume();
   setTimeout(store.tidy, 30_000).unref();
   return { origin: server.origin, control, close: server.close };
 }

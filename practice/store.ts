@@ -81,8 +81,8 @@ export interface Order {
 
 export interface Task {
   id: string;
+  uid: string;
   kind: "video" | "speech";
-  keyId: string;
   billId: string;
   model: string;
   seconds: number | null;
@@ -95,6 +95,8 @@ export interface Task {
   format?: string;
   voiceId?: string;
   error?: { code: string; message: string };
+  /** The result exists although the task failed. */
+  recoverable?: boolean;
 }
 
 export interface Voice {
@@ -118,6 +120,8 @@ export interface State {
   orders: Record<string, Order>;
   tasks: Record<string, Task>;
   voices: Record<string, Voice>;
+  /** Texts that were spoken, the newest first. */
+  lines: { text: string; speed: number }[];
   /** Paid submissions since the folder was made, by kind. */
   paid: Record<string, number>;
 }
@@ -132,6 +136,7 @@ const empty = (): State => ({
   orders: {},
   tasks: {},
   voices: {},
+  lines: [],
   paid: {},
 });
 

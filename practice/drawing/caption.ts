@@ -17,7 +17,7 @@ export function wrap(text: string, width: number, rows: number): string[] {
     text
       .replace(/\s+/g, " ")
       .trim()
-      .match(/[A-Za-z0-9'’.,:;!?()-]+ ?|./gu) ?? [];
+      .match(/(?:[A-Za-z0-9'’.,:;!?()-]+ ?|.)[，。、；：！？”』」）》]*/gu) ?? [];
   const lines: string[] = [];
   let line = "";
   let used = 0;

@@ -35,7 +35,10 @@ export async function drawPicture(request: PictureRequest): Promise<Buffer> {
 }
 
 /** Small copies of the references along the top, in their order. */
-async function thumbnailsOf(references: Uint8Array[], { width, height }: Frame): Promise<OverlayOptions[]> {
+export async function thumbnailsOf(
+  references: Uint8Array[],
+  { width, height }: Frame,
+): Promise<OverlayOptions[]> {
   const sharp = await loadSharp();
   const side = Math.round(Math.min(width, height) * (references.length > 6 ? 0.1 : 0.16));
   const gap = Math.round(side * 0.16);

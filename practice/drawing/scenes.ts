@@ -18,8 +18,10 @@ export interface Scene {
 type Painter = (random: Random, palette: Palette, frame: Frame) => Scene;
 
 const round = (value: number) => Math.round(value * 10) / 10;
-const LEFT = -0.2;
-const RIGHT = 1.2;
+/** How far the layers reach beyond each side, as a part of the width. */
+export const BLEED = 0.2;
+const LEFT = -BLEED;
+const RIGHT = 1 + BLEED;
 
 function sky(
   random: Random,
