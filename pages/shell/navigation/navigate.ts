@@ -45,6 +45,7 @@ export function installNavigate(shell: Shell): void {
       shell.leaveCanvasUnlock();
     }
 
+    if (route === "home") document.getElementById("homePrompt")?.focus({ preventScroll: true });
     if (route === "skills") pageObject("kelvoSkillsPage")?.show?.();
     if (route === "characters") pageObject("kelvoCharactersPage")?.show?.();
     if (route === "schedules") pageObject("kelvoSchedulesPage")?.show?.();

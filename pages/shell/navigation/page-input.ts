@@ -29,6 +29,15 @@ export function installPageInput(shell: Shell): void {
     }
   });
 
+  // A file dropped beside its target would replace the whole page, and with it all unsaved work.
+  for (const type of ["dragover", "drop"] as const) {
+    document.addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+
   const press = (id: string, run: () => unknown) =>
     document.getElementById(id)?.addEventListener("click", () => void run());
   press("globalSearchButton", () => shell.openGlobalSearch?.());

@@ -66,8 +66,8 @@ export function folderGroupMarkup(shell: Shell, folder: FolderMeta, projects: Pr
     `<button class="folder-toggle" type="button" data-toggle-folder="${id}" aria-expanded="${!folder.collapsed}">` +
     `${icon("chevron-down", "chevron")}${folderIcon(folder)}<span class="row-name">${name}</span>` +
     `${folder.hasKelvoMd ? `<i class="context-dot" title="已配置 KELVO.md 项目上下文"></i>` : ""}` +
-    `<span class="folder-count">${projects.length}</span></button>` +
+    `<span class="folder-count">${projects.length}</span></button><span class="row-actions">` +
     iconButton(`data-new-in-folder="${id}"`, "plus", "在此文件夹新建画布", `在 ${folder.name} 新建画布`) +
-    `${menu}</div><div class="folder-rows" ${folder.collapsed ? "hidden" : ""}>${rows || empty}</div></div>`
+    `${menu}</span></div><div class="folder-rows" ${folder.collapsed ? "hidden" : ""}>${rows || empty}</div></div>`
   );
 }
