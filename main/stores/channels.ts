@@ -1,5 +1,7 @@
 import { channels as table } from "../../common/channels";
+import type { WorkspaceManager } from "../agent/workspace-guard";
 import type { MainChannels } from "../channels";
+import type { FolderStore } from "./folder-store";
 import type { GenerationLedger } from "./generation-ledger";
 import type { KnowledgeBase } from "./knowledge-base";
 import type { ProjectStore } from "./project-store";
@@ -30,4 +32,19 @@ export function answerKnowledge({ handle }: MainChannels, base: KnowledgeBase) {
   handle(knowledge.search, (request) => ({ ok: true as const, data: base.search(request ?? {}) }));
   handle(knowledge.upsert, (request) => base.upsert(request));
   handle(knowledge.delete, (request) => base.remove(request?.id));
+}
+
+export function answerWorkspace({ handle }: MainChannels, folders: FolderStore, guard: WorkspaceManager) {
+  const { workspace } = table;
+  handle(workspace.list, () => ({ ok: true as const, data: guard.listRoots() }));
+  handle(workspace.folders, () => ({ ok: true as const, data: folders.listFolders() }));
+  handle(workspace.pick, () => folders.pickFolder());
+  handle(workspace.updateFolder, ({ id, ...patch }) => folders.updateFolder(id, patch));
+  handle(workspace.relocateFolder, ({ id }) => folders.relocateFolder(id));
+  handle(workspace.removeFolder, ({ id }) => folders.removeFolder(id));
+  handle(workspace.openDir, (request) => folders.openDir(request));
+  handle(workspace.readContext, ({ folderId }) => folders.readContext(folderId));
+  handle(workspace.saveContext, ({ folderId, content }) => folders.saveContext(folderId, content));
+  handle(workspace.listAssets, (request) => folders.listAssets(request));
+  handle(workspace.archiveCanvas, (request) => folders.archiveCanvas(request));
 }
