@@ -4,6 +4,7 @@ import { createAuthService } from "./account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "./account/channels";
 import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
+import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createGateway } from "./gateway";
 import type { Settings } from "./settings";
@@ -11,7 +12,8 @@ import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
-import { answerGenerations, answerKnowledge, answerProjects } from "./stores/channels";
+import { answerGenerations, answerKnowledge, answerProjects, answerWorkspace } from "./stores/channels";
+import { createFolderStore } from "./stores/folder-store";
 import { createGenerationLedger } from "./stores/generation-ledger";
 import { createKnowledgeBase } from "./stores/knowledge-base";
 import { createProjectStore } from "./stores/project-store";
@@ -103,12 +105,32 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
   });
   answerGenerations(channels, generations);
   generations.start();
+
+  const workspace = createWorkspaceManager({ log });
+  const folders = createFolderStore({
+    userData,
+    mediaDir: gateway.publicConfig().mediaDir,
+    workspace,
+    projects,
+    dialogs: host.dialogs,
+    pictures: host.pictures,
+    log,
+  });
+  folders.syncWorkspaceRegistration();
+  answerWorkspace(channels, folders, workspace);
+
   const knowledge = createKnowledgeBase({
     userData,
     onChanged: (snapshot) => channels.send(table.knowledge.onChanged, snapshot),
     log,
   });
   answerKnowledge(channels, knowledge);
+  host.lifecycle.onBeforeQuit(() => {
+    // What could not be written before has its last chance.
+    folders.flush();
+    knowledge.flush();
+    return false;
+  });
   return {
     channels,
     secrets,
@@ -119,6 +141,8 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     points,
     projects,
     generations,
+    workspace,
+    folders,
     knowledge,
   };
 }

@@ -195,9 +195,10 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
       const path = textOf(rootPath);
       if (!path) return refusal("缺少工作区路径");
       try {
+        const before = roots.length;
         const record = addRoot(path);
         if (!record) return refusal(statOf(resolve(path)) ? `不是目录：${path}` : `目录不存在：${path}`);
-        log(`[workspace] 已授权工作区：${record.root}`);
+        if (roots.length > before) log(`[workspace] 已授权工作区：${record.root}`);
         return { ok: true, ...record };
       } catch {
         return refusal(`无法登记工作区：${path}`);
