@@ -116,8 +116,8 @@ test("a delivery numbers what was written, says what was not, and never replaces
     { kind: "table", title: "T", columns: ["a"], rows: [] },
     { kind: "text", title: "空", text: " " },
     { kind: "image", title: "cover.png", src: `data:image/png;base64,${jpeg.toString("base64")}` },
-    { type: "Video", title: "V", src: "http://127.0.0.1:1/x", resolvedMediaUrl: "kelvo-media://media/v.mp4" },
-    { kind: "audio", title: "A", src: "http://127.0.0.1:1/x" },
+    { type: "Video", title: "V", src: "http://127.0.0.1:2/x", resolvedMediaUrl: "kelvo-media://media/v.mp4" },
+    { kind: "audio", title: "A", src: "http://127.0.0.1:2/x" },
     { kind: "group" },
   ];
   const archive = (): Promise<any> => store.archiveCanvas({ folderId: id, canvasName: "短片/1", items });

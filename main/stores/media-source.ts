@@ -45,7 +45,7 @@ async function fromWeb(address: string): Promise<MediaSource | null> {
     const buffer = Buffer.from(await response.arrayBuffer());
     return fromBuffer(buffer, declared, extname(new URL(address).pathname).toLowerCase());
   } catch (error: any) {
-    throw new Error(`素材下载失败：${error.cause?.code ?? error.message}`);
+    throw new Error(`素材下载失败：${error.cause?.code ?? error.cause?.message ?? error.message}`);
   }
 }
 
