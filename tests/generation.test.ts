@@ -48,3 +48,23 @@ test.each([
   expect(await mirabo("image", IMAGE)).toMatchObject({ code });
   await expect.poll(() => paid("image"), { timeout: 10_000 }).toBe(before + 1);
 });
+
+test("a film and a speech outlive the program that asked for them", async () => {
+  const client = { projectName: "湖" };
+  const film = { prompt: "湖面起风", model: "video-fast", seconds: 4, resolution: "480P", ratio: "1:1" };
+  await program.practice.hold(true);
+  const { credits } = await mirabo("quoteVideo", { ...film, model: "h3-value-flex" });
+  const video = await mirabo("video", { ...film, client: { ...client, nodeId: "film" } });
+  expect(video).toMatchObject({ state: "queued", reserved: credits });
+  await mirabo("audio", { prompt: "起风了。", client: { ...client, nodeId: "voice" } });
+
+  await program.restart();
+  page = await program.page();
+  const jobs = () =>
+    page.evaluate(async () => {
+      const { jobs } = await window.kelvoDesktop!.generations.list();
+      return jobs.map(({ nodeId, state }) => `${nodeId} ${state}`).sort();
+    });
+  await expect.poll(jobs, { timeout: 60_000, interval: 500 }).toEqual(["film succeeded", "voice succeeded"]);
+  expect([await paid("video"), await paid("speech")]).toEqual([1, 1]);
+});
