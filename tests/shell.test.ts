@@ -18,6 +18,7 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await page.type("#homePrompt", "一座雨夜的城市");
   await page.keyboard.press("Enter");
   await page.waitForSelector("#canvasPage:not([hidden])");
+  await page.evaluate(() => window.canvasDemo!.addNode("text", { text: "第一镜" }));
 
   await page.click("[data-route='projects']");
   const names = await cardNames(page);
@@ -35,4 +36,6 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await again.click("[data-route='projects']");
   await again.waitForSelector(".card-name");
   expect(await cardNames(again)).toEqual(names);
+  await again.click(".card-open");
+  await again.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.text === "第一镜");
 });

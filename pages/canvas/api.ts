@@ -20,6 +20,7 @@ export function createCanvasApi(canvas: Canvas) {
     addNode: canvas.addNode,
     fit: canvas.fit,
     resize: canvas.applyTransform,
+    getProjectName: () => state.projectName,
     setProject: canvas.setProject,
     renameCurrentProject: canvas.renameCurrentProject,
     forgetProject: canvas.forgetProject,

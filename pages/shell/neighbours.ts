@@ -2,7 +2,8 @@
 export interface CanvasPage {
   getProjectName(): string;
   setProject(name: string): void;
-  renameCurrentProject(name: string): string;
+  /** Answers the name that the shown project has afterwards. */
+  renameCurrentProject(name: string): Promise<string>;
   forgetProject(name: string): void;
   flushSave(reason: string): Promise<unknown>;
   projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];

@@ -29,24 +29,51 @@ export function installCanvasProjects(shell: Shell): void {
     }
   }
 
-  function nameUnnamedCanvas(oldName: string): string {
-    const name = shell.autoProjectName();
-    // First the conversation: renaming repaints it under the new name.
-    if (state.chatSessions[oldName]) {
-      state.chatSessions[name] = state.chatSessions[oldName];
-      delete state.chatSessions[oldName];
+  function moveConversation(from: string, to: string): void {
+    if (state.chatSessions[from]) {
+      state.chatSessions[to] = state.chatSessions[from];
+      delete state.chatSessions[from];
     }
-    moveProjectRuntimeState(oldName, name);
-    state.projects = state.projects.filter((project) => project.name !== PLACEHOLDER_PROJECT);
-    canvas()?.renameCurrentProject?.(name);
-    return shell.registerProject(name);
+    moveProjectRuntimeState(from, to);
+  }
+
+  const dropProject = (name: string) => {
+    state.projects = state.projects.filter((project) => project.name !== name);
+  };
+
+  /** The name that the canvas is about to take. */
+  let coming = "";
+
+  function nameUnnamedCanvas(): string {
+    const name = shell.autoProjectName();
+    coming = name;
+    // First the conversation: renaming repaints it under the new name.
+    moveConversation(PLACEHOLDER_PROJECT, name);
+    dropProject(PLACEHOLDER_PROJECT);
+    shell.registerProject(name);
+    void takeName(name);
+    return name;
+  }
+
+  /** The canvas may refuse, or turn out to be still opening the project of the last visit. */
+  async function takeName(name: string): Promise<void> {
+    const taken = await Promise.resolve(canvas()?.renameCurrentProject?.(name)).catch(() => "");
+    coming = "";
+    if (taken === name) {
+      shell.renderRecentProjects();
+      return;
+    }
+    moveConversation(name, PLACEHOLDER_PROJECT);
+    dropProject(name);
+    shell.persistProjects();
+    shell.render();
   }
 
   function ensureCanvasProject(): string {
     const shown = canvas()?.getProjectName?.().trim();
     // Without a canvas there is nothing to name; registering would add an empty card at every entry.
     if (shown === undefined) return "";
-    if (!shown || shown === PLACEHOLDER_PROJECT) return nameUnnamedCanvas(PLACEHOLDER_PROJECT);
+    if (!shown || shown === PLACEHOLDER_PROJECT) return coming || nameUnnamedCanvas();
     // Looking at a project is no change: its time and its place in the lists stay.
     return shell.projectByName(shown) ? shown : shell.registerProject(shown);
   }

@@ -26,8 +26,9 @@ function fakeCanvas(name = "未分组", assets: any[] = []) {
     setProject: vi.fn((next: string) => {
       name = next;
     }),
-    renameCurrentProject: vi.fn((next: string) => {
+    renameCurrentProject: vi.fn(async (next: string) => {
       name = next;
+      return name;
     }),
     flushSave: vi.fn(async () => {}),
     projectAssets: () => assets,
@@ -89,6 +90,23 @@ test("entering the canvas names the unnamed one and takes its conversation and r
   expect(state.runs).toEqual({ [name]: { runId: "r" } });
   expect(state.pendingQuestions[name].projectName).toBe(name);
   expect(state.choiceCollapsedByProject).toEqual({ [name]: false });
+});
+
+test("a canvas that turns out to hold another project leaves no empty card behind", async () => {
+  const canvas = fakeCanvas();
+  let settle = (_: string) => {};
+  canvas.renameCurrentProject.mockReturnValue(new Promise((resolve) => (settle = resolve)));
+  const replica = await openPage({ canvas });
+  const { state } = replica;
+  state.chatSessions["未分组"] = [{ role: "user", content: "你好" }];
+  replica.navigate("canvas");
+  replica.navigate("canvas");
+  expect(state.projects).toHaveLength(1);
+
+  replica.onProjectRestored("上次的画布");
+  settle("上次的画布");
+  await vi.waitFor(() => expect(state.projects.map((entry) => entry.name)).toEqual(["上次的画布"]));
+  expect(Object.keys(state.chatSessions)).toEqual(["未分组"]);
 });
 
 test("looking at a project changes nothing; leaving it keeps its first pictures as covers", async () => {
