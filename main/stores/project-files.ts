@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { copyFile, type FileHandle, link, open, rename, rm } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { previousName } from "../shell/json-files";
 
 export const UNNAMED = "未分组";
@@ -46,7 +47,6 @@ export async function readWhole(path: string): Promise<Buffer | null> {
   }
 }
 
-/** A torn file must not push out the good version before it. */
 async function endsWhole(path: string): Promise<boolean> {
   return withFile(path, "r", async (file) => {
     const { size } = await file.stat();
@@ -55,22 +55,44 @@ async function endsWhole(path: string): Promise<boolean> {
   });
 }
 
-async function keepPrevious(path: string) {
+/** What was found damaged is kept too: somebody may still get the last minutes of work out of it. */
+const asideName = (path: string) => path.replace(/\.json$/, ".damaged.json");
+
+/** A damaged version goes aside; it must not push out the good one before it. */
+async function keepVersion(path: string, damaged: boolean) {
   try {
-    if (!(await endsWhole(path))) return;
-    const previous = previousName(path);
-    await rm(previous, { force: true });
-    await link(path, previous).catch(() => copyFile(path, previous));
+    const isWhole = !damaged && (await endsWhole(path));
+    const copy = isWhole ? previousName(path) : asideName(path);
+    await rm(copy, { force: true });
+    await link(path, copy).catch(() => copyFile(path, copy));
   } catch {
     // There was no version before, or the copy failed: the save itself goes on.
   }
 }
 
+/** Virus scanners hold a file for a moment, and some systems then refuse to replace it. */
+async function move(from: string, to: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await rename(from, to);
+      return;
+    } catch (error) {
+      const isHeld = ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
+      if (!isHeld || attempt === 8) throw error;
+      await sleep(attempt * 20);
+    }
+  }
+}
+
 /**
- * Writes beside the file and moves it into place; the folder holds a complete version at every moment. The
- * version before stays as the previous one where `previous` asks for it.
+ * Writes beside the file and moves it into place; the folder holds a complete version at every moment. `keep` says
+ * what becomes of the version before.
  */
-export async function replaceFile(path: string, parts: Uint8Array[], { previous }: { previous: boolean }) {
+export async function replaceFile(
+  path: string,
+  parts: Uint8Array[],
+  keep: "nothing" | "previous" | "damaged",
+) {
   const temporary = `${path}.tmp`;
   try {
     await withFile(temporary, "w", async (file) => {
@@ -82,8 +104,8 @@ export async function replaceFile(path: string, parts: Uint8Array[], { previous 
       // On the disk itself, so that a power cut after the move cannot leave an empty file.
       await file.sync();
     });
-    if (previous) await keepPrevious(path);
-    await rename(temporary, path);
+    if (keep !== "nothing") await keepVersion(path, keep === "damaged");
+    await move(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -92,7 +114,7 @@ export async function replaceFile(path: string, parts: Uint8Array[], { previous 
 
 /** Deletes a project's file with all that belongs to it; what cannot be deleted stays. */
 export async function removeVersions(path: string) {
-  for (const each of [path, previousName(path), `${path}.tmp`]) {
+  for (const each of [path, previousName(path), asideName(path), `${path}.tmp`]) {
     await rm(each, { force: true }).catch(() => undefined);
   }
 }

@@ -67,7 +67,7 @@ export async function writeIndex(dir: string, index: ProjectIndex) {
     null,
     2,
   );
-  await replaceFile(indexFile(dir), [Buffer.from(text)], { previous: false });
+  await replaceFile(indexFile(dir), [Buffer.from(text)], "nothing");
 }
 
 /** Projects saved before there were ids get one that stays the same as long as their entry does. */

@@ -112,6 +112,7 @@ test("a damaged file opens in its previous version, which the next save does not
     expect(await store.load({ projectName: "a" })).toMatchObject({ recovered: true, doc: { doc: doc(1) } });
   }
   await store.save({ projectName: "a", doc: doc(3) });
+  expect(readFileSync(path("a").replace(".json", ".damaged.json"), "utf8")).toBe('{"doc":{}}');
   writeFileSync(path("a"), "");
   expect(await store.load({ projectName: "a" })).toMatchObject({ recovered: true, doc: { doc: doc(1) } });
 });

@@ -111,7 +111,7 @@ function tooLarge(bytes: number): ProjectRefusal {
  */
 export function createProjectStore({ userData, accountOwner, log }: ProjectStoreOptions) {
   const dir = join(userData, "projects");
-  /** Files whose newest version was found unreadable: the next save keeps the good version before it. */
+  /** Files whose newest version was found unreadable. */
   const damaged = new Set<string>();
   let last: Promise<unknown> = Promise.resolve();
 
@@ -139,7 +139,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   }
 
   async function writeProject(file: string, parts: Uint8Array[]) {
-    await replaceFile(join(dir, file), parts, { previous: !damaged.has(file) });
+    await replaceFile(join(dir, file), parts, damaged.has(file) ? "damaged" : "previous");
     damaged.delete(file);
   }
 
