@@ -8,6 +8,7 @@ import { createPictures, type Pictures } from "./pictures";
 import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
 import { systemChooser } from "./system/chooser";
+import { type OpenPath, systemOpener } from "./system/open";
 import { run } from "./system/run";
 import { createHeadlessWindows, type Windows } from "./windows";
 
@@ -30,6 +31,8 @@ export interface Host {
   clipboard: Clipboard;
   pictures: Pictures;
   secrets: SecretBox;
+  /** Absent without a screen, or where the system has no program for it. */
+  openPath?: OpenPath;
   lifecycle: Lifecycle;
 }
 
@@ -59,6 +62,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     clipboard: createOwnClipboard(),
     pictures: createPictures(),
     secrets: await secrets,
+    openPath: options.headless ? undefined : systemOpener(run),
     lifecycle,
   };
 }

@@ -113,6 +113,7 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     workspace,
     projects,
     dialogs: host.dialogs,
+    openPath: host.openPath,
     pictures: host.pictures,
     log,
   });

@@ -75,7 +75,8 @@ test.each([
   ["failed upstream for good", [() => broken], 0, "画面违规"],
   ["unreachable 36 times", Array(36).fill(fail({})), 0, "后台查不到这个任务：断线"],
   ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], 0, null],
-  ["limited", Array(40).fill(fail({ status: 429 })), 0, null],
+  ["asked about while nobody is signed in", Array(150).fill(fail({ code: "NO_KEY" })), 0, null],
+  ["limited", Array(150).fill(fail({ status: 429 })), 0, null],
 ])("a task %s", async (_, answers, age, message) => {
   const { rig, submit, patrol } = setUp();
   submit();

@@ -31,7 +31,7 @@ const KEEP_SETTLED_MS = 7 * 86_400_000;
 const SUBMITTING_STALE_MS = 600_000;
 const RECOVER_MAX_TRIES = 3;
 const RECOVER_RETRY_MS = 60_000;
-const RATE_LIMIT_PAUSE_MS = 15_000;
+const PAUSE_MS = 15_000;
 const MAX_JOBS = 40;
 const INFLIGHT_MS = 300_000;
 
@@ -216,10 +216,11 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     try {
       const ask = job.kind === "audio" ? gateway.getAudioTask : gateway.getTask;
       task = await ask(key, { source: "watch" });
-    } catch (error) {
+    } catch (error: any) {
       if (!isFollowed(job)) return;
-      if (isRateLimitError(error)) {
-        pausedUntil.set(job.key, now() + RATE_LIMIT_PAUSE_MS);
+      // While nobody is signed in no question leaves the program; the paid task must not fail for that.
+      if (isRateLimitError(error) || error?.code === "NO_KEY") {
+        pausedUntil.set(job.key, now() + PAUSE_MS);
         return;
       }
       job.misses += 1;

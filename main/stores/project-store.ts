@@ -173,7 +173,8 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     if (existingOwner && actor && existingOwner !== actor) return denied();
 
     // A rename that was cut off before the index knew of it left its own new file.
-    const unfinished = old && !index.projects.has(name) && idOf(name, current) === idOf(before, old);
+    const formerId = idOf(before, old);
+    const unfinished = formerId !== "" && !index.projects.has(name) && idOf(name, current) === formerId;
     const taken =
       request.createOnly === true ? current || (await onDisk(name)) : renames && current && !unfinished;
     if (taken) {
@@ -187,7 +188,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     const folderId = request.folderId === undefined ? existing?.folderId : request.folderId;
     return {
       name,
-      projectId: idOf(before, old) || idOf(name, current) || randomUUID(),
+      projectId: formerId || idOf(name, current) || randomUUID(),
       ownerKey: (existing || orphan ? existingOwner : actor) ?? undefined,
       folderId: folderIdOf(folderId),
       former: old && { name: before, entry: old },
