@@ -4,6 +4,7 @@ import { canvasTools } from "./channels/canvas";
 import type { BridgeGroup } from "./channels/define";
 import { clipboard, doc, media } from "./channels/media";
 import { mirabo } from "./channels/mirabo";
+import { schedules } from "./channels/schedules";
 import { legal, updater } from "./channels/shell";
 import { generations, knowledge, projects, workspace } from "./channels/stores";
 
@@ -20,6 +21,7 @@ export const channels = {
   generations,
   workspace,
   knowledge,
+  schedules,
   media,
   clipboard,
   doc,

@@ -14,6 +14,7 @@ import { installNavigate } from "./navigation/navigate";
 import { installPageInput } from "./navigation/page-input";
 import { installTheme } from "./navigation/theme";
 import { installWindowButtons } from "./navigation/window-buttons";
+import { installSchedulesBridge } from "./schedules-bridge";
 import { installFolderBars } from "./screens/folder-bars";
 import { installLibraryPage } from "./screens/library-page";
 import { installSidebar } from "./screens/sidebar";
@@ -31,6 +32,7 @@ const modules: ((shell: Shell) => void)[] = [
   installCanvasProjects,
   installDiskSync,
   installWorkspaceRoot,
+  installSchedulesBridge,
   installLibraryPage,
   installSidebar,
   installFolderBars,

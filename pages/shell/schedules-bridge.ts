@@ -1,0 +1,59 @@
+import type { ScheduledChat, ScheduleSnapshot } from "../../common/channels/schedules";
+import type { Shell } from "./shell";
+
+const triggers: Record<string, string> = { manual: "手动触发", misfire: "补跑执行", retry: "失败重试" };
+
+/** What scheduled tasks and agents at work in the main process ask of the page. */
+export function installSchedulesBridge(shell: Shell): void {
+  function paintBadge(snapshot: ScheduleSnapshot | undefined): void {
+    const badge = document.getElementById("schedulesBadge");
+    const count = snapshot?.enabledCount ?? 0;
+    if (!badge) return;
+    badge.hidden = count === 0;
+    badge.textContent = String(count);
+    badge.title = `${count} 个已启用的定时任务`;
+  }
+
+  function prepareProject(rawName: string | undefined): void {
+    const name = String(rawName ?? "").trim();
+    if (name && !shell.projectByName(name)) shell.registerProject(name);
+  }
+
+  function addReport(report: ScheduledChat): void {
+    const name = shell.touchProject(report.workspace);
+    if (!name) return;
+    const { taskName = "定时任务", trigger = "", prompt = "", reply, error, status, elapsedMs = 0 } = report;
+    const session = (shell.state.chatSessions[name] ??= []);
+    if (prompt.trim()) {
+      const heading = `[定时任务「${taskName}」· ${triggers[trigger] ?? "定时触发"}]`;
+      session.push({ role: "user", content: `${heading}\n${prompt}` });
+    }
+    session.push({
+      role: "assistant",
+      content: reply || (error ? `执行失败：${error}` : "任务已完成。"),
+      failed: status === "failed",
+      meta: `定时任务 · 耗时 ${Math.round(elapsedMs / 1000)}s`,
+    });
+    if (shell.shownProjectName() === name) shell.renderChatSession?.(name);
+    shell.renderRecentProjects();
+    void shell.persistChatSessionSave?.(name, "schedule");
+  }
+
+  function initSchedulesBridge(): void {
+    const schedules = window.kelvoDesktop?.schedules;
+    if (!schedules) return;
+    schedules.onChanged(paintBadge);
+    schedules.onProjectPrepare(({ workspace }) => prepareProject(workspace));
+    schedules.onProjectSync(addReport);
+    schedules.onOpenTarget(({ workspace, route }) => {
+      if (workspace) shell.openWorkspace(workspace);
+      else if (route) shell.navigate(route);
+    });
+    schedules.list().then(
+      (answer) => paintBadge(answer?.data ?? answer),
+      () => {},
+    );
+  }
+
+  Object.assign(shell, { initSchedulesBridge });
+}
