@@ -1,3 +1,5 @@
+import type { createChat } from "./chat";
+import type { Answer } from "./chat/asked";
 import type { createFaults, Fault } from "./faults";
 import { Refusal, type Routes } from "./http";
 import type { createPay } from "./pay";
@@ -25,6 +27,8 @@ export interface Control {
   failTask(failure?: TaskFailure): void;
   /** The next submission is answered with an old task, by default the newest, and not charged. */
   reuseTask(id?: string): void;
+  /** The next chat requests get these answers, one each. */
+  answer(answers: Answer | Answer[]): void;
 }
 
 interface Options {
@@ -33,15 +37,17 @@ interface Options {
   site: ReturnType<typeof createSite>;
   pay: ReturnType<typeof createPay>;
   tasks: Tasks;
+  chat: ReturnType<typeof createChat>;
 }
 
-export function createControl({ store, faults, site, pay, tasks }: Options): Control {
+export function createControl({ store, faults, site, pay, tasks, chat }: Options): Control {
   const { state, save } = store;
   return {
     fail: faults.add,
     clear() {
       faults.clear();
       tasks.clear();
+      chat.clear();
     },
     paid: () => state.paid,
     code: site.codeOf,
@@ -56,6 +62,7 @@ export function createControl({ store, faults, site, pay, tasks }: Options): Con
     hold: tasks.hold,
     failTask: tasks.failNext,
     reuseTask: tasks.reuse,
+    answer: chat.script,
   };
 }
 

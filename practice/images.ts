@@ -1,4 +1,5 @@
 import type { Accounts } from "./accounts";
+import type { Eyes } from "./chat/eyes";
 import { drawPicture } from "./drawing/picture";
 import { type Call, Refusal, type Routes } from "./http";
 import { newId, randomText } from "./ids";
@@ -11,9 +12,10 @@ interface Options {
   store: Store;
   accounts: Accounts;
   ledger: Ledger;
+  eyes: Eyes;
 }
 
-export function createImages({ store, accounts, ledger }: Options) {
+export function createImages({ store, accounts, ledger, eyes }: Options) {
   async function generate(call: Call) {
     const { body } = call;
     const key = accounts.keyOf(call);
@@ -49,6 +51,7 @@ export function createImages({ store, accounts, ledger }: Options) {
           });
           const name = `${newId("image")}.png`;
           store.writeFile(name, bytes);
+          await eyes.remember(bytes, prompt);
           return { url: `${call.origin}/files/${name}`, revised_prompt: prompt };
         }),
       );

@@ -1,5 +1,7 @@
 import { createAccounts } from "./accounts";
 import { createAudio, createSpeaker } from "./audio";
+import { createChat } from "./chat";
+import { createEyes } from "./chat/eyes";
 import { controlRoutes, createControl } from "./control";
 import { createFaults } from "./faults";
 import { createGateway } from "./gateway";
@@ -29,17 +31,20 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const pay = createPay({ store, accounts, ledger, say });
   const workers = { video: createFilmer(store), speech: createSpeaker(store) };
   const tasks = createTasks({ store, accounts, ledger, workers });
-  const control = createControl({ store, faults, site, pay, tasks });
+  const eyes = createEyes(store);
+  const chat = createChat({ store, accounts, ledger, eyes });
+  const control = createControl({ store, faults, site, pay, tasks, chat });
 
   const server = await startHttp({
     port: store.state.port,
     takeFault: faults.take,
     routes: {
       ...createGateway({ store, accounts }),
-      ...createImages({ store, accounts, ledger }),
+      ...createImages({ store, accounts, ledger, eyes }),
       ...createVideos({ accounts, tasks }),
       ...createAudio({ store, accounts, ledger, tasks }),
       ...tasks.routes,
+      ...chat.routes,
       ...site.routes,
       ...pay.routes,
       ...(token && controlRoutes(control, token)),

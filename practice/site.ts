@@ -144,6 +144,7 @@ export function createSite({ store, accounts, ledger, say }: Options) {
         kind: "prompt",
       } as const;
       const bill = ledger.charge(key, price, (fresh) => void (fresh.requestId = requestId));
+      ledger.settle(bill);
       return receipt(bill.id, bill.units);
     },
 

@@ -122,6 +122,8 @@ export interface State {
   voices: Record<string, Voice>;
   /** Texts that were spoken, the newest first. */
   lines: { text: string; speed: number }[];
+  /** Pictures that were drawn: what they look like and what they were drawn from, the newest first. */
+  pictures: { print: string; prompt: string }[];
   /** Paid submissions since the folder was made, by kind. */
   paid: Record<string, number>;
 }
@@ -137,6 +139,7 @@ const empty = (): State => ({
   tasks: {},
   voices: {},
   lines: [],
+  pictures: [],
   paid: {},
 });
 

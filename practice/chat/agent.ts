@@ -1,0 +1,112 @@
+import { type Answer, type Asked, type Call, topicOf } from "./asked";
+import { talk } from "./talk";
+import { imagePrompt, videoPrompt } from "./writing";
+
+interface Done {
+  tool: string;
+  ok: boolean;
+  error: string;
+  nodeId: string;
+}
+
+/**
+ * One step of an agent run: look at the canvas, call the tool that the wish needs, report what came of it. What was
+ * done already is read from the conversation, so a resumed run goes on where it stopped.
+ */
+export function agentStep(asked: Asked): Answer {
+  const { turns, system } = asked;
+  const isHost = (text: string) => /^\[(?:tool:|system\]|question_answer\])/.test(text);
+  const start = turns.findLastIndex((turn) => turn.role === "user" && !isHost(turn.text));
+  const wish = turns[start]?.text ?? "";
+  const after = turns.slice(start + 1);
+  const done = after.flatMap((turn) => readResult(turn.text) ?? []);
+  const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);
+
+  // Whoever writes a call into the message wants exactly that one.
+  const written = wish.match(/\{\s*"(?:tool|tools|kind)"[\s\S]*\}/)?.[0];
+  if (written && done.length === 0 && after.length === 0) return { content: written };
+
+  const answer = after.findLast((turn) => turn.text.startsWith("[question_answer]"));
+  if (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0)
+    return { content: JSON.stringify(question(wish)) };
+
+  const plan = planFor(wish, offered);
+  const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
+  const failed = done.find((result) => !result.ok);
+  if (next && !failed) {
+    const node = done.find((result) => result.nodeId)?.nodeId;
+    if (next.tool === "submit_video_node") next.args = { node_id: node, wait: true };
+    const thought =
+      done.length === 0
+        ? `先看清画布，再${plan.length > 1 ? "分步完成" : "完成"}：${topicOf(wish)}`
+        : "上一步已完成，继续下一步";
+    return {
+      reasoning: `用户想要「${topicOf(wish)}」。这一步调用 ${next.tool}。`,
+      content: JSON.stringify({ thought, ...next }),
+    };
+  }
+  return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
+}
+
+function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
+  const title = topicOf(wish, 16);
+  const idea = topicOf(wish, 300);
+  const asks = /生成|画|做|制作|创作|设计|写|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
+  if (!asks || /不要生成|不用生成|只聊|[?？]\s*$/.test(wish)) return [];
+  const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
+  if (/提示词|文案|脚本|故事|文字|介绍|标题/.test(wish)) {
+    const content = /视频/.test(wish) ? videoPrompt({ idea, seconds: 8, marks: [] }) : imagePrompt(idea);
+    calls.push({ tool: "canvas_write_node", args: { kind: "text", title, content } });
+  } else if (/分镜|表格|清单/.test(wish)) {
+    const rows = ["全景，交代地点", "近景，主角出场", "特写，关键动作", "远景，收尾"].map((text, index) => [
+      String(index + 1),
+      text,
+      "4 秒",
+    ]);
+    calls.push({ tool: "canvas_write_table", args: { title, columns: ["镜号", "画面", "时长"], rows } });
+  } else if (/视频|短片|出片|动画|镜头/.test(wish)) {
+    const seconds = Math.min(15, Math.max(4, Number(wish.match(/(\d+)\s*秒/)?.[1]) || 5));
+    const prompt = videoPrompt({ idea, seconds, marks: [] });
+    calls.push({
+      tool: "generate_video",
+      args: { title, prompt, seconds, ratio: /竖/.test(wish) ? "9:16" : "16:9" },
+    });
+    if (/生成|出片|做/.test(wish)) calls.push({ tool: "submit_video_node", args: {} });
+  } else if (/配音|音频|音乐|旁白|朗读|声音/.test(wish)) {
+    calls.push({ tool: "generate_audio", args: { title, prompt: idea } });
+  } else {
+    calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
+  }
+  const usable = calls.filter((call) => offered(call.tool));
+  // Looking alone is no work.
+  return usable.length === 1 && usable[0].tool === "canvas_list_nodes" ? [] : usable;
+}
+
+function readResult(text: string): Done | null {
+  const [, tool, json] = text.match(/^\[tool:([\w-]+)\]\s*([\s\S]*)/) ?? [];
+  if (!tool) return null;
+  // Long results arrive cut; their beginning still tells how the call went.
+  const ok = !/^\{[^{]*"ok":\s*false/.test(json);
+  const error = json.match(/"error":\s*"((?:[^"\\]|\\.)*)"/)?.[1] ?? "";
+  return { tool, ok, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
+}
+
+function report(wish: string, done: Done[], asked: Asked): string {
+  const failed = done.find((result) => !result.ok);
+  if (failed)
+    return `这一步没有成功：${failed.error || "工具没有给出原因"}。我先停在这里，调整后可以让我再试一次。`;
+  const made = done.filter((result) => result.tool !== "canvas_list_nodes");
+  if (made.length === 0) return talk({ ...asked, text: wish });
+  return `「${topicOf(wish, 24)}」做好了，已经放在画布上（共 ${made.length} 步）。想换构图、光线或节奏，直接告诉我。`;
+}
+
+const question = (wish: string) => ({
+  kind: "question",
+  header: "先定个方向",
+  question: `「${topicOf(wish, 24)}」你更想要哪种感觉？`,
+  options: [
+    { id: "warm", label: "温暖日常", description: "自然光，生活气息" },
+    { id: "film", label: "电影质感", description: "强光影，慢节奏" },
+    { id: "bold", label: "明快大胆", description: "高饱和，节奏轻快" },
+  ],
+});

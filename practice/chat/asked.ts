@@ -1,0 +1,71 @@
+/** A chat request as its answerers read it. */
+export interface Asked {
+  system: string;
+  turns: Turn[];
+  /** The last thing that the user said. */
+  text: string;
+  /** The addresses of the pictures in that turn. */
+  images: string[];
+}
+
+export interface Turn {
+  role: string;
+  text: string;
+  images: string[];
+}
+
+export interface Call {
+  tool: string;
+  args: Record<string, unknown>;
+}
+
+export interface Answer {
+  content?: string;
+  reasoning?: string;
+  /** Sent the way of native tool calls. */
+  calls?: Call[];
+  finish?: string;
+}
+
+export function readRequest(body: any): Asked {
+  const turns = (Array.isArray(body.messages) ? body.messages : []).map(readTurn);
+  const last = turns.filter((turn: Turn) => turn.role === "user").at(-1);
+  return {
+    system: turns
+      .filter((turn: Turn) => turn.role === "system")
+      .map((turn: Turn) => turn.text)
+      .join("\n\n"),
+    turns: turns.filter((turn: Turn) => turn.role !== "system"),
+    text: last?.text ?? "",
+    images: last?.images ?? [],
+  };
+}
+
+function readTurn({ role, content }: any): Turn {
+  const parts = Array.isArray(content) ? content : [{ type: "text", text: String(content ?? "") }];
+  return {
+    role: String(role),
+    text: parts.flatMap((part) => (part?.type === "text" ? [String(part.text)] : [])).join("\n"),
+    images: parts.flatMap((part) => (part?.type === "image_url" ? [String(part.image_url?.url)] : [])),
+  };
+}
+
+/** What a request is about, without the words that ask for it. */
+export function topicOf(text: string, longest = 40): string {
+  const topic = text
+    .replace(/\[[^\]]*\]/g, " ")
+    .replace(
+      /^(?:请|麻烦|你好|您好|能不能|可以|能|帮我|帮忙|给我|替我|为我|我想要?|我要|来|再|，|,|\s)+/g,
+      "",
+    )
+    .replace(
+      /^(?:生成|画|做|写|创作|制作|设计|拍|想|起|出)(?:一下)?(?:[一两三四五六七八九十\d]+)?(?:张|个|幅|段|条|首|篇|份|套|组|支|版)?/,
+      "",
+    )
+    .replace(/^(?:关于|有关)/, "")
+    .replace(/\s+/g, " ")
+    .replace(/[。！？!?~～\s]+$/, "")
+    .trim();
+  const short = [...(topic || text.trim())].slice(0, longest).join("");
+  return short || "这个想法";
+}

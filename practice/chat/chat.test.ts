@@ -1,0 +1,109 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startGateway } from "../server";
+
+const dir = mkdtempSync(join(tmpdir(), "practice-chat-"));
+let gateway: Awaited<ReturnType<typeof startGateway>>;
+let key = "";
+
+const post = (path: string, body: unknown) =>
+  fetch(`${gateway.origin}${path}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}`, "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+
+beforeAll(async () => {
+  gateway = await startGateway({ dir });
+  const phone = "13800000000";
+  await post("/api/image/auth/sms/send", { phone });
+  const code = gateway.control.code(phone);
+  key = ((await (await post("/api/image/auth/sms/verify", { phone, code })).json()) as any).imageApiKey;
+});
+afterAll(async () => {
+  await gateway.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+async function ask(system: string, ...turns: unknown[]): Promise<string> {
+  const messages = [
+    { role: "system", content: system },
+    ...turns.map((content) => ({ role: "user", content })),
+  ];
+  const reply = await post("/v1/chat/completions", { model: "gemini-4-hydrogen", messages });
+  return ((await reply.json()) as any).choices[0].message.content;
+}
+
+test("a streamed answer tells thoughts, then text, then the bill, and calls come in native form", async () => {
+  gateway.control.answer({
+    reasoning: "想一想",
+    content: "好的",
+    calls: [{ tool: "look", args: { id: 1 } }],
+  });
+  const messages = [{ role: "user", content: "你好" }];
+  const reply = await post("/v1/chat/completions", { model: "gpt-6.2-sol", messages, stream: true });
+  const lines = (await reply.text()).split("\n").filter((line) => line.startsWith("data: {"));
+  const chunks = lines.map((line) => JSON.parse(line.slice(6)));
+  const deltas = chunks.map((chunk) => chunk.choices[0]?.delta ?? {});
+  expect(deltas.map((delta) => Object.keys(delta)[0])).toEqual([
+    "reasoning_content",
+    "content",
+    "tool_calls",
+    undefined,
+    undefined,
+  ]);
+  expect(deltas[2].tool_calls[0].function).toEqual({ name: "look", arguments: '{"id":1}' });
+  expect(chunks.at(-1).mirabo.cost_credits).toBe(0.2);
+});
+
+test("an agent run looks, works, and reports what really happened", async () => {
+  const system =
+    'Answer one JSON object: {"tool", "args"} or {"reply"}. Tools: canvas_list_nodes, generate_image';
+  const wish = "帮我生成一张雪山日出的图片";
+  const look = JSON.parse(await ask(system, wish));
+  expect(look.tool).toBe("canvas_list_nodes");
+  const seen = '[tool:canvas_list_nodes] {"ok":true,"data":{"nodes":[]}}';
+  const draw = JSON.parse(await ask(system, wish, seen));
+  expect(draw).toMatchObject({
+    tool: "generate_image",
+    args: { prompt: expect.stringContaining("雪山日出") },
+  });
+
+  const drawn = '[tool:generate_image] {"ok":true,"node_id":"n1"}';
+  expect(JSON.parse(await ask(system, wish, seen, drawn)).reply).toContain("做好了");
+  const refused = '[tool:generate_image] {"ok":false,"error":"图片额度已用完"}';
+  expect(JSON.parse(await ask(system, wish, seen, refused)).reply).toContain("图片额度已用完");
+  expect(JSON.parse(await ask(system, "今天过得怎么样？")).reply).toBeTruthy();
+});
+
+test("the program's own services get the forms that they read", async () => {
+  const film = await ask(
+    "integrated_multimodal_description …",
+    "Target duration: 8 seconds. Aspect ratio: 16:9.\n\nUser idea:\n@图1 在海边奔跑\n\n请在正文中保留本次实际素材编号：@图1，并只引用它们。",
+  );
+  expect(film).toMatch(
+    /^subject_definitions: [\s\S]*@图1[\s\S]*\[Shot 2\] At 00:04\.000[\s\S]*non_diegetic_music: /,
+  );
+
+  const { shots } = JSON.parse(
+    await ask('只输出 {"shots":[…]}', "分镜结构：剧情推进\n\n故事：女孩找到一封旧信"),
+  );
+  expect(shots).toHaveLength(9);
+  for (const shot of shots) expect(shot.length).toBeGreaterThanOrEqual(18);
+
+  const sentence = await ask("…", "用户没有指定效果，按画面自己判断最自然的一种。\n按规则写那一句话。");
+  expect(sentence).toMatch(/^(?=.*(?:推近|横移|手持)).{40,120}$/);
+
+  const cards = await ask('返回 JSON：{"cards":[{"title":"…","score":5}]}', "给我 4 个旅行短片点子");
+  expect(JSON.parse(cards).cards.map((card: any) => card.score)).toEqual([5, 5, 5, 5]);
+});
+
+test("a picture drawn here is recognised again", async () => {
+  const body = { model: "z-image", prompt: "竹林里的一只熊猫", size: "512x512" };
+  const { data } = (await (await post("/v1/images/generations", body)).json()) as any;
+  const picture = { type: "image_url", image_url: { url: data[0].url } };
+  const question = { type: "text", text: "倒推这张图的生成提示词，按规则只输出那一段。" };
+  expect(await ask("…", [question, picture])).toMatch(/^竹林里的一只熊猫.{60,}/);
+});

@@ -1,0 +1,57 @@
+import { createRandom } from "../drawing/random";
+import { type Asked, topicOf } from "./asked";
+import { imagePrompt } from "./writing";
+
+/** A sensible word in Chinese to whatever was said. */
+export function talk({ text, images, turns }: Asked): string {
+  const topic = topicOf(text);
+  const random = createRandom(text);
+  if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好)[\s，。！!~]*$/i.test(text.trim()))
+    return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
+  if (/你是谁|你能做什么|会什么|怎么用/.test(text))
+    return "我可以陪你把想法变成作品：\n\n1. 写画面和镜头的提示词\n2. 生成图片、视频和配音，放到画布上\n3. 整理分镜、文案和清单\n\n现在用的是练习网关：画面是示意图，流程、额度和报错与正式网关一致。";
+  if (images.length > 0 && !/[写编想]/.test(text))
+    return `我看到了 ${images.length} 张图。可以先从三处入手：让主体更突出，把光线方向统一，再留出一点空白。想往哪个方向改，直接告诉我。`;
+  if (/提示词|prompt/i.test(text)) return imagePrompt(topic);
+  if (/文案|标语|口号|广告语|slogan/i.test(text))
+    return [
+      `围绕「${topic}」，给你三个方向：`,
+      "",
+      `1. 直接：${topic}，现在就好。`,
+      `2. 温暖：把日子过慢一点，从${topic}开始。`,
+      `3. 反差：别人都在赶路，我们先停下来。`,
+    ].join("\n");
+  if (/分镜|脚本|剧本|故事/.test(text))
+    return [
+      `「${topic}」可以这样拍：`,
+      "",
+      "| 镜头 | 画面 | 时长 |",
+      "| --- | --- | --- |",
+      "| 1 | 全景交代地点，主角走入画面 | 4 秒 |",
+      "| 2 | 近景，主角发现关键的细节 | 3 秒 |",
+      "| 3 | 特写动作，情绪到达最高点 | 3 秒 |",
+      "| 4 | 远景收尾，留一点余味 | 5 秒 |",
+    ].join("\n");
+  if (/[?？]|怎么|如何|为什么|什么/.test(text))
+    return `关于「${topic}」，我的建议是先定目标，再定画面，最后定节奏：\n\n- 目标：看完之后，希望对方记住什么\n- 画面：用一个具体的动作把它演出来\n- 节奏：开头三秒给出悬念，结尾留一个落点`;
+  const again = turns.length > 2 ? "接着上面的思路，" : "";
+  return `${again}${random.pick(["好的", "明白", "可以"])}。关于「${topic}」，我建议先定一个清楚的主体和一个动作，再补上光线与情绪。需要的话，我可以直接把它做成图片、视频或文案放到画布上。`;
+}
+
+/** The one-shot conversation reads its answer as a text with up to four things to put on the canvas. */
+export function talkWithCanvas(asked: Asked): string {
+  const { text } = asked;
+  const prompt = topicOf(text, 400);
+  const title = topicOf(text, 16);
+  const wanted = /生成|画|做|制作|创作|设计|来一/.test(text) && !/[?？]|怎么|如何|不要|不用/.test(text);
+  const kinds: [string, RegExp][] = [
+    ["video", /视频|短片|动画|镜头/],
+    ["audio", /音频|音乐|配音|旁白|音效/],
+    ["image", /图|画|海报|封面|照片|插画/],
+  ];
+  const type = kinds.find(([, words]) => words.test(text))?.[0];
+  const actions =
+    wanted && type ? [{ type, title, prompt: type === "image" ? imagePrompt(prompt) : prompt }] : [];
+  const reply = actions.length > 0 ? `已经把「${title}」放到画布上，可以继续调整。` : talk(asked);
+  return JSON.stringify({ reply, canvas_actions: actions });
+}
