@@ -51,7 +51,9 @@ function fill(value: unknown, name: string, topic: string, wanted: number): unkn
     );
   }
   if (typeof value === "object" && value !== null)
-    return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, fill(one, key, topic, 0)]));
+    return Object.fromEntries(
+      Object.entries(value).map(([key, one]) => [key, fill(one, key, topic, wanted)]),
+    );
   if (typeof value !== "string") return value;
   // "a|b|c" and short Latin words are choices of the program that asks.
   if (/^[\w-]+(?:\s*[|/]\s*[\w-]+)+$/.test(value)) return value.split(/[|/]/)[0].trim();
