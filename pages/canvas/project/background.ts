@@ -10,11 +10,19 @@ declare module "../core/canvas" {
      * never hold the swap across a wait.
      */
     withWorkspaceState<T>(name: string, project: ProjectState, work: () => T): T;
+    /** Runs work in a project, shown or not; nothing when the project has been deleted. */
+    workIn<T>(projectName: string, work: () => T): Promise<T | undefined>;
     /**
      * The rule for everything that arrives after a wait: note the project when the work begins, and land the result
-     * in that project, shown or not, looking nodes up again by their ids. Answers when it is on disk.
+     * in that project, shown or not, looking nodes up again by their ids. Answers when it is written; `saved` is only
+     * called when it is really on disk.
      */
-    landIn<T>(projectName: string, reason: string, work: () => T): Promise<T | undefined>;
+    landIn<T>(
+      projectName: string,
+      reason: string,
+      work: () => T,
+      saved?: (result: T) => void,
+    ): Promise<T | undefined>;
     /** The project that is being worked on right now. */
     ownerProject(): string;
   }
@@ -117,23 +125,38 @@ export function installBackgroundProjects(canvas: Canvas) {
     }
   }
 
-  async function landIn<T>(projectName: string, reason: string, work: () => T): Promise<T | undefined> {
+  async function workIn<T>(projectName: string, work: () => T): Promise<T | undefined> {
     const name = canvas.resolveProjectName(projectName);
     if (!name || canvas.projectNames.isForgotten(name)) return undefined;
     if (name === state.projectName) await canvas.whenProjectLoaded();
-    // The user may switch while this waits, so where it lands is decided last.
+    // The user may switch while this waits, so where the work is done is decided last.
     const project = await ensureBackgroundProjectState(name);
-    const shownAgain = canvas.resolveProjectName(name) === state.projectName;
-    if (!shownAgain && !project) return landIn(name, reason, work);
-    const result = shownAgain ? work() : withWorkspaceState(name, project as ProjectState, work);
-    if (shownAgain) canvas.renderAll();
-    await canvas.flushProjectSaveFor(name, reason);
+    if (canvas.resolveProjectName(name) === state.projectName) return work();
+    return project ? withWorkspaceState(name, project, work) : workIn(name, work);
+  }
+
+  async function landIn<T>(
+    projectName: string,
+    reason: string,
+    work: () => T,
+    saved?: (result: T) => void,
+  ): Promise<T | undefined> {
+    let landed: { name: string; result: T } | undefined;
+    await workIn(projectName, () => {
+      const name = page.backgroundToolContext?.projectName ?? state.projectName;
+      landed = { name, result: work() };
+    });
+    if (!landed) return undefined;
+    const { name, result } = landed;
+    if (canvas.resolveProjectName(name) === state.projectName) canvas.renderAll();
+    if (await canvas.flushProjectSaveFor(name, reason)) saved?.(result);
     return result;
   }
 
   extend(canvas, {
     ensureBackgroundProjectState,
     withWorkspaceState,
+    workIn,
     landIn,
     ownerProject: () => page.backgroundToolContext?.projectName ?? state.projectName,
   });
