@@ -315,6 +315,8 @@ const image = (id: string, displayName: string, fields: Partial<CatalogEntry> = 
 export const DEFAULT_AUDIO_MODEL = "qwen-audio-3.1-tts-next";
 /** Speaks with a cloned voice and, if wanted, the emotion of a second recording. */
 export const CLONE_AUDIO_MODEL = "indextts2-v1";
+/** Makes speech, noises and surroundings together. */
+export const SEED_AUDIO_MODEL = "seed-audio-1.0";
 
 export const MINIMAX_AUDIO_MODELS = ["2.8", "2.6", "02"].flatMap((version) => [
   `speech-${version}-hd`,
@@ -368,7 +370,7 @@ export const KELVO_CATALOG: ModelLists = {
   audio: [
     audio(DEFAULT_AUDIO_MODEL, "Qwen TTS", "按描述或参考音频设计音色", 3000, 3),
     audio(CLONE_AUDIO_MODEL, "IndexTTS2 · 声音克隆与情感控制", "克隆音色，并控制情感", 2048, 2),
-    audio("seed-audio-1.0", "Seed Audio 1.0", "台词、音效和环境声一起生成", 3000, 0),
+    audio(SEED_AUDIO_MODEL, "Seed Audio 1.0", "台词、音效和环境声一起生成", 3000, 0),
     // No longer offered, but nodes of older projects name them.
     audio("speech-2.8-hd", "MiniMax Speech 2.8 HD", "", 3000, 0),
     audio("speech-2.8-turbo", "MiniMax Speech 2.8 Turbo", "", 3000, 0),

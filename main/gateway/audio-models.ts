@@ -1,7 +1,10 @@
-import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, MINIMAX_AUDIO_MODELS } from "../../common/models/catalogue";
+import {
+  CLONE_AUDIO_MODEL,
+  DEFAULT_AUDIO_MODEL,
+  MINIMAX_AUDIO_MODELS,
+  SEED_AUDIO_MODEL,
+} from "../../common/models/catalogue";
 import type { MiraboModelEntry } from "./types";
-
-export const SEED_AUDIO_MODEL = "seed-audio-1.0";
 
 export const AUDIO_MODEL_ALLOWLIST: ReadonlySet<string> = new Set([
   DEFAULT_AUDIO_MODEL,

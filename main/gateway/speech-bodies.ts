@@ -1,6 +1,10 @@
 import type { MiraboAudioRequest } from "../../common/gateway";
-import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, MINIMAX_AUDIO_MODELS } from "../../common/models/catalogue";
-import { SEED_AUDIO_MODEL } from "./audio-models";
+import {
+  CLONE_AUDIO_MODEL,
+  DEFAULT_AUDIO_MODEL,
+  MINIMAX_AUDIO_MODELS,
+  SEED_AUDIO_MODEL,
+} from "../../common/models/catalogue";
 import { MiraboError } from "./errors";
 
 /** What was resolved for the request: recordings as data addresses. */

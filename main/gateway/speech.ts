@@ -1,6 +1,6 @@
 import type { MiraboAudioRequest, MiraboAudioSubmission, MiraboAudioTask } from "../../common/gateway";
-import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL } from "../../common/models/catalogue";
-import { AUDIO_MODEL_ALLOWLIST, SEED_AUDIO_MODEL } from "./audio-models";
+import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../common/models/catalogue";
+import { AUDIO_MODEL_ALLOWLIST } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError, missingTaskId, normalizeTaskError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";

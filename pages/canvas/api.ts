@@ -30,6 +30,12 @@ export function createCanvasApi(canvas: Canvas) {
     flushSave: canvas.flushProjectSave,
     scheduleSave: canvas.scheduleProjectSave,
     flushSaveFor: canvas.flushProjectSaveFor,
+    loadCatalog: canvas.loadCatalog,
+    /** Generates what a node asks for; settles when its run is over. */
+    async submitGeneration(nodeId: string) {
+      const node = canvas.nodeById(nodeId);
+      if (node) await canvas.submitGeneration(node);
+    },
     getState: (): CanvasStateView => ({
       projectName: state.projectName,
       nodes: state.nodes.map((node) => ({ ...node })),

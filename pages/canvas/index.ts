@@ -8,3 +8,5 @@ for (const install of [...coreModules, ...modules]) install(canvas);
 window.canvasDemo = createCanvasApi(canvas);
 canvas.renderAll();
 void canvas.restoreProjectFromDisk();
+void canvas.loadCatalog();
+void canvas.syncGenerationLimit();

@@ -12,6 +12,7 @@ import { installLookups } from "./core/lookups";
 import { installMediaSize } from "./core/media-size";
 import { installModel } from "./core/model";
 import { installWash } from "./core/wash";
+import { generationModules } from "./generation";
 import { installConnecting } from "./gestures/connect";
 import { installGestures } from "./gestures/gesture";
 import { installGuides } from "./gestures/guides";
@@ -77,4 +78,5 @@ export const modules: CanvasModule[] = [
   installBars,
   installMiniMap,
   installOrphanCheck,
+  ...generationModules,
 ];

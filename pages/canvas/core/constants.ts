@@ -78,6 +78,7 @@ export const RUN_FIELDS = [
   "taskId",
   "remoteTaskId",
   "remotePollUrl",
+  "awaitingTask",
   "credits",
   "live",
   "stitchPhase",

@@ -9,6 +9,8 @@ declare module "./canvas" {
     /** The one redraw that everybody calls after changing the document. */
     renderAll(): void;
     renderNodes(): void;
+    /** Redraws one node where it stands, for news that touch nothing else. */
+    renderNode(node: CanvasNode): void;
     /** Shows the selection on the drawn nodes. */
     renderSelection(): void;
     /** Makes a node the selection, or adds it; an additive press on a selected node takes it out. */
@@ -185,6 +187,10 @@ export function installDrawing(canvas: Canvas) {
   extend(canvas, {
     renderAll,
     renderNodes,
+    renderNode(node) {
+      const element = elements.get(node.id);
+      if (element && !page.backgroundToolContext) paintElement(element, planOf(node));
+    },
     renderSelection,
     selectNode,
     nodeMarkup,

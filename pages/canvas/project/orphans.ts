@@ -1,11 +1,14 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { friendlyMessage, plainMessage } from "../generation/friendly-message";
 
 declare module "../core/canvas" {
   interface Canvas {
     /** Somebody other than this page's runs drives the node's generation, at most until the limit. */
     followElsewhere(nodeId: string, limitMs?: number): void;
     endFollow(nodeId: string): void;
+    /** Whether a generating node will hear of its result. */
+    isFollowed(node: CanvasNode): boolean;
     /** Settles a node whose generation cannot be taken back. */
     failInterruptedNode(
       node: CanvasNode,
@@ -21,15 +24,6 @@ declare module "../core/canvas" {
 const TICK_MS = 4000;
 const FOLLOW_MS = 30 * 60_000;
 const TRACE_LENGTH = 200;
-
-/** The words for the user: without the wrapper of a remote call and the name of an error type. */
-export function plainMessage(error: unknown): string {
-  const text = typeof error === "string" ? error : ((error as { message?: string } | null)?.message ?? "");
-  return text
-    .replace(/^Error invoking remote method '[^']*':\s*/, "")
-    .replace(/^[A-Za-z]*Error:\s*/, "")
-    .trim();
-}
 
 /** A generation that nobody follows any more will never end; the user must hear of it. */
 export function installOrphanCheck(canvas: Canvas) {
@@ -49,7 +43,7 @@ export function installOrphanCheck(canvas: Canvas) {
     note = "后台没能接回这次生成",
     { background = false } = {},
   ) {
-    const text = plainMessage(detail);
+    const text = typeof detail === "string" ? plainMessage(detail) : detail ? friendlyMessage(detail) : "";
     Object.assign(node, {
       status: "error",
       progress: 0,
@@ -57,19 +51,19 @@ export function installOrphanCheck(canvas: Canvas) {
       resumePending: false,
       error: text ? `${note}：${text}` : note,
     });
-    traceResume("failed", `${node.id} ${node.error}`);
+    traceResume("fail", `${node.id} ${node.error?.slice(0, 80)}`);
     if (!background) canvas.renderAll();
   }
 
-  const followed = (node: CanvasNode) =>
-    node.resumePending ||
+  const isFollowed = (node: CanvasNode) =>
+    node.resumePending === true ||
     (elsewhere.get(node.id) ?? 0) > Date.now() ||
     canvas.hooks.followed.ask(node) === true;
 
   function reconcile() {
     if (document.hidden || !autosave.loaded) return;
     const lost = state.nodes.filter(
-      (node) => (node.status === "generating" || node.status === "queued") && !followed(node),
+      (node) => (node.status === "generating" || node.status === "queued") && !isFollowed(node),
     );
     // One look may fall between two steps of a run; two do not.
     const twice = lost.filter((node) => seen.has(node.id));
@@ -89,6 +83,7 @@ export function installOrphanCheck(canvas: Canvas) {
   extend(canvas, {
     followElsewhere: (nodeId, limitMs = FOLLOW_MS) => void elsewhere.set(nodeId, Date.now() + limitMs),
     endFollow: (nodeId) => void elsewhere.delete(nodeId),
+    isFollowed,
     failInterruptedNode,
     resumeTrace,
     traceResume,

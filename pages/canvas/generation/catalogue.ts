@@ -1,0 +1,113 @@
+import { normalizeKelvoMediaUrl } from "../../../common/addresses";
+import type { ClonedVoice, MinimaxVoice } from "../../../common/gateway";
+import { mergeCatalog } from "../../../common/models/catalogue-rules";
+import { type GenerationRules, rulesFor } from "../../../common/models/rules";
+import type { ModelCatalog, Scene } from "../../../common/models/types";
+import { type Canvas, extend } from "../core/canvas";
+import { normalizeTableData } from "../core/tables";
+import { friendlyMessage } from "./friendly-message";
+
+declare module "../core/canvas" {
+  /** Every generation rule that looks around on the canvas: `canvas.ensureGeneration(node)`, `canvas.modelListFor("video")` … */
+  interface Canvas extends GenerationRules {
+    /** What the rules see of the canvas. */
+    readonly scene: Scene;
+    readonly catalog: ModelCatalog;
+    /** Reads the gateway's model lists, once unless forced. Never fails: without them the built-in models serve. */
+    loadCatalog(force?: boolean): Promise<ModelCatalog>;
+    /** The account's cloned voices. */
+    readonly audioVoices: VoiceList<ClonedVoice>;
+    readonly minimaxVoices: VoiceList<MinimaxVoice>;
+    loadAudioVoices(force?: boolean): Promise<ClonedVoice[]>;
+    loadMinimaxVoices(force?: boolean): Promise<MinimaxVoice[]>;
+  }
+}
+
+export interface VoiceList<Voice> {
+  list: Voice[];
+  loaded: boolean;
+}
+
+/** One request at a time; whoever asks meanwhile shares it, unless forced. */
+function once<Result>(request: () => Promise<Result>) {
+  let running: Promise<Result> | undefined;
+  return (force = false): Promise<Result> => {
+    if (running && !force) return running;
+    const mine = request().finally(() => {
+      if (running === mine) running = undefined;
+    });
+    running = mine;
+    return mine;
+  };
+}
+
+export function installCatalogue(canvas: Canvas) {
+  const gateway = () => canvas.bridge?.mirabo;
+  const catalog: ModelCatalog = { image: [], video: [], audio: [], loaded: false, error: "" };
+
+  const scene: Scene = {
+    nodeById: canvas.nodeById,
+    get edges() {
+      return canvas.state.edges;
+    },
+    catalog,
+    get audioModelId() {
+      return canvas.ui?.state?.audioModelId;
+    },
+    get internalModelsUnlocked() {
+      return canvas.ui?.state?.unlockedModels;
+    },
+    normalizeTableData,
+    ensureSubjectNode: (node) => canvas.ensureSubjectNode?.(node) ?? node,
+    normalizeKelvoMediaUrl,
+    derivedAudioSourceLabel: (node) => canvas.derivedAudioSourceLabel(node as never),
+  };
+
+  const requestCatalog = once(async () => {
+    const request = gateway()?.models;
+    if (!request) return catalog;
+    try {
+      Object.assign(catalog, mergeCatalog(await request()), { loaded: true, error: "" });
+      canvas.ui?.syncGatewayAudioModels?.(catalog.audio);
+    } catch (error) {
+      catalog.error = (error as Error)?.message ? friendlyMessage(error) : "模型目录读取失败";
+    }
+    return catalog;
+  });
+
+  function voiceList<Voice>(method: () => (() => Promise<unknown>) | undefined) {
+    const voices: VoiceList<Voice> = { list: [], loaded: false };
+    const load = once(async () => {
+      const request = method();
+      if (!request) return voices.list;
+      // A failure counts as loaded too, or the card would ask again at every redraw.
+      const answer: any = await request().catch(() => undefined);
+      if (answer !== undefined) {
+        voices.list = [answer?.voices, answer].find(Array.isArray) ?? [];
+      }
+      voices.loaded = true;
+      return voices.list;
+    });
+    return {
+      voices,
+      load: (force = false) => (voices.loaded && !force ? Promise.resolve(voices.list) : load(force)),
+    };
+  }
+  const cloned = voiceList<ClonedVoice>(() => gateway()?.audioVoices);
+  const minimax = voiceList<MinimaxVoice>(() => {
+    const request = gateway()?.minimaxVoices;
+    return request && (() => request("all"));
+  });
+
+  extend(canvas, {
+    ...rulesFor(scene),
+    scene,
+    catalog,
+    loadCatalog: (force = false) =>
+      catalog.loaded && !force ? Promise.resolve(catalog) : requestCatalog(force),
+    audioVoices: cloned.voices,
+    minimaxVoices: minimax.voices,
+    loadAudioVoices: cloned.load,
+    loadMinimaxVoices: minimax.load,
+  });
+}

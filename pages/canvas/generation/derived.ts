@@ -1,0 +1,27 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { normalizePanoramaImage } from "./panorama";
+
+/** A node may work for another: its result moves there, and the node itself steps back. */
+export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
+  const target = canvas.nodeById(node.derivedFor);
+  if (!target || (target.type !== "panorama" && target.type !== "image")) return;
+  Object.assign(target, { src: node.src, status: "ready" });
+  node.hidden = true;
+  if (target.type !== "panorama") return;
+  Object.assign(target, { error: "", panoramaNormalized: false });
+  canvas.state.selected = new Set([target.id]);
+  void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
+}
+
+/** Replaces the panorama's picture by the seamless one, unless it shows another by then. */
+async function normalizeTarget(canvas: Canvas, targetId: string, src: string, project: string) {
+  const address = await normalizePanoramaImage(canvas, src).catch(() => null);
+  if (!address) return;
+  await canvas
+    .landIn(project, "generation", () => {
+      const target = canvas.nodeById(targetId);
+      if (target?.src === src) Object.assign(target, { src: address, panoramaNormalized: true });
+    })
+    .catch((error) => console.error("[panorama]", error));
+}

@@ -1,0 +1,61 @@
+import { escapeHtml } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { friendlyMessage } from "./friendly-message";
+import { runImageGeneration } from "./image-run";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Fetches a picture again that was paid for and could not be saved. Nothing is generated or charged. */
+    recoverFailedImageNode(node: CanvasNode): Promise<void>;
+  }
+}
+
+export function installImageRecovery(canvas: Canvas) {
+  const { state, pendingImageRecoveries } = canvas;
+
+  async function recoverFailedImageNode(node: CanvasNode) {
+    const recoveryId = pendingImageRecoveries.get(node.id);
+    if (node.type !== "image" || canvas.generationTasks.has(node.id)) return;
+    if (!recoveryId || !canvas.bridge?.mirabo) {
+      pendingImageRecoveries.delete(node.id);
+      Object.assign(node, { status: "empty", progress: 0 });
+      state.selected = new Set([node.id]);
+      state.generationClosedFor = null;
+      canvas.renderAll();
+      return;
+    }
+    const run = canvas.startRun("recover-image", node.id, canvas.ownerProject());
+    run.show({ taskId: run.id, error: "" });
+    try {
+      await runImageGeneration(canvas, run, recoveryId);
+    } catch (error: any) {
+      const message = friendlyMessage(error);
+      const keptId = error?.code === "IMAGE_RESULT_SAVE_FAILED" && error.recoveryId;
+      if (keptId) pendingImageRecoveries.set(run.nodeId, keptId);
+      else pendingImageRecoveries.delete(run.nodeId);
+      await run
+        .land("generation-error", (failed) =>
+          Object.assign(failed, { status: "error", progress: 0, error: message }),
+        )
+        .catch(console.error);
+      canvas.toast(message, "alert");
+    } finally {
+      run.end();
+    }
+  }
+
+  extend(canvas, { recoverFailedImageNode });
+
+  canvas.hooks.errorActions.add((node) => {
+    if (node.type !== "image" || !pendingImageRecoveries.has(node.id)) return undefined;
+    const id = escapeHtml(node.id);
+    return `<button type="button" class="button small primary" data-recover-image-node="${id}">重新下载（不扣费）</button><button type="button" class="button small" data-retry-node="${id}">重新生成</button>`;
+  });
+  canvas.controls.add({
+    on: "click",
+    attribute: "data-recover-image-node",
+    stop: true,
+    run: ({ node }) => void (node && recoverFailedImageNode(node)),
+  });
+}

@@ -1,0 +1,124 @@
+import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../../common/gateway";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { type Pause, runWithImageBackoff } from "./backoff";
+import { handoffDerivedResult } from "./derived";
+import { playGenerationDoneSound } from "./done-sound";
+import { showResult } from "./landing";
+import { startProgressTicker } from "./progress";
+import { PROJECT_GONE, type Run } from "./runs";
+
+const LAYER_GAP = 40;
+
+/** The request as the node stands now, so that edits made while it waited count. */
+export const imageRequest = (node: CanvasNode, canvas: Canvas): MiraboImageRequest => ({
+  prompt: canvas.generationPromptFor(node),
+  model: node.modelId,
+  size: node.imageSize,
+  quality: node.imageQuality || "high",
+  background: node.imageBackground || "auto",
+  n: node.count || 1,
+  layerDecomposition: Boolean(node.layerDecomposition),
+  refImages: canvas.referenceImagesFor(node).map((reference) => reference.src),
+  // The waits between attempts are ours: they show on the node and can be cancelled.
+  singleAttempt: true,
+});
+
+/** Makes the node's picture, or fetches again one that is paid for and could not be saved. */
+export async function runImageGeneration(canvas: Canvas, run: Run, recoveryId = ""): Promise<void> {
+  const progress = recoveryId ? 72 : 6;
+  run.show({ status: "generating", progress });
+  const stopTicker = startProgressTicker(run, { from: progress });
+  try {
+    const reply = recoveryId
+      ? withPicture(await canvas.bridge!.mirabo.recoverImage(recoveryId))
+      : await submitImageWithRetry(canvas, run);
+    if (reply && run.isCurrent()) await landImages(canvas, run, reply);
+  } finally {
+    stopTicker();
+  }
+}
+
+function withPicture(reply: MiraboImageResult): MiraboImageResult {
+  if (reply?.files?.[0]?.mediaUrl) return reply;
+  throw { message: "服务端没有返回图片文件", code: "EMPTY_RESULT" };
+}
+
+function submitImageWithRetry(canvas: Canvas, run: Run): Promise<MiraboImageResult | undefined> {
+  return runWithImageBackoff(
+    async () => {
+      const request = await run.read(imageRequest);
+      if (!request) throw PROJECT_GONE;
+      return withPicture(await canvas.bridge!.mirabo.image(request));
+    },
+    {
+      isCancelled: () => !run.isCurrent(),
+      waitSlice: run.wait,
+      onWait: (pause) => showPause(canvas, run, pause),
+      onResume: () =>
+        run.show({ status: "generating", progress: Math.max(6, run.node()?.progress ?? 0), error: "" }),
+    },
+  );
+}
+
+function showPause(canvas: Canvas, run: Run, { kind, count, max }: Pause) {
+  if (!run.node()) return;
+  if (kind === "rate") {
+    run.show({ status: "queued", progress: 1, error: "" });
+    if (count === 1) canvas.toast("生图并发或速率受限，正在自动排队等待重试…", "clock");
+    return;
+  }
+  run.show({ status: "generating", progress: 6, error: "" });
+  canvas.toast(`生图出现网络/服务波动，正在第 ${count}/${max} 次自动重试…`, "clock");
+}
+
+async function landImages(canvas: Canvas, run: Run, { files, model, credits }: MiraboImageResult) {
+  const [picture, ...layers] = files;
+  // The node is looked up after this wait, or an undo in between would lose the paid picture.
+  const isTransparent = run.node()?.expectTransparent
+    ? ((await canvas.imageHasAlpha?.(picture.mediaUrl).catch(() => false)) ?? false)
+    : undefined;
+  const landed = await run.land("generation", (node) => {
+    canvas.pendingImageRecoveries.delete(node.id);
+    showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
+    canvas.syncLongfilmFrameRefsOf?.(node);
+    if (isTransparent !== undefined)
+      Object.assign(node, { transparent: isTransparent, expectTransparent: false });
+    handoffDerivedResult(canvas, node);
+    if (layers.length > 0) addLayers(canvas, node, picture, layers);
+    playGenerationDoneSound("image");
+  });
+  if (!landed) return;
+  if (isTransparent === false) {
+    canvas.toast("上游没有返回透明背景，结果已按普通图片落盘；换一个模型或重试一次", "alert");
+  }
+  canvas.toast(`已生成 ${model}${layers.length > 0 ? ` · 拆出 ${files.length} 个图层` : ""}`);
+}
+
+/** Every further layer becomes a picture of its own beside the node, the lowest first. */
+function addLayers(canvas: Canvas, node: CanvasNode, own: MiraboImageFile, layers: MiraboImageFile[]) {
+  const { width, height } = node;
+  const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
+  const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
+  for (const [place, layer] of sorted.entries()) {
+    const { x, y } = canvas.derivedPlacement?.(node, width, height) ?? {
+      x: node.x + width + LAYER_GAP,
+      y: node.y + place * (height + LAYER_GAP),
+    };
+    canvas.addNode("image", {
+      within: true,
+      x,
+      y,
+      width,
+      height,
+      title: layer.layerName || layer.name,
+      src: layer.mediaUrl,
+      status: "ready",
+      mediaKind: "image",
+      derivedFrom: node.derivedFrom || node.id,
+      derivedKind: "layer",
+      layerIndex: layer.zIndex,
+    });
+  }
+  node.title = own.layerName || own.name;
+}

@@ -1,0 +1,22 @@
+import type { Canvas } from "../core/canvas";
+import { installCatalogue } from "./catalogue";
+import { installImageRecovery } from "./image-recovery";
+import { installLedger } from "./ledger";
+import { installPool } from "./pool";
+import { installReferenceSound } from "./reference-sound";
+import { installResumption } from "./resume";
+import { installRuns } from "./runs";
+import { installSubmission } from "./submit";
+import "./neighbours";
+
+/** Everything that turns a node's wishes into media. */
+export const generationModules: ((canvas: Canvas) => void)[] = [
+  installCatalogue,
+  installRuns,
+  installPool,
+  installSubmission,
+  installImageRecovery,
+  installReferenceSound,
+  installLedger,
+  installResumption,
+];

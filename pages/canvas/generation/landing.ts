@@ -1,0 +1,43 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+const REVEAL_MS = 420;
+
+/** Puts a new result on its node; the box follows once the media has been measured, and the picture fades in. */
+export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<CanvasNode>) {
+  Object.assign(node, {
+    ...result,
+    status: "ready",
+    progress: 100,
+    error: "",
+    resultDemo: false,
+    resumed: false,
+    resumePending: false,
+    awaitingTask: false,
+  });
+  if (node.type === "audio") return;
+  remeasure(canvas, node);
+  node.reveal = true;
+  // A later redraw must not play it again.
+  setTimeout(() => {
+    node.reveal = false;
+  }, REVEAL_MS);
+}
+
+export function remeasure(canvas: Canvas, node: CanvasNode) {
+  delete node.mediaWidth;
+  delete node.mediaHeight;
+  canvas.syncMediaNodeDimensions(node);
+}
+
+/** Segments of a film keep their place in front of the file's name. */
+export function videoResultTitle(node: CanvasNode, fileName = ""): string {
+  const file = fileName.trim();
+  const place = node.longform
+    ? `第 ${(Number(node.longform.index) || 0) + 1} 段`
+    : node.plevikShot
+      ? `段 ${Number(node.plevikShot.shot) || 1}`
+      : "";
+  if (place && file) return `${place} · ${file}`;
+  return file || node.title || place;
+}

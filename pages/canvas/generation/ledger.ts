@@ -1,0 +1,116 @@
+import type {
+  GenerationChange,
+  GenerationJob,
+  GenerationSelector,
+} from "../../../common/records/generation-jobs";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { showResult, videoResultTitle } from "./landing";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The result is on its node, or nobody wants it: the main process may forget the job. */
+    ackGenerationJob(selector: GenerationSelector): void;
+    generationJobs(nodeId?: string): Promise<GenerationJob[]>;
+    /** Takes in what the main process says about a settled task. */
+    onGenerationWatchEvent(change: GenerationChange): Promise<void>;
+    /** Puts a settled task's outcome on its node, unless the node has gone on since. */
+    settleGenerationJob(project: string, job: GenerationJob): Promise<void>;
+  }
+}
+
+export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
+
+/**
+ * Whether a task belongs to the node's last submission. An older one that timed out here may still finish, and its
+ * result must not replace a newer one, nor be taken for that of a submission that has no task yet.
+ */
+export function isLastTask(node: CanvasNode, job: GenerationJob): boolean {
+  if (node.remoteTaskId && job.taskKey) return node.remoteTaskId === job.taskKey;
+  if (node.remotePollUrl && job.pollUrl) return node.remotePollUrl === job.pollUrl;
+  const submittedAt = Number.parseInt(node.taskId?.split("-").at(-1) ?? "", 36);
+  return !(job.createdAt < submittedAt);
+}
+
+/** What became of a job: on the node, failed there, of no use to it, or the node is not to be touched now. */
+type Outcome = "landed" | "failed" | "useless" | "ignored";
+
+export function installLedger(canvas: Canvas) {
+  const ledger = () => canvas.bridge?.generations;
+
+  function take(node: CanvasNode, job: GenerationJob): Outcome {
+    // A moving still is a video made for an image node; whoever asked for it follows it.
+    if (node.type !== job.kind) return "useless";
+    const isLast = isLastTask(node, job);
+    if (job.state === "failed") {
+      if (!isRunning(node) || !isLast) return "ignored";
+      return fail(node, job.error?.message || "上游判定这次任务失败");
+    }
+    if (!isLast && node.status !== "error") return "useless";
+    const hasIt = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
+    if (hasIt) return "useless";
+
+    const file = job.result?.files?.[0];
+    if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
+    const title = node.type === "video" ? videoResultTitle(node, file.name) : file.name || node.title;
+    const { durationSec, credits } = job.result ?? {};
+    showResult(canvas, node, {
+      src: file.mediaUrl,
+      mediaKind: job.kind,
+      title,
+      durationSec: durationSec ?? node.durationSec,
+      credits: credits ?? node.credits,
+    });
+    return "landed";
+  }
+
+  function fail(node: CanvasNode, detail: string): Outcome {
+    canvas.failInterruptedNode(node, detail, undefined, { background: true });
+    return "failed";
+  }
+
+  async function settleGenerationJob(project: string, job: GenerationJob) {
+    const outcome = await canvas.landIn(
+      project,
+      "generation-watch",
+      (): Outcome => {
+        const node = canvas.nodeById(job.nodeId);
+        return node ? take(node, job) : "ignored";
+      },
+      (settled) => {
+        if (settled !== "ignored") canvas.ackGenerationJob(job);
+      },
+    );
+    if (outcome === "landed") canvas.toast("后台任务已完成，成片已接回");
+  }
+
+  async function onGenerationWatchEvent({ job }: GenerationChange) {
+    if (!job?.nodeId) return;
+    canvas.traceResume("watch:event", `${job.state} ${job.nodeId} project=${job.projectName}`);
+    const project = canvas.resolveProjectName(job.projectName) || canvas.state.projectName;
+    const isOurs = await canvas.workIn(project, () => {
+      // Our own query gets the result, or the resume pass takes the node.
+      const node = canvas.nodeById(job.nodeId);
+      return node && !canvas.generationTasks.has(node.id) && !node.resumePending;
+    });
+    if (isOurs) await settleGenerationJob(project, job);
+  }
+
+  extend(canvas, {
+    ackGenerationJob({ key, taskKey, pollUrl, nodeId }) {
+      const selector = key ? { key } : taskKey ? { taskKey } : pollUrl ? { pollUrl } : { nodeId };
+      void ledger()
+        ?.ack(selector)
+        .catch(() => undefined);
+    },
+    async generationJobs(nodeId) {
+      const answer = await ledger()
+        ?.list(nodeId ? { nodeId } : {})
+        .catch(() => undefined);
+      return answer?.jobs ?? [];
+    },
+    onGenerationWatchEvent,
+    settleGenerationJob,
+  });
+  ledger()?.onChanged((change) => void onGenerationWatchEvent(change).catch(console.error));
+}

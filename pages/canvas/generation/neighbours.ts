@@ -1,0 +1,42 @@
+import type { GenerationRecord } from "../../../common/models/types";
+import type { CanvasNode, Point } from "../core/types";
+import type { SubmitOptions } from "./submit";
+
+/**
+ * What other subsystems add to a generation. A run does without whatever is not installed; the owner declares its
+ * member again in its own module, without the question mark.
+ */
+export interface GenerationNeighbours {
+  /** Brings a subject's members into shape. */
+  ensureSubjectNode?(node: GenerationRecord): GenerationRecord;
+
+  /** The node whose card is drawn. */
+  readonly overlayNodeId?: string | null;
+  renderGenerationPanel?(node: CanvasNode): void;
+  positionGenerationOverlay?(node: CanvasNode): void;
+  focusPromptEditor?(): void;
+
+  /** Long takes that are likely to go wrong. */
+  analyzeDirectVideoRisks?(node: CanvasNode): { hasRisks: boolean };
+  /** Asks the user; going on means submitting anew with `skipDirectRiskGuard`. */
+  confirmDirectVideoSubmit?(node: CanvasNode, risks: any, options: SubmitOptions): void;
+  /** The user wants the reference video's own sound on the result. */
+  keepRefAudioOn?(node: CanvasNode): boolean;
+
+  /** Sets up a film that one take cannot give; settles when its dialog is shown. */
+  openLongfilmSetup?(node: CanvasNode, options: { target?: number; forceSplit?: boolean }): Promise<unknown>;
+  syncLongfilmFrameRefsOf?(node: CanvasNode): unknown;
+
+  syncPlevikShotDraft?(group: CanvasNode, shot: CanvasNode): unknown;
+  /** The signature of what the user would review now. */
+  plevikReviewKey?(shot: CanvasNode): string;
+  plevikReviewReady?(shot: CanvasNode): boolean;
+  openPlevikReview?(group: CanvasNode, shots: CanvasNode[]): unknown;
+
+  imageHasAlpha?(src: string): Promise<boolean>;
+  derivedPlacement?(source: CanvasNode, width: number, height: number): Point;
+}
+
+declare module "../core/canvas" {
+  interface Canvas extends GenerationNeighbours {}
+}

@@ -1,0 +1,122 @@
+import { isMossModelId } from "../../../common/models/catalogue-rules";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { Run } from "./runs";
+
+/** The most generations that ever talk to the gateway at once; planners start as many submissions. */
+export const GENERATION_LIMIT_MAX = 20;
+
+/** Generations beyond what the gateway's keys carry wait here, in the order in which they came. */
+export function createGenerationPool() {
+  const waiting: { isMoss: boolean; start(): void }[] = [];
+  let active = 0;
+  let activeMoss = 0;
+  // Until the configuration has been read nobody needs to wait.
+  let limit = Number.POSITIVE_INFINITY;
+  let mossLimit = 0;
+
+  /** Speech over its own keys has a count of its own. */
+  const isFull = (isMoss: boolean) =>
+    isMoss ? activeMoss >= limit + mossLimit : active - activeMoss >= limit;
+
+  function pump() {
+    for (let job = next(); job; job = next()) job.start();
+  }
+  function next() {
+    const place = waiting.findIndex(({ isMoss }) => !isFull(isMoss));
+    return place < 0 ? undefined : waiting.splice(place, 1)[0];
+  }
+
+  function acquire(isMoss = false): Promise<() => void> {
+    return new Promise((resolve) => {
+      const start = () => {
+        active += 1;
+        if (isMoss) activeMoss += 1;
+        let held = true;
+        resolve(() => {
+          if (!held) return;
+          held = false;
+          active -= 1;
+          if (isMoss) activeMoss -= 1;
+          pump();
+        });
+      };
+      waiting.push({ isMoss, start });
+      pump();
+    });
+  }
+
+  return {
+    acquire,
+    /** The place in the line of a job that comes now; 0 when it need not wait. */
+    placeFor: (isMoss: boolean) => (isFull(isMoss) ? waiting.length + 1 : 0),
+    setLimits(general: number, moss: number) {
+      limit = general;
+      mossLimit = moss;
+      pump();
+    },
+  };
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Does the run's work when the gateway has room for it. */
+    inPool(run: Run, work: () => Promise<unknown>): Promise<void>;
+    /** The place in the line that the node would get now; 0 when it need not wait. */
+    generationQueuePlace(node: CanvasNode): number;
+    /** Reads how much the gateway's keys carry; call it again when they have changed. */
+    syncGenerationLimit(): Promise<void>;
+  }
+}
+
+/** What so many keys carry; none given is any number. */
+const capacity = (keys: number, perKey: number, otherwise: number) =>
+  perKey > 0 ? Math.min(GENERATION_LIMIT_MAX, keys * perKey) : otherwise;
+
+export function installPool(canvas: Canvas) {
+  const pool = createGenerationPool();
+  extend(canvas, {
+    async inPool(run, work) {
+      const release = await pool.acquire(isMossModelId(run.node()?.modelId));
+      try {
+        if (!run.isCurrent()) return;
+        run.show({ queuedFor: 0 });
+        await work();
+      } finally {
+        release();
+      }
+    },
+    generationQueuePlace: (node) => pool.placeFor(isMossModelId(node.modelId)),
+    async syncGenerationLimit() {
+      const config = await canvas.bridge?.mirabo?.config?.().catch(() => undefined);
+      if (!config) return;
+      const { keyCount, keyConcurrency, mossKeyCount, mossKeyConcurrency } = config;
+      const isDirect = (config.mossRoute as string) === "direct";
+      pool.setLimits(
+        capacity(Math.max(1, keyCount || 0), keyConcurrency, Number.POSITIVE_INFINITY),
+        isDirect ? capacity(mossKeyCount, mossKeyConcurrency, 0) : 0,
+      );
+    },
+  });
+}
+
+/** Works through items with so many workers, which begin one after the other. */
+export async function runConcurrentPool<Item>(
+  items: readonly Item[] | undefined,
+  concurrency: number,
+  worker: (item: Item, index: number) => unknown,
+  staggerMs = 900,
+): Promise<void> {
+  const list = Array.isArray(items) ? items : [];
+  const workers = Math.max(1, Math.min(Number(concurrency) || 3, list.length));
+  let cursor = 0;
+  async function work(place: number) {
+    if (place > 0 && staggerMs > 0) await new Promise((resolve) => setTimeout(resolve, place * staggerMs));
+    while (cursor < list.length) {
+      const index = cursor;
+      cursor += 1;
+      await worker(list[index], index);
+    }
+  }
+  if (list.length > 0) await Promise.all(Array.from({ length: workers }, (_, place) => work(place)));
+}

@@ -1,0 +1,211 @@
+import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { type Canvas, extend } from "../core/canvas";
+import { followAudioTask } from "./audio-run";
+import { friendlyMessage } from "./friendly-message";
+import { isLastTask, isRunning } from "./ledger";
+import type { Run } from "./runs";
+import { followVideoTask } from "./video-run";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /**
+     * Takes up the generations of the shown project that nobody follows since the page was loaded: what has a task is
+     * only ever asked about, never submitted again. Answers how many it took.
+     */
+    resumeInterruptedGenerations(): Promise<number>;
+  }
+}
+
+const INFLIGHT_WAIT_MS = 90_000;
+const INFLIGHT_POLL_MS = 1500;
+
+const INTERRUPTED = "这次生成中断了";
+
+/** Ends a run with words of its own. */
+class Interrupted extends Error {
+  constructor(
+    readonly note: string | undefined,
+    detail: string,
+  ) {
+    super(detail);
+  }
+}
+
+/** The job of the node's last submission; a finished one first, then the newest. */
+function jobOf(run: Run, jobs: GenerationJob[]): GenerationJob | undefined {
+  const node = run.node();
+  if (!node) return undefined;
+  const isDone = (job: GenerationJob) => Number(job.state === "succeeded");
+  return jobs
+    .filter((job) => job.nodeId === node.id && isLastTask(node, job))
+    .sort((a, b) => isDone(b) - isDone(a) || b.updatedAt - a.updatedAt)[0];
+}
+
+export function installResumption(canvas: Canvas) {
+  const { state } = canvas;
+
+  async function resume(run: Run, jobs: GenerationJob[]) {
+    const job = jobOf(run, jobs);
+    const node = run.node();
+    if (!node) return;
+    const { remoteTaskId, remotePollUrl } = node;
+    const known = job ? `${job.state}/${job.taskKey || job.pollUrl}` : "none";
+    canvas.traceResume("resume:node", `${node.id} job=${known} nodeTask=${remoteTaskId || "-"}`);
+    if (node.type === "image") {
+      throw new Interrupted(
+        "上次出图中断",
+        "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
+      );
+    }
+    if (job || remoteTaskId || remotePollUrl) return takeUp(run, job);
+    if (node.type !== "video" && node.type !== "audio") throw new Error("这个节点不支持自动重投");
+    return lastResort(run);
+  }
+
+  async function takeUp(run: Run, job: GenerationJob | undefined) {
+    if (job && job.state !== "pending") return canvas.settleGenerationJob(run.project, job);
+    const node = run.node();
+    if (!node) return;
+    // The node's own key may be that of an older task.
+    const taskKey = job?.taskKey || node.remoteTaskId;
+    const pollUrl = job?.pollUrl || node.remotePollUrl;
+    if (!(node.type === "audio" ? pollUrl : taskKey)) throw new Error("任务号缺失");
+    canvas.traceResume("adopt", `${node.id} key=${taskKey || pollUrl}`);
+    run.show({
+      status: node.status === "queued" ? "queued" : "generating",
+      progress: Math.max(node.progress ?? 0, 4),
+      remoteTaskId: taskKey,
+      remotePollUrl: pollUrl,
+      awaitingTask: false,
+      error: "",
+      resumed: true,
+    });
+    canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
+    await canvas.inPool(run, () =>
+      node.type === "audio"
+        ? followAudioTask(canvas, run, pollUrl)
+        : followVideoTask(canvas, run, taskKey, node.videoSeconds),
+    );
+  }
+
+  /** There is neither a job nor a recorded task. */
+  async function lastResort(run: Run) {
+    const inflight = await canvas.bridge?.generations?.inflight().catch(() => undefined);
+    if (inflight?.nodes.some((one) => one.nodeId === run.nodeId)) {
+      canvas.traceResume("inflight:wait", run.nodeId);
+      run.show({ resumed: true, error: "" });
+      canvas.toast("上次的提交还在进行，正在等它返回任务号（不会重新生成）");
+      const job = await waitForGenerationJob(run);
+      if (job) return takeUp(run, job);
+      if (run.isCurrent()) throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
+      return;
+    }
+    const node = run.node();
+    if (!node) return;
+    // The request had left when the program ended: the gateway may have taken it, and charged it.
+    if (node.awaitingTask) {
+      throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
+    }
+    if (node.autoResumeCount >= 1) {
+      canvas.traceResume("auto:skip", `${node.id} already retried`);
+      throw new Interrupted(INTERRUPTED, "上次自动补投也中断了，先确认一下再点生成");
+    }
+    await resubmit(run);
+  }
+
+  async function waitForGenerationJob(run: Run): Promise<GenerationJob | undefined> {
+    for (const end = Date.now() + INFLIGHT_WAIT_MS; Date.now() < end; ) {
+      const job = jobOf(run, await canvas.generationJobs(run.nodeId));
+      if (job || !(await run.wait(INFLIGHT_POLL_MS))) return job;
+    }
+    return undefined;
+  }
+
+  /** Nothing was ever sent, so it is sent now: once, which is on disk before it happens. */
+  async function resubmit(run: Run) {
+    let isCounted = false;
+    const landed = await run.land(
+      "auto-resume",
+      (node) => {
+        canvas.traceResume("auto:submit", `${node.id} type=${node.type}`);
+        Object.assign(node, {
+          autoResumeCount: (node.autoResumeCount ?? 0) + 1,
+          autoResumedAt: new Date().toISOString(),
+          status: "queued",
+          progress: 0,
+          error: "",
+          resumed: true,
+        });
+      },
+      () => {
+        isCounted = true;
+      },
+    );
+    if (!landed) return;
+    if (!isCounted) throw new Interrupted("自动重投失败", "项目没能保存");
+    canvas.toast("接着上次没跑完的生成，已在后台自动重新提交");
+    await canvas.generate(run).catch((error) => {
+      throw new Interrupted("自动重投失败", friendlyMessage(error));
+    });
+  }
+
+  async function settle(run: Run, jobs: GenerationJob[]) {
+    try {
+      await resume(run, jobs);
+    } catch (error) {
+      const note = error instanceof Interrupted ? error.note : undefined;
+      await run
+        .land("generation-error", (node) =>
+          canvas.failInterruptedNode(node, error, note, { background: true }),
+        )
+        .catch(console.error);
+    } finally {
+      run.end();
+    }
+  }
+
+  async function resumeInterruptedGenerations(): Promise<number> {
+    const project = state.projectName;
+    const pending = () => state.nodes.filter((node) => node.resumePending && isRunning(node));
+    canvas.traceResume("resume:start", `pending=${pending().length} project=${project}`);
+    if (pending().length === 0) return 0;
+    const hasGateway = Boolean(canvas.bridge?.mirabo);
+    const jobs = hasGateway ? await canvas.generationJobs() : [];
+    const runs = await canvas.workIn(project, () => {
+      const free = pending().filter((node) => !canvas.generationTasks.has(node.id));
+      for (const node of pending()) node.resumePending = false;
+      if (hasGateway) return free.map((node) => canvas.startRun("resume", node.id, project));
+      for (const node of free) canvas.failInterruptedNode(node, "桌面端接口不可用");
+      return [];
+    });
+    for (const run of runs ?? []) void settle(run, jobs);
+    return runs?.length ?? 0;
+  }
+
+  /** The page knows nothing of what happened while it was away, or while it showed other projects. */
+  async function catchUp() {
+    await canvas.whenProjectLoaded();
+    for (const node of state.nodes) {
+      if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
+    }
+    await resumeInterruptedGenerations();
+    for (const job of await canvas.generationJobs()) {
+      const isMissed = job.state === "succeeded" && canvas.nodeById(job.nodeId);
+      if (isMissed) await canvas.onGenerationWatchEvent({ type: "succeeded", job });
+    }
+  }
+
+  let isCatchingUp = false;
+  function scheduleCatchUp() {
+    if (isCatchingUp) return;
+    isCatchingUp = true;
+    setTimeout(() => {
+      isCatchingUp = false;
+      void catchUp().catch(console.error);
+    });
+  }
+
+  extend(canvas, { resumeInterruptedGenerations });
+  canvas.hooks.interrupted.add(scheduleCatchUp);
+  canvas.hooks.projectShown.add(scheduleCatchUp);
+}

@@ -1,0 +1,114 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+/**
+ * One generation in progress. While it waits, undo may replace its node and the user may show another project, so it
+ * holds neither: it knows their names and finds them again at every step.
+ */
+export interface Run {
+  readonly id: string;
+  readonly nodeId: string;
+  /** Where the node was when the run began. */
+  readonly project: string;
+  /** False once another run has taken the node over; this one then ends without a word. */
+  isCurrent(): boolean;
+  /** Waits; answers whether the run may go on, soon after it may not. */
+  wait(ms: number): Promise<boolean>;
+  /** The node as it is now. */
+  node(): CanvasNode | undefined;
+  /**
+   * Reads the node with its project around it. Of a node that has been deleted it answers what the same reader found
+   * last: an undo may bring the node back, and then it wants its result. Nothing when the project is gone.
+   */
+  read<T>(reader: (node: CanvasNode, canvas: Canvas) => T): Promise<T | undefined>;
+  /** Passing news such as progress; not worth a write. */
+  show(patch: Partial<CanvasNode>): void;
+  /** Changes the node and saves its project; nothing when the node is gone. `saved` is called once it is on disk. */
+  land<T>(
+    reason: string,
+    work: (node: CanvasNode) => T,
+    saved?: () => void,
+  ): Promise<{ value: T } | undefined>;
+  end(): void;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The generations that this page runs: node id → run id. A node has at most one. */
+    readonly generationTasks: ReadonlyMap<string, string>;
+    /** Registers a run for a node; a run that the node had before ends at its next step. */
+    startRun(kind: "generation" | "recover-image" | "resume", nodeId: string, project: string): Run;
+  }
+}
+
+/** Nobody waits for the result any more, so nothing is sent. */
+export const PROJECT_GONE = { message: "项目已删除，没有提交", code: "CANCELLED" };
+
+const SLICE_MS = 500;
+
+/** Waits in slices, so that whoever is cancelled hears of it soon; answers whether it was not. */
+export async function sleepCancellableSlice(ms: number, isCancelled: () => boolean): Promise<boolean> {
+  const end = Date.now() + ms;
+  for (let left = ms; left > 0; left = end - Date.now()) {
+    if (isCancelled()) return false;
+    await new Promise((resolve) => setTimeout(resolve, Math.min(SLICE_MS, Math.max(50, left))));
+  }
+  return !isCancelled();
+}
+
+export function installRuns(canvas: Canvas) {
+  const { state, projectStates } = canvas;
+  const generationTasks = new Map<string, string>();
+
+  function startRun(kind: string, nodeId: string, project: string): Run {
+    const id = `${kind}-${Date.now().toString(36)}`;
+    generationTasks.set(nodeId, id);
+    const read = new Map<unknown, unknown>();
+    const isCurrent = () => generationTasks.get(nodeId) === id;
+    const isShown = () => canvas.resolveProjectName(project) === state.projectName;
+    const node = () =>
+      isShown()
+        ? canvas.nodeById(nodeId)
+        : projectStates.get(canvas.resolveProjectName(project))?.nodes.find((one) => one.id === nodeId);
+
+    return {
+      id,
+      nodeId,
+      project,
+      isCurrent,
+      wait: (ms) => sleepCancellableSlice(ms, () => !isCurrent()),
+      node,
+      read: <T>(reader: (node: CanvasNode, canvas: Canvas) => T) =>
+        canvas.workIn(project, () => {
+          const found = canvas.nodeById(nodeId);
+          if (found) read.set(reader, reader(found, canvas));
+          return read.get(reader) as T | undefined;
+        }),
+      show(patch) {
+        const found = isCurrent() ? node() : undefined;
+        if (!found) return;
+        Object.assign(found, patch);
+        if (isShown()) canvas.renderNode(found);
+      },
+      land: (reason, work, saved) =>
+        canvas.landIn(
+          project,
+          reason,
+          () => {
+            const found = isCurrent() ? canvas.nodeById(nodeId) : undefined;
+            return found && { value: work(found) };
+          },
+          (landed) => landed && saved?.(),
+        ),
+      end() {
+        if (!isCurrent()) return;
+        generationTasks.delete(nodeId);
+        const found = node();
+        if (found && isShown()) canvas.renderAll();
+      },
+    };
+  }
+
+  extend(canvas, { generationTasks, startRun });
+  canvas.hooks.followed.add((node) => (generationTasks.has(node.id) ? true : undefined));
+}

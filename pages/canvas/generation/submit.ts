@@ -1,0 +1,189 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { audioPayloadFor } from "./audio-request";
+import { runAudioGeneration } from "./audio-run";
+import { BUSY, missingInput, type Refusal, refusedRequest } from "./checks";
+import { friendlyMessage } from "./friendly-message";
+import { imageRequest, runImageGeneration } from "./image-run";
+import { previewGeneration } from "./preview";
+import type { Run } from "./runs";
+import { videoPayloadFor } from "./video-request";
+import { runVideoGeneration } from "./video-run";
+
+export interface SubmitOptions {
+  /** The node's project; by default the one that is being worked on. Its result lands there. */
+  originProject?: string;
+  /** The user has decided about a take that is likely to go wrong. */
+  skipDirectRiskGuard?: boolean;
+  /** The signature of a workbench shot as the user has reviewed it. */
+  reviewedPlevik?: string;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /**
+     * The one way in which an image, video or audio node is generated. Settles when it was refused or when its run is
+     * over; how that went stands on the node.
+     */
+    submitGeneration(node: CanvasNode, options?: SubmitOptions): Promise<void>;
+    /** Sends what the run's node asks for, once there is room for it, and follows it to its end. */
+    generate(run: Run): Promise<void>;
+    /** Paid images that could not be saved: node id → the id under which the gateway client keeps them. */
+    readonly pendingImageRecoveries: Map<string, string>;
+  }
+}
+
+const BUCKETS = { image: "images", video: "videoSeconds", audio: "tokens" } as const;
+const RUNNERS = {
+  image: { request: imageRequest, start: runImageGeneration },
+  video: { request: videoPayloadFor, start: runVideoGeneration },
+  audio: { request: audioPayloadFor, start: runAudioGeneration },
+};
+type MediaType = keyof typeof RUNNERS;
+
+export function installSubmission(canvas: Canvas) {
+  const pendingImageRecoveries = new Map<string, string>();
+
+  function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
+    if (open === "params") node.picker = "params";
+    if (failsEmptyNode && !node.src) {
+      Object.assign(node, { status: "error", progress: 0, error: message });
+      canvas.renderAll();
+    }
+    canvas.toast(message, "alert");
+    if (!open || canvas.overlayNodeId !== node.id) return;
+    canvas.renderGenerationPanel?.(node);
+    canvas.positionGenerationOverlay?.(node);
+    if (open === "prompt") canvas.focusPromptEditor?.();
+  }
+
+  /** A shot of the workbench is generated as its user has reviewed it. */
+  function workbenchReview(node: CanvasNode, { reviewedPlevik }: SubmitOptions) {
+    const group = canvas.nodeById(node.parentId);
+    if (!group?.plevik) return () => refuse(node, { message: "请从复刻工作台打开本段" });
+    canvas.syncPlevikShotDraft?.(group, node);
+    const isReviewed = reviewedPlevik === canvas.plevikReviewKey?.(node) && canvas.plevikReviewReady?.(node);
+    return isReviewed ? undefined : () => canvas.openPlevikReview?.(group, [node]);
+  }
+
+  /** What happens in place of a generation; nothing when it may go on. */
+  function insteadOf(node: CanvasNode, options: SubmitOptions): (() => unknown) | undefined {
+    canvas.ensureGeneration(node);
+    const review = node.plevikShot ? workbenchReview(node, options) : undefined;
+    if (review) return review;
+    node.picker = null;
+    const missing = missingInput(canvas, node);
+    if (missing) return () => refuse(node, missing);
+
+    const target = canvas.longfilmDurationRequest(node);
+    if (target && canvas.openLongfilmSetup) return () => canvas.openLongfilmSetup?.(node, { target });
+    const risks =
+      node.type === "video" && !options.skipDirectRiskGuard
+        ? canvas.analyzeDirectVideoRisks?.(node)
+        : undefined;
+    if (risks?.hasRisks) return () => canvas.confirmDirectVideoSubmit?.(node, risks, options);
+
+    const refused = refusedRequest(canvas, node);
+    return refused && (() => refuse(node, refused));
+  }
+
+  /** Signed in, with a key and enough quota; whoever is not has been told. */
+  async function mayPay(type: MediaType): Promise<boolean> {
+    const { ui, bridge } = canvas;
+    if ((await ui.requireModelLogin?.()) === false) return false;
+    const config = await bridge?.mirabo.config().catch(() => undefined);
+    if (!config?.hasKey) {
+      canvas.toast("还没有配置 mirabo API Key，先在模型中心填入", "alert");
+      void ui.openModelCenter?.(true);
+      return false;
+    }
+    return (await ui.requireQuota?.(BUCKETS[type])) !== false;
+  }
+
+  /** From here on the node is busy. Nothing may be awaited between the test and the entry. */
+  function commit(nodeId: string, project: string): Run | Refusal | undefined {
+    const node = canvas.nodeById(nodeId);
+    if (!node) return undefined;
+    if (canvas.generationTasks.has(nodeId)) return BUSY;
+    canvas.pushHistory();
+    pendingImageRecoveries.delete(nodeId);
+    const run = canvas.startRun("generation", nodeId, project);
+    Object.assign(node, {
+      status: "queued",
+      progress: 0,
+      taskId: run.id,
+      queuedFor: canvas.generationQueuePlace(node),
+      resultDemo: false,
+      resumed: false,
+      resumePending: false,
+      autoResumeCount: 0,
+      error: "",
+      // The last run's task must never be taken for this one's.
+      remoteTaskId: "",
+      remotePollUrl: "",
+      awaitingTask: false,
+    });
+    return run;
+  }
+
+  async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
+    const project = options.originProject || canvas.ownerProject();
+    const instead = await canvas.workIn(project, () => {
+      const node = canvas.nodeById(given.id);
+      return node ? (insteadOf(node, options) ?? "go") : undefined;
+    });
+    if (instead !== "go") {
+      await instead?.();
+      return;
+    }
+    if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
+    if (!(await mayPay(given.type as MediaType))) return;
+
+    const run = await canvas.landIn(project, "submitted", () => commit(given.id, project));
+    if (!run) return;
+    if ("message" in run) canvas.toast(run.message, "alert");
+    else
+      await generate(run)
+        .catch((error) => fail(run, error))
+        .finally(run.end);
+  }
+
+  async function generate(run: Run) {
+    const runner = RUNNERS[run.node()?.type as MediaType];
+    // For a node that is deleted while it waits. What is wrong with the request is said when it is sent.
+    await run.read<unknown>(runner.request).catch(() => undefined);
+    await canvas.inPool(run, () => runner.start(canvas, run));
+  }
+
+  async function fail(run: Run, error: any) {
+    if (!run.isCurrent()) return;
+    const message = friendlyMessage(error);
+    try {
+      const wasHandled =
+        (await canvas.ui.handleModelAuthError?.(error)) || (await canvas.ui.handleQuotaShortfall?.(error));
+      if (wasHandled) {
+        // Nothing was generated and nothing failed: the node is as it was.
+        await run.land("generation", (node) =>
+          Object.assign(node, {
+            status: node.src ? "ready" : "empty",
+            progress: node.src ? 100 : 0,
+            error: "",
+            awaitingTask: false,
+          }),
+        );
+        return;
+      }
+      await run.land("generation-error", (node) => {
+        const recoveryId = error?.code === "IMAGE_RESULT_SAVE_FAILED" && error.recoveryId;
+        if (node.type === "image" && recoveryId) pendingImageRecoveries.set(node.id, recoveryId);
+        else pendingImageRecoveries.delete(node.id);
+        Object.assign(node, { status: "error", progress: 0, error: message, awaitingTask: false });
+      });
+    } catch (unwritten) {
+      console.error("[generation]", unwritten);
+    }
+    canvas.toast(message, "alert");
+  }
+
+  extend(canvas, { submitGeneration, generate, pendingImageRecoveries });
+}
