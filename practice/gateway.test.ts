@@ -62,6 +62,26 @@ test("an image has the asked size and costs its price, once, and a restart forge
   expect(gateway!.control.paid()).toEqual({ image: 1 });
 });
 
+test("a picture comes apart into the named layers, each paid as an image", async () => {
+  await start();
+  const { key } = await signIn();
+  const path = "/v1/images/generations";
+  const drawn = await ask(path, { key, body: { prompt: "小船", model: "z-image", size: "320x200" } });
+  const [images] = await left(key);
+  const prompt = "1. 帆船：<bbox>400 300 600 700</bbox>\n2. 背景：<bbox>0 0 999 999</bbox>";
+  const image = drawn.json.data[0].url;
+  const body = { prompt, image, layer_decomposition: true, model: "doubao-seedream-5-5-261028" };
+  const { data } = (await ask(path, { key, body })).json;
+  expect(data.map((layer: any) => [layer.name, layer.z_index])).toEqual([
+    ["帆船", 2],
+    ["背景", 1],
+  ]);
+  const boat = sharp(await (await fetch(data[0].url)).arrayBuffer());
+  expect(await boat.metadata()).toMatchObject({ width: 320, height: 200, hasAlpha: true });
+  expect((await boat.stats()).channels[3].mean).toBeLessThan(40);
+  expect((await left(key))[0]).toBe(images - 2);
+});
+
 test("what fails costs nothing, what is lost after the work costs its price", async () => {
   await start();
   const { key } = await signIn();
@@ -128,7 +148,13 @@ async function finished(id: string, key: string) {
   return task;
 }
 
-const film = { prompt: "海上日落", model: "h3-value-flex", seconds: 4, resolution: "480P", ratio: "1:1" };
+const film = {
+  prompt: "海上日落，船长说：“我们明天一早就出发。”",
+  model: "h3-value-flex",
+  seconds: 4,
+  resolution: "480P",
+  ratio: "1:1",
+};
 
 test("a film that was under way is finished after a restart, paid once, and belongs to its account", async () => {
   await start();
@@ -147,7 +173,10 @@ test("a film that was under way is finished after a restart, paid once, and belo
     execFileSync("ffprobe", [...probe, join(dir, "film.mp4")], { encoding: "utf8" }),
   );
   expect(streams).toContainEqual(expect.objectContaining({ width: 480, height: 480, duration: "4.000000" }));
-  expect(streams).toContainEqual(expect.objectContaining({ codec_type: "audio" }));
+  const sound = execFileSync("ffmpeg", ["-v", "error", "-i", join(dir, "film.mp4"), "-vn", "-f", "mp3", "-"]);
+  const recording = { model: "qwen-audio-3.0-asr-flash", audio_base64: sound.toString("base64") };
+  const heard = (await ask("/v1/audio/transcriptions", { key, body: recording })).json;
+  expect(heard.text).toBe("我们明天一早就出发。");
 
   expect((await left(key))[1]).toBe(seconds - 4);
   const stranger = await signIn("13900000000");

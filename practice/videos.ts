@@ -1,9 +1,11 @@
 import type { Accounts } from "./accounts";
+import { remember } from "./audio";
 import { drawClip } from "./drawing/clip";
 import { type Call, Refusal, type Routes } from "./http";
 import { newId, randomText } from "./ids";
 import { type Model, modelOf } from "./models";
 import { readReference, readReferences } from "./references";
+import { lineIn } from "./sound/soundtrack";
 import type { Store } from "./store";
 import type { Tasks, Worker } from "./tasks";
 
@@ -24,9 +26,12 @@ export const createFilmer =
   (store: Store): Worker =>
   async (_task, film: Film) => {
     const name = `${newId("video")}.mp4`;
+    const line = lineIn(film.prompt, film.seconds);
+    if (line) remember(store, line.text, line.speed);
     const request = {
       ...film,
       frameRate: 24,
+      line,
       references: await readReferences(film.images),
       video: (await readReference(film.video)) ?? undefined,
       frames: film.model === "h3-frames",

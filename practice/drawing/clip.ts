@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Sharp } from "sharp";
 import { ffmpeg } from "../ffmpeg";
-import { music } from "../sound/music";
+import { soundtrack } from "../sound/soundtrack";
+import type { Line } from "../sound/transcript";
 import { toWav } from "../sound/wav";
 import { caption } from "./caption";
 import { paletteFor } from "./palettes";
@@ -18,6 +19,8 @@ export interface ClipRequest extends Frame {
   seconds: number;
   frameRate: number;
   references: Uint8Array[];
+  /** What is said. */
+  line: Line | null;
   /** Plays behind everything else, with its own sound. */
   video?: Uint8Array;
   /** The first two references are the first and the last frame. */
@@ -60,7 +63,10 @@ export async function drawClip(request: ClipRequest, target: string): Promise<vo
       filters.push(`[${below}][plate${index}]overlay=${plate.left}:${plate.top}[film${index}]`);
     }
     const film = `[film${plates.length - 1}]`;
-    const sound = add("sound.wav", toWav(music(seconds, request.seed, SOUND_RATE), SOUND_RATE));
+    const sound = add(
+      "sound.wav",
+      toWav(soundtrack(request.line, seconds, request.seed, SOUND_RATE), SOUND_RATE),
+    );
     const own = video && (await hasSound(inputs[1]));
     await ffmpeg([
       ...inputs,

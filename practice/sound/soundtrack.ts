@@ -1,0 +1,27 @@
+import { music } from "./music";
+import { murmur, schedule } from "./speech";
+import type { Line } from "./transcript";
+
+const LEAD = 0.4;
+
+/** What is said in a film: the quoted words of its prompt, spoken fast enough to fit. */
+export function lineIn(prompt: string, seconds: number): Line | null {
+  const quotes = [...prompt.matchAll(/[“「『"]([^”」』"\n]{3,200})[”」』"]/g)].map(([, quote]) => quote);
+  const text = quotes
+    .filter((quote) => /[\u4e00-\u9fff]{2}|\w+ \w+/.test(quote))
+    .map((quote) => (/[。！？!?.]$/.test(quote) ? quote : `${quote}。`))
+    .join("");
+  if (!text) return null;
+  const room = Math.max(1, seconds - LEAD * 2);
+  return { text, speed: Math.min(2, Math.max(1, schedule(text).seconds / room)) };
+}
+
+/** Soft music; when somebody speaks, it steps back. */
+export function soundtrack(line: Line | null, seconds: number, seed: string, rate: number): Float32Array {
+  const track = music(seconds, seed, rate);
+  if (!line) return track;
+  const spoken = schedule(line.text, line.speed);
+  const voice = murmur(spoken.marks, spoken.seconds, seed, rate);
+  const lead = Math.round(LEAD * rate);
+  return track.map((sample, at) => sample * 0.15 + (voice[at - lead] ?? 0));
+}
