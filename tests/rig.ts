@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { type RemoteControl, remoteControl } from "../practice/control";
 
@@ -27,7 +27,11 @@ export interface Program {
 
 const PRACTICE_TOKEN = "tests";
 
-const root = join(import.meta.dirname, "..");
+/** The project's folder, also for the bundled measurements. */
+function projectFolder(folder = import.meta.dirname): string {
+  return existsSync(join(folder, "package.json")) ? folder : projectFolder(dirname(folder));
+}
+const root = projectFolder();
 
 function browserPath(): string {
   const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];

@@ -19,6 +19,10 @@ export function createCanvasApi(canvas: Canvas) {
   return {
     addNode: canvas.addNode,
     fit: canvas.fit,
+    select(ids: string[]) {
+      state.selected = new Set(ids);
+      canvas.renderSelection();
+    },
     resize: canvas.applyTransform,
     getProjectName: () => state.projectName,
     setProject: canvas.setProject,

@@ -1,9 +1,11 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
+import { measureCanvas } from "./canvas";
 import type { Row } from "./rows";
 import { measureStores } from "./stores";
 
 const modules: Record<string, () => Promise<Row[]>> = {
   stores: measureStores,
+  canvas: measureCanvas,
 };
 
 const chosen = process.argv.slice(2);

@@ -16,6 +16,7 @@ declare module "../core/canvas" {
 }
 
 const REVEAL_MARGIN = 24;
+const GROUND_CELL = 24;
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 export function installView(canvas: Canvas) {
@@ -25,10 +26,11 @@ export function installView(canvas: Canvas) {
   function applyTransform() {
     const { zoom, panX, panY } = state;
     canvas.element("canvasWorld").style.transform = `translate(${panX}px, ${panY}px) scale(${zoom})`;
-    const surface = canvas.element("canvasViewport").style;
-    surface.setProperty("--zoom", String(zoom));
-    surface.setProperty("--pan-x", `${panX}px`);
-    surface.setProperty("--pan-y", `${panY}px`);
+    // Set on the element itself: an inherited property would restyle every node at every step.
+    const ground = canvas.element("canvasViewport").style;
+    const cell = GROUND_CELL * Math.max(zoom, 0.5);
+    ground.backgroundPosition = `${panX}px ${panY}px`;
+    ground.backgroundSize = `${cell}px ${cell}px`;
     const percent = Math.round(zoom * 100);
     canvas.element("zoomLabel").textContent = `${percent}%`;
     const input = canvas.element<HTMLInputElement>("zoomInput");
