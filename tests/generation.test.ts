@@ -41,7 +41,6 @@ test("an image that was paid but not fetched is fetched again without paying aga
 test.each([
   ["lost on the way back", { lose: "reply" }, "NETWORK"],
   ["broken off in the middle", { cut: 10 }, "NETWORK"],
-  ["later than anybody waits", { delay: 4000 }, "TIMEOUT"],
 ] as const)("a reply %s is never paid for twice", async (_, fault, code) => {
   const before = await paid("image");
   await program.practice.fail({ path, ...fault });

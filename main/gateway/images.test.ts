@@ -131,7 +131,7 @@ test.each([
   ["a refusal is final", { status: 500 }, {}, "http_500", 1],
   ["a reply that breaks off may be paid", "break", {}, "NETWORK", 1],
   ["a reply that stalls may be paid", "stall", { timeout: 500 }, "TIMEOUT", 1],
-  ["a gateway that stays silent may have been paid", "silence", { timeout: 300 }, "TIMEOUT", 1],
+  ["a gateway that never begins to answer is tried three times", "silence", { timeout: 300 }, "TIMEOUT", 3],
   ["a lost connection may be paid", "lose", {}, "NETWORK", 1],
   ["an answer without pictures is not asked for again", { body: "<html>" }, {}, "EMPTY_RESULT", 1],
 ] as const)("%s", async (_, reply, request, code, times) => {

@@ -189,8 +189,9 @@ export function createImages(options: ImagesOptions) {
       return await withGenerationKeys({ ...run, keys }, async (key) => {
         const answer = await withModelRetry(() => submit(key), {
           attempts: request.singleAttempt ? 1 : 3,
-          // A gateway that says it gave up made nothing. One that says nothing may have made and charged it.
-          shouldRetry: ({ error }) => error.code === "TIMEOUT" && error.status > 0 && !signal?.aborted,
+          // Once a reply has begun the images exist and are charged; the request core marks that error.
+          shouldRetry: ({ error }) =>
+            error.code === "TIMEOUT" && !error.noRetrySameRequest && !signal?.aborted,
           wait,
         });
         config.markKeyOk(key);

@@ -17,6 +17,7 @@ declare module "../core/canvas" {
 
 const REVEAL_MARGIN = 24;
 const GROUND_CELL = 24;
+const FAR_ZOOM = 0.25;
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 export function installView(canvas: Canvas) {
@@ -31,6 +32,8 @@ export function installView(canvas: Canvas) {
     const cell = GROUND_CELL * Math.max(zoom, 0.5);
     ground.backgroundPosition = `${panX}px ${panY}px`;
     ground.backgroundSize = `${cell}px ${cell}px`;
+    // From far away nobody reads the texts, and painting them is most of the cost of a step.
+    canvas.element("canvasWorld").classList.toggle("is-far", zoom < FAR_ZOOM);
     const percent = Math.round(zoom * 100);
     canvas.element("zoomLabel").textContent = `${percent}%`;
     const input = canvas.element<HTMLInputElement>("zoomInput");
