@@ -2,6 +2,7 @@ import { account, points } from "./channels/account";
 import { app, top } from "./channels/app";
 import { canvasTools } from "./channels/canvas";
 import type { BridgeGroup } from "./channels/define";
+import { externalMcp } from "./channels/external-mcp";
 import { clipboard, doc, media } from "./channels/media";
 import { mirabo } from "./channels/mirabo";
 import { schedules } from "./channels/schedules";
@@ -27,6 +28,7 @@ export const channels = {
   doc,
   legal,
   updater,
+  externalMcp,
 };
 
 /** Members that stand on the bridge itself. */

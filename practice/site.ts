@@ -56,7 +56,8 @@ export function createSite({ store, accounts, ledger, say }: Options) {
       const code = String(randomInt(100_000, 1_000_000));
       codes.set(phone, { code, expires: Date.now() + CODE_SECONDS * 1000, wrong: 0 });
       say(`验证码 ${code}（${phone}）`);
-      return { json: { validTime: CODE_SECONDS, interval: 60 } };
+      const note = "练习环境不发短信，验证码显示在启动程序的终端里。";
+      return { json: { validTime: CODE_SECONDS, interval: 60, note } };
     },
 
     "POST /api/image/auth/sms/verify": ({ body }) => {

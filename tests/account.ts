@@ -7,4 +7,5 @@ export async function signIn(program: Program, page: Page, phone = "13800000000"
   const [, code] = await program.waitForOutput(new RegExp(`验证码 (\\d+)（${phone}）`));
   await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
   await page.evaluate(() => window.kelvoDesktop!.points.ensureKey());
+  await page.evaluate(() => window.replica!.refreshAccountSession());
 }

@@ -35,6 +35,8 @@ export interface SmsSent {
   validTime: number;
   /** Seconds until another code may be asked for. */
   interval: number;
+  /** What else the site wants the user to know. */
+  note?: string;
 }
 
 export interface LoginResult {

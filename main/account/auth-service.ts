@@ -157,10 +157,12 @@ export function createAuthService({
       method: "POST",
       body: { phone: checkedPhone(phone) },
     });
+    const note = asText(answer?.note);
     return {
       ok: true,
       validTime: asNumber(answer?.validTime) || 300,
       interval: asNumber(answer?.interval) || 60,
+      ...(note && { note }),
     };
   }
 

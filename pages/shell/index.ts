@@ -1,3 +1,15 @@
+import { installAbout } from "./account/about";
+import { installAgentPane } from "./account/agent-pane";
+import { installAvatar } from "./account/avatar";
+import { installAccountDialog } from "./account/dialog";
+import { installQuotaGates } from "./account/gates";
+import { installLegal } from "./account/legal";
+import { installModelCenter } from "./account/model-center";
+import { installPayment } from "./account/payment";
+import { installAccountSession } from "./account/session";
+import { installShop } from "./account/shop";
+import { installSignIn } from "./account/sign-in";
+import { installUsage } from "./account/usage";
 import { ASSETS } from "./assets";
 import { installDialog } from "./dialog";
 import { installLibraryActions } from "./library/actions";
@@ -45,6 +57,18 @@ const modules: ((shell: Shell) => void)[] = [
   installHomePrompt,
   installComposerPopover,
   installPageInput,
+  installAccountSession,
+  installSignIn,
+  installQuotaGates,
+  installUsage,
+  installShop,
+  installPayment,
+  installAvatar,
+  installLegal,
+  installAbout,
+  installAgentPane,
+  installAccountDialog,
+  installModelCenter,
 ];
 
 const shell = createShell();

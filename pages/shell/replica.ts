@@ -1,3 +1,6 @@
+import type { AccountSession, QuotaBucket } from "../../common/channels/account";
+import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
+import type { PointsSnapshot } from "./account/quota";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { ComposerScope, PickerKind, ShellState, Theme } from "./state";
 
@@ -10,11 +13,9 @@ export interface Replica
     Library,
     Navigation,
     ModelPreferences,
+    Account,
     Partial<Folders>,
-    Partial<Account>,
     Partial<Conversation> {}
-
-export type QuotaBucket = "images" | "videoSeconds" | "tokens";
 
 export interface ModalOptions {
   wide?: boolean;
@@ -87,23 +88,27 @@ interface Folders {
 
 interface Account {
   openLoginModal(): void;
-  refreshAccountSession(options?: Record<string, any>): Promise<any>;
+  refreshAccountSession(options?: { toast?: boolean }): Promise<AccountSession>;
+  /** Leads to the sign-in dialog when nobody is signed in; a promise only while that is not known yet. */
   requireModelLogin(): boolean | Promise<boolean>;
+  /** Leads to the shop when less than `minimum` is left, or nothing. */
   requireQuota(bucket: QuotaBucket, minimum?: number): Promise<boolean>;
-  getQuotaRemaining(bucket: QuotaBucket, snapshot?: any): number | null | Promise<number | null>;
-  handleQuotaShortfall(error: any): boolean | Promise<boolean>;
+  /** Null when it is not known. */
+  getQuotaRemaining(bucket: QuotaBucket, snapshot?: PointsSnapshot | null): number | null;
+  /** Both take the error of a failed model call and answer true when the user has been told what to do. */
   handleModelAuthError(error: any): Promise<boolean>;
-  openAccount(initialTab?: string): void | Promise<void>;
-  openLegalDoc(id: "terms" | "privacy", options?: Record<string, any>): void | Promise<void>;
-  openLegalConsent(status: any): void | Promise<void>;
+  handleQuotaShortfall(error: any): Promise<boolean>;
+  openAccount(initialTab?: string): Promise<void>;
+  openLegalDoc(id: "terms" | "privacy", options?: { returnTo?: string }): Promise<void>;
+  openLegalConsent(status: LegalStatus): void;
   initLegalConsent(): Promise<void>;
   initUpdater(): Promise<void>;
-  applyUpdateState(info: any): void;
+  applyUpdateState(info: UpdateInfo | null | undefined): void;
   paintAbout(): void;
-  updateStatusText(info: any): string;
-  pointsBuyButtonMarkup(session?: any): string;
-  openPointsShop(): void | Promise<void>;
-  openModelCenter(focusKey?: boolean): void | Promise<void>;
+  updateStatusText(info: UpdateInfo | null | undefined): string;
+  pointsBuyButtonMarkup(): string;
+  openPointsShop(wanted?: QuotaBucket): Promise<void>;
+  openModelCenter(focusKey?: boolean): Promise<void>;
 }
 
 interface Conversation {

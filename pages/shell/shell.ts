@@ -1,4 +1,5 @@
 import type { CatalogEntry, ChatModel } from "../../common/models/types";
+import type { AccountParts } from "./account/parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { Replica } from "./replica";
 import { createState } from "./state";
@@ -11,7 +12,15 @@ import { createState } from "./state";
  * rest to `shell`, and sets up its handlers. Operations are looked up when they are called, so the order of
  * the modules matters only for what happens while the page starts.
  */
-export interface Shell extends Replica, Library, Screens, Navigation, Models, Composer, Partial<Later> {
+export interface Shell
+  extends Replica,
+    Library,
+    Screens,
+    Navigation,
+    Models,
+    Composer,
+    AccountParts,
+    Partial<Later> {
   replica: Replica;
 }
 
@@ -99,9 +108,6 @@ interface Later {
   openNativeMenu(name: string, button: HTMLElement): void;
   closeNativeMenu(): void;
 
-  renderAccount(): void;
-  provisionKelvoKey(options?: { force?: boolean }): Promise<any>;
-  stopPointsPolling(): void;
   initSchedulesBridge(): void;
 
   MAX_CHAT_ATTACHMENTS: number;

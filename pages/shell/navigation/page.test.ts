@@ -65,7 +65,7 @@ test("an unknown page changes nothing; a known one is the only one shown", async
 test("controls whose owner is not there are hidden", async () => {
   await openPage();
   const control = (selector: string) => document.querySelector<HTMLElement>(selector)!;
-  expect(control("#workspaceButton").hidden).toBe(true);
+  expect(control("[data-route='characters']").hidden).toBe(true);
   expect(control("[data-route='skills']").hidden).toBe(true);
   Object.assign(window, { kelvoSkillsPage: { show() {} } });
   document.dispatchEvent(new Event("DOMContentLoaded"));
