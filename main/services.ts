@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { channels as table } from "../common/channels";
 import type { Host } from "../host";
 import { createAuthService } from "./account/auth-service";
@@ -6,7 +7,11 @@ import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
+import { createChat } from "./chat";
+import { registerChatChannels } from "./chat/channels";
 import { createGateway } from "./gateway";
+import { createMaterials } from "./media/material";
+import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
 import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
@@ -44,6 +49,9 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
     pipIndexUrl: settings.pipIndexUrl,
   });
+  const galleryFile = async () => {
+    throw new Error("人物库的图片还不能用作参考图");
+  };
   const gateway = createGateway({
     host,
     userData,
@@ -54,9 +62,7 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     points: () => points,
     appDir: appRoot,
     ffmpegPath: runtimes.ffmpegPath,
-    async galleryFile() {
-      throw new Error("人物库的图片还不能用作参考图");
-    },
+    galleryFile,
   });
   const { defaultBaseUrl } = gateway.core;
   // Before anything reads them: what an older version stored plain is sealed first.
@@ -86,6 +92,25 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
   });
   registerAuthChannels(channels, account);
   registerPointsChannels(channels, points);
+
+  const { media, requests } = gateway.core;
+  const materials = createMaterials({
+    ...media,
+    galleryFile,
+    fetch: requests.resilientFetch,
+    appDir: appRoot,
+  });
+  const sight = createSight({ materials, ...runtimes });
+  const chat = createChat({
+    core: gateway.core,
+    account,
+    materials,
+    sight,
+    settings,
+    skillsDir: join(appRoot, "skills"),
+    log,
+  });
+  registerChatChannels(channels, chat);
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   answerProjects(channels, projects);
@@ -140,6 +165,9 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     gateway,
     account,
     points,
+    materials,
+    sight,
+    chat,
     projects,
     generations,
     workspace,

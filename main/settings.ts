@@ -39,6 +39,15 @@ export const settings = {
   /** How many requests one gateway key carries at once; 0 is any number. */
   keyConcurrency: number("KELVO_KEY_CONCURRENCY", 0),
   slotWaitTimeout: number("KELVO_SLOT_WAIT_MS", 180_000),
+  /** Prints failures of those who listen to a streamed chat. */
+  debugStream: Boolean(env.KELVO_DEBUG_STREAM),
+  /** Prints how much each model thought before it answered, and by which field it told so. */
+  debugReasoning: Boolean(env.KELVO_DEBUG_REASONING),
+  /** How hard the prompt optimiser's models think. */
+  optimizeEfforts: {
+    "gemini-4-hydrogen": env.PROMPT_OPTIMIZE_REASONING_EFFORT || "high",
+    "grok-4.7-build-fast": env.PROMPT_OPTIMIZE_GROK_EFFORT || "high",
+  } as Record<string, string>,
   videoReferenceImageMaxBytes: 31_457_280,
   /** Room for one reference video of 64 MB as text, and some pictures. */
   videoRequestMaxBytes: 96 * 1024 * 1024,

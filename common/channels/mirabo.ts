@@ -1,4 +1,17 @@
 import type {
+  ChatRequest,
+  ChatResult,
+  ImagePromptResult,
+  LayerScanResult,
+  OptimizeEvent,
+  OptimizeRequest,
+  OptimizeResult,
+  PlanChatRequest,
+  PlanChatResult,
+  StoryboardRequest,
+  StoryboardResult,
+} from "../chat";
+import type {
   ClonedVoice,
   MinimaxVoice,
   MiraboAudioRequest,
@@ -73,15 +86,6 @@ export interface KeyCredits {
   [field: string]: any;
 }
 
-/** News of a running optimisation; `id` is that of the request which started it. */
-export type OptimizeEvent = { id: string } & (
-  | { type: "start"; model: string; index: number; total: number; vision: boolean }
-  | { type: "delta" | "reasoning"; model: string; text: string }
-  | { type: "waiting"; model: string; at: number }
-  | { type: "reset"; model: string }
-  | { type: "fallback"; from: string; to: string; reason: string }
-);
-
 /** The gateway: models, generation, chat and prompt services. */
 export const mirabo = {
   config: call<void, MiraboPublicConfig>("kelvo:mirabo:config"),
@@ -113,12 +117,16 @@ export const mirabo = {
   deleteAudioVoice: call<string, unknown>("kelvo:mirabo:audio-delete-voice"),
   transcribe: call<TranscriptionRequest, Envelope<Transcription>>("kelvo:mirabo:transcribe"),
 
-  chat: call<any, any>("kelvo:mirabo:chat"),
-  planChat: call<any, any>("kelvo:mirabo:plan-chat"),
-  optimize: unwrapped<any, any>("kelvo:mirabo:optimize", "提示词优化失败"),
+  chat: call<ChatRequest, ChatResult>("kelvo:mirabo:chat"),
+  planChat: call<PlanChatRequest, PlanChatResult>("kelvo:mirabo:plan-chat"),
+  optimize: unwrapped<OptimizeRequest, OptimizeResult>("kelvo:mirabo:optimize", "提示词优化失败"),
   onOptimizeEvent: event<OptimizeEvent>("kelvo:mirabo:optimize:event"),
-  optimizeLive: call<any, Envelope<any>>("kelvo:mirabo:live-prompt"),
-  reversePrompt: call<any, Envelope<any>>("kelvo:mirabo:reverse-prompt"),
-  storyboardShots: call<any, Envelope<any>>("kelvo:mirabo:storyboard-shots"),
-  scanLayers: call<any, Envelope<any>>("kelvo:mirabo:scan-layers"),
+  optimizeLive: call<{ image: string; prompt?: string }, Envelope<ImagePromptResult>>(
+    "kelvo:mirabo:live-prompt",
+  ),
+  reversePrompt: call<{ image: string; model?: string }, Envelope<ImagePromptResult>>(
+    "kelvo:mirabo:reverse-prompt",
+  ),
+  storyboardShots: call<StoryboardRequest, Envelope<StoryboardResult>>("kelvo:mirabo:storyboard-shots"),
+  scanLayers: call<{ image: string; model?: string }, Envelope<LayerScanResult>>("kelvo:mirabo:scan-layers"),
 };

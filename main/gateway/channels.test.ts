@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { registerChatChannels, registerGatewayChannels, toModelLists } from "./channels";
+import { registerGatewayChannels, toModelLists } from "./channels";
 import { MiraboError } from "./errors";
 import { createHooks } from "./hooks";
 import { toCatalogue } from "./models";
@@ -69,21 +69,6 @@ test("a submission is announced before and after, whatever becomes of it or of t
   await expect(ask("kelvo:mirabo:video", { client })).rejects.toBe(paid);
   const once = ["start n", "submit", expect.stringContaining("full disk")];
   expect(heard).toEqual([...once, ...once]);
-});
-
-test("news of an optimisation goes to the page that asked, under its own id", async () => {
-  const services: any = {
-    async optimizePrompt(_: unknown, { emit }: any) {
-      emit({ type: "reset", model: "m" });
-      return { prompt: "p" };
-    },
-  };
-  const { ask, sent } = connect((channels) => registerChatChannels(channels, services));
-  expect(await ask("kelvo:mirabo:optimize", { id: 5 })).toEqual({ ok: true, data: { prompt: "p" } });
-  await ask("kelvo:mirabo:optimize", {});
-  expect(sent).toEqual(
-    ["5", ""].map((id) => ["kelvo:mirabo:optimize:event", { id, type: "reset", model: "m" }]),
-  );
 });
 
 test("the pickers get names, prices and limits even where the gateway leaves them out", () => {

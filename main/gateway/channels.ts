@@ -1,6 +1,6 @@
 import { channels as table } from "../../common/channels";
 import type { Envelope, ErrorRecord } from "../../common/channels/define";
-import type { GatewayModelLists, OptimizeEvent } from "../../common/channels/mirabo";
+import type { GatewayModelLists } from "../../common/channels/mirabo";
 import type { GenerationClient } from "../../common/gateway";
 import type { MainChannels } from "../channels";
 import { publicAudioModels } from "./audio-models";
@@ -15,14 +15,14 @@ const DEFAULTS = { status: 0, code: "ERROR", hint: "", upstream: "" };
 type Always = keyof typeof DEFAULTS;
 type Sometimes = "noRetrySameRequest" | "recoveryId" | "oversizedPrompt";
 
-interface FailureForm {
+export interface FailureForm {
   /** Stands in for a failure without a message. */
   message: string;
   always: Always[];
   sometimes?: Sometimes[];
 }
-const SHORT: Always[] = ["code", "hint"];
-const FULL: Always[] = ["status", "code", "hint", "upstream"];
+export const SHORT: Always[] = ["code", "hint"];
+export const FULL: Always[] = ["status", "code", "hint", "upstream"];
 
 function errorRecord(error: any, { message, always, sometimes = [] }: FailureForm): ErrorRecord {
   return {
@@ -33,7 +33,7 @@ function errorRecord(error: any, { message, always, sometimes = [] }: FailureFor
 }
 
 /** For pages that read more of a failure than its message. */
-const enveloped =
+export const enveloped =
   <Request, Data, Rest extends unknown[]>(
     operation: (request: Request, ...rest: Rest) => Promise<Data>,
     form: FailureForm,
@@ -136,39 +136,4 @@ export function registerGatewayChannels(
     mirabo.transcribe,
     enveloped((request) => gateway.transcribeAudio(request), { message: "转写失败", always: SHORT }),
   );
-}
-
-type WithoutId<Event> = Event extends { id: string } ? Omit<Event, "id"> : never;
-
-/** The chat and prompt services as far as pages call them. */
-export interface PageChatServices {
-  chat(request: any): Promise<any>;
-  planChat(request: any): Promise<any>;
-  optimizePrompt(request: any, options: { emit(event: WithoutId<OptimizeEvent>): void }): Promise<any>;
-  optimizeLivePrompt(request: any): Promise<any>;
-  reverseImagePrompt(request: any): Promise<any>;
-  optimizeStoryboardShots(request: any): Promise<any>;
-  scanImageLayers(request: any): Promise<any>;
-}
-
-export function registerChatChannels({ handle }: MainChannels, services: PageChatServices) {
-  const short = (message: string): FailureForm => ({ message, always: SHORT });
-  handle(mirabo.chat, (request) => services.chat(request));
-  handle(mirabo.planChat, (request) => services.planChat(request));
-  handle(
-    mirabo.optimize,
-    enveloped(
-      (request, page) => {
-        const id = String(request?.id ?? "");
-        // A page that has gone drops what is sent to it.
-        const emit = (event: object) => page.send(mirabo.onOptimizeEvent.channel, { ...event, id });
-        return services.optimizePrompt(request, { emit });
-      },
-      { message: "提示词优化失败", always: FULL },
-    ),
-  );
-  handle(mirabo.optimizeLive, enveloped(services.optimizeLivePrompt, short("改写失败")));
-  handle(mirabo.reversePrompt, enveloped(services.reverseImagePrompt, short("逆推失败")));
-  handle(mirabo.storyboardShots, enveloped(services.optimizeStoryboardShots, short("拆镜失败")));
-  handle(mirabo.scanLayers, enveloped(services.scanImageLayers, short("看图分析失败")));
 }

@@ -46,6 +46,8 @@ export class MiraboError extends Error {
 }
 
 export const cancelled = () => new MiraboError("已停止生成", { code: "CANCELLED" });
+export const noKey = () =>
+  new MiraboError("尚未配置 mirabo API Key", { code: "NO_KEY", hint: "点「模型」→ 填入 sk- 开头的 Key" });
 
 const isRecord = (value: unknown): value is Record<string, any> =>
   typeof value === "object" && value !== null;

@@ -13,7 +13,7 @@ function isInside(folder: string, file: string): boolean {
 }
 
 /** Media addresses come from canvases, panels and outside agents: none of them may name a file elsewhere. */
-function mediaFile(address: string, mediaDir: string): string {
+export function mediaFile(address: string, mediaDir: string): string {
   const path = decodeURIComponent(
     address
       .replace(/^kelvo-media:\/\//i, "")

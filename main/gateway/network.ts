@@ -10,6 +10,13 @@ export function describeNetworkError(error: any): { netCode: string; detail: str
   return { netCode: asText(source?.code), detail: asText(source?.message) };
 }
 
+/** The same for the user, short and in brackets; empty when nothing is known. */
+export function networkReason(error: unknown): string {
+  const { netCode, detail } = describeNetworkError(error);
+  const reason = [netCode, detail].filter(Boolean).join(": ").slice(0, 140);
+  return reason && `（${reason}）`;
+}
+
 /** An address for the log: signed links carry their signature in the query. */
 export function loggedAddress(address: string): string {
   return address.replace(/[?#].*$/s, "").replace(/\/\/[^/@]*@/, "//");

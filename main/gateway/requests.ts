@@ -1,6 +1,6 @@
 import type { ChatQuota } from "./chat-quota";
 import { startDeadline } from "./deadline";
-import { cancelled, isAbortLikeError, MiraboError } from "./errors";
+import { cancelled, isAbortLikeError, MiraboError, noKey } from "./errors";
 import type { FriendlyError } from "./friendly-error";
 import type { KeyPool } from "./key-pool";
 import { describeNetworkError, type ResilientFetch } from "./network";
@@ -28,7 +28,7 @@ function bucketOf(pathname: string): QuotaBucket {
   return "tokens";
 }
 
-function parsed(text: string): any {
+export function parsed(text: string): any {
   if (!text) return null;
   try {
     return JSON.parse(text);
@@ -66,12 +66,7 @@ export function createApiRequest(options: RequestsOptions) {
     const { endpoint, billingScope, signal, timing, body } = request;
     const method = (request.method ?? "GET").toUpperCase();
     const { baseUrl, apiKeys } = endpoint ?? readConfig();
-    if (!apiKeys.length) {
-      throw new MiraboError("尚未配置 mirabo API Key", {
-        code: "NO_KEY",
-        hint: "点「模型」→ 填入 sk- 开头的 Key",
-      });
-    }
+    if (!apiKeys.length) throw noKey();
     const key = request.key || (endpoint ? apiKeys[0] : pool.pickKeyForGeneration());
     const path = pathname.split("?")[0];
     const quotaScope = billingScope ? undefined : request.quotaScope;

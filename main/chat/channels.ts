@@ -1,0 +1,29 @@
+import { channels as table } from "../../common/channels";
+import type { MainChannels } from "../channels";
+import { enveloped, FULL, SHORT } from "../gateway/channels";
+import type { ChatServices } from "./index";
+
+const { mirabo } = table;
+
+/** What pages may ask of the chat and prompt services. */
+export function registerChatChannels({ handle }: MainChannels, services: ChatServices) {
+  const short = (message: string) => ({ message, always: SHORT });
+  handle(mirabo.chat, (request) => services.chat(request));
+  handle(mirabo.planChat, (request) => services.planChat(request));
+  handle(
+    mirabo.optimize,
+    enveloped(
+      (request, page) => {
+        const id = String(request?.id ?? "");
+        // A page that has gone drops what is sent to it.
+        const emit = (event: object) => page.send(mirabo.onOptimizeEvent.channel, { ...event, id });
+        return services.optimizePrompt(request, { emit });
+      },
+      { message: "提示词优化失败", always: FULL },
+    ),
+  );
+  handle(mirabo.optimizeLive, enveloped(services.optimizeLivePrompt, short("改写失败")));
+  handle(mirabo.reversePrompt, enveloped(services.reverseImagePrompt, short("逆推失败")));
+  handle(mirabo.storyboardShots, enveloped(services.optimizeStoryboardShots, short("拆镜失败")));
+  handle(mirabo.scanLayers, enveloped(services.scanImageLayers, short("看图分析失败")));
+}

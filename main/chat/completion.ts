@@ -1,0 +1,47 @@
+import type { ChatPart } from "../../common/chat";
+import { throwIfUpstreamSoftError } from "../gateway/errors";
+import type { GatewayRequests, RequestEndpoint } from "../gateway/types";
+import { CHAT_PATH } from "./plain";
+import { contentOf, creditsOf } from "./reply-fields";
+
+export interface CompletionRequest {
+  model: string;
+  system?: string;
+  /** What the user says, one message each. */
+  user: (string | ChatPart[])[];
+  maxTokens: number;
+  timeout: number;
+  /** Asks another configuration than today's, with its first key. */
+  endpoint?: RequestEndpoint;
+}
+
+export interface CompletionOptions {
+  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey">;
+}
+
+export type Complete = ReturnType<typeof createCompletion>;
+
+/** One question and one answer, for services that need a key but nobody signed in. */
+export function createCompletion({ requests }: CompletionOptions) {
+  return async function complete({ model, system, user, maxTokens, timeout, endpoint }: CompletionRequest) {
+    requests.refuseForeignKey();
+    const messages = [
+      ...(system ? [{ role: "system", content: system }] : []),
+      ...user.map((content) => ({ role: "user", content })),
+    ];
+    const body = { model, messages, max_tokens: maxTokens, stream: false };
+    const reply = await requests.apiRequest(CHAT_PATH, { method: "POST", body, timeout, endpoint });
+    const text = contentOf(reply).trim();
+    throwIfUpstreamSoftError(text);
+    return {
+      text,
+      /** As the reply names it. */
+      model: reply?.model || model,
+      credits: creditsOf(reply),
+      /** The provider's content filter ended it. */
+      filtered: reply?.choices?.[0]?.finish_reason === "content_filter",
+    };
+  };
+}
+
+export const imagePart = (url: string): ChatPart => ({ type: "image_url", image_url: { url } });

@@ -1,0 +1,65 @@
+import type { AuthService } from "../account/auth-service";
+import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
+import type { GatewayCore } from "../gateway/core";
+import type { Materials } from "../media/material";
+import type { Sight } from "../media/sight";
+import type { Settings } from "../settings";
+import { createCompletion } from "./completion";
+import { createChatCore } from "./core";
+import { createImagePrompts } from "./image-prompts";
+import { createLayerScan } from "./layers";
+import { createLooking } from "./looking";
+import { createOptimizer } from "./optimize";
+import { createOptimizeCall, type OPTIMIZE_WAITS } from "./optimize-call";
+import { createOptimizeReferences } from "./optimize-references";
+import { buildChatMessages, CHAT_MODELS } from "./requests";
+import { createStoryboard, parseStoryboardShots } from "./storyboard";
+import { detectAdultContent } from "./text-rules";
+import { computeDynamicChatTimeouts, computeNonStreamChatTimeoutMs } from "./timeouts";
+
+export interface ChatOptions {
+  core: Pick<GatewayCore, "config" | "requests" | "models" | "friendlyError" | "requireQuota">;
+  account: Pick<AuthService, "chargePromptQuota" | "refundPromptQuota">;
+  materials: Pick<Materials, "withMaterial">;
+  sight: Pick<Sight, "imageDataUrl" | "materialTargets">;
+  settings: Pick<Settings, "optimizeEfforts" | "debugStream" | "debugReasoning">;
+  skillsDir: string;
+  log: (line: string) => void;
+  optimizeWaits?: typeof OPTIMIZE_WAITS;
+}
+
+export type ChatServices = ReturnType<typeof createChat>;
+
+/** Everything that talks with language models: conversations, and the services that write prompts. */
+export function createChat(options: ChatOptions) {
+  const { core, account, materials, sight, settings, skillsDir, log, optimizeWaits } = options;
+  const readImage = (address: string) => materials.withMaterial(address, sight.imageDataUrl);
+  const complete = createCompletion(core);
+  const looking = { complete, readImage };
+  return {
+    ...createChatCore({
+      ...core,
+      skillsDir,
+      debugStream: settings.debugStream ? log : undefined,
+      debugReasoning: settings.debugReasoning ? log : undefined,
+    }),
+    ...createLooking(looking),
+    ...createImagePrompts(looking),
+    ...createOptimizer({
+      ...core,
+      account,
+      references: createOptimizeReferences({ sight, complete }),
+      streamOptimize: createOptimizeCall({ ...core, waits: optimizeWaits }).streamOptimize,
+      efforts: settings.optimizeEfforts,
+    }),
+    optimizeStoryboardShots: createStoryboard(looking),
+    scanImageLayers: createLayerScan(looking),
+    parseStoryboardShots,
+    detectAdultContent,
+    detectUpstreamSoftError,
+    buildChatMessages,
+    computeDynamicChatTimeouts,
+    computeNonStreamChatTimeoutMs,
+    CHAT_MODELS,
+  };
+}

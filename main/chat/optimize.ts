@@ -1,0 +1,220 @@
+import { randomUUID } from "node:crypto";
+import type {
+  ChatMessage,
+  ChatPart,
+  OptimizeEvent,
+  OptimizeRequest,
+  OptimizeResult,
+} from "../../common/chat";
+import type { AuthService } from "../account/auth-service";
+import { MiraboError } from "../gateway/errors";
+import type { RequireQuota } from "../gateway/quota";
+import type { GatewayConfig, GatewayRequests } from "../gateway/types";
+import type { BillingEndpoint, OptimizeCallHandlers, StreamOptimize } from "./optimize-call";
+import { optimizeModelChain } from "./optimize-chain";
+import {
+  OPTIMIZE_REINFORCE,
+  type OptimizeTask,
+  optimizeInstruction,
+  readOptimizeRequest,
+} from "./optimize-instruction";
+import { type createOptimizeReferences, referenceManifest } from "./optimize-references";
+import { IMAGE_OPTIMIZE_SYSTEM, VIDEO_OPTIMIZE_SYSTEM } from "./prompts";
+import { cleanOptimized, detectAdultContent, looksLikeMetaReply } from "./text-rules";
+import { addCredits } from "./two-tries";
+import { asText } from "./types";
+
+/** Models that cannot be shown pictures. */
+const TEXT_ONLY_MODELS = new Set(["deepseek-v4.1-flash-1017", "deepseek-v4.1-flash-uncensored"]);
+
+/** Reasoning is paid out of these too. */
+const MAX_TOKENS = { image: 6000, video: 12_000 };
+const PROMPT_MAX = 6900;
+const REFERENCES_MAX = 4;
+const SEGMENT_REFERENCES_MAX = 12;
+
+export type WithoutId<Event> = Event extends { id: string } ? Omit<Event, "id"> : never;
+export type Emit = (event: WithoutId<OptimizeEvent>) => void;
+
+export interface OptimizerOptions {
+  config: Pick<GatewayConfig, "readConfig">;
+  requests: Pick<GatewayRequests, "requireModelLogin">;
+  requireQuota: RequireQuota;
+  account: Pick<AuthService, "chargePromptQuota" | "refundPromptQuota">;
+  references: ReturnType<typeof createOptimizeReferences>;
+  streamOptimize: StreamOptimize;
+  /** The effort that each model is asked for; a model without one decides itself. */
+  efforts: Record<string, string>;
+}
+
+const FINAL_CODES = new Set(["NO_KEY", "LOGIN_REQUIRED", "ACCOUNT_QUOTA_REQUIRED"]);
+
+/** Whether another model may do better: not when the key, the account or its quota is the trouble. */
+export const canDegradeOptimize = (error: any): boolean =>
+  ![401, 402, 403].includes(error?.status) && !FINAL_CODES.has(error?.code);
+
+interface ModelTask {
+  model: string;
+  kind: "image" | "video";
+  system: string;
+  instruction: string;
+  visionParts: ChatPart[];
+  emit: Emit;
+  billing: OptimizeCallHandlers["billing"];
+}
+
+/** Turns a short description into a finished generation prompt, for one fee whatever it takes. */
+export function createOptimizer(options: OptimizerOptions) {
+  const { config, requests, requireQuota, account, references, streamOptimize, efforts } = options;
+
+  async function optimizeWithModel({ model, kind, emit, billing, ...task }: ModelTask) {
+    const { system, instruction, visionParts } = task;
+    const messages: ChatMessage[] = [
+      { role: "system", content: system },
+      {
+        role: "user",
+        content: visionParts.length > 0 ? [{ type: "text", text: instruction }, ...visionParts] : instruction,
+      },
+    ];
+    let credits: number | null = null;
+
+    async function write(...stricter: ChatMessage[]) {
+      const effort = efforts[model];
+      const answer = await streamOptimize(
+        {
+          model,
+          messages: [...messages, ...stricter],
+          max_tokens: MAX_TOKENS[kind],
+          ...(effort && { reasoning_effort: effort }),
+        },
+        {
+          onDelta: (text) => emit({ type: "delta", model, text }),
+          onReasoning: (text) => emit({ type: "reasoning", model, text }),
+          onWait: (at) => emit({ type: "waiting", model, at }),
+          billing,
+        },
+      );
+      credits = addCredits(credits, answer.credits);
+      return cleanOptimized(answer.content);
+    }
+
+    let prompt = await write();
+    if (!prompt) {
+      throw new MiraboError("模型没有返回正文", { code: "EMPTY_RESULT", hint: "已自动换下一个模型" });
+    }
+    if (looksLikeMetaReply(prompt, kind)) {
+      emit({ type: "reset", model });
+      prompt = await write({ role: "user", content: OPTIMIZE_REINFORCE });
+      if (looksLikeMetaReply(prompt, kind)) {
+        throw new MiraboError("优化模型这次没按提示词格式改写", {
+          code: "META_REPLY",
+          hint: "原文已保留，改写一下描述再点一次优化",
+        });
+      }
+    }
+    return { prompt: prompt.slice(0, PROMPT_MAX), credits };
+  }
+
+  interface Attempts {
+    task: OptimizeTask;
+    chain: string[];
+    visionParts: ChatPart[];
+    maxReferences: number;
+    endpoint: BillingEndpoint;
+    chargeId: string | null;
+    emit: Emit;
+  }
+
+  /** One model after the other, until one delivers. */
+  async function tryModels(attempts: Attempts) {
+    const { task, chain, visionParts, maxReferences, endpoint, chargeId, emit } = attempts;
+    const { kind } = task;
+    const manifest = referenceManifest(task.references, { visible: visionParts.length > 0 });
+    const hasPictures = task.references.some((reference) => reference.kind !== "audio");
+    const degraded: OptimizeResult["degraded"] = [];
+    let notes = "";
+
+    for (let index = 0; ; index += 1) {
+      const model = chain[index];
+      const textOnly = TEXT_ONLY_MODELS.has(model);
+      if (textOnly && hasPictures && !notes) {
+        notes = await references.understandReferences(task.references, maxReferences, endpoint);
+      }
+      const shown = textOnly ? [] : visionParts;
+      emit({ type: "start", model, index, total: chain.length, vision: shown.length > 0 });
+      try {
+        const { prompt, credits } = await optimizeWithModel({
+          model,
+          kind,
+          system: kind === "video" ? VIDEO_OPTIMIZE_SYSTEM : IMAGE_OPTIMIZE_SYSTEM,
+          instruction: optimizeInstruction(task, manifest, notes),
+          visionParts: shown,
+          emit,
+          billing: { endpoint, chargeId },
+        });
+        return { prompt, model, modelFallback: index > 0, degraded, upstreamCredits: credits };
+      } catch (error: any) {
+        const next = chain[index + 1];
+        if (!next || !canDegradeOptimize(error)) {
+          if (degraded.length > 0 && !error.hint) {
+            const tried = [...degraded.map((failed) => failed.model), model].join("、");
+            Object.assign(error, { hint: `已依次尝试 ${tried}` });
+          }
+          throw error;
+        }
+        degraded.push({ model, message: asText(error.message), status: Number(error.status) || 0 });
+        emit({ type: "fallback", from: model, to: next, reason: asText(error.message) });
+      }
+    }
+  }
+
+  async function optimizePrompt(
+    request: OptimizeRequest,
+    hooks: { emit?: Emit } = {},
+  ): Promise<OptimizeResult> {
+    await requests.requireModelLogin();
+    // Whoever signs in meanwhile does not pay for this.
+    const endpoint = config.readConfig();
+    const prompt = asText(request?.prompt).trim();
+    if (!prompt) {
+      throw new MiraboError("提示词不能为空", { code: "BAD_REQUEST", hint: "先写下画面描述，再点优化" });
+    }
+    const chain = optimizeModelChain(prompt, Array.isArray(request.chain) ? request.chain.map(asText) : []);
+    const task = readOptimizeRequest(request, prompt);
+    const maxReferences = task.segmented ? SEGMENT_REFERENCES_MAX : REFERENCES_MAX;
+    const visionParts = await references.referenceVisionParts(task.references, maxReferences);
+    const emit: Emit = (event) => {
+      try {
+        hooks.emit?.(event);
+      } catch {
+        // A page that cannot hear the news still gets the result.
+      }
+    };
+
+    const { baseUrl, apiKey } = endpoint;
+    await requireQuota({ baseUrl, key: apiKey, bucket: "tokens" });
+    const reason = task.kind === "video" ? "提示词优化（视频）" : "提示词优化（图片）";
+    const receipt = await account.chargePromptQuota(randomUUID(), reason, apiKey);
+    const { units, chargeId = null } = receipt;
+    try {
+      const written = await tryModels({ task, chain, visionParts, maxReferences, endpoint, chargeId, emit });
+      return {
+        ...written,
+        kind: task.kind,
+        requestedModel: chain[0],
+        adultContentDetected: detectAdultContent(prompt),
+        quotaCharge: { bucket: "tokens", units, chargeId },
+      };
+    } catch (error: any) {
+      if (units > 0) {
+        await account.refundPromptQuota(chargeId!, apiKey).catch((cause) => {
+          const pending = `${error?.message || "提示词优化失败"}。额度退款待核对，单号 ${chargeId}`;
+          throw Object.assign(new MiraboError(pending, { code: "QUOTA_REFUND_PENDING" }), { cause });
+        });
+      }
+      throw error;
+    }
+  }
+
+  return { optimizePrompt, optimizeWithModel };
+}

@@ -1,0 +1,72 @@
+import type { ChatResult } from "../../common/chat";
+import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
+import type { GatewayConfig, GatewayRequests } from "../gateway/types";
+import { emptyAnswer, tryKeys } from "./attempts";
+import { contentOf, creditsOf, packetOf, reasoningOf } from "./reply-fields";
+import { buildChatCompletionBody } from "./requests";
+import type { ChatLimits } from "./timeouts";
+import type { ChatTiming } from "./timing";
+import { toolCallsToEnvelopeContent } from "./tool-calls";
+import { type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
+
+export const CHAT_PATH = "/v1/chat/completions";
+
+export interface PlainChatOptions {
+  config: Pick<GatewayConfig, "orderedKeysForGeneration">;
+  requests: Pick<GatewayRequests, "apiRequest">;
+}
+
+/** One request, one whole answer. */
+export function createPlainChat({ config, requests }: PlainChatOptions) {
+  return async function sendChat(
+    request: ChatCall,
+    built: BuiltRequest,
+    limits: ChatLimits,
+    timing?: ChatTiming,
+  ): Promise<ChatResult> {
+    const keys: (string | undefined)[] = config.orderedKeysForGeneration();
+    const {
+      reply,
+      key: _,
+      ...sent
+    } = await tryKeys({
+      // Without a key the request itself says what is missing.
+      keys: keys.length > 0 ? keys : [undefined],
+      requestedModel: built.model,
+      send: (key, model) =>
+        requests.apiRequest(CHAT_PATH, {
+          method: "POST",
+          body: buildChatCompletionBody(request, built, model, false),
+          key,
+          timeout: limits.nonStreamTimeoutMs || undefined,
+          timing,
+          signal: listening(request.signal),
+          quotaScope: request.quotaScope,
+        }),
+    });
+
+    timing?.packet(packetOf(reply));
+    const message = reply?.choices?.[0]?.message;
+    const reasoning = reasoningOf(message).trim();
+    const content = contentOf(reply).trim() || toolCallsToEnvelopeContent(message?.tool_calls);
+    const said = content || (typeof reply === "string" ? reply : reply?.error?.message);
+    if (isStoryboardStep(request) && isFirstTokenTimeoutMessage(said)) {
+      timing?.timeout("upstream_first_token");
+      throw new MiraboError("上游等待首字超时", { code: "TIMEOUT" });
+    }
+    throwIfUpstreamSoftError(content);
+    timing?.progress(reasoning.length, content.length);
+    if (!content) throw emptyAnswer(reasoning !== "");
+
+    return {
+      ...sent,
+      content,
+      reasoning,
+      model: reply.model || sent.model,
+      skillName: built.skill?.name ?? "",
+      credits: creditsOf(reply),
+      budget: reply.mirabo?.key_budget ?? null,
+    };
+  };
+}

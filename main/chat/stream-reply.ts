@@ -1,0 +1,134 @@
+import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import { createPageHold } from "./page-hold";
+import { creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";
+import type { StreamWatch } from "./stream-watch";
+import type { ChatTiming } from "./timing";
+import { toolCallsToEnvelopeContent } from "./tool-calls";
+import { asText, isRecord } from "./types";
+
+/** Hears each new piece, and all that has come so far. */
+export type OnPiece = (piece: string, whole: string) => void;
+
+export interface StreamReplyOptions {
+  watch: StreamWatch;
+  /** In the storyboard step only what belongs to an answer counts as one. */
+  storyboard: boolean;
+  /** How long and how much a model may think before it answers; 0 is without end. */
+  thinkingMs: number;
+  thinkingChars: number;
+  timing?: ChatTiming;
+  onDelta: OnPiece;
+  onReasoning: OnPiece;
+}
+
+interface ToolPiece {
+  index?: unknown;
+  name?: unknown;
+  arguments?: unknown;
+  function?: { name?: unknown; arguments?: unknown };
+}
+
+const FIRST_TOKEN_TEXT_MAX = 160;
+
+const textsOf = (piece: ToolPiece, field: "name" | "arguments") =>
+  [piece.function?.[field], piece[field]].filter((text) => typeof text === "string").join("");
+
+/** Puts the events of one streamed answer together, and hands them on as they come. */
+export function createStreamReply(options: StreamReplyOptions) {
+  const { watch, storyboard, thinkingMs, thinkingChars, timing, onDelta, onReasoning } = options;
+  const hold = createPageHold(onDelta);
+  const slots = new Map<number, { name: string; arguments: string }>();
+  const fields = new Set<string>();
+  let content = "";
+  let reasoning = "";
+  let credits: number | null = null;
+  let failure: Record<string, any> | undefined;
+  let answering = false;
+  let thinkingSince = 0;
+
+  function addToolPiece(piece: ToolPiece) {
+    const index = Number.isInteger(piece.index) ? (piece.index as number) : 0;
+    const slot = slots.get(index) ?? { name: "", arguments: "" };
+    slots.set(index, slot);
+    slot.name += textsOf(piece, "name");
+    slot.arguments += textsOf(piece, "arguments");
+  }
+
+  /** Answers false when the model has only been thinking for too long. */
+  function addReasoning(piece: string): boolean {
+    if (!answering) thinkingSince ||= performance.now();
+    reasoning += piece;
+    onReasoning(piece, reasoning);
+    if (answering) return true;
+    const tooMuch = thinkingChars > 0 && reasoning.length >= thinkingChars;
+    const tooLong = thinkingMs > 0 && performance.now() - thinkingSince >= thinkingMs;
+    if (tooMuch || tooLong) watch.strike("reasoning_loop", tooMuch ? "reasoning_chars" : "no_content");
+    return !tooMuch && !tooLong;
+  }
+
+  /** Answers false when nothing that follows is wanted. */
+  function add(event: Record<string, any>): boolean {
+    const packet = packetOf(event);
+    timing?.packet(packet);
+    const error = event.error || event.errors?.[0];
+    if (error) {
+      failure = isRecord(error) ? error : { message: asText(error) };
+      if (storyboard) return false;
+    }
+
+    const delta = event.choices?.[0]?.delta;
+    const piece = pieceOf(event);
+    const thought = reasoningOf(delta);
+    const tools: ToolPiece[] = (Array.isArray(delta?.tool_calls) ? delta.tool_calls : []).filter(isRecord);
+    const toolChars = tools.reduce(
+      (sum, tool) => sum + textsOf(tool, "name").length + textsOf(tool, "arguments").length,
+      0,
+    );
+    for (const field of Object.keys(delta ?? {})) fields.add(field);
+
+    const soFar = content + piece;
+    if (storyboard && soFar.length < FIRST_TOKEN_TEXT_MAX && isFirstTokenTimeoutMessage(soFar)) {
+      timing?.timeout("upstream_first_token");
+      failure = { message: soFar.trim() };
+      return false;
+    }
+    const filled = (text: string) => (text.trim() ? text.length : 0);
+    timing?.progress(filled(thought), filled(piece) + toolChars);
+    credits = creditsOf(event) ?? credits;
+
+    const meaningful = storyboard
+      ? piece.trim() !== "" || toolChars > 0
+      : piece !== "" || delta?.tool_calls?.length > 0;
+    if (meaningful && !answering) {
+      answering = true;
+      watch.answerBegan();
+    }
+    // A model that goes on thinking is alive; how long it may is a limit of its own.
+    const thinks = storyboard ? !answering && thought.trim() !== "" : thought !== "";
+    if (meaningful || thinks) watch.heard();
+
+    tools.forEach(addToolPiece);
+    if (thought && !addReasoning(thought)) return false;
+    if (piece) {
+      content = soFar;
+      hold.add(piece, content);
+    }
+    return !(storyboard && answering && packet.finishReason === "length");
+  }
+
+  return {
+    add,
+    /** An error that the stream reported. */
+    failure: () => failure,
+    /** All that has come, released to the caller or not. */
+    soFar: () => ({ content, reasoning, credits }),
+    /** The text, else the calls of a model that answered only with tool calls. */
+    answer() {
+      if (content.trim() || slots.size === 0) return content;
+      const inOrder = [...slots].sort(([one], [other]) => one - other);
+      return toolCallsToEnvelopeContent(inOrder.map(([, call]) => ({ function: call })));
+    },
+    releaseRest: () => hold.end(content),
+    fields: () => [...fields],
+  };
+}

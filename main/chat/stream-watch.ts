@@ -1,0 +1,74 @@
+import type { ChatLimits } from "./timeouts";
+import type { ChatTiming } from "./timing";
+
+/** The limit that ended a streamed chat. */
+export type StruckLimit = "first" | "idle" | "total" | "reasoning_loop";
+
+export interface StreamWatchOptions {
+  limits: ChatLimits;
+  /** Ends the chat when no answer has begun in time, whatever else arrives. */
+  limitsThinking: boolean;
+  /** The caller's stop. */
+  caller?: AbortSignal;
+  timing?: ChatTiming;
+}
+
+export type StreamWatch = ReturnType<typeof createStreamWatch>;
+
+/** One signal for all that a streamed chat does, and the limits that end it; they span all its attempts. */
+export function createStreamWatch({ limits, limitsThinking, caller, timing }: StreamWatchOptions) {
+  const controller = new AbortController();
+  const timers = new Map<string, NodeJS.Timeout>();
+  let struck: StruckLimit | undefined;
+  let started = false;
+  let answering = false;
+
+  /** The probe tells apart what is the same to the caller. */
+  function strike(limit: StruckLimit, probed: string = limit) {
+    if (controller.signal.aborted) return;
+    struck = limit;
+    timing?.timeout(probed);
+    controller.abort();
+  }
+
+  function arm(name: string, limit: number, ring: () => void) {
+    clearTimeout(timers.get(name));
+    if (limit > 0) timers.set(name, setTimeout(ring, limit));
+  }
+
+  function heard() {
+    const limit = answering ? "idle" : "first";
+    arm("silence", answering ? limits.streamIdleMs : limits.firstTokenTimeoutMs, () => strike(limit));
+  }
+
+  const stopByCaller = () => controller.abort();
+  if (caller?.aborted) stopByCaller();
+  else caller?.addEventListener("abort", stopByCaller, { once: true });
+
+  return {
+    signal: controller.signal,
+    stoppedByCaller: () => caller?.aborted === true,
+    struck: () => struck,
+    /** Only the first call counts. */
+    start() {
+      if (started) return;
+      started = true;
+      arm("total", limits.totalTimeoutMs, () => strike("total"));
+      if (limitsThinking) {
+        arm("thinking", limits.noContentTimeoutMs, () => strike("reasoning_loop", "no_content"));
+      }
+      heard();
+    },
+    /** Something worth waiting for arrived. */
+    heard,
+    answerBegan() {
+      answering = true;
+      clearTimeout(timers.get("thinking"));
+    },
+    strike,
+    end() {
+      for (const timer of timers.values()) clearTimeout(timer);
+      caller?.removeEventListener("abort", stopByCaller);
+    },
+  };
+}

@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import sharp from "sharp";
+import { expect, test, vi } from "vitest";
+import { startGateway } from "../gateway/test-rig";
+import { runProgram } from "../shell/run-program";
+import { createMaterials } from "./material";
+import { createSight } from "./sight";
+
+const root = mkdtempSync(join(tmpdir(), "kelvo-sight-"));
+const mediaDir = join(root, "media");
+mkdirSync(mediaDir);
+writeFileSync(join(root, "secret.json"), "{}");
+
+const materials = createMaterials({
+  mediaDir: () => mediaDir,
+  appDir: root,
+  galleryFile: async () => join(mediaDir, "a b.jpg"),
+});
+const sightWith = (ffmpeg: string, ffprobe = "/usr/bin/ffprobe") =>
+  createSight({ materials, ffmpegPath: () => ffmpeg, ffprobePath: () => ffprobe });
+const sight = sightWith("ffmpeg");
+
+const picture = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: "teal" } });
+const sizeOf = async (address: string) => {
+  const { format, width, height } = await sharp(Buffer.from(address.split(",")[1], "base64")).metadata();
+  return [format, width, height];
+};
+/** Where copies are made while these tests run. */
+const copies = join(root, "copies");
+mkdirSync(copies);
+vi.stubEnv("TMPDIR", copies);
+
+const jpeg = await picture(3000, 20).jpeg().toBuffer();
+const png = await picture(2000, 1000).png().toBuffer();
+writeFileSync(join(mediaDir, "a b.jpg"), jpeg);
+writeFileSync(join(mediaDir, "wide.png"), png);
+
+test.each([
+  ["kelvo-media://media/a%20b.jpg?v=2", "media/a b.jpg"],
+  ["kelvo-media://media/..%2Fsecret.json", "media/secret.json"],
+  ["kelvo-media://media/%E0%A4%A", null],
+  [pathToFileURL(join(root, "secret.json")).href, "secret.json"],
+  ["./secret.json", "secret.json"],
+  ["./wide.png", "media/wide.png"],
+  ["wide.png", null],
+  [join(root, "gone.png"), null],
+])("%s names %s", (value, file) => {
+  expect(materials.localMediaPath(value)).toBe(file && join(root, file));
+});
+
+test("a picture goes as it is or as a small JPEG, from wherever it comes, and leaves no copy", async () => {
+  const site = await startGateway(({ path }) =>
+    path === "/photo"
+      ? { body: png, headers: { "content-type": "image/avif" } }
+      : { status: 404, body: "gone" },
+  );
+  const see = (value: string) => materials.withMaterial(value, sight.imageDataUrl);
+  expect(await see("kelvo-gallery://anna")).toBe(`data:image/jpeg;base64,${jpeg.toString("base64")}`);
+  const small = ["jpeg", 1024, 512];
+  expect(await sizeOf((await see("kelvo-media://media/wide.png"))!)).toEqual(small);
+  expect(await sizeOf((await see(`data:image/png;base64,${png.toString("base64")}`))!)).toEqual(small);
+  expect(await sizeOf((await see(`${site.url}/photo`))!)).toEqual(small);
+  expect(await see("data:image/svg+xml,<svg/>")).toBeNull();
+  expect(await see("kelvo-media://media/gone.png")).toBeNull();
+
+  await expect(see(`${site.url}/gone`)).rejects.toThrow("下载失败 HTTP 404");
+  await expect(see(`data:image/png;base64,${btoa("no picture")}`)).rejects.toThrow();
+  expect(readdirSync(copies)).toEqual([]);
+
+  const bare = sightWith("");
+  expect(await bare.imageDataUrl(join(mediaDir, "wide.png"))).toMatch(/^data:image\/png;base64,/);
+  await expect(bare.imageDataUrl(join(root, "secret.json"))).rejects.toThrow("内置 ffmpeg 不可用");
+});
+
+test("a film is shown as six frames, and what cannot be read is left out", async () => {
+  const film = join(mediaDir, "film.mp4");
+  const source = ["-f", "lavfi", "-i", "testsrc=size=1280x720:rate=10:duration=12"];
+  await runProgram("ffmpeg", [...source, "-pix_fmt", "yuv420p", film]);
+  const reference = (label: string, kind: string, src: string) => ({ label, kind, src });
+  const targets = await sight.materialTargets(
+    [
+      reference("音1", "audio", "kelvo-media://media/a%20b.jpg"),
+      reference("图1", "image", "kelvo-media://media/gone.png"),
+      reference("视频1", "video", film),
+      reference("图2", "image", "kelvo-media://media/a%20b.jpg"),
+      reference("图3", "image", "kelvo-media://media/a%20b.jpg"),
+    ],
+    3,
+  );
+  expect(targets.map(({ label, kind, images }) => [label, kind, images.length])).toEqual([
+    ["视频1", "video", 6],
+    ["图2", "image", 1],
+  ]);
+  expect(await sizeOf(targets[0].images[5])).toEqual(["jpeg", 640, 360]);
+  expect(new Set(targets[0].images).size).toBe(6);
+});

@@ -1,0 +1,128 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, extname, join } from "node:path";
+import { toDataUrl } from "../gateway/image-compression";
+import { runProgram } from "../shell/run-program";
+import { type Materials, temporaryFile } from "./material";
+
+export interface SightOptions {
+  materials: Materials;
+  /** Empty when there is no ffmpeg. */
+  ffmpegPath: () => string;
+  ffprobePath: () => string;
+}
+
+export interface MediaReference {
+  /** How the prompt names it. */
+  label: string;
+  kind: string;
+  src: string;
+}
+
+/** What a model that can see is shown of a reference. */
+export interface VisionTarget {
+  label: string;
+  kind: "image" | "video";
+  /** Pictures as data addresses; of a video its frames in order. */
+  images: string[];
+}
+
+const IMAGE_MAX_BYTES = 1600 * 1024;
+const IMAGE_MAX_WIDTH = 1024;
+const VIDEO_FRAME_COUNT = 6;
+const VIDEO_LOOK_SECONDS = 30;
+const FFMPEG_MS = 60_000;
+const FFPROBE_MS = 20_000;
+
+const TYPES: Record<string, string> = {
+  ".png": "image/png",
+  ".webp": "image/webp",
+  ".gif": "image/gif",
+  ".bmp": "image/bmp",
+};
+const noFfmpeg = () => new Error("内置 ffmpeg 不可用");
+
+/** Fails in the program's own words when it fails. */
+async function run(program: string, args: string[], timeout = FFMPEG_MS) {
+  const { code, stdout, stderr, timedOut } = await runProgram(program, args, { timeout, keep: 4000 });
+  if (timedOut) throw new Error(`${basename(program)} 超时`);
+  if (code !== 0) throw new Error(stderr.trim().slice(-300) || `${basename(program)} 退出码 ${code}`);
+  return stdout;
+}
+
+const jpegOf = async (file: string) => toDataUrl(await readFile(file), "image/jpeg");
+
+export type Sight = ReturnType<typeof createSight>;
+
+/** Pictures and films in the size and form in which they travel to a model that can see. */
+export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions) {
+  async function imageDataUrl(filePath: string): Promise<string> {
+    const extension = extname(filePath).toLowerCase();
+    const small = await stat(filePath).then(
+      ({ size }) => size <= IMAGE_MAX_BYTES,
+      () => false,
+    );
+    if (small && /^\.jpe?g$/.test(extension)) {
+      const bytes = await readFile(filePath);
+      // A download of an unknown type bears this extension too.
+      if (bytes[0] === 0xff && bytes[1] === 0xd8) return toDataUrl(bytes, "image/jpeg");
+    }
+    const ffmpeg = ffmpegPath();
+    if (!ffmpeg) {
+      if (small && TYPES[extension]) return toDataUrl(await readFile(filePath), TYPES[extension]);
+      throw noFfmpeg();
+    }
+    const output = temporaryFile("kelvo-see", ".jpg");
+    try {
+      const scale = `scale=min(${IMAGE_MAX_WIDTH}\\,iw):-2`;
+      await run(ffmpeg, ["-y", "-i", filePath, "-vf", scale, "-frames:v", "1", "-q:v", "4", output]);
+      return await jpegOf(output);
+    } finally {
+      await rm(output, { force: true });
+    }
+  }
+
+  async function secondsOf(filePath: string): Promise<number> {
+    const ffprobe = ffprobePath();
+    if (!existsSync(ffprobe)) return 0;
+    const ask = ["-v", "error", "-show_entries", "format=duration", "-of", "default=nw=1:nk=1", filePath];
+    const answer = await run(ffprobe, ask, FFPROBE_MS).catch(() => "");
+    return Number.parseFloat(answer) || 0;
+  }
+
+  async function videoFrameDataUrls(filePath: string): Promise<string[]> {
+    const ffmpeg = ffmpegPath();
+    if (!ffmpeg) throw noFfmpeg();
+    const span = Math.min((await secondsOf(filePath)) || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
+    const rate = Math.min(2, Math.max(0.2, VIDEO_FRAME_COUNT / Math.max(span, 1)));
+    const folder = await mkdtemp(join(tmpdir(), "kelvo-see-frames-"));
+    try {
+      const filter = `fps=${rate.toFixed(3)},scale=640:-2`;
+      const frames = ["-frames:v", String(VIDEO_FRAME_COUNT), "-q:v", "5", join(folder, "f_%02d.jpg")];
+      await run(ffmpeg, ["-y", "-i", filePath, "-vf", filter, ...frames]);
+      const names = (await readdir(folder)).filter((name) => name.endsWith(".jpg")).sort();
+      if (names.length === 0) throw new Error("抽帧没有得到画面");
+      return await Promise.all(names.map((name) => jpegOf(join(folder, name))));
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  /** Shows what it can; a reference that cannot be read is left out. */
+  async function materialTargets(references: MediaReference[], maxReferences = 4): Promise<VisionTarget[]> {
+    const visible = references.filter(
+      ({ label, src, kind }) => label && src && (kind === "image" || kind === "video"),
+    );
+    const targets: VisionTarget[] = [];
+    for (const { label, src, kind } of visible.slice(0, maxReferences)) {
+      const read = async (file: string) =>
+        kind === "video" ? videoFrameDataUrls(file) : [await imageDataUrl(file)];
+      const images = await materials.withMaterial(src, read).catch(() => null);
+      if (images) targets.push({ label: String(label), kind: kind as VisionTarget["kind"], images });
+    }
+    return targets;
+  }
+
+  return { imageDataUrl, videoFrameDataUrls, materialTargets };
+}
