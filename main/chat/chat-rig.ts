@@ -4,8 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { GatewayCoreOptions } from "../gateway/core";
 import { type Answer, createTestCore, fullQuota, startGateway } from "../gateway/test-rig";
+import type { GatewayRequests } from "../gateway/types";
 import { createMaterials } from "../media/material";
 import { createSight } from "../media/sight";
+import type { Clock } from "./clock";
 import { type ChatOptions, createChat } from "./index";
 
 /** A folder with one installed skill. */
@@ -21,47 +23,111 @@ export const delta = (piece: object, finish?: string) => ({
   choices: [{ delta: piece, finish_reason: finish }],
 });
 
-/** Sends events as a gateway does; a text goes out as it is, a number is a pause. */
-export async function stream(response: ServerResponse, ...events: (object | string | number)[]) {
+/** Part of a stream: an event's record, or any text as it is. */
+type Sent = object | string;
+const textOf = (event: Sent) => (typeof event === "string" ? event : `data: ${JSON.stringify(event)}\n\n`);
+
+/** Sends events as a gateway does, and leaves the stream open. */
+export function stream(response: ServerResponse, ...events: Sent[]) {
   response.writeHead(200, { "content-type": "text/event-stream" });
-  response.flushHeaders();
-  for (const event of events) {
-    if (typeof event === "number") await new Promise((resolve) => setTimeout(resolve, event));
-    else response.write(typeof event === "string" ? event : `data: ${JSON.stringify(event)}\n\n`);
-  }
+  response.write(events.map(textOf).join(""));
 }
 
-export type ChatRig = Awaited<ReturnType<typeof startChat>>;
+/** A gateway that streams these events to everybody. */
+export const streaming =
+  (...events: Sent[]): Answer =>
+  (_, response) => {
+    stream(response, ...events);
+    response.end();
+    return undefined;
+  };
+
+/** A clock that moves only when it is told to. */
+export function testClock(): Clock & { pass(ms: number): void } {
+  let time = 0;
+  const alarms = new Set<{ at: number; ring: () => void }>();
+  return {
+    now: () => time,
+    after(ms, ring) {
+      const alarm = { at: time + ms, ring };
+      alarms.add(alarm);
+      return () => void alarms.delete(alarm);
+    },
+    pass(ms) {
+      const end = time + ms;
+      for (;;) {
+        const [next] = [...alarms].sort((one, other) => one.at - other.at);
+        if (!next || next.at > end) break;
+        alarms.delete(next);
+        time = next.at;
+        next.ring();
+      }
+      time = end;
+    },
+  };
+}
+
+/** A reply whose numbers are seconds that pass before what follows; its head comes first unless a number leads. */
+export function slowly(events: (Sent | number)[]) {
+  const clock = testClock();
+  const rest = [...events];
+  const pass = (signal?: AbortSignal | null) => {
+    while (typeof rest[0] === "number") clock.pass(1000 * (rest.shift() as number));
+    signal?.throwIfAborted();
+  };
+  const fetch: GatewayRequests["resilientFetch"] = async (_, { signal } = {}) => {
+    pass(signal);
+    const body = new ReadableStream<Uint8Array>(
+      {
+        pull(controller) {
+          pass(signal);
+          const event = rest.shift() as Sent | undefined;
+          if (event === undefined) controller.close();
+          else controller.enqueue(new TextEncoder().encode(textOf(event)));
+        },
+      },
+      // Nothing is read ahead, so that time passes between the events.
+      { highWaterMark: 0 },
+    );
+    return new Response(body, { headers: { "content-type": "text/event-stream" } });
+  };
+  return { clock, fetch };
+}
+
+interface RigOptions extends Partial<Omit<ChatOptions, "core">> {
+  keys?: string[];
+  fetch?: GatewayRequests["resilientFetch"];
+  gateway?: Partial<GatewayCoreOptions>;
+}
 
 /** The chat services over a small gateway whose text quota never ends; `answer` hears the chats only. */
 export async function startChat(
   answer: Answer,
-  options: Partial<ChatOptions> & { keys?: string[]; core?: any; gateway?: Partial<GatewayCoreOptions> } = {},
+  { keys = ["k1"], fetch, gateway, ...options }: RigOptions = {},
 ) {
   const server = await startGateway((request, response) =>
     request.path === "/v1/credits" ? { body: fullQuota } : answer(request, response),
   );
-  const core = createTestCore(server.url, options.gateway);
-  core.config.writeConfig({ apiKeys: options.keys ?? ["k1"] });
+  const core = createTestCore(server.url, gateway);
+  core.config.writeConfig({ apiKeys: keys });
   const materials = createMaterials({
     mediaDir: core.media.mediaDir,
     galleryFile: async () => {
       throw new Error("no gallery here");
     },
   });
-  const sight = createSight({ materials, ffmpegPath: () => "ffmpeg", ffprobePath: () => "" });
+  const nobodyPays = async () => {
+    throw new Error("nobody pays here");
+  };
   const chat = createChat({
-    account: {
-      chargePromptQuota: () => Promise.reject(new Error("nobody pays here")),
-      refundPromptQuota: () => Promise.reject(new Error("nobody pays here")),
-    },
+    core: { ...core, requests: { ...core.requests, ...(fetch && { resilientFetch: fetch }) } },
+    account: { chargePromptQuota: nobodyPays, refundPromptQuota: nobodyPays },
     materials,
-    sight,
+    sight: createSight({ materials, ffmpegPath: () => "ffmpeg", ffprobePath: () => "" }),
     settings: { optimizeEfforts: {}, debugStream: false, debugReasoning: false },
     skillsDir,
     log: () => undefined,
     ...options,
-    core,
   });
-  return { ...chat, core, server, chats: () => server.received.filter(({ method }) => method === "POST") };
+  return { ...chat, core, chats: () => server.received.filter(({ method }) => method === "POST") };
 }

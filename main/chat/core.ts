@@ -33,7 +33,7 @@ export function createChatCore(options: ChatCoreOptions) {
     const built = await buildChatMessages(request, options.skillsDir);
     const model = resolveModelAlias(built.model);
     const limits = computeDynamicChatTimeouts(request, model, built.messages, built.maxTokens);
-    const timing = createChatTiming(request, model, streamed, limits);
+    const timing = createChatTiming(request, model, streamed, limits, options.clock.now);
     try {
       const result = streamed
         ? await sendChatStream(request, built, limits, timing, onDelta, onReasoning)

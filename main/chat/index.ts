@@ -4,13 +4,14 @@ import type { GatewayCore } from "../gateway/core";
 import type { Materials } from "../media/material";
 import type { Sight } from "../media/sight";
 import type { Settings } from "../settings";
+import { type Clock, systemClock } from "./clock";
 import { createCompletion } from "./completion";
 import { createChatCore } from "./core";
 import { createImagePrompts } from "./image-prompts";
 import { createLayerScan } from "./layers";
 import { createLooking } from "./looking";
 import { createOptimizer } from "./optimize";
-import { createOptimizeCall, type OPTIMIZE_WAITS } from "./optimize-call";
+import { createOptimizeCall } from "./optimize-call";
 import { createOptimizeReferences } from "./optimize-references";
 import { buildChatMessages, CHAT_MODELS } from "./requests";
 import { createStoryboard, parseStoryboardShots } from "./storyboard";
@@ -25,20 +26,21 @@ export interface ChatOptions {
   settings: Pick<Settings, "optimizeEfforts" | "debugStream" | "debugReasoning">;
   skillsDir: string;
   log: (line: string) => void;
-  optimizeWaits?: typeof OPTIMIZE_WAITS;
+  clock?: Clock;
 }
 
 export type ChatServices = ReturnType<typeof createChat>;
 
 /** Everything that talks with language models: conversations, and the services that write prompts. */
 export function createChat(options: ChatOptions) {
-  const { core, account, materials, sight, settings, skillsDir, log, optimizeWaits } = options;
+  const { core, account, materials, sight, settings, skillsDir, log, clock = systemClock } = options;
   const readImage = (address: string) => materials.withMaterial(address, sight.imageDataUrl);
   const complete = createCompletion(core);
   const looking = { complete, readImage };
   return {
     ...createChatCore({
       ...core,
+      clock,
       skillsDir,
       debugStream: settings.debugStream ? log : undefined,
       debugReasoning: settings.debugReasoning ? log : undefined,
@@ -48,8 +50,8 @@ export function createChat(options: ChatOptions) {
     ...createOptimizer({
       ...core,
       account,
-      references: createOptimizeReferences({ sight, complete }),
-      streamOptimize: createOptimizeCall({ ...core, waits: optimizeWaits }).streamOptimize,
+      references: createOptimizeReferences({ sight, complete, clock }),
+      streamOptimize: createOptimizeCall({ ...core, clock }).streamOptimize,
       efforts: settings.optimizeEfforts,
     }),
     optimizeStoryboardShots: createStoryboard(looking),

@@ -3,6 +3,7 @@ import { MiraboError, noKey, throwIfUpstreamSoftError } from "../gateway/errors"
 import type { FriendlyError } from "../gateway/friendly-error";
 import { parsed } from "../gateway/requests";
 import type { GatewayModels, GatewayRequests, MiraboConfig } from "../gateway/types";
+import type { Clock } from "./clock";
 import { brokenStream, readEventStream } from "./event-stream";
 import { contentOf, creditsOf, pieceOf, reasoningOf } from "./reply-fields";
 
@@ -25,20 +26,22 @@ export interface OptimizeCallHandlers {
 }
 
 /** In milliseconds, from the start of the call. */
-export const OPTIMIZE_WAITS = { firstByte: 90_000, heartbeat: 4000, total: 180_000 };
+const FIRST_BYTE = 90_000;
+const TOTAL = 180_000;
+const HEARTBEAT = 4000;
 
 export interface OptimizeCallOptions {
   requests: Pick<GatewayRequests, "resilientFetch">;
   models: Pick<GatewayModels, "cachedModels" | "listModels">;
   friendlyError: FriendlyError;
-  waits?: typeof OPTIMIZE_WAITS;
+  clock: Clock;
 }
 
 export type StreamOptimize = ReturnType<typeof createOptimizeCall>["streamOptimize"];
 
 /** One model call of the prompt optimiser: one key, one model, its text handed on as it is written. */
 export function createOptimizeCall(options: OptimizeCallOptions) {
-  const { requests, models, friendlyError, waits = OPTIMIZE_WAITS } = options;
+  const { requests, models, friendlyError, clock } = options;
 
   /** What a call cost by the price list; null when the list does not say. */
   async function creditsFromUsage(model: string, usage: any): Promise<number | null> {
@@ -64,13 +67,20 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
       late ??= limit;
       controller.abort();
     };
-    const total = setTimeout(strike("total"), waits.total);
-    const firstByte = setTimeout(strike("first"), waits.firstByte);
-    const heartbeat = setInterval(() => quietly(() => handlers.onWait?.(Date.now())), waits.heartbeat);
+    const stopTotal = clock.after(TOTAL, strike("total"));
+    const stopFirstByte = clock.after(FIRST_BYTE, strike("first"));
+    let stopHeartbeat = () => {};
+    const beat = () => {
+      stopHeartbeat = clock.after(HEARTBEAT, () => {
+        quietly(() => handlers.onWait?.(Date.now()));
+        beat();
+      });
+    };
+    beat();
 
     const lateFailure = () =>
       late === "first"
-        ? new MiraboError(`模型 ${Math.round(waits.firstByte / 1000)} 秒还没开始返回`, {
+        ? new MiraboError(`模型 ${FIRST_BYTE / 1000} 秒还没开始返回`, {
             status: 408,
             code: "TIMEOUT",
             hint: "已自动换下一个模型",
@@ -101,8 +111,8 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
 
     /** A reply that came whole: a refusal, or the answer of a gateway that does not stream. */
     async function readWhole(response: Response) {
-      clearTimeout(firstByte);
-      clearInterval(heartbeat);
+      stopFirstByte();
+      stopHeartbeat();
       const reply = parsed(await response.text());
       if (!response.ok) throw friendlyError(response.status, reply);
       return { content: contentOf(reply), credits: creditsOf(reply) };
@@ -114,7 +124,7 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
       let usage: unknown;
       if (events) {
         await readEventStream(events, {
-          onBytes: () => clearTimeout(firstByte),
+          onBytes: stopFirstByte,
           onEvent(event) {
             credits = creditsOf(event) ?? credits;
             usage = event.usage ?? usage;
@@ -136,9 +146,9 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
     } catch (error) {
       throw late ? lateFailure() : brokenStream(error);
     } finally {
-      clearTimeout(total);
-      clearTimeout(firstByte);
-      clearInterval(heartbeat);
+      stopTotal();
+      stopFirstByte();
+      stopHeartbeat();
     }
     const { content, usage } = answer;
     const credits =

@@ -1,5 +1,6 @@
 import type { ChatPart, OptimizeReference } from "../../common/chat";
 import type { Sight, VisionTarget } from "../media/sight";
+import type { Clock } from "./clock";
 import { type Complete, imagePart } from "./completion";
 import { UNDERSTAND_MODEL } from "./looking";
 import type { BillingEndpoint } from "./optimize-call";
@@ -25,7 +26,7 @@ const NOTES_HEADER = "[参考素材实况：视觉模型看过素材后的客观
 export interface OptimizeReferencesOptions {
   sight: Pick<Sight, "materialTargets">;
   complete: Complete;
-  now?: () => number;
+  clock: Clock;
 }
 
 const isVisible = ({ src, kind }: OptimizeReference) =>
@@ -40,7 +41,7 @@ export function referenceManifest(references: OptimizeReference[], { visible = f
 }
 
 /** References as models can use them. Nothing here can make an optimisation fail. */
-export function createOptimizeReferences({ sight, complete, now = Date.now }: OptimizeReferencesOptions) {
+export function createOptimizeReferences({ sight, complete, clock }: OptimizeReferencesOptions) {
   async function targetsOf(references: OptimizeReference[], limit: number): Promise<VisionTarget[]> {
     if (!references.some(isVisible)) return [];
     return sight.materialTargets(references, limit).catch(() => []);
@@ -71,10 +72,10 @@ export function createOptimizeReferences({ sight, complete, now = Date.now }: Op
     /** What a small model saw, for models that cannot; each note is a paid call. */
     async understandReferences(references: OptimizeReference[], limit: number, endpoint: BillingEndpoint) {
       const targets = await targetsOf(references, limit);
-      const end = now() + UNDERSTAND_BUDGET_MS;
+      const end = clock.now() + UNDERSTAND_BUDGET_MS;
       const notes: string[] = [];
       for (const target of targets) {
-        if (now() > end) break;
+        if (clock.now() > end) break;
         notes.push(await noteOn(target, endpoint).catch(() => ""));
       }
       const written = notes.filter(Boolean);

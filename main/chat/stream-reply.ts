@@ -1,4 +1,5 @@
 import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import type { Clock } from "./clock";
 import { createPageHold } from "./page-hold";
 import { creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";
 import type { StreamWatch } from "./stream-watch";
@@ -19,6 +20,7 @@ export interface StreamReplyOptions {
   timing?: ChatTiming;
   onDelta: OnPiece;
   onReasoning: OnPiece;
+  clock: Clock;
 }
 
 interface ToolPiece {
@@ -35,7 +37,7 @@ const textsOf = (piece: ToolPiece, field: "name" | "arguments") =>
 
 /** Puts the events of one streamed answer together, and hands them on as they come. */
 export function createStreamReply(options: StreamReplyOptions) {
-  const { watch, storyboard, thinkingMs, thinkingChars, timing, onDelta, onReasoning } = options;
+  const { watch, storyboard, thinkingMs, thinkingChars, timing, onDelta, onReasoning, clock } = options;
   const hold = createPageHold(onDelta);
   const slots = new Map<number, { name: string; arguments: string }>();
   const fields = new Set<string>();
@@ -44,7 +46,7 @@ export function createStreamReply(options: StreamReplyOptions) {
   let credits: number | null = null;
   let failure: Record<string, any> | undefined;
   let answering = false;
-  let thinkingSince = 0;
+  let thinkingSince: number | undefined;
 
   function addToolPiece(piece: ToolPiece) {
     const index = Number.isInteger(piece.index) ? (piece.index as number) : 0;
@@ -56,12 +58,12 @@ export function createStreamReply(options: StreamReplyOptions) {
 
   /** Answers false when the model has only been thinking for too long. */
   function addReasoning(piece: string): boolean {
-    if (!answering) thinkingSince ||= performance.now();
+    thinkingSince ??= clock.now();
     reasoning += piece;
     onReasoning(piece, reasoning);
     if (answering) return true;
     const tooMuch = thinkingChars > 0 && reasoning.length >= thinkingChars;
-    const tooLong = thinkingMs > 0 && performance.now() - thinkingSince >= thinkingMs;
+    const tooLong = thinkingMs > 0 && clock.now() - thinkingSince >= thinkingMs;
     if (tooMuch || tooLong) watch.strike("reasoning_loop", tooMuch ? "reasoning_chars" : "no_content");
     return !tooMuch && !tooLong;
   }

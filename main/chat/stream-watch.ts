@@ -1,3 +1,4 @@
+import type { Clock } from "./clock";
 import type { ChatLimits } from "./timeouts";
 import type { ChatTiming } from "./timing";
 
@@ -11,14 +12,15 @@ export interface StreamWatchOptions {
   /** The caller's stop. */
   caller?: AbortSignal;
   timing?: ChatTiming;
+  clock: Clock;
 }
 
 export type StreamWatch = ReturnType<typeof createStreamWatch>;
 
 /** One signal for all that a streamed chat does, and the limits that end it; they span all its attempts. */
-export function createStreamWatch({ limits, limitsThinking, caller, timing }: StreamWatchOptions) {
+export function createStreamWatch({ limits, limitsThinking, caller, timing, clock }: StreamWatchOptions) {
   const controller = new AbortController();
-  const timers = new Map<string, NodeJS.Timeout>();
+  const running = new Map<string, () => void>();
   let struck: StruckLimit | undefined;
   let started = false;
   let answering = false;
@@ -32,8 +34,8 @@ export function createStreamWatch({ limits, limitsThinking, caller, timing }: St
   }
 
   function arm(name: string, limit: number, ring: () => void) {
-    clearTimeout(timers.get(name));
-    if (limit > 0) timers.set(name, setTimeout(ring, limit));
+    running.get(name)?.();
+    if (limit > 0) running.set(name, clock.after(limit, ring));
   }
 
   function heard() {
@@ -63,11 +65,11 @@ export function createStreamWatch({ limits, limitsThinking, caller, timing }: St
     heard,
     answerBegan() {
       answering = true;
-      clearTimeout(timers.get("thinking"));
+      running.get("thinking")?.();
     },
     strike,
     end() {
-      for (const timer of timers.values()) clearTimeout(timer);
+      for (const stop of running.values()) stop();
       caller?.removeEventListener("abort", stopByCaller);
     },
   };

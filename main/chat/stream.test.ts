@@ -1,29 +1,19 @@
 import { getEventListeners } from "node:events";
 import { expect, test } from "vitest";
 import { failure } from "../gateway/generation-rig";
-import type { Answer } from "../gateway/test-rig";
-import { delta, startChat, stream, whole } from "./chat-rig";
+import { delta, slowly, startChat, stream, streaming, whole } from "./chat-rig";
 import type { TimingRecord } from "./timing";
 import type { ChatCall } from "./types";
 
 const PAGE = "AI provider temporarily unavailable\nUpstreamResponseCode: 503\nRequest ID: r1";
 const storyboard = { textPhase: "duanju-storyboard" };
 
-/** A gateway that streams these events to everybody. */
-const streaming =
-  (...events: Parameters<typeof stream>[1][]): Answer =>
-  async (_, response) => {
-    await stream(response, ...events);
-    response.end();
-    return undefined;
-  };
-
 test("an answer comes piece by piece, thoughts apart, and its end is not awaited", async () => {
   const event = `data: ${JSON.stringify(delta({ content: "海边的小屋" }))}\n`;
   const bytes = Buffer.from(event);
   const middle = bytes.indexOf("海") + 1;
   const { chatStream, chats, core } = await startChat(async (_, response) => {
-    await stream(response, ": keep-alive\n\n", delta({ thinking: "想" }), "data: not json\nevent: x\n");
+    stream(response, ": keep-alive\n\n", delta({ thinking: "想" }), "data: not json\nevent: x\n");
     response.write(bytes.subarray(0, middle));
     await new Promise((resolve) => setTimeout(resolve, 20));
     response.write(bytes.subarray(middle));
@@ -78,41 +68,50 @@ test("tool calls that come in pieces become one envelope, in the order of their 
   expect(pieces).toEqual([]);
 });
 
-const reasoning = (length: number) => delta({ reasoning_content: "想".repeat(length) });
+const thoughts = (length = 1) => delta({ reasoning_content: "想".repeat(length) });
 const answer = delta({ content: "好" });
-test.each<[string, ChatCall, Parameters<typeof stream>[1][], object]>([
+type Events = Parameters<typeof slowly>[0];
+
+test.each<[string, ChatCall, Events, object]>([
+  ["no reply at all", {}, [96, answer], { code: "TIMEOUT", message: "流式响应超过 95 秒无首包返回" }],
   [
     "keep-alives are no first word",
-    { firstTokenTimeout: 60 },
-    [": a\n", 30, ": a\n", 40, ": a\n", 300, answer],
-    { code: "TIMEOUT", message: "流式响应超过 1 秒未开始吐字" },
+    {},
+    [": a\n", 50, ": a\n", 50, answer],
+    { code: "TIMEOUT", message: "流式响应超过 95 秒未开始吐字" },
   ],
   [
     "thoughts are, but only for as long as a model may think",
-    { firstTokenTimeout: 80, reasoningOnlyTimeout: 120 },
-    [reasoning(1), 50, reasoning(1), 50, reasoning(1), 50, reasoning(1), 300, answer],
+    {},
+    [thoughts(), 90, thoughts(), 90, thoughts(), answer],
     { code: "EMPTY_CONTENT", message: "在等待期限内未收到正文，已自动重试" },
   ],
-  ["a model may think too much", {}, [reasoning(24_000), 300, answer], { code: "EMPTY_CONTENT" }],
   [
     "silence within an answer",
-    { idleTimeout: 60, firstTokenTimeout: 5000 },
-    [answer, 300, answer],
-    { code: "TIMEOUT", message: "流式响应超过 1 秒无新数据返回" },
+    {},
+    [answer, 76, answer],
+    { code: "TIMEOUT", message: "流式响应超过 75 秒无新数据返回" },
   ],
   [
     "the whole takes too long",
-    { timeout: 90 },
-    [answer, 40, answer, 40, answer, 40, answer, 300],
-    { code: "TIMEOUT", message: "单步思考与生成总耗时超过 1 秒，流式请求超时" },
+    { timeout: 100_000 },
+    [answer, 60, answer, 60, answer],
+    { code: "TIMEOUT", message: "单步思考与生成总耗时超过 100 秒，流式请求超时" },
   ],
+  [
+    "a storyboard model that only thinks",
+    storyboard,
+    [thoughts(), 50, thoughts(), 50, thoughts(), 50, answer],
+    { code: "EMPTY_CONTENT" },
+  ],
+  ["a model may think too much", {}, [thoughts(24_000), answer], { code: "EMPTY_CONTENT" }],
   [
     "only thoughts came",
     {},
-    [reasoning(3), "data: [DONE]\n"],
-    { code: "EMPTY_CONTENT", message: /只返回了思考/ },
+    [thoughts(), "data: [DONE]\n", answer],
+    { message: "模型只返回了思考，没有正文" },
   ],
-  ["nothing came", {}, ["data: [DONE]\n"], { code: "EMPTY_RESULT" }],
+  ["nothing came", {}, ["data: [DONE]\n", answer], { code: "EMPTY_RESULT" }],
   [
     "one JSON body in place of a stream",
     {},
@@ -135,24 +134,21 @@ test.each<[string, ChatCall, Parameters<typeof stream>[1][], object]>([
   [
     "the same told as an answer, in the storyboard step",
     storyboard,
-    [delta({ content: "等待首字超过" }), delta({ content: " 135s" }), 300, answer],
+    [delta({ content: "等待首字超过" }), delta({ content: " 135s" }), answer],
     { code: "TIMEOUT", message: "等待首字超过 135s" },
-  ],
-  [
-    "a storyboard model that only thinks",
-    { ...storyboard, reasoningOnlyTimeout: 100 },
-    [reasoning(1), 60, reasoning(1), 60, reasoning(1), 300, answer],
-    { code: "EMPTY_CONTENT" },
   ],
 ])("%s", async (_, request, events, expected) => {
   const caller = new AbortController();
-  const { chatStream } = await startChat(streaming(...events));
+  const { chatStream } = await startChat(() => ({}), slowly(events));
   const error = await failure(chatStream({ message: "a", ...request, signal: caller.signal }));
-  for (const [field, value] of Object.entries(expected)) {
-    if (value instanceof RegExp) expect(error[field]).toMatch(value);
-    else expect(error[field]).toBe(value);
-  }
+  expect({ ...error, message: error.message }).toMatchObject(expected);
   expect(getEventListeners(caller.signal, "abort")).toEqual([]);
+});
+
+test("a model that goes on talking may take its time", async () => {
+  const events = [90, thoughts(), 90, thoughts(), 40, answer, 70, answer];
+  const { chatStream } = await startChat(() => ({}), slowly(events));
+  expect(await chatStream({ message: "a" })).toMatchObject({ content: "好好", reasoning: "想想" });
 });
 
 test("an upstream's error page is never shown, and what only looks like its beginning comes late", async () => {
@@ -174,9 +170,10 @@ test("an upstream's error page is never shown, and what only looks like its begi
 });
 
 test("a stop before the answer fails, a stop within keeps what came", async () => {
-  const { chatStream, chats } = await startChat(async ({ body }, response) => {
-    if (body.messages.at(-1).content === "等") return undefined;
-    await stream(response, answer, 2000, answer);
+  const early = new AbortController();
+  const { chatStream, chats } = await startChat(({ body }, response) => {
+    if (body.messages.at(-1).content === "等") early.abort();
+    else stream(response, answer);
     return undefined;
   });
   const stopped = new AbortController();
@@ -185,8 +182,6 @@ test("a stop before the answer fails, a stop within keeps what came", async () =
   expect(await failure(chatStream({ message: "a", signal: stopped.signal }))).toMatchObject(cancelled);
   expect(chats()).toEqual([]);
 
-  const early = new AbortController();
-  setTimeout(() => early.abort(), 60);
   expect(await failure(chatStream({ message: "等", signal: early.signal }))).toMatchObject(cancelled);
 
   const late = new AbortController();
@@ -196,9 +191,9 @@ test("a stop before the answer fails, a stop within keeps what came", async () =
 });
 
 test("a connection that breaks in the middle can be tried again", async () => {
-  const { chatStream } = await startChat(async (_, response) => {
-    await stream(response, answer, 20);
-    response.destroy();
+  const { chatStream } = await startChat((_, response) => {
+    stream(response, answer);
+    setTimeout(() => response.destroy(), 20);
     return undefined;
   });
   expect(await failure(chatStream({ message: "a" }))).toMatchObject({
@@ -209,16 +204,10 @@ test("a connection that breaks in the middle can be tried again", async () => {
 
 test("the storyboard's probe hears of every request, and of no secret", async () => {
   const { chatStream } = await startChat(
-    async ({ key }, response) => {
+    ({ key }, response) => {
       if (key === "k1") return { status: 429, body: { request_id: "sk-secret" } };
       response.setHeader("x-request-id", "req-2");
-      await stream(
-        response,
-        delta({ reasoning: "想" }),
-        delta({ content: "第一镜" }),
-        delta({}, "length"),
-        300,
-      );
+      stream(response, delta({ reasoning: "想" }), delta({ content: "第一镜" }), delta({}, "length"));
       return undefined;
     },
     { keys: ["k1", "k2"] },

@@ -13,6 +13,7 @@ import { networkReason } from "../gateway/network";
 import { parsed } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";
 import { emptyAnswer, tryKeys } from "./attempts";
+import type { Clock } from "./clock";
 import { brokenStream, readEventStream } from "./event-stream";
 import { packetOf } from "./reply-fields";
 import { buildChatCompletionBody } from "./requests";
@@ -29,6 +30,7 @@ export interface StreamedChatOptions {
   /** Hear of callbacks that failed, and of what a model calls its reasoning. */
   debugStream?: (line: string) => void;
   debugReasoning?: (line: string) => void;
+  clock: Clock;
 }
 
 const seconds = (limit: number) => Math.max(1, Math.round(limit / 1000));
@@ -53,7 +55,7 @@ function limitFailure(watch: StreamWatch, limits: ChatLimits, waiting: string) {
 
 /** An answer that is handed on while it is written. */
 export function createStreamedChat(options: StreamedChatOptions) {
-  const { config, requests, friendlyError, debugStream, debugReasoning } = options;
+  const { config, requests, friendlyError, debugStream, debugReasoning, clock } = options;
 
   /** A listener that fails must not end the answer that somebody pays for. */
   const guarded =
@@ -98,7 +100,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
     const { quotaScope } = request;
     const storyboard = isStoryboardStep(request);
     const caller = listening(request.signal);
-    const watch = createStreamWatch({ limits, limitsThinking: storyboard, caller, timing });
+    const watch = createStreamWatch({ limits, limitsThinking: storyboard, caller, timing, clock });
 
     function sendFailure(error: any, key: string) {
       if (watch.stoppedByCaller()) return cancelled();
@@ -168,6 +170,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
         timing,
         onDelta: guarded(onDelta),
         onReasoning: guarded(onReasoning),
+        clock,
       });
       if (!storyboard) watch.heard();
       const broken = await readEventStream(response.body, {

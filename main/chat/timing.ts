@@ -38,7 +38,7 @@ export function createChatTiming(
   model: string,
   stream: boolean,
   limits: ChatLimits,
-  now = () => performance.now(),
+  now: () => number,
 ): ChatTiming | undefined {
   const { onTiming } = request;
   if (!isStoryboardStep(request) || typeof onTiming !== "function") return undefined;
