@@ -5,16 +5,24 @@ import { addAbortSignal, Readable } from "node:stream";
 const CONNECT_TIMEOUT = 15_000;
 const MAX_REDIRECTS = 5;
 
-/** Until there is a connection nothing was sent, so the wait for one is short whatever the request may take. */
-function limitConnecting(request: http.ClientRequest) {
+/**
+ * Until there is a connection nothing was sent, so the wait for one is short whatever the request may take. Answers
+ * whether there was one.
+ */
+function limitConnecting(request: http.ClientRequest): () => boolean {
   const late = Object.assign(new Error("连接超时"), { code: "ETIMEDOUT" });
   const timer = setTimeout(() => request.destroy(late), CONNECT_TIMEOUT);
-  const stop = () => clearTimeout(timer);
-  request.once("close", stop);
+  let connected = false;
+  const connect = () => {
+    connected = true;
+    clearTimeout(timer);
+  };
+  request.once("close", () => clearTimeout(timer));
   request.once("socket", (socket) => {
-    if (socket.connecting) socket.once(request.protocol === "https:" ? "secureConnect" : "connect", stop);
-    else stop();
+    if (socket.connecting) socket.once(request.protocol === "https:" ? "secureConnect" : "connect", connect);
+    else connect();
   });
+  return () => connected;
 }
 
 function send(
@@ -33,9 +41,9 @@ function send(
       agent,
       signal: init.signal ?? undefined,
     });
-    limitConnecting(request);
+    const wasConnected = limitConnecting(request);
     request.on("response", resolve);
-    request.on("error", reject);
+    request.on("error", (error) => reject(Object.assign(error, { wasSent: wasConnected() })));
     request.end(body);
   });
 }

@@ -149,6 +149,8 @@ test.each([
   const error = await failure(generateImage({ prompt: "猫", ...request }));
   expect(error.code).toBe(code);
   expect(posts()).toHaveLength(times);
+  // The page tries again by itself, but never what may be paid.
+  expect(Boolean(error.noRetrySameRequest)).toBe(typeof reply === "string");
 });
 
 test("a busy key is passed over, and every slot is given back", async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
 import { type Answer, createTestCore, fullQuota, startGateway } from "./test-rig";
 import type { BillingScope } from "./types";
@@ -60,9 +61,12 @@ test("a broken read is tried over fresh connections, a broken submission is not 
   expect(await api("/v1/models")).toEqual([]);
   expect(pauses).toEqual([600]);
   const error = await failure(api("/v1/videos/generations", { method: "POST", body: {} }));
-  expect(error).toMatchObject({ code: "NETWORK", message: `无法连接 ${gateway.url}/v1` });
+  const sent = { code: "NETWORK", message: `无法连接 ${gateway.url}/v1`, noRetrySameRequest: true };
+  expect(error).toMatchObject(sent);
   expect(error.hint).toMatch(/^检查网络或代理设置（ECONNRESET/);
   expect(gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
+  // Where nobody listens nothing can have been charged.
+  await expect(directFetch("http://127.0.0.1:9")).rejects.toMatchObject({ cause: { wasSent: false } });
 });
 
 test("a generation whose reply broke off may be paid for, so it forbids another attempt", async () => {

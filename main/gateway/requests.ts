@@ -41,23 +41,26 @@ export function parsed(text: string): any {
 export function createApiRequest(options: RequestsOptions) {
   const { readConfig, pool, requireQuota, chatQuota, resilientFetch, friendlyError, site } = options;
 
-  function networkFailure(baseUrl: string, error: unknown) {
+  const checkFirst = `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
+
+  /** A generation that left and got no answer may have been carried out and charged, so nobody may repeat it. */
+  function networkFailure(baseUrl: string, error: any, charging: boolean) {
     const { netCode, detail } = describeNetworkError(error);
     const reason = [netCode, detail].filter(Boolean).join(": ").slice(0, 140);
+    const charged = charging && error?.cause?.wasSent === true;
     return new MiraboError(`无法连接 ${baseUrl}`, {
       code: "NETWORK",
-      hint: `检查网络或代理设置${reason ? `（${reason}）` : ""}`,
+      hint: `检查网络或代理设置${reason ? `（${reason}）` : ""}${charged ? `；${checkFirst}` : ""}`,
+      noRetrySameRequest: charged,
     });
   }
 
-  /** The reply had begun: a generation that answered so far exists and was charged, so nobody may repeat it. */
+  /** The reply had begun: a generation that answered so far exists and was charged. */
   function brokenReply(error: any, late: boolean, charged: boolean) {
     const message = late ? "读取响应超时，连接已中断" : `读取响应失败（${error?.message || "网络中断"}）`;
     return new MiraboError(message, {
       code: late ? "TIMEOUT" : "NETWORK",
-      hint: charged
-        ? `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`
-        : "上游连接中断，已支持自动重试",
+      hint: charged ? checkFirst : "上游连接中断，已支持自动重试",
       noRetrySameRequest: charged,
     });
   }
@@ -73,6 +76,7 @@ export function createApiRequest(options: RequestsOptions) {
 
     // What "/recover" fetches was paid for when it was made.
     const paid = method === "POST" && !path.endsWith("/recover");
+    const charging = paid && path !== CHAT;
     if (paid && path === CHAT) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
     else if (paid) {
       await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
@@ -106,11 +110,12 @@ export function createApiRequest(options: RequestsOptions) {
       if (signal?.aborted) throw cancelled();
       const late = isAbortLikeError(error, deadline.signal);
       if (late) timing?.timeout?.(deadline.signal.aborted ? "nonstream_total" : "transport_timeout");
-      if (response) throw brokenReply(error, late, response.ok && paid && path !== CHAT);
-      if (!late) throw networkFailure(baseUrl, error);
+      if (response) throw brokenReply(error, late, response.ok && charging);
+      if (!late) throw networkFailure(baseUrl, error, charging);
       throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
         code: "TIMEOUT",
         hint: `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
+        noRetrySameRequest: charging,
       });
     } finally {
       deadline.stop();

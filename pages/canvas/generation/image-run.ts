@@ -27,7 +27,8 @@ export const imageRequest = (node: CanvasNode, canvas: Canvas): MiraboImageReque
 /** Makes the node's picture, or fetches again one that is paid for and could not be saved. */
 export async function runImageGeneration(canvas: Canvas, run: Run, recoveryId = ""): Promise<void> {
   const progress = recoveryId ? 72 : 6;
-  run.show({ status: "generating", progress });
+  // On disk before it is paid for: after a crash the node must not look as if nothing had been sent.
+  await run.land("generating", (node) => Object.assign(node, { status: "generating", progress }));
   const stopTicker = startProgressTicker(run, { from: progress });
   try {
     const reply = recoveryId

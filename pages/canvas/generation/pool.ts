@@ -1,3 +1,4 @@
+import type { MiraboPublicConfig } from "../../../common/channels/mirabo";
 import { isMossModelId } from "../../../common/models/catalogue-rules";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -5,6 +6,13 @@ import type { Run } from "./runs";
 
 /** The most generations that ever talk to the gateway at once; planners start as many submissions. */
 export const GENERATION_LIMIT_MAX = 20;
+
+export interface PoolPlace {
+  /** The place in the line; 0 when nobody needs to wait. */
+  place: number;
+  /** Answers when it is this job's turn; the function gives the slot back. */
+  slot: Promise<() => void>;
+}
 
 /** Generations beyond what the gateway's keys carry wait here, in the order in which they came. */
 export function createGenerationPool() {
@@ -27,7 +35,7 @@ export function createGenerationPool() {
     return place < 0 ? undefined : waiting.splice(place, 1)[0];
   }
 
-  function acquire(isMoss = false): Promise<() => void> {
+  function acquire(isMoss: boolean): Promise<() => void> {
     return new Promise((resolve) => {
       const start = () => {
         active += 1;
@@ -47,9 +55,10 @@ export function createGenerationPool() {
   }
 
   return {
-    acquire,
-    /** The place in the line of a job that comes now; 0 when it need not wait. */
-    placeFor: (isMoss: boolean) => (isFull(isMoss) ? waiting.length + 1 : 0),
+    enter(isMoss = false): PoolPlace {
+      const place = isFull(isMoss) ? waiting.length + 1 : 0;
+      return { place, slot: acquire(isMoss) };
+    },
     setLimits(general: number, moss: number) {
       limit = general;
       mossLimit = moss;
@@ -60,12 +69,11 @@ export function createGenerationPool() {
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** Does the run's work when the gateway has room for it. */
-    inPool(run: Run, work: () => Promise<unknown>): Promise<void>;
-    /** The place in the line that the node would get now; 0 when it need not wait. */
-    generationQueuePlace(node: CanvasNode): number;
-    /** Reads how much the gateway's keys carry; call it again when they have changed. */
-    syncGenerationLimit(): Promise<void>;
+    enterGenerationPool(node: CanvasNode | undefined): PoolPlace;
+    /** Does the run's work when it is its turn. Whoever has entered the pool must come here. */
+    inPool(run: Run, { slot }: PoolPlace, work: () => Promise<unknown>): Promise<void>;
+    /** Reads the gateway's configuration, and from it how much its keys carry. Nothing when it cannot be read. */
+    syncGenerationLimit(): Promise<MiraboPublicConfig | undefined>;
   }
 }
 
@@ -76,8 +84,9 @@ const capacity = (keys: number, perKey: number, otherwise: number) =>
 export function installPool(canvas: Canvas) {
   const pool = createGenerationPool();
   extend(canvas, {
-    async inPool(run, work) {
-      const release = await pool.acquire(isMossModelId(run.node()?.modelId));
+    enterGenerationPool: (node) => pool.enter(isMossModelId(node?.modelId)),
+    async inPool(run, { slot }, work) {
+      const release = await slot;
       try {
         if (!run.isCurrent()) return;
         run.show({ queuedFor: 0 });
@@ -86,16 +95,16 @@ export function installPool(canvas: Canvas) {
         release();
       }
     },
-    generationQueuePlace: (node) => pool.placeFor(isMossModelId(node.modelId)),
     async syncGenerationLimit() {
       const config = await canvas.bridge?.mirabo?.config?.().catch(() => undefined);
-      if (!config) return;
+      if (!config) return undefined;
       const { keyCount, keyConcurrency, mossKeyCount, mossKeyConcurrency } = config;
       const isDirect = (config.mossRoute as string) === "direct";
       pool.setLimits(
         capacity(Math.max(1, keyCount || 0), keyConcurrency, Number.POSITIVE_INFINITY),
         isDirect ? capacity(mossKeyCount, mossKeyConcurrency, 0) : 0,
       );
+      return config;
     },
   });
 }

@@ -81,7 +81,7 @@ export function installResumption(canvas: Canvas) {
       resumed: true,
     });
     canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
-    await canvas.inPool(run, () =>
+    await canvas.inPool(run, canvas.enterGenerationPool(node), () =>
       node.type === "audio"
         ? followAudioTask(canvas, run, pollUrl)
         : followVideoTask(canvas, run, taskKey, node.videoSeconds),

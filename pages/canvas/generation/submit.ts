@@ -5,6 +5,7 @@ import { runAudioGeneration } from "./audio-run";
 import { BUSY, missingInput, type Refusal, refusedRequest } from "./checks";
 import { friendlyMessage } from "./friendly-message";
 import { imageRequest, runImageGeneration } from "./image-run";
+import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
 import { videoPayloadFor } from "./video-request";
@@ -26,8 +27,8 @@ declare module "../core/canvas" {
      * over; how that went stands on the node.
      */
     submitGeneration(node: CanvasNode, options?: SubmitOptions): Promise<void>;
-    /** Sends what the run's node asks for, once there is room for it, and follows it to its end. */
-    generate(run: Run): Promise<void>;
+    /** Sends what the run's node asks for, when it is its turn, and follows it to its end. */
+    generate(run: Run, place?: PoolPlace): Promise<void>;
     /** Paid images that could not be saved: node id → the id under which the gateway client keeps them. */
     readonly pendingImageRecoveries: Map<string, string>;
   }
@@ -89,9 +90,10 @@ export function installSubmission(canvas: Canvas) {
 
   /** Signed in, with a key and enough quota; whoever is not has been told. */
   async function mayPay(type: MediaType): Promise<boolean> {
-    const { ui, bridge } = canvas;
+    const { ui } = canvas;
     if ((await ui.requireModelLogin?.()) === false) return false;
-    const config = await bridge?.mirabo.config().catch(() => undefined);
+    // Its keys may have changed since the last time.
+    const config = await canvas.syncGenerationLimit();
     if (!config?.hasKey) {
       canvas.toast("还没有配置 mirabo API Key，先在模型中心填入", "alert");
       void ui.openModelCenter?.(true);
@@ -101,18 +103,19 @@ export function installSubmission(canvas: Canvas) {
   }
 
   /** From here on the node is busy. Nothing may be awaited between the test and the entry. */
-  function commit(nodeId: string, project: string): Run | Refusal | undefined {
+  function commit(nodeId: string, project: string): { run: Run; place: PoolPlace } | "busy" | undefined {
     const node = canvas.nodeById(nodeId);
     if (!node) return undefined;
-    if (canvas.generationTasks.has(nodeId)) return BUSY;
+    if (canvas.generationTasks.has(nodeId)) return "busy";
     canvas.pushHistory();
     pendingImageRecoveries.delete(nodeId);
     const run = canvas.startRun("generation", nodeId, project);
+    const place = canvas.enterGenerationPool(node);
     Object.assign(node, {
       status: "queued",
       progress: 0,
       taskId: run.id,
-      queuedFor: canvas.generationQueuePlace(node),
+      queuedFor: place.place,
       resultDemo: false,
       resumed: false,
       resumePending: false,
@@ -123,7 +126,8 @@ export function installSubmission(canvas: Canvas) {
       remotePollUrl: "",
       awaitingTask: false,
     });
-    return run;
+    canvas.hooks.changed.run(canvas.state);
+    return { run, place };
   }
 
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
@@ -139,20 +143,22 @@ export function installSubmission(canvas: Canvas) {
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
     if (!(await mayPay(given.type as MediaType))) return;
 
-    const run = await canvas.landIn(project, "submitted", () => commit(given.id, project));
-    if (!run) return;
-    if ("message" in run) canvas.toast(run.message, "alert");
-    else
-      await generate(run)
+    const committed = await canvas.workIn(project, () => commit(given.id, project));
+    canvas.renderAll();
+    if (committed === "busy") canvas.toast(BUSY.message, "alert");
+    else if (committed) {
+      const { run, place } = committed;
+      await generate(run, place)
         .catch((error) => fail(run, error))
         .finally(run.end);
+    }
   }
 
-  async function generate(run: Run) {
+  async function generate(run: Run, place = canvas.enterGenerationPool(run.node())) {
     const runner = RUNNERS[run.node()?.type as MediaType];
     // For a node that is deleted while it waits. What is wrong with the request is said when it is sent.
     await run.read<unknown>(runner.request).catch(() => undefined);
-    await canvas.inPool(run, () => runner.start(canvas, run));
+    await canvas.inPool(run, place, () => runner.start(canvas, run));
   }
 
   async function fail(run: Run, error: any) {

@@ -1,0 +1,70 @@
+import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { installOrphanCheck } from "../project/orphans";
+import { fakeProjects, testCanvas } from "../testing";
+import { generationModules } from ".";
+
+/** A canvas whose gateway is a few functions; `sent` holds every paid request. */
+export async function startCanvas(gateway: Record<string, (request: any) => unknown> = {}) {
+  const disk = fakeProjects();
+  const sent: any[] = [];
+  const jobs: GenerationJob[] = [];
+  const inflight: { nodeId: string }[] = [];
+  const acknowledged: unknown[] = [];
+  const paid = (member: string) => async (request: any) => {
+    sent.push(request);
+    return gateway[member]?.(request);
+  };
+  const page = {
+    projects: disk.projects,
+    mirabo: {
+      config: async () => ({ hasKey: true, keyCount: 1, keyConcurrency: 2 }),
+      image: paid("image"),
+      video: paid("video"),
+      audio: paid("audio"),
+      task: async (key: string) => gateway.task?.(key),
+      audioTask: async (key: string) => gateway.audioTask?.(key),
+    },
+    generations: {
+      list: async () => ({ ok: true, jobs }),
+      inflight: async () => ({ ok: true, nodes: inflight }),
+      ack: async (selector: unknown) => void acknowledged.push(selector),
+      onChanged: () => () => undefined,
+    },
+  };
+  window.kelvoDesktop = page as never;
+  const { canvas, toasts } = testCanvas(installOrphanCheck, ...generationModules);
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+  return { canvas, toasts, disk, sent, jobs, inflight, acknowledged };
+}
+
+export const picture = (name = "a.png") => ({
+  files: [{ mediaUrl: `kelvo-media://media/${name}`, name }],
+  model: "GPT-Image",
+  credits: 1,
+});
+
+export const job = (fields: Partial<GenerationJob>): GenerationJob => ({
+  id: "job",
+  key: `video:${fields.taskKey ?? "t"}`,
+  kind: "video",
+  nodeId: "",
+  projectName: "甲",
+  taskKey: "t",
+  pollUrl: "",
+  vendor: "gateway",
+  model: "",
+  seconds: 4,
+  state: "succeeded",
+  result: {
+    files: [{ mediaUrl: "kelvo-media://media/late.mp4", name: "late.mp4" }],
+    durationSec: 4,
+    credits: 2,
+    budget: null,
+  },
+  error: null,
+  createdAt: Date.now(),
+  updatedAt: Date.now(),
+  queries: 0,
+  ...fields,
+});

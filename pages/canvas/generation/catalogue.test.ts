@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { startCanvas } from "./canvas.fixture";
+
+test("the built-in models serve until the gateway answers, whoever asks how often", async () => {
+  const { canvas } = await startCanvas();
+  let asked = 0;
+  let answer: () => unknown = () => Promise.reject({ message: "Error: 网络中断" });
+  Object.assign(canvas.bridge!.mirabo, {
+    async models() {
+      asked += 1;
+      return answer();
+    },
+  });
+  expect(await canvas.loadCatalog()).toMatchObject({ loaded: false, error: "网络中断" });
+  expect(canvas.modelListFor("image")).toHaveLength(1);
+
+  answer = () => ({ image: [{ id: "new", displayName: "新" }], video: [], audio: [] });
+  await Promise.all([canvas.loadCatalog(), canvas.loadCatalog()]);
+  await canvas.loadCatalog();
+  expect(canvas.catalog).toMatchObject({ loaded: true, error: "" });
+  expect(canvas.modelListFor("image")[0].id).toBe("new");
+  expect(asked).toBe(2);
+  await Promise.all([canvas.loadCatalog(true), canvas.loadCatalog(true)]);
+  expect(asked).toBe(4);
+});
+
+test("a voice list that cannot be read is not asked for at every redraw, and keeps what it had", async () => {
+  const { canvas } = await startCanvas();
+  const answers: unknown[] = [{ voices: [{ id: "a" }] }, Promise.reject(new Error("offline"))];
+  Object.assign(canvas.bridge!.mirabo, { minimaxVoices: async () => answers.shift() });
+  await canvas.loadMinimaxVoices();
+  expect(await canvas.loadMinimaxVoices(true)).toEqual([{ id: "a" }]);
+  expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "a" }]);
+  expect(answers).toEqual([]);
+});

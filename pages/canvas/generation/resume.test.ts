@@ -1,0 +1,214 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { GenerationJob } from "../../../common/records/generation-jobs";
+import type { CanvasNode } from "../core/types";
+import { job, picture, startCanvas } from "./canvas.fixture";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const film = (name: string) => ({
+  state: "succeeded",
+  files: [{ mediaUrl: `kelvo-media://media/${name}.mp4`, name: `${name}.mp4`, kind: "video" }],
+  durationSec: 4,
+  credits: 2,
+});
+const submittedAgo = (ms: number) => `generation-${(Date.now() - ms).toString(36)}`;
+
+/** A project as the last session left it, with one node in the middle of its generation. */
+async function reopen(
+  node: Partial<CanvasNode>,
+  options: { jobs?: Partial<GenerationJob>[]; inflight?: boolean } = {},
+) {
+  const asked: string[] = [];
+  const started = await startCanvas({
+    image: () => picture(),
+    video: () => ({ taskId: "new", seconds: 4 }),
+    task(key) {
+      asked.push(key);
+      return film(key);
+    },
+  });
+  const { canvas, disk, jobs, inflight } = started;
+  const stored = {
+    id: "n",
+    type: "video",
+    title: "",
+    prompt: "风",
+    modelId: "video-fast",
+    videoSeconds: 4,
+    status: "generating",
+    taskId: submittedAgo(60_000),
+    x: 0,
+    y: 0,
+    width: 350,
+    height: 220,
+    references: [],
+    ...node,
+  };
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [stored], edges: [] } });
+  jobs.push(...(options.jobs ?? []).map((fields) => job({ nodeId: "n", projectName: "乙", ...fields })));
+  if (options.inflight) inflight.push({ nodeId: "n" });
+  canvas.setProject("乙");
+  await vi.advanceTimersByTimeAsync(20_000);
+  return { ...started, asked, node: () => canvas.nodeById("n")! };
+}
+
+const NEW = "kelvo-media://media/new.mp4";
+const LATE = "kelvo-media://media/late.mp4";
+
+test.each<
+  [
+    string,
+    Partial<CanvasNode>,
+    Parameters<typeof reopen>[1],
+    { sent: number; asked?: string[]; node: object },
+  ]
+>([
+  [
+    "a finished task lands without a question",
+    {},
+    { jobs: [{}] },
+    { sent: 0, asked: [], node: { status: "ready", src: LATE } },
+  ],
+  [
+    "a running one is followed",
+    { remoteTaskId: "t1" },
+    {},
+    { sent: 0, asked: ["t1"], node: { status: "ready", src: "kelvo-media://media/t1.mp4", resumed: false } },
+  ],
+  [
+    "the ledger knows the task better than the node",
+    { remoteTaskId: "" },
+    { jobs: [{ taskKey: "t2", state: "pending" }] },
+    { sent: 0, asked: ["t2"], node: { status: "ready" } },
+  ],
+  [
+    "a failed one is told",
+    {},
+    { jobs: [{ state: "failed", error: { message: "内容不合规" } }] },
+    { sent: 0, node: { status: "error", error: "后台没能接回这次生成：内容不合规" } },
+  ],
+  [
+    "the task of an older submission is not taken for this one",
+    {},
+    { jobs: [{ createdAt: Date.now() - 600_000 }] },
+    { sent: 1, asked: ["new"], node: { status: "ready", src: NEW } },
+  ],
+  [
+    "what was never sent is sent once",
+    {},
+    {},
+    { sent: 1, node: { status: "ready", src: NEW, autoResumeCount: 1 } },
+  ],
+  [
+    "but not a second time",
+    { autoResumeCount: 1 },
+    {},
+    { sent: 0, node: { status: "error", error: "这次生成中断了：上次自动补投也中断了，先确认一下再点生成" } },
+  ],
+  [
+    "what may have arrived is not sent again",
+    { awaitingTask: true },
+    {},
+    {
+      sent: 0,
+      node: { status: "error", error: "这次生成中断了：提交一直没有返回任务号，先确认一下再点生成" },
+    },
+  ],
+  [
+    "a picture is never bought again",
+    { type: "image" },
+    {},
+    { sent: 0, node: { status: "error", error: expect.stringMatching(/^上次出图中断：/) } },
+  ],
+])("after a restart: %s", async (_, stored, ledger, { sent, asked, node }) => {
+  const now = await reopen(stored, ledger);
+  expect(now.sent).toHaveLength(sent);
+  if (asked) expect(now.asked).toEqual(asked);
+  expect(now.node()).toMatchObject(node);
+});
+
+test("a submission on its way is waited for, and the node stays busy meanwhile", async () => {
+  const { canvas, sent, jobs, toasts, node, asked } = await reopen(
+    { awaitingTask: true },
+    { inflight: true },
+  );
+  expect(node()).toMatchObject({ status: "generating", resumed: true });
+  await canvas.submitGeneration(node());
+  expect(toasts.at(-1)).toBe("这个节点已经在生成了，等它跑完再点");
+  jobs.push(job({ nodeId: "n", projectName: "乙", taskKey: "t3", state: "pending" }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(node()).toMatchObject({ status: "ready", src: "kelvo-media://media/t3.mp4" });
+  expect([sent, asked]).toEqual([[], ["t3"]]);
+});
+
+test("whoever switches away while a node is taken up neither loses it nor pays twice", async () => {
+  const { canvas, disk, sent } = await reopen({ awaitingTask: true }, { inflight: true });
+  canvas.setProject("甲");
+  await vi.advanceTimersByTimeAsync(95_000);
+  expect(disk.files.get("乙")!.doc.nodes[0]).toMatchObject({
+    status: "error",
+    error: "这次生成中断了：提交一直没有返回任务号，先确认一下再点生成",
+  });
+  expect(sent).toEqual([]);
+});
+
+test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]>([
+  [
+    "an error gives way to a late film",
+    { status: "error", remoteTaskId: "t" },
+    {},
+    { status: "ready", src: LATE },
+    true,
+  ],
+  ["a newer film stays", { status: "ready", src: NEW, remoteTaskId: "t2" }, {}, { src: NEW }, true],
+  ["a newer run goes on", { status: "generating", remoteTaskId: "t2" }, {}, { status: "generating" }, true],
+  [
+    "a late failure changes nothing",
+    { status: "ready", src: NEW, remoteTaskId: "t" },
+    { state: "failed" },
+    { src: NEW },
+    false,
+  ],
+  ["a still keeps its picture", { type: "image", status: "ready", src: NEW }, {}, { src: NEW }, true],
+])("news of a project that is not shown: %s", async (_, stored, news, expected, isAcknowledged) => {
+  const { canvas, disk, acknowledged } = await startCanvas();
+  const node = { id: "n", type: "video", taskId: submittedAgo(0), references: [], ...stored };
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [node], edges: [] } });
+  await canvas.onGenerationWatchEvent({
+    type: "succeeded",
+    job: job({ nodeId: "n", projectName: "乙", ...news }),
+  });
+  expect(disk.files.get("乙")!.doc.nodes[0]).toMatchObject(expected);
+  expect(acknowledged).toEqual(isAcknowledged ? [{ key: "video:t" }] : []);
+});
+
+test("a node that runs in a project known only from such news is taken up when it is shown", async () => {
+  const { canvas, disk, jobs } = await startCanvas({ task: film });
+  const nodes = ["a", "b"].map((id) => ({
+    id,
+    type: "video",
+    status: "generating",
+    remoteTaskId: id,
+    references: [],
+  }));
+  disk.files.set("乙", { projectId: "b", doc: { nodes, edges: [] } });
+  jobs.push(job({ nodeId: "b", projectName: "乙", taskKey: "b", state: "pending" }));
+  await canvas.onGenerationWatchEvent({
+    type: "succeeded",
+    job: job({ nodeId: "a", projectName: "乙", taskKey: "a" }),
+  });
+  canvas.setProject("乙");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(canvas.state.nodes.map(({ src }) => src)).toEqual([LATE, "kelvo-media://media/b.mp4"]);
+});
+
+test("a result that cannot be saved yet is not forgotten by the ledger", async () => {
+  const { canvas, disk, acknowledged } = await startCanvas();
+  const node = canvas.addNode("video", { status: "error" })!;
+  disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
+  await canvas.onGenerationWatchEvent({ type: "succeeded", job: job({ nodeId: node.id }) });
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: LATE });
+  expect(acknowledged).toEqual([]);
+});

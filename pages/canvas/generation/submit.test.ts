@@ -1,0 +1,138 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { CanvasNode } from "../core/types";
+import { picture, startCanvas } from "./canvas.fixture";
+
+const later = <T>() => {
+  let resolve: (value: T) => void = () => undefined;
+  const promise = new Promise<T>((done) => (resolve = done));
+  return { promise, resolve };
+};
+
+test.each<[string, string, Partial<CanvasNode>]>([
+  ["请输入生成内容，或先连一个参考节点", "image", {}],
+  ["连一个文本或表格节点，或直接写下要念的内容", "audio", {}],
+  ["口播稿 3001 字，超过当前模型上限 3000 字", "audio", { prompt: "长".repeat(3001) }],
+  ["提示词 7501 字，超过服务器上限 7500 字：删掉 1 字", "image", { prompt: "长".repeat(7501), src: "x" }],
+  ["ref_image_0 是必填", "video", { modelId: "video-frames", prompt: "风" }],
+  [
+    "z-image 只在点了 logo 里那个 s 之后可用",
+    "image",
+    { modelId: "z-image", model: "z-image", prompt: "风" },
+  ],
+  ["这个节点类型还不支持直接生成", "text", { prompt: "风" }],
+  ["先添加音色参考音频，再克隆音色", "audio", { modelId: "indextts2-v1", prompt: "风" }],
+])("refuses with %s", async (message, type, fields) => {
+  const { canvas, toasts, sent } = await startCanvas();
+  // Offered by the gateway, but not to everybody.
+  if (fields.modelId === "z-image") canvas.catalog.image.push({ id: "z-image", displayName: "Z" });
+  const node = canvas.addNode(type, fields)!;
+  const { status, src } = node;
+  await canvas.submitGeneration(node);
+  expect(toasts.at(-1)).toContain(message);
+  expect(sent).toEqual([]);
+  expect([node.status, node.src]).toEqual([status, src]);
+});
+
+test("a result finds its node and its references, whatever the user does meanwhile", async () => {
+  const reply = later<unknown>();
+  const { canvas, sent, disk } = await startCanvas({ image: () => reply.promise });
+  const slots = [canvas.addNode("image", { prompt: "一" })!, canvas.addNode("image", { prompt: "二" })!];
+  const source = canvas.addNode("image", { src: "kelvo-media://media/ref.png" })!;
+  const node = canvas.addNode("image", { prompt: "照着画" })!;
+  canvas.connectNodes(source.id, node.id);
+
+  const runs = [...slots, node].map((one) => canvas.submitGeneration(one));
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "queued", queuedFor: 1 });
+
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  reply.resolve(picture());
+  await Promise.all(runs);
+  expect(sent[2]).toMatchObject({ prompt: "照着画", refImages: ["kelvo-media://media/ref.png"] });
+  expect(canvas.state.nodes).toEqual([]);
+  const saved = disk.files.get("甲")!.doc.nodes.find((one: CanvasNode) => one.id === node.id);
+  expect(saved).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png", progress: 100 });
+});
+
+test("a node that was deleted gets its result when an undo brings it back", async () => {
+  const reply = later<unknown>();
+  const { canvas, sent } = await startCanvas({ image: () => reply.promise });
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  const run = canvas.submitGeneration(node);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  canvas.pushHistory();
+  canvas.state.nodes = [];
+  canvas.undo();
+  expect(canvas.nodeById(node.id)).not.toBe(node);
+  reply.resolve(picture());
+  await run;
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png" });
+});
+
+test("who is not signed in or has no quota left gets the node back as it was", async () => {
+  const { canvas, toasts } = await startCanvas({
+    image: () => Promise.reject({ message: "登录已过期", code: "LOGIN_REQUIRED" }),
+  });
+  Object.assign(canvas.ui, { handleModelAuthError: async (error: any) => error.code === "LOGIN_REQUIRED" });
+  const before = toasts.length;
+  const empty = canvas.addNode("image", { prompt: "山", silent: true })!;
+  const filled = canvas.addNode("image", { prompt: "山", src: "kelvo-media://media/old.png", silent: true })!;
+  await Promise.all([canvas.submitGeneration(empty), canvas.submitGeneration(filled)]);
+  expect(canvas.nodeById(empty.id)).toMatchObject({ status: "empty", progress: 0, error: "" });
+  expect(canvas.nodeById(filled.id)).toMatchObject({ status: "ready", src: "kelvo-media://media/old.png" });
+  expect(toasts).toHaveLength(before);
+});
+
+test("layers stand beside the picture, the lowest first", async () => {
+  const [file] = picture("whole.png").files;
+  const layer = (layerName: string, zIndex: number) => ({ ...file, layerName, zIndex });
+  const { canvas, toasts } = await startCanvas({
+    image: () => ({ ...picture(), files: [layer("底", 0), layer("人", 2), layer("树", 1)] }),
+  });
+  const node = canvas.addNode("image", { prompt: "拆开" })!;
+  await canvas.submitGeneration(node);
+  const titles = canvas.state.nodes.map(({ title, layerIndex }) => [title, layerIndex]);
+  expect(titles).toEqual([
+    ["底", undefined],
+    ["树", 1],
+    ["人", 2],
+  ]);
+  expect(toasts.at(-1)).toBe("已生成 GPT-Image · 拆出 3 个图层");
+});
+
+test("a node that works for another hands its picture over and steps back", async () => {
+  const { canvas } = await startCanvas({ image: () => picture() });
+  const target = canvas.addNode("image")!;
+  const worker = canvas.addNode("image", { prompt: "全景", derivedFor: target.id })!;
+  await canvas.submitGeneration(worker);
+  expect(canvas.nodeById(target.id)).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png" });
+  expect(canvas.visibleNodes()).toEqual([canvas.nodeById(target.id)]);
+});
+
+test("the reference's own sound goes to the film it was made for, in the project where that is", async () => {
+  const merged = later<unknown>();
+  const { canvas, disk, toasts } = await startCanvas();
+  Object.assign(canvas.bridge!, { media: { muxRefAudio: () => merged.promise } });
+  const reference = canvas.addNode("video", { src: "kelvo-media://media/ref.mp4" })!;
+  const film = (src: string) => {
+    const node = canvas.addNode("video", { src, modelId: "video-fast" })!;
+    canvas.connectNodes(reference.id, node.id);
+    return node;
+  };
+  const [kept, renewed] = [film("kelvo-media://media/a.mp4"), film("kelvo-media://media/b.mp4")];
+  const restoring = [canvas.restoreReferenceAudio(kept), canvas.restoreReferenceAudio(renewed)];
+  expect(canvas.isRestoringAudio(kept)).toBe(true);
+  renewed.src = "kelvo-media://media/newer.mp4";
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  merged.resolve({ ok: true, data: { mediaUrl: "kelvo-media://media/sound.mp4", seconds: 3 } });
+  await Promise.all(restoring);
+  const saved = disk.files.get("甲")!.doc.nodes.map(({ src, durationSec }: CanvasNode) => [src, durationSec]);
+  expect(saved.slice(1)).toEqual([
+    ["kelvo-media://media/sound.mp4", 3],
+    ["kelvo-media://media/newer.mp4", undefined],
+  ]);
+  expect(toasts.filter((toast) => toast.startsWith("已贴回"))).toHaveLength(1);
+});

@@ -1,0 +1,199 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { CanvasNode } from "../pages/canvas/core/types";
+import { type RemoteControl, remoteControl } from "../practice/control";
+import { type Program, startProgram } from "./rig";
+
+/** A gateway that goes on when the program is killed, as the real one does. */
+let gateway: ChildProcess;
+const gatewayFolder = mkdtempSync(join(tmpdir(), "kelvo-gateway-"));
+let practice: RemoteControl;
+let program: Program;
+let page: Page;
+
+async function startGateway(): Promise<string> {
+  gateway = spawn(process.execPath, [join(import.meta.dirname, "../dist/practice/index.js"), gatewayFolder], {
+    env: { ...process.env, KELVO_PRACTICE_TOKEN: "money" },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  return new Promise((resolve) => {
+    let printed = "";
+    gateway.stdout?.on("data", (chunk) => {
+      printed += chunk;
+      const [, origin] = printed.match(/练习网关 (\S+)/) ?? [];
+      if (origin) resolve(origin);
+    });
+  });
+}
+
+beforeAll(async () => {
+  const origin = await startGateway();
+  practice = remoteControl(async () => origin, "money");
+  program = await startProgram({ KELVO_GATEWAY_URL: `${origin}/v1`, KELVO_GENERATION_INTERVAL_MS: "0" });
+  page = await program.page();
+  const phone = "13800000005";
+  await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });
+  const code = (await practice.code(phone))!;
+  await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
+  await page.evaluate(() => window.kelvoDesktop!.points.ensureKey());
+  await showCanvas();
+});
+afterEach(() => practice.clear());
+afterAll(async () => {
+  await program?.dispose();
+  gateway?.kill();
+  rmSync(gatewayFolder, { recursive: true, force: true });
+});
+
+const paid = async (kind: "image" | "video") => (await practice.paid())[kind] ?? 0;
+const showCanvas = () =>
+  page.evaluate(() => {
+    window.replica!.navigate("canvas");
+    window.canvasDemo!.setProject("钱");
+  });
+
+const add = (type: "image" | "video") =>
+  page.evaluate((type) => {
+    const size = type === "video" ? { videoTier: "480p", videoSeconds: 4 } : {};
+    return window.canvasDemo!.addNode(type, { prompt: "湖面起风", ...size })!.id;
+  }, type);
+/** Presses so often that the later ones meet the first on its way; answers when all have ended. */
+const submit = (id: string, times = 1) =>
+  page.evaluate(
+    async (id, times) => {
+      const presses = Array.from({ length: times }, () => window.canvasDemo!.submitGeneration(id));
+      await Promise.all(presses);
+    },
+    id,
+    times,
+  );
+const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
+  page.evaluate((id) => window.canvasDemo!.getState().nodes.find((node) => node.id === id), id);
+const becomes = (id: string, expected: Partial<CanvasNode>, timeout = 30_000) =>
+  expect.poll(() => nodeOf(id), { timeout, interval: 200 }).toMatchObject(expected);
+
+async function killAndReturn() {
+  await page.close();
+  await program.restart();
+  page = await program.page();
+  await showCanvas();
+}
+
+test("a held Enter key buys one picture", async () => {
+  const before = await paid("image");
+  const id = await add("image");
+  await submit(id, 12);
+  expect(await nodeOf(id)).toMatchObject({ status: "ready", src: expect.stringMatching(/^kelvo-media:/) });
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test.each([
+  ["broke off", { cut: 10 }],
+  ["was lost", { lose: "reply" }],
+] as const)("a picture whose answer %s is not bought again by itself", async (_, fault) => {
+  const before = await paid("image");
+  const id = await add("image");
+  await practice.fail({ path: "/v1/images", ...fault });
+  await submit(id);
+  expect(await nodeOf(id)).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("可能已经生成并计费"),
+  });
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test("a paid picture that could not be saved is fetched again, not bought again", async () => {
+  const before = await paid("image");
+  const id = await add("image");
+  await practice.fail({ path: "/files/", times: 0, status: 500 });
+  await submit(id);
+  await practice.clear();
+  await page.click(`[data-recover-image-node="${id}"]`);
+  await becomes(id, { status: "ready", src: expect.stringMatching(/^kelvo-media:/) });
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test.each(["image", "video"] as const)("a busy gateway is waited for: %s", async (type) => {
+  const before = await paid(type);
+  const id = await add(type);
+  await practice.fail({ path: `/v1/${type}s`, status: 429, message: "请 1 s 后重试", times: 2 });
+  await submit(id);
+  expect(await nodeOf(id)).toMatchObject({ status: "ready" });
+  expect(await paid(type)).toBe(before + 1);
+});
+
+test("with a used-up quota nothing is sent, and the node can be generated once there is some again", async () => {
+  const before = await paid("image");
+  const id = await add("image");
+  await practice.quota({ bucket: "images", left: 0 });
+  await submit(id);
+  expect(await paid("image")).toBe(before);
+  await practice.quota({ bucket: "images", left: 50 });
+  await submit(id);
+  expect(await nodeOf(id)).toMatchObject({ status: "ready" });
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test("a film whose task was known lands after a kill, paid once", async () => {
+  const before = await paid("video");
+  const id = await add("video");
+  await practice.hold(true);
+  void submit(id).catch(() => undefined);
+  await becomes(id, { remoteTaskId: expect.stringMatching(/./) });
+  await killAndReturn();
+  await becomes(id, { resumed: true });
+  await practice.hold(false);
+  await becomes(id, { status: "ready", mediaKind: "video" }, 60_000);
+  expect(await paid("video")).toBe(before + 1);
+});
+
+test("a film whose task was still unknown is never bought twice", async () => {
+  const before = await paid("video");
+  const [reloaded, killed] = [await add("video"), await add("video")];
+  await practice.fail({ path: "/v1/videos", delay: 3000, times: 0 });
+
+  // The program lives on and hears of the task.
+  void submit(reloaded).catch(() => undefined);
+  await becomes(reloaded, { awaitingTask: true });
+  await page.reload();
+  await showCanvas();
+  await becomes(reloaded, { status: "ready" }, 60_000);
+
+  // Nobody hears of this one: the user decides.
+  void submit(killed).catch(() => undefined);
+  await becomes(killed, { awaitingTask: true });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await killAndReturn();
+  await becomes(killed, { status: "error", error: expect.stringContaining("先确认一下再点生成") });
+  await expect.poll(() => paid("video"), { timeout: 10_000 }).toBe(before + 2);
+  await new Promise((resolve) => setTimeout(resolve, 3500));
+  expect(await paid("video")).toBe(before + 2);
+});
+
+test("an old task that finishes late does not replace the newer film", async () => {
+  const before = await paid("video");
+  const id = await add("video");
+  await practice.hold(true);
+  void submit(id).catch(() => undefined);
+  await becomes(id, { remoteTaskId: expect.stringMatching(/./) });
+  const old = (await nodeOf(id))!.remoteTaskId;
+  // The page is told that it failed, and nobody can ask about it until the newer film is there.
+  const path = `/v1/tasks/${old}`;
+  await practice.fail({ path, status: 200, body: { state: "failed" } });
+  await practice.fail({ path, status: 500, times: 0 });
+  await becomes(id, { status: "error" });
+  await practice.hold(false);
+
+  await submit(id);
+  const film = await nodeOf(id);
+  expect(film).toMatchObject({ status: "ready" });
+  await practice.clear();
+  const jobs = () => page.evaluate(async () => (await window.kelvoDesktop!.generations.list()).jobs.length);
+  await expect.poll(jobs, { timeout: 30_000, interval: 500 }).toBe(0);
+  expect((await nodeOf(id))!.src).toBe(film!.src);
+  expect(await paid("video")).toBe(before + 2);
+});
