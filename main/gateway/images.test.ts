@@ -150,7 +150,7 @@ test.each([
   expect(error.code).toBe(code);
   expect(posts()).toHaveLength(times);
   // The page tries again by itself, but never what may be paid.
-  expect(Boolean(error.noRetrySameRequest)).toBe(typeof reply === "string");
+  expect(Boolean(error.noRetrySameRequest)).toBe(["break", "stall", "lose"].includes(reply as string));
 });
 
 test("a busy key is passed over, and every slot is given back", async () => {

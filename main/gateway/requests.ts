@@ -115,7 +115,6 @@ export function createApiRequest(options: RequestsOptions) {
       throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
         code: "TIMEOUT",
         hint: `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
-        noRetrySameRequest: charging,
       });
     } finally {
       deadline.stop();

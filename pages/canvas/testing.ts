@@ -1,7 +1,24 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { afterAll } from "vitest";
 import { type Canvas, type CanvasModule, createCanvas } from "./core/canvas";
 import { coreModules } from "./modules";
+
+/** The page's timers end with the page, which is gone when a test file has run. */
+function endTimersWithPage() {
+  const started: NodeJS.Timeout[] = [];
+  for (const name of ["setTimeout", "setInterval"] as const) {
+    const start = globalThis[name] as typeof setTimeout;
+    const recorded = (...given: Parameters<typeof setTimeout>) => {
+      const timer = start(...given);
+      started.push(timer);
+      return timer;
+    };
+    Object.assign(globalThis, { [name]: recorded });
+  }
+  afterAll(() => started.forEach(clearTimeout));
+}
+endTimersWithPage();
 
 /**
  * A canvas with its core and basic node kinds over the real markup, for module tests (they run with
