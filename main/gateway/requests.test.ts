@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
 import { type Answer, createTestCore, fullQuota, startGateway } from "./test-rig";
@@ -85,11 +85,12 @@ test("a generation whose reply broke off may be paid for, so it forbids another 
   expect((await submit("/v1/chat/completions")).noRetrySameRequest).toBeUndefined();
 
   const stop = new AbortController();
-  setTimeout(() => stop.abort(), 30);
-  expect(await submit("/v1/images/generations", { timeout: 5000, signal: stop.signal })).toMatchObject({
-    code: "CANCELLED",
-    message: "已停止生成",
-  });
+  const sent = gateway.paths().length;
+  const stopped = submit("/v1/images/generations", { timeout: 5000, signal: stop.signal });
+  // The question for the quota, then the request.
+  await vi.waitFor(() => expect(gateway.paths()).toHaveLength(sent + 2));
+  stop.abort();
+  expect(await stopped).toMatchObject({ code: "CANCELLED", message: "已停止生成" });
   expect(await submit("/v1/images/generations", { signal: stop.signal })).toMatchObject({
     code: "CANCELLED",
     message: "已停止额度核验",
