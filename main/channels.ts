@@ -13,6 +13,7 @@ export interface MainChannels {
   listen<M extends Notice<any>>(member: M, listener: (payload: PayloadOf<M>, page: Page) => void): void;
   /** To every page of the main window; dropped when there is none. */
   send<M extends Event<any>>(member: M, payload: PayloadOf<M>): void;
+  sendTo<M extends Event<any>>(page: Page, member: M, payload: PayloadOf<M>): void;
 }
 
 /** The host's channels, typed by the channel table. */
@@ -23,6 +24,7 @@ export function createMainChannels(host: Host): MainChannels {
     send(member, payload) {
       for (const page of host.channels.pages(MAIN_ORIGIN)) page.send(member.channel, payload);
     },
+    sendTo: (page, member, payload) => page.send(member.channel, payload),
   };
 }
 

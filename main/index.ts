@@ -41,9 +41,12 @@ async function start() {
   });
   servePages(host, join(appRoot, "pages"));
   if (practice) settings.gatewayUrl = await practice;
-  startServices({ host, settings, userData, appRoot, log });
+  const services = startServices({ host, settings, userData, appRoot, log });
+  services.canvas.bindWindow(() => window);
   window = openMainWindow(host);
+  return services;
 }
 
 let window: ReturnType<typeof openMainWindow> | undefined;
-await start();
+/** Absent when another instance runs already. */
+export const services = await start();

@@ -5,6 +5,7 @@ import { createAuthService } from "./account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "./account/channels";
 import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
+import { createCanvasBridge } from "./agent/canvas-bridge";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
@@ -131,6 +132,7 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
   answerGenerations(channels, generations);
   generations.start();
 
+  const canvas = createCanvasBridge({ channels, log });
   const workspace = createWorkspaceManager({ log });
   const folders = createFolderStore({
     userData,
@@ -170,6 +172,7 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     chat,
     projects,
     generations,
+    canvas,
     workspace,
     folders,
     knowledge,

@@ -20,6 +20,8 @@ export interface Program {
   restart(): Promise<void>;
   /** Kills everything and deletes the data. */
   dispose(): Promise<void>;
+  /** Calls the canvas bridge as an agent in the main process does; for a program started with `canvasCalls`. */
+  canvas(tool: string, args?: object, options?: object): Promise<any>;
   readonly userData: string;
   /** The gateway's side: make it fail, read the SMS code, pay an order, count what was paid for. */
   readonly practice: RemoteControl;
@@ -60,7 +62,11 @@ export const launchBrowser = (): Promise<Browser> =>
     ],
   });
 
-export async function startProgram(env: Record<string, string> = {}): Promise<Program> {
+export async function startProgram(
+  env: Record<string, string> = {},
+  { canvasCalls = false } = {},
+): Promise<Program> {
+  const script = canvasCalls ? "tests/canvas-calls.mjs" : "dist/main/index.js";
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
   const browser = await launchBrowser();
   let child: ChildProcess;
@@ -78,7 +84,7 @@ export async function startProgram(env: Record<string, string> = {}): Promise<Pr
 
   async function start() {
     printed = "";
-    child = spawn(process.execPath, [join(root, "dist/main/index.js")], {
+    child = spawn(process.execPath, [join(root, script)], {
       env: {
         ...process.env,
         KELVO_HEADLESS: "1",
@@ -86,7 +92,7 @@ export async function startProgram(env: Record<string, string> = {}): Promise<Pr
         KELVO_PRACTICE_TOKEN: PRACTICE_TOKEN,
         ...env,
       },
-      stdio: ["ignore", "pipe", "pipe"],
+      stdio: ["ignore", "pipe", "pipe", ...(canvasCalls ? ["ipc" as const] : [])],
     });
     const hear = (chunk: Buffer) => void (printed += chunk);
     child.stdout?.on("data", hear);
@@ -102,8 +108,22 @@ export async function startProgram(env: Record<string, string> = {}): Promise<Pr
   }
 
   await start();
+  let calls = 0;
   return {
     userData,
+    canvas(...call) {
+      calls += 1;
+      const id = calls;
+      return new Promise((resolve) => {
+        const hear = (message: any) => {
+          if (message.id !== id) return;
+          child.off("message", hear);
+          resolve(message.answer);
+        };
+        child.on("message", hear);
+        child.send({ id, call });
+      });
+    },
     practice: remoteControl(
       async () => (await waitForOutput(/\[practice\] 练习网关 (\S+)/))[1],
       PRACTICE_TOKEN,

@@ -1,15 +1,31 @@
 import { event, notice } from "./define";
 
-/** Canvas operations that the main process asks of the page, and the page's answers. */
+/** A canvas operation that the main process asks of the page. */
 export interface CanvasToolRequest {
   requestId: string;
-  op: string;
+  tool: string;
   args: Record<string, any>;
-  [field: string]: any;
+  /** The project that is meant; absent: the one that is shown. */
+  workspace?: string;
+  /** Marks a program outside, which works on exactly this project. */
+  workspaceId?: string;
+  /** A change must be on disk before it is answered. */
+  durable?: boolean;
+  /** A repeated request of the same key makes nothing new … */
+  mutationKey?: string;
+  /** … and is refused when it wants something else. */
+  mutationFingerprint?: string;
 }
+
+/** The page's one answer. */
 export interface CanvasToolResult {
   requestId: string;
-  [field: string]: any;
+  ok: boolean;
+  data?: any;
+  /** The node that was made or changed. */
+  node_id?: string;
+  error?: string;
+  code?: string;
 }
 
 export const canvasTools = {

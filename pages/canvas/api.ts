@@ -35,6 +35,8 @@ export function createCanvasApi(canvas: Canvas) {
     scheduleSave: canvas.scheduleProjectSave,
     flushSaveFor: canvas.flushProjectSaveFor,
     loadCatalog: canvas.loadCatalog,
+    addChatActions: canvas.addChatActions,
+    syncDramaCard: canvas.syncDramaCard,
     /** Generates what a node asks for; settles when its run is over. */
     async submitGeneration(nodeId: string) {
       const node = canvas.nodeById(nodeId);

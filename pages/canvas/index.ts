@@ -6,6 +6,7 @@ const canvas = createCanvas();
 for (const install of [...coreModules, ...modules]) install(canvas);
 
 window.canvasDemo = createCanvasApi(canvas);
+canvas.bindToolBridge();
 canvas.renderAll();
 void canvas.restoreProjectFromDisk();
 void canvas.loadCatalog();

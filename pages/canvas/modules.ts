@@ -23,6 +23,7 @@ import { installGroups } from "./groups/groups";
 import { installGroupToolbar } from "./groups/toolbar";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
+import { installPanoramaNodes } from "./nodes/panorama";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
 import { installBackgroundProjects } from "./project/background";
@@ -32,6 +33,7 @@ import { installOpening } from "./project/opening";
 import { installOrphanCheck } from "./project/orphans";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
+import { toolModules } from "./tools";
 import { installAddMenu } from "./view/add-menu";
 import { installMiniMap } from "./view/minimap";
 import { installView } from "./view/view";
@@ -79,4 +81,6 @@ export const modules: CanvasModule[] = [
   installMiniMap,
   installOrphanCheck,
   ...generationModules,
+  installPanoramaNodes,
+  ...toolModules,
 ];

@@ -54,6 +54,9 @@ export function fakeProjects() {
         doc: { projectName, doc: structuredClone(file.doc) },
       };
     },
+    async list() {
+      return { ok: true, projects: [...files].map(([name, { projectId }]) => ({ name, projectId })) };
+    },
     async save(request: any) {
       const sent = structuredClone(request);
       const own = await next.save?.();

@@ -27,7 +27,7 @@ export function installNodeText(canvas: Canvas) {
       run({ value }) {
         const node = canvas.nodeById(value);
         if (!node || !before || before.id !== value || before.text === node.text) return;
-        canvas.pushHistory(before.snapshot);
+        canvas.pushHistory(before.snapshot, [value]);
         before = { id: value, text: node.text, snapshot: canvas.takeSnapshot() };
         hooks.changed.run(state);
       },

@@ -20,7 +20,8 @@ export const GROUP_MIN_WIDTH = 260;
 export const GROUP_MIN_HEIGHT = 180;
 export const GROUP_HEADER_HEIGHT = 40;
 export const GROUP_COLLAPSED_WIDTH = 320;
-export const GROUP_TIDY_GAP = 28;
+/** Never 28 or 80: rows of pictures with these gaps are laid out anew when an old project opens. */
+export const GROUP_TIDY_GAP = 32;
 export const GROUP_TIDY_CONFIRM_MS = 6000;
 export const REPLICATE_HEADER_HEIGHT = 44;
 export const LONGFORM_HEADER_HEIGHT = 44;

@@ -7,8 +7,11 @@ declare module "./canvas" {
   interface Canvas {
     /** The document at this moment; a gesture takes one when it starts. */
     takeSnapshot(): Snapshot;
-    /** Records one undo step: the given snapshot, else the document as it is now. Call it before the first change. */
-    pushHistory(snapshot?: Snapshot): void;
+    /**
+     * Records one undo step: the given snapshot, else the document as it is now. Call it before the first change. A
+     * gesture names the nodes that it touched since its snapshot: what others did meanwhile is not its own to undo.
+     */
+    pushHistory(snapshot?: Snapshot, touched?: Iterable<string>): void;
     undo(): void;
     redo(): void;
     /** Installs a document as it was, without losing what has run since. */
@@ -20,13 +23,30 @@ const running = (node: CanvasNode) => node.status === "queued" || node.status ==
 
 export function installHistory(canvas: Canvas) {
   const { state, page } = canvas;
+  const taken = new WeakMap<Snapshot, number>();
+  let clock = 0;
 
-  const takeSnapshot = (): Snapshot => ({
-    nodes: clonePlain(state.nodes),
-    edges: clonePlain(state.edges),
-    quickcut: clonePlain(state.quickcut),
-    counter: page.counter,
-  });
+  function takeSnapshot(): Snapshot {
+    const snapshot = {
+      nodes: clonePlain(state.nodes),
+      edges: clonePlain(state.edges),
+      counter: page.counter,
+    };
+    clock += 1;
+    taken.set(snapshot, clock);
+    return snapshot;
+  }
+
+  /** The step of a gesture alone: the document as it is now, with the touched nodes as they were. */
+  function ownStep(before: Snapshot, touched: Iterable<string>): Snapshot {
+    const ids = new Set(touched);
+    const old = new Map(before.nodes.filter((node) => ids.has(node.id)).map((node) => [node.id, node]));
+    const step = takeSnapshot();
+    // Steps that others recorded meanwhile saw the gesture half done.
+    const since = page.history.filter((other) => (taken.get(other) ?? 0) > (taken.get(before) ?? 0));
+    for (const one of [step, ...since]) one.nodes = one.nodes.map((node) => old.get(node.id) ?? node);
+    return step;
+  }
 
   /** A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. */
   function keepRun(node: CanvasNode): CanvasNode {
@@ -43,7 +63,7 @@ export function installHistory(canvas: Canvas) {
     const nodes = clonePlain(snapshot.nodes).map(keepRun);
     state.nodes = nodes;
     state.edges = clonePlain(snapshot.edges);
-    state.quickcut = clonePlain(snapshot.quickcut);
+    // The cut has a history of its own in its editor.
     // Ids made since must never be made again.
     page.counter = Math.max(page.counter, snapshot.counter);
     const ids = new Set(nodes.map((node) => node.id));
@@ -61,8 +81,8 @@ export function installHistory(canvas: Canvas) {
 
   extend(canvas, {
     takeSnapshot,
-    pushHistory(snapshot = takeSnapshot()) {
-      page.history.push(snapshot);
+    pushHistory(snapshot = takeSnapshot(), touched) {
+      page.history.push(touched ? ownStep(snapshot, touched) : snapshot);
       if (page.history.length > HISTORY_LIMIT) page.history.shift();
       page.future.length = 0;
     },

@@ -19,7 +19,7 @@ declare module "./canvas" {
     connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined): void;
     disconnectNodes(sourceId: string, targetId: string): boolean;
     updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
-    /** Silent while another project's state is being worked on. */
+    /** Silent while another project is being worked on. */
     toast(message: string, iconName?: string): void;
   }
 }
@@ -32,7 +32,7 @@ export function installModel(canvas: Canvas) {
   const addActions = new Map<string, () => void>();
 
   function toast(message: string, iconName?: string) {
-    if (!page.backgroundToolContext) canvas.ui?.showToast?.(message, iconName);
+    if (canvas.ownerProject() === state.projectName) canvas.ui?.showToast?.(message, iconName);
   }
 
   function joinPendingGroup(node: CanvasNode) {
@@ -54,9 +54,8 @@ export function installModel(canvas: Canvas) {
     canvas.syncGroupBounds(group);
   }
 
-  function landing(width: number, height: number): Point {
+  function landing(width: number, height: number, placement?: string): Point {
     const point = page.pendingPosition ?? canvas.viewportCenter();
-    const placement = page.pendingConnection?.placement;
     return {
       x: Math.round(placement ? point.x : point.x - width / 2),
       y: Math.round(placement === "beside" ? point.y : point.y - height / 2),
@@ -69,14 +68,15 @@ export function installModel(canvas: Canvas) {
       action();
       return undefined;
     }
-    const connection = page.pendingConnection;
+    // What the user is about to place waits for the user's own next node.
+    const connection = within ? null : page.pendingConnection;
     const kind = canvas.kinds.get(type);
     const width = overrides.width ?? kind.width;
     const height = overrides.height ?? kind.height;
     const place =
       overrides.x !== undefined && overrides.y !== undefined
         ? { x: 0, y: 0 }
-        : landing(kind.width, kind.height);
+        : landing(kind.width, kind.height, connection?.placement);
     if (!within) canvas.pushHistory();
 
     const node: CanvasNode = {
@@ -94,7 +94,7 @@ export function installModel(canvas: Canvas) {
     if (MEDIA.has(type)) node.status = overrides.status ?? (overrides.src ? "ready" : "empty");
     kind.prepare?.(node);
     state.nodes.push(node);
-    if (page.pendingGroupId) joinPendingGroup(node);
+    if (page.pendingGroupId && !within) joinPendingGroup(node);
     if (connection) {
       state.edges.push({ id: `edge-${timeMark()}`, from: connection.sourceId, to: node.id });
       canvas.hooks.edgesChanged.run();

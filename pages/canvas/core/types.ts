@@ -119,11 +119,10 @@ export interface CanvasState {
   draft: string;
 }
 
-/** One undo step: the document as it was. The view is not part of it. */
+/** One undo step: the nodes and edges as they were. Neither the view nor the timeline's cut is part of it. */
 export interface Snapshot {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
-  quickcut: Record<string, any> | null;
   counter: number;
 }
 

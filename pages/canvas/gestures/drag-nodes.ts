@@ -22,6 +22,7 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
   const box = unionBox(dragged);
   const press = { x: event.clientX, y: event.clientY };
   const snapshot = canvas.takeSnapshot();
+  const frames = dragged.map((node) => node.parentId ?? "");
   const others = state.nodes.filter((node) => !ids.has(node.id) && !canvas.isGroup(node));
   const single = dragged.length === 1 && !canvas.isGroup(dragged[0]) ? dragged[0] : null;
   let moved = false;
@@ -76,9 +77,10 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
         if (keepSelection && !cancelled) canvas.selectNode(clickedId);
         return;
       }
+      const dropped = canvas.nodeById(single?.id);
       const joined =
-        single && !cancelled ? canvas.applyDropIntoGroup(single, now.clientX, now.clientY) : null;
-      canvas.pushHistory(snapshot);
+        dropped && !cancelled ? canvas.applyDropIntoGroup(dropped, now.clientX, now.clientY) : null;
+      canvas.pushHistory(snapshot, [...ids, ...frames, joined?.id ?? ""]);
       canvas.renderAll();
       canvas.hooks.changed.run(state);
       if (joined) canvas.toast(`已加入「${canvas.groupLabel(joined)}」`);

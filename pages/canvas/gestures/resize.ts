@@ -76,7 +76,7 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
       canvas.nodeElement(id)?.classList.remove("is-resizing");
       root.style.cursor = "";
       if (!moved) return;
-      canvas.pushHistory(snapshot);
+      canvas.pushHistory(snapshot, [id, canvas.nodeById(id)?.parentId ?? ""]);
       canvas.renderAll();
       canvas.hooks.changed.run(canvas.state);
     },

@@ -178,6 +178,7 @@ export function installGroups(canvas: Canvas) {
     canvas.syncGroupBounds(group);
     dropTidyOffer();
     const timer = setTimeout(() => {
+      if (state.tidyUndo?.timer !== timer) return;
       state.tidyUndo = null;
       hooks.selected.run();
     }, GROUP_TIDY_CONFIRM_MS);

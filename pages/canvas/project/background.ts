@@ -51,6 +51,8 @@ export function installBackgroundProjects(canvas: Canvas) {
   const loads = new Map<string, Promise<ProjectState | undefined>>();
 
   async function load(name: string): Promise<ProjectState | undefined> {
+    // It may be the one that is about to be shown.
+    await canvas.whenRestored();
     const answer = await canvas.bridge?.projects.load({ projectName: name });
     // Only a project that the store does not know starts from nothing; any other failure must not be written over.
     if (answer && !answer.ok && !answer.empty) throw answer.error;
@@ -75,37 +77,13 @@ export function installBackgroundProjects(canvas: Canvas) {
   }
 
   function withWorkspaceState<T>(name: string, project: ProjectState, work: () => T): T {
-    const shown = {
-      state: {
-        nodes: state.nodes,
-        edges: state.edges,
-        quickcut: state.quickcut,
-        zoom: state.zoom,
-        panX: state.panX,
-        panY: state.panY,
-        selected: state.selected,
-        generationClosedFor: state.generationClosedFor,
-      },
-      page: { ...page },
-    };
-    Object.assign(state, {
-      nodes: project.nodes,
-      edges: project.edges,
-      quickcut: project.quickcut,
-      zoom: project.zoom,
-      panX: project.panX,
-      panY: project.panY,
-      selected: new Set(),
-    });
-    Object.assign(page, {
-      counter: project.counter,
-      history: project.history,
-      future: project.future,
-      pendingPosition: null,
-      pendingConnection: null,
-      pendingGroupId: null,
-      backgroundToolContext: { projectName: name },
-    });
+    const shown = { state: { ...state }, page: { ...page } };
+    const { nodes, edges, quickcut, zoom, panX, panY, counter, history, future } = project;
+    Object.assign(state, { nodes, edges, quickcut, zoom, panX, panY });
+    Object.assign(page, { counter, history, future, backgroundToolContext: { projectName: name } });
+    // What the user's hands are doing belongs to the shown project.
+    Object.assign(state, { selected: new Set(), connection: null, groupMenu: "", tidyUndo: null });
+    Object.assign(page, { pendingPosition: null, pendingConnection: null, pendingGroupId: null });
     try {
       return work();
     } finally {

@@ -9,6 +9,8 @@ declare module "../core/canvas" {
     adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string): void;
     /** Brings back the project that was worked on last. */
     restoreProjectFromDisk(): Promise<boolean>;
+    /** Settles when the start has decided which project is shown. */
+    whenRestored(): Promise<unknown>;
     /** Fills the shown canvas with its stored document. */
     loadProjectDocFromDisk(name: string): Promise<boolean>;
     /** Settles when the shown project's document has been read, or it is known that there is none. */
@@ -192,13 +194,12 @@ export function installOpening(canvas: Canvas) {
     return found;
   }
 
-  async function restoreProjectFromDisk(): Promise<boolean> {
+  async function adoptLastProject(): Promise<boolean> {
     const initial = state.projectName;
     const answer = await read().catch(() => null);
     if (state.projectName !== initial || autosave.loaded) return false;
     const record = answer?.doc;
-    if (!Array.isArray(record?.doc?.nodes) || !canvas.hasContent(record.doc))
-      return loadProjectDocFromDisk(initial);
+    if (!Array.isArray(record?.doc?.nodes) || !canvas.hasContent(record.doc)) return false;
     state.projectName = record.projectName || initial || UNNAMED_PROJECT;
     canvas.projectNames.live(state.projectName);
     page.activeProjectId = answer.projectId ?? "";
@@ -212,6 +213,15 @@ export function installOpening(canvas: Canvas) {
     canvas.hooks.projectShown.run(state.projectName);
     canvas.toast(`已恢复上次的画布「${state.projectName}」`);
     return true;
+  }
+
+  let restoring: Promise<unknown> = Promise.resolve();
+  async function restoreProjectFromDisk(): Promise<boolean> {
+    const initial = state.projectName;
+    const adopting = adoptLastProject();
+    restoring = adopting.catch(() => undefined);
+    if (await adopting) return true;
+    return autosave.loaded ? false : loadProjectDocFromDisk(initial);
   }
 
   function afterNavigate() {
@@ -232,6 +242,7 @@ export function installOpening(canvas: Canvas) {
   extend(canvas, {
     adoptProjectDoc,
     restoreProjectFromDisk,
+    whenRestored: () => restoring,
     loadProjectDocFromDisk,
     whenProjectLoaded: () =>
       autosave.loaded ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve)),

@@ -14,6 +14,8 @@ export interface Autosave {
   lastSavedAt: number;
   /** A failure was shown and nothing has succeeded since. */
   warned: boolean;
+  /** Why the last write failed; nothing after a success. */
+  failure: { code?: string; message?: string } | null;
 }
 
 declare module "../core/canvas" {
@@ -64,6 +66,7 @@ export function installSaving(canvas: Canvas) {
     lastFingerprint: "",
     lastSavedAt: 0,
     warned: false,
+    failure: null,
   };
   const projectStates = new Map<string, ProjectState>();
   /** The writes of one project follow each other. */
@@ -79,6 +82,7 @@ export function installSaving(canvas: Canvas) {
   }
 
   function reportSave(error: unknown) {
+    autosave.failure = error ? (error as Autosave["failure"]) : null;
     if (!error) {
       if (autosave.warned) canvas.toast("画布自动保存已恢复");
       autosave.warned = false;

@@ -1,0 +1,171 @@
+/** The cut of a project: three tracks of clips. The canvas, the editor's page and the exporter follow these rules. */
+
+export interface QuickCutClip {
+  id: string;
+  /** Empty only for captions. */
+  src: string;
+  name: string;
+  kind: "video" | "image" | "audio" | "text";
+  /** Where the clip stands on the timeline; all times are seconds. */
+  start: number;
+  /** The part of the source that is shown. */
+  in: number;
+  out: number;
+  /** The length of the whole source. */
+  duration: number;
+  /** Sound, captions and whatever else the editor's page keeps. */
+  [field: string]: any;
+}
+
+export interface QuickCutTrack {
+  id: string;
+  kind: string;
+  clips: QuickCutClip[];
+}
+
+export interface QuickCutState {
+  title: string;
+  tracks: QuickCutTrack[];
+  exportRatio: { w: number; h: number } | null;
+  /** Media that were imported into the cut and stand on no node. */
+  quickcutAssets: Record<string, any>[];
+  mediaSeeded: boolean;
+  outputNodeId: string;
+  selectedClipId: string;
+  playhead: number;
+  [field: string]: any;
+}
+
+export interface ClipSource {
+  src?: string;
+  name?: string;
+  duration?: number;
+  kind?: QuickCutClip["kind"];
+}
+
+const TRACKS = [
+  { id: "v1", kind: "video" },
+  { id: "a1", kind: "audio" },
+  { id: "t1", kind: "text" },
+];
+const TITLE = "视频剪辑";
+const MIN_LENGTH = 0.2;
+const MIN_NEW_LENGTH = 0.4;
+/** How far inside a clip it can be split. */
+const SPLIT_MARGIN = 0.15;
+
+const seconds = (value: unknown) => Number(value) || 0;
+const clipLength = (clip: QuickCutClip) => clip.out - clip.in;
+const end = (clip: QuickCutClip) => clip.start + clipLength(clip);
+const clipsOf = (state: QuickCutState) => state.tracks.flatMap((track) => track.clips);
+const byStart = (a: QuickCutClip, b: QuickCutClip) => a.start - b.start;
+const editorClipId = () => `clip-${crypto.randomUUID().slice(0, 13)}`;
+
+export const defaultQuickCutState = (): QuickCutState => ({
+  title: TITLE,
+  tracks: TRACKS.map((track) => ({ ...track, clips: [] })),
+  exportRatio: null,
+  quickcutAssets: [],
+  mediaSeeded: false,
+  outputNodeId: "",
+  selectedClipId: "",
+  playhead: 0,
+});
+
+function normalClip(clip: QuickCutClip): QuickCutClip {
+  const from = Math.max(0, seconds(clip.in));
+  const length = Math.max(MIN_LENGTH, seconds(clip.duration) || 5);
+  const to = Math.max(from + MIN_LENGTH, seconds(clip.out) || from + length);
+  return {
+    ...clip,
+    in: from,
+    out: to,
+    start: Math.max(0, seconds(clip.start)),
+    duration: Math.max(MIN_LENGTH, seconds(clip.duration) || to - from),
+  };
+}
+
+/** Brings a cut into shape, in place; without one it answers a new one. */
+export function ensureQuickCutTracks(given: unknown): QuickCutState {
+  if (typeof given !== "object" || given === null || Array.isArray(given)) return defaultQuickCutState();
+  const state = given as QuickCutState;
+  const tracks: QuickCutTrack[] = Array.isArray(state.tracks) ? state.tracks : [];
+  state.title ||= TITLE;
+  state.tracks = TRACKS.map((track) => {
+    const clips = tracks.find((one) => one?.id === track.id)?.clips;
+    const whole = (Array.isArray(clips) ? clips : []).filter(
+      (clip) => clip?.id && (clip.kind === "text" || clip.src),
+    );
+    return { ...track, clips: whole.map(normalClip).sort(byStart) };
+  });
+  if (!Array.isArray(state.quickcutAssets)) state.quickcutAssets = [];
+  if (!clipsOf(state).some((clip) => clip.id === state.selectedClipId)) state.selectedClipId = "";
+  if (!(Number.isFinite(state.playhead) && state.playhead >= 0)) state.playhead = 0;
+  return state;
+}
+
+/** How long the cut lasts. */
+export const editorDuration = (state: QuickCutState): number =>
+  Math.max(1, Math.round(Math.max(0, ...clipsOf(state).map(end)) * 10) / 10);
+
+export function makeEditorClip({ src = "", name, duration, kind = "video" }: ClipSource) {
+  if (!src && kind !== "text") return undefined;
+  const usual = kind === "image" || kind === "text" ? 3 : 5;
+  const length = Math.max(MIN_NEW_LENGTH, seconds(duration) || usual);
+  const clip: QuickCutClip = {
+    id: editorClipId(),
+    src,
+    name: (name || "素材").slice(0, 60),
+    kind,
+    start: 0,
+    in: 0,
+    out: length,
+    duration: length,
+  };
+  return clip;
+}
+
+/** Appends clips behind all that is on a track; answers how many. */
+export function editorAddClips(state: QuickCutState, trackId: string, items: ClipSource[]): number {
+  const track = ensureQuickCutTracks(state).tracks.find((one) => one.id === trackId);
+  if (!track) return 0;
+  const clips = items.flatMap((item) => makeEditorClip(item) ?? []);
+  let cursor = Math.max(0, ...track.clips.map(end));
+  for (const clip of clips) {
+    clip.start = cursor;
+    cursor = end(clip);
+  }
+  track.clips = [...track.clips, ...clips].sort(byStart);
+  return clips.length;
+}
+
+const selected = (state: QuickCutState) => {
+  const track = ensureQuickCutTracks(state).tracks.find((one) =>
+    one.clips.some((clip) => clip.id === state.selectedClipId),
+  );
+  const clip = track?.clips.find((one) => one.id === state.selectedClipId);
+  return track && clip ? { track, clip } : undefined;
+};
+
+/** Cuts the selected clip at the playhead; nothing without one, false where it stands too near to an end. */
+export function splitSelectedClip(state: QuickCutState): boolean | undefined {
+  const found = selected(state);
+  if (!found) return undefined;
+  const { track, clip } = found;
+  const offset = state.playhead - clip.start;
+  if (offset <= SPLIT_MARGIN || offset >= clipLength(clip) - SPLIT_MARGIN) return false;
+  const rest = { ...clip, id: editorClipId(), in: clip.in + offset, start: state.playhead };
+  clip.out = clip.in + offset;
+  track.clips = [...track.clips, rest].sort(byStart);
+  state.selectedClipId = rest.id;
+  return true;
+}
+
+/** Takes the selected clip out; what follows it stays where it is. */
+export function removeSelectedClip(state: QuickCutState): QuickCutClip | undefined {
+  const found = selected(state);
+  if (!found) return undefined;
+  found.track.clips = found.track.clips.filter((clip) => clip !== found.clip);
+  state.selectedClipId = "";
+  return found.clip;
+}

@@ -1,0 +1,161 @@
+import { topLevel } from "../../common/channels";
+import type { CanvasToolRequest, CanvasToolResult } from "../../common/channels/canvas";
+import type { MainChannels, Page } from "../channels";
+
+export const REQUEST_CHANNEL = topLevel.onCanvasToolRequest.channel;
+export const RESULT_CHANNEL = topLevel.sendCanvasToolResult.channel;
+
+/** What the page does for callers in the main process. */
+export const TOOL_ALLOWLIST: readonly string[] = [
+  "canvas_list_nodes",
+  "canvas_get_node",
+  "canvas_write_node",
+  "canvas_write_table",
+  "canvas_update_node",
+  "canvas_patch_node",
+  "canvas_open_image_tool",
+  "canvas_create_panorama",
+  "canvas_graph_op",
+  "canvas_subject_op",
+  "canvas_editor_op",
+  "canvas_panorama_op",
+  "image_local_edit",
+  "canvas_apply_split_plan",
+];
+
+const DEFAULT_TIMEOUT = 5000;
+
+/** The window whose page holds the canvas. */
+export interface CanvasWindow {
+  readonly closed: boolean;
+  pages(): Page[];
+}
+
+export interface CanvasCallOptions {
+  /** The project's name; absent: the one that is shown. */
+  workspace?: string;
+  /** The project's id, by which programs outside name it. */
+  workspaceId?: string;
+  /** A change must be on disk before it is answered. */
+  durable?: boolean;
+  mutationKey?: string;
+  mutationFingerprint?: string;
+  timeoutMs?: number;
+}
+
+/** A failure is an answer like any other. */
+export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error"> & { error: string };
+
+interface Pending {
+  resolve(answer: CanvasAnswer): void;
+  timer: ReturnType<typeof setTimeout>;
+  page: Page;
+}
+
+export interface CanvasBridgeOptions {
+  channels: Pick<MainChannels, "listen" | "sendTo">;
+  timeoutMs?: number;
+  log?: (line: string) => void;
+}
+
+export type CanvasBridge = ReturnType<typeof createCanvasBridge>;
+
+const failure = (error: string): CanvasAnswer => ({ ok: false, error });
+const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+
+/**
+ * The canvas lives in the main window's page. This carries operations there, one a request, and brings the page's
+ * answers back.
+ */
+export function createCanvasBridge({
+  channels,
+  timeoutMs = DEFAULT_TIMEOUT,
+  log = () => {},
+}: CanvasBridgeOptions) {
+  if (!channels) throw new Error("createCanvasBridge 需要主进程的请求通道");
+  const pending = new Map<string, Pending>();
+  let window: CanvasWindow | (() => CanvasWindow | undefined) | undefined;
+  let sequence = 0;
+
+  function settle(requestId: string, answer: CanvasAnswer) {
+    const request = pending.get(requestId);
+    if (!request) return;
+    pending.delete(requestId);
+    clearTimeout(request.timer);
+    request.resolve(answer);
+  }
+
+  /** The page that was opened last, should there be several. */
+  function livePage(): Page | undefined {
+    const bound = typeof window === "function" ? window() : window;
+    if (!bound || bound.closed) return undefined;
+    return bound
+      .pages()
+      .filter((page) => !page.gone)
+      .at(-1);
+  }
+
+  function target({ workspace, workspaceId, ...options }: CanvasCallOptions): Partial<CanvasToolRequest> {
+    const name = trimmed(workspace);
+    const id = trimmed(workspaceId);
+    const { durable, mutationKey, mutationFingerprint } = options;
+    return {
+      ...(name && { workspace: name }),
+      ...(id && { workspaceId: id, durable: durable === true }),
+      ...(id && mutationKey && { mutationKey, mutationFingerprint }),
+    };
+  }
+
+  channels.listen(topLevel.sendCanvasToolResult, (message, page) => {
+    const { requestId, ok, data, node_id, code, error } = message ?? {};
+    // Another page may show the same canvas; only the one that was asked may answer.
+    if (pending.get(requestId)?.page !== page) return;
+    settle(requestId, { ok: ok !== false, data, node_id, ...(code && { code }), error: error ?? "" });
+  });
+
+  return {
+    REQUEST_CHANNEL,
+    RESULT_CHANNEL,
+    TOOL_ALLOWLIST,
+
+    /** Where the requests go; a function is asked anew for each. */
+    bindWindow(provider: typeof window) {
+      window = provider;
+    },
+
+    /** Asks the page for an operation. Never rejects. */
+    call(
+      tool: string,
+      args: Record<string, any> = {},
+      options: CanvasCallOptions = {},
+    ): Promise<CanvasAnswer> {
+      const name = String(tool ?? "").trim();
+      if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
+      const page = livePage();
+      if (!page) return Promise.resolve(failure("画布窗口不可用"));
+
+      sequence += 1;
+      const requestId = `ct-${Date.now().toString(36)}-${sequence}`;
+      const limit = Number(options.timeoutMs) > 0 ? Number(options.timeoutMs) : timeoutMs;
+      return new Promise((resolve) => {
+        const timer = setTimeout(() => {
+          log(`[canvas-bridge] timeout ${name} ${requestId}`);
+          settle(requestId, failure(`画布响应超时（${limit}ms）`));
+        }, limit);
+        pending.set(requestId, { resolve, timer, page });
+        try {
+          const request = { requestId, tool: name, args: args ?? {}, ...target(options) };
+          channels.sendTo(page, topLevel.onCanvasToolRequest, request);
+        } catch (error) {
+          settle(requestId, failure(`画布通信失败：${(error as Error).message}`));
+        }
+      });
+    },
+
+    rejectAll(reason = "画布连接已关闭") {
+      for (const requestId of [...pending.keys()]) settle(requestId, failure(reason));
+    },
+
+    pendingCount: () => pending.size,
+  };
+}

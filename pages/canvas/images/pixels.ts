@@ -1,0 +1,47 @@
+import type { Canvas } from "../core/canvas";
+
+const OWN = /^(?:kelvo-[a-z]+:|http:\/\/[^/]+\.kelvo\.localhost)/i;
+const UNREADABLE = "图片读取失败，可能是跨域或文件损坏";
+
+/** A picture whose pixels may be read. Our own addresses need the page's cookie. */
+export async function loadNativeImage(canvas: Canvas, src: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  if (/^(?:https?|kelvo-[a-z]+):/i.test(src))
+    image.crossOrigin = OWN.test(src) ? "use-credentials" : "anonymous";
+  image.src = canvas.mediaAddress(src);
+  try {
+    await image.decode();
+  } catch {
+    throw new Error(UNREADABLE);
+  }
+  return image;
+}
+
+export function drawingSurface(width: number, height: number) {
+  const surface = document.createElement("canvas");
+  surface.width = Math.max(1, Math.round(width));
+  surface.height = Math.max(1, Math.round(height));
+  const context = surface.getContext("2d");
+  if (!context) throw new Error("当前环境不支持 Canvas 2D");
+  return { surface, context };
+}
+
+/** Writes a drawing to the media folder and answers its address; inlined it would soon fill the project's file. */
+export async function storeDrawing(
+  canvas: Canvas,
+  surface: HTMLCanvasElement,
+  prefix: string,
+): Promise<string> {
+  let blob: Blob | null;
+  try {
+    blob = await new Promise((resolve) => surface.toBlob(resolve, "image/png"));
+  } catch {
+    throw new Error("图片像素受跨域限制，无法本地处理；请改用应用内生成的图片");
+  }
+  if (!blob) throw new Error("图片太大，无法在本机处理");
+  if (!canvas.bridge) return surface.toDataURL("image/png");
+  const data = new Uint8Array(await blob.arrayBuffer());
+  const saved = await canvas.bridge.media.save({ data, prefix, ext: ".png" });
+  if (!saved?.ok) throw new Error(saved?.error?.message || "图片没有保存到媒体库");
+  return saved.data.mediaUrl;
+}

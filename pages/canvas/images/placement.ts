@@ -1,0 +1,39 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { Box } from "../groups/geometry";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** A free place for what was made from a node: beside it, below what is there already. */
+    derivedPlacement(source: Box & { id?: string }, width: number, height: number): Box;
+  }
+}
+
+const GAP = 40;
+const CLEARANCE = 18;
+const MAX_STEPS = 30;
+
+export function installDerivedPlacement(canvas: Canvas) {
+  extend(canvas, {
+    derivedPlacement(source, givenWidth, givenHeight) {
+      const width = Math.round(givenWidth);
+      const height = Math.round(givenHeight);
+      const top = Math.round(source.y);
+      const x = Math.round(source.x + source.width + GAP);
+      const others = canvas.state.nodes.filter((node) => !node.hidden && node.id !== source.id);
+      const isTaken = (y: number) =>
+        others.some(
+          (node: CanvasNode) =>
+            x < node.x + node.width + CLEARANCE &&
+            x + width + CLEARANCE > node.x &&
+            y < node.y + node.height + CLEARANCE &&
+            y + height + CLEARANCE > node.y,
+        );
+      for (let step = 0; step < MAX_STEPS; step += 1) {
+        const y = top + step * (height + 30);
+        if (!isTaken(y)) return { x, y, width, height };
+      }
+      return { x: x + width + 60, y: top, width, height };
+    },
+  });
+}

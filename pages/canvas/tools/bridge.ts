@@ -1,0 +1,73 @@
+import type { CanvasToolRequest } from "../../../common/channels/canvas";
+import { type Canvas, extend } from "../core/canvas";
+import { runOutsideRequest } from "./outside";
+import { refuse, type ToolResult } from "./registry";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Listens for the operations that the main process asks for; each gets exactly one answer. */
+    bindToolBridge(): void;
+    /** Runs an operation on a project by its name, shown or not, and sees to it that a change is saved. */
+    applyToolForWorkspace(name: string, args: any, workspace?: string): Promise<ToolResult>;
+  }
+}
+
+export function installToolBridge(canvas: Canvas) {
+  const { state, projectStates } = canvas;
+  /** Programs outside are served one after the other, whatever project they mean. */
+  let outsideQueue: Promise<unknown> = Promise.resolve();
+
+  async function applyToolForWorkspace(name: string, args: any, workspace = ""): Promise<ToolResult> {
+    // Until the start has decided what is shown, nobody can have meant it.
+    if (!workspace.trim()) await canvas.whenProjectLoaded();
+    const project = canvas.resolveProjectName(workspace) || state.projectName;
+    const result = await canvas.workIn(project, () => canvas.applyTool(name, args));
+    if (!result) return refuse(`项目「${project}」已被删除`);
+    if (result.ok && canvas.tools.changes(name, args)) saveBehind(project);
+    return result;
+  }
+
+  /** The shown project is saved by its own keeper. */
+  function saveBehind(given: string) {
+    const project = canvas.resolveProjectName(given);
+    const held = projectStates.get(project);
+    if (held && project !== state.projectName)
+      void canvas.saveProjectState(project, held, "agent-background");
+  }
+
+  function answer(request: CanvasToolRequest): Promise<ToolResult> {
+    const { tool, args, workspace, workspaceId } = request;
+    if (!workspaceId) {
+      return applyToolForWorkspace(tool, args, workspace).then(({ ok, data, node_id, error }) => ({
+        ok,
+        data,
+        node_id,
+        error: error ?? "",
+      }));
+    }
+    const turn = outsideQueue.then(() => runOutsideRequest(canvas, request));
+    outsideQueue = turn.catch(() => undefined);
+    return turn;
+  }
+
+  function failed({ tool, workspace, workspaceId }: CanvasToolRequest, error: any): ToolResult {
+    console.error("[canvas-tool]", tool, error);
+    if (workspaceId) return refuse(error?.message || "外部画布操作失败", "CANVAS_ERROR");
+    const project = canvas.resolveProjectName(workspace);
+    const isShown = !project || project === state.projectName;
+    return refuse(error?.message || (isShown ? "画布操作失败" : "后台画布操作失败"));
+  }
+
+  extend(canvas, {
+    applyToolForWorkspace,
+    bindToolBridge() {
+      const { bridge } = canvas;
+      bridge?.onCanvasToolRequest?.(async (request) => {
+        const { requestId } = request ?? {};
+        if (!requestId) return;
+        const result = await answer(request).catch((error) => failed(request, error));
+        bridge.sendCanvasToolResult({ requestId, ...result });
+      });
+    },
+  });
+}

@@ -1,0 +1,145 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { TidyKind } from "../groups/groups";
+import { refuse, type ToolResult } from "./registry";
+
+const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
+/** Loose nodes are laid out on cells of at least this size. */
+const CELL = { width: 220, height: 160, gap: 40 };
+
+const idOf = (value: unknown) => (value === undefined || value === null ? "" : String(value));
+const idList = (value: unknown) => (Array.isArray(value) ? value.map(idOf) : []);
+
+/** Wires, groups, arranges and removes nodes with the commands that the user has, so that both undo alike. */
+export function installGraphTool(canvas: Canvas) {
+  const { state } = canvas;
+
+  const existing = (ids: string[]) =>
+    ids.map((id) => canvas.nodeById(id)).filter((node): node is CanvasNode => !!node);
+  const listed = ({ node_id, node_ids }: any) => existing([idOf(node_id), ...idList(node_ids)]);
+  const select = (nodes: CanvasNode[]) => {
+    state.selected = new Set(nodes.map((node) => node.id));
+  };
+
+  const actions: Record<string, (args: any) => ToolResult> = {
+    connect({ from_id, to_id }) {
+      const from = canvas.nodeById(idOf(from_id));
+      const to = canvas.nodeById(idOf(to_id));
+      if (!from || !to) return refuse(`连线失败：找不到节点 ${idOf(from ? to_id : from_id)}`);
+      if (from === to) return refuse("不能把节点连向自己");
+      canvas.connectNodes(from.id, to.id);
+      return { ok: true, data: { from_id: from.id, to_id: to.id } };
+    },
+
+    disconnect({ from_id, to_id }) {
+      const pair = { from_id: idOf(from_id), to_id: idOf(to_id) };
+      if (!canvas.disconnectNodes(pair.from_id, pair.to_id)) return refuse("这两个节点之间没有连线");
+      return { ok: true, data: pair };
+    },
+
+    delete(args) {
+      const nodes = listed(args);
+      if (nodes.length === 0) return refuse("找不到要删除的节点");
+      canvas.pushHistory();
+      const children = nodes.filter(canvas.isGroup).flatMap((group) => canvas.groupChildren(group.id));
+      const gone = new Set([...nodes, ...children].map((node) => node.id));
+      state.nodes = state.nodes.filter((node) => !gone.has(node.id));
+      state.edges = state.edges.filter((edge) => !gone.has(edge.from) && !gone.has(edge.to));
+      for (const { parentId } of nodes) canvas.syncGroupBounds(canvas.nodeById(parentId));
+      canvas.hooks.edgesChanged.run();
+      return { ok: true, data: { deletedCount: gone.size, deletedIds: [...gone] } };
+    },
+
+    duplicate(args) {
+      const nodes = listed(args);
+      if (nodes.length === 0) return refuse("找不到要复制的节点");
+      select(nodes);
+      canvas.duplicateSelected();
+      const createdIds = [...state.selected];
+      return { ok: true, node_id: createdIds[0], data: { createdIds } };
+    },
+
+    group({ node_ids, label, color }) {
+      const members = existing([...new Set(idList(node_ids))]).filter(
+        (node) => !canvas.isGroup(node) && node.type !== "label",
+      );
+      if (members.length < 2) return refuse("编组至少需要 2 个有效节点 id");
+      select(members);
+      const group = canvas.createGroupFromSelection();
+      if (!group) return refuse("编组失败");
+      if (label) group.label = String(label).slice(0, 80);
+      if (color) group.groupColor = String(color).slice(0, 30);
+      const data = { group_id: group.id, label: group.label ?? "", childCount: members.length };
+      return { ok: true, node_id: group.id, data };
+    },
+
+    ungroup({ group_id, node_id }) {
+      const id = idOf(group_id || node_id);
+      if (!canvas.isGroup(canvas.nodeById(id))) return refuse(`找不到编组 ${id}`);
+      canvas.ungroupNode(id);
+      return { ok: true, data: { group_id: id } };
+    },
+
+    tidy({ group_id, node_id, layout: given }) {
+      const id = idOf(group_id || node_id);
+      const layout = LAYOUTS.find((one) => one === given) ?? "grid";
+      if (!id) return tidyLoose(layout);
+      if (!canvas.isGroup(canvas.nodeById(id))) return refuse(`找不到编组 ${id}`);
+      canvas.tidyGroup(id, layout);
+      return { ok: true, node_id: id, data: { group_id: id, layout } };
+    },
+
+    rename({ group_id, node_id, title, label }) {
+      const id = idOf(group_id || node_id);
+      const node = canvas.nodeById(id);
+      if (!node) return refuse(`找不到节点或编组 ${id}`);
+      const text = idOf(title || label)
+        .trim()
+        .slice(0, 80);
+      if (!text) return refuse("重命名需要提供 title 或 label");
+      canvas.pushHistory();
+      node[canvas.isGroup(node) ? "label" : "title"] = text;
+      return { ok: true, node_id: id, data: { id, title: text } };
+    },
+
+    undo() {
+      canvas.undo();
+      return { ok: true };
+    },
+
+    redo() {
+      canvas.redo();
+      return { ok: true };
+    },
+  };
+
+  function tidyLoose(layout: TidyKind): ToolResult {
+    const nodes = state.nodes.filter(
+      (node) => !node.parentId && !canvas.isGroup(node) && node.type !== "label",
+    );
+    const count = nodes.length;
+    if (count === 0) return { ok: true, data: { count } };
+    canvas.pushHistory();
+    const columns = { vertical: 1, horizontal: count, grid: Math.ceil(Math.sqrt(count)) }[layout];
+    const width = Math.max(CELL.width, ...nodes.map((node) => node.width || 240)) + CELL.gap;
+    const height = Math.max(CELL.height, ...nodes.map((node) => node.height || 180)) + CELL.gap;
+    const left = Math.min(...nodes.map((node) => node.x || 0));
+    const top = Math.min(...nodes.map((node) => node.y || 0));
+    nodes.forEach((node, index) => {
+      node.x = Math.round(left + (index % columns) * width);
+      node.y = Math.round(top + Math.floor(index / columns) * height);
+    });
+    return { ok: true, data: { count, layout } };
+  }
+
+  canvas.tools.add({
+    name: "canvas_graph_op",
+    changes: true,
+    run(args) {
+      const action = idOf(args.action).trim();
+      if (!Object.hasOwn(actions, action)) return refuse(`不支持的画布操作：${action}`);
+      const result = actions[action](args);
+      return result.ok ? { ...result, data: { action, ...result.data } } : result;
+    },
+  });
+}

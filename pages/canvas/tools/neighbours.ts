@@ -1,0 +1,28 @@
+import type { QuickCutState } from "../../../common/quickcut/timeline";
+import type { CanvasNode } from "../core/types";
+
+/**
+ * What other subsystems give to the operations that agents and programs use. An operation says so when it needs what
+ * is not installed; the owner declares its member again in its own module, without the question mark.
+ */
+export interface ToolNeighbours {
+  addSubjectMembers?(
+    node: CanvasNode,
+    items: { src: string; name?: string; role?: string }[],
+  ): ArrayLike<unknown>;
+  removeSubjectMember?(node: CanvasNode, memberId: string): boolean;
+
+  openQuickCutWorkspace?(options?: { anchor?: CanvasNode }): unknown;
+  /** The open editor of the project's cut. */
+  readonly quickWorkspace?: { send(type: string, payload: unknown): void } | null;
+  quickCutInitPayload?(state: QuickCutState): unknown;
+
+  /** Opens a tool of the image toolbar for a node that is selected. */
+  openImageTool?(toolId: string, node: CanvasNode): unknown;
+  /** Turns the viewer that shows a panorama. */
+  applyPanoramaCamera?(node: CanvasNode, camera: { yaw: number; pitch: number; fov: number }): void;
+}
+
+declare module "../core/canvas" {
+  interface Canvas extends ToolNeighbours {}
+}

@@ -1,0 +1,169 @@
+import type { Canvas } from "../core/canvas";
+import { clonePlain } from "../core/clone";
+import type { AddNodeOptions } from "../core/model";
+import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
+import type { CanvasNode } from "../core/types";
+import { remeasure, showResult } from "../generation/landing";
+import { fieldsOf, isKnownStatus, videoReferences } from "./fields";
+import { nodeRecord, nodeSummary, videoInput } from "./records";
+import { attachReferenceEdges } from "./references";
+import { refuse, type ToolOptions, type ToolResult } from "./registry";
+import { imageNodeSizeForRatio } from "./strips";
+import { shouldReplaceSlotImageNode } from "./titles";
+
+/** What can be made without a hand on the canvas. */
+const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
+
+const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
+const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
+const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
+const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
+
+/** Operations that read, make and change single nodes. */
+export function installNodeTools(canvas: Canvas) {
+  const { state } = canvas;
+  const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
+
+  function list({ detail, type, offset, limit }: any): ToolResult {
+    const nodes = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
+    const start = Math.max(0, Math.floor(Number(offset)) || 0);
+    const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
+    const window = nodes.slice(start, end).map((node) => nodeSummary(canvas, node, detail === true));
+    return { ok: true, data: { count: nodes.length, nodes: window } };
+  }
+
+  function read({ id, with_video_input, with_baseline, ack_baseline }: any): ToolResult {
+    const node = find(id);
+    if (!node) return missing(id);
+    // What a table was when its reader last took note of it; the user's edits since show against it.
+    if (ack_baseline && node.type === "table") {
+      node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
+    }
+    const data = nodeRecord(canvas, node);
+    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node);
+    if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
+    return { ok: true, node_id: node.id, data };
+  }
+
+  /** Nothing in this page drives the node, so nothing in this page may declare its run lost. */
+  function followRun(node: CanvasNode) {
+    if (isRunning(node)) canvas.followElsewhere(node.id);
+    else canvas.endFollow(node.id);
+  }
+
+  function boxFor(kind: string, { content, width, height, ratio, columns, rows }: any) {
+    if (kind === "text") return textNodeSize(String(content ?? ""));
+    if (kind === "table") return tableNodeSize(columns, rows);
+    const preset = canvas.kinds.get(kind);
+    if (kind !== "image" && kind !== "video") return { width: preset.width, height: preset.height };
+    const hasSize = Number(width) > 0 && Number(height) > 0;
+    return imageNodeSizeForRatio(
+      hasSize ? `${Number(width)}:${Number(height)}` : String(ratio ?? ""),
+      preset,
+    );
+  }
+
+  function place(kind: string, args: any, fields: AddNodeOptions): CanvasNode {
+    const title = fields.title ?? canvas.kinds.get(kind).title;
+    const size = boxFor(kind, args);
+    const { strip, ...point } = canvas.autoPlacement(kind, title, size);
+    const node = canvas.addNode(kind, {
+      ...size,
+      ...point,
+      ...fields,
+      ...(strip && { stripKey: strip.key }),
+      within: true,
+    }) as CanvasNode;
+    if (strip?.isNew) canvas.ensureStripLabel(strip.label, node);
+    return node;
+  }
+
+  /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */
+  const samePicture = (title: string | undefined) =>
+    state.nodes.find(
+      (node) => node.type === "image" && !isRunning(node) && shouldReplaceSlotImageNode(node.title, title),
+    );
+
+  function write(args: any, { createOnly }: ToolOptions): ToolResult {
+    const kind = String(args.kind ?? "").trim();
+    if (!TOOL_KINDS.includes(kind)) return refuse(`不支持的节点类型：${kind || "（空）"}`);
+    if (!canvas.kinds.has(kind)) return refuse(`画布还不能创建「${kind}」节点`);
+    if (kind === "table") return writeTable(args);
+    if (!isKnownStatus(args.status)) return badStatus(args.status);
+
+    const fields = fieldsOf(kind, args);
+    const existing = kind === "image" && !createOnly ? samePicture(fields.title) : undefined;
+    canvas.pushHistory();
+    if (existing) {
+      Object.assign(existing, { status: fields.src ? "ready" : "empty" }, fields);
+      remeasure(canvas, existing);
+    }
+    const references = videoReferences(args.refVideos);
+    const node = existing ?? place(kind, args, { ...fields, references });
+    if (kind === "subject") canvas.ensureSubjectNode?.(node);
+    // What has its media already keeps no settings for making it.
+    if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
+    followRun(node);
+    const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
+    return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
+  }
+
+  function writeTable(args: any): ToolResult {
+    const table = normalizeTableData(args.columns, args.rows);
+    if (!table.ok) return refuse(table.error);
+    const { columns, rows } = table;
+    canvas.pushHistory();
+    const node = place("table", table, { ...fieldsOf("table", { title: args.title }), columns, rows });
+    attachReferenceEdges(canvas, node, args.reference_node_ids);
+    return {
+      ok: true,
+      node_id: node.id,
+      data: { node_id: node.id, columns: columns.length, rows: rows.length },
+    };
+  }
+
+  function update(args: any): ToolResult {
+    const node = find(args.id);
+    if (!node) return missing(args.id);
+    canvas.pushHistory();
+    const { title, prompt } = fieldsOf(node.type, args);
+    if (title) node[canvas.isGroup(node) ? "label" : "title"] = title;
+    if (prompt !== undefined) node.prompt = prompt;
+    const { reference_node_ids, append_reference_node_ids } = args;
+    if (Array.isArray(reference_node_ids)) attachReferenceEdges(canvas, node, reference_node_ids, true);
+    const linked = attachReferenceEdges(canvas, node, append_reference_node_ids);
+    return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
+  }
+
+  /** News of a run is no step to undo; its beginning is one. */
+  function patch(args: any): ToolResult {
+    const node = find(args.id);
+    if (!node) return missing(args.id);
+    if (!isKnownStatus(args.status)) return badStatus(args.status);
+    const before = node.src;
+    const fields = fieldsOf(node.type, args);
+    const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
+    if (!isNews) canvas.pushHistory();
+    if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
+    else {
+      Object.assign(node, fields);
+      if (node.src !== before) remeasure(canvas, node);
+    }
+    if (Number(args.width) > 0 && Number(args.height) > 0) {
+      const size = { width: Number(args.width), height: Number(args.height) };
+      if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
+      else Object.assign(node, size);
+    }
+    followRun(node);
+    return { ok: true, node_id: node.id, data: { node_id: node.id } };
+  }
+
+  canvas.tools.add(
+    { name: "canvas_list_nodes", outside: true, run: list },
+    { name: "canvas_get_node", outside: true, changes: (args) => args.ack_baseline === true, run: read },
+    { name: "canvas_write_node", outside: true, changes: true, run: write },
+    { name: "canvas_write_table", outside: true, changes: true, run: writeTable },
+    { name: "canvas_update_node", outside: true, changes: true, run: update },
+    { name: "canvas_patch_node", outside: true, changes: true, run: patch },
+  );
+}

@@ -1,0 +1,76 @@
+import type { CanvasToolRequest } from "../../../common/channels/canvas";
+import type { Canvas } from "../core/canvas";
+import { refuse, type ToolResult } from "./registry";
+
+const CREATES = new Set(["canvas_write_node", "canvas_write_table"]);
+
+const CHANGED = "PROJECT_CHANGED";
+const outdated = () => refuse("当前画布对应的是旧项目，请重新打开目标项目后再试", CHANGED);
+
+/**
+ * A program outside knows a project by its name and id. Answers why the page cannot work on it, after dropping what
+ * the page still held of another project of that name.
+ */
+function claimProject(canvas: Canvas, name: string, id: string): ToolResult | undefined {
+  const { state, page, projectStates, projectNames } = canvas;
+  if (name === state.projectName) {
+    if (page.activeProjectId && page.activeProjectId !== id) return outdated();
+    page.activeProjectId = id;
+    return undefined;
+  }
+  const held = projectStates.get(name);
+  if (held?.loaded && held.projectId && held.projectId !== id) {
+    // What is not on disk yet must not be dropped.
+    if (held.unsaved) return outdated();
+    projectStates.delete(name);
+  }
+  const successor = canvas.resolveProjectName(name);
+  const successorId =
+    successor === state.projectName ? page.activeProjectId : projectStates.get(successor)?.projectId;
+  if (projectNames.isForgotten(name) || (successor !== name && successorId !== id)) projectNames.live(name);
+  return undefined;
+}
+
+/** The node that an earlier copy of the request made, or the refusal when the key was used for something else. */
+function earlier(canvas: Canvas, { mutationKey, mutationFingerprint }: CanvasToolRequest) {
+  const node = mutationKey && canvas.state.nodes.find((one) => one.mcpMutationKey === mutationKey);
+  if (!node) return undefined;
+  if (mutationFingerprint && node.mcpMutationFingerprint !== mutationFingerprint) {
+    return refuse("此请求 ID 已用于其他内容，请使用新的请求 ID", "REQUEST_CONFLICT");
+  }
+  const size = node.type === "table" && { columns: node.columns?.length, rows: node.rows?.length };
+  return { ok: true, node_id: node.id, data: { node_id: node.id, reused: true, ...size } };
+}
+
+/** Works on exactly the project that a program outside names; what it asked to keep is on disk when it hears of it. */
+export async function runOutsideRequest(canvas: Canvas, request: CanvasToolRequest): Promise<ToolResult> {
+  const { tool, args, workspace = "", workspaceId = "", durable } = request;
+  const store = canvas.bridge?.projects;
+  if (!workspace || !canvas.tools.get(tool)?.outside || !store) {
+    return refuse("外部画布操作缺少明确的目标项目或操作不可用", "INVALID_OPERATION");
+  }
+  await canvas.whenRestored();
+  const { projects } = await store.list();
+  const isStored = projects.some((row) => row.name === workspace && row.projectId === workspaceId);
+  if (!isStored) return refuse("找不到指定项目，请重新读取项目列表", CHANGED);
+  const refusal = claimProject(canvas, workspace, workspaceId);
+  if (refusal) return refusal;
+
+  const createOnly = CREATES.has(tool);
+  const result = await canvas.workIn(workspace, () => {
+    const before = createOnly ? earlier(canvas, request) : undefined;
+    if (before) return before;
+    const made = canvas.applyTool(tool, args, { external: true, createOnly }) as ToolResult;
+    const node = createOnly && durable && made.ok ? canvas.nodeById(made.node_id) : undefined;
+    if (node && request.mutationKey) {
+      node.mcpMutationKey = request.mutationKey;
+      if (request.mutationFingerprint) node.mcpMutationFingerprint = request.mutationFingerprint;
+    }
+    return made;
+  });
+  if (!result) return refuse("找不到指定项目，请重新读取项目列表", CHANGED);
+  if (!result.ok || !durable || !canvas.tools.changes(tool, args)) return result;
+  if (await canvas.flushProjectSaveFor(workspace, "external-agent")) return result;
+  const { code, message } = canvas.autosave.failure ?? {};
+  return refuse(message || "画布操作未能保存", code || "SAVE_FAILED");
+}

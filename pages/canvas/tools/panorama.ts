@@ -1,0 +1,109 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { refuse, type ToolRest, type ToolResult } from "./registry";
+
+const SCENE = "an immersive 360 degree environment";
+const panoramaPrompt = (scene: string) =>
+  `Generate a 360-degree equirectangular panorama with seamless left and right edges, full horizontal 360° and vertical 180°, including zenith and nadir. ${scene.trim() || SCENE}`;
+
+const BOX = { width: 420, height: 236 };
+const text = (value: unknown) => String(value ?? "").trim();
+
+/** Agents have panoramas made, and open the tools of a picture for the user. */
+export function installPanoramaTools(canvas: Canvas) {
+  const { state } = canvas;
+
+  /** A hidden picture is generated for the panorama; if nothing comes of it, the panorama must say so. */
+  async function generate(project: string, pictureId: string, panoramaId: string) {
+    try {
+      const picture = await canvas.workIn(project, () => canvas.nodeById(pictureId));
+      if (picture) await canvas.submitGeneration(picture, { originProject: project });
+    } catch (error) {
+      console.error("[panorama]", error);
+    } finally {
+      canvas.endFollow(panoramaId);
+      await canvas
+        .landIn(project, "generation", () => {
+          const panorama = canvas.nodeById(panoramaId);
+          if (panorama?.status !== "generating") return;
+          const reason = canvas.nodeById(pictureId)?.error;
+          Object.assign(panorama, { status: "error", error: reason || "这次没有提交生成，可以重试" });
+        })
+        .catch((error) => console.error("[panorama]", error));
+    }
+  }
+
+  function create(args: any): ToolResult {
+    const sourceId = text(args.node_id || [args.reference_node_ids].flat()[0]);
+    const source = canvas.nodeById(sourceId);
+    const scene = text(args.prompt);
+    if (sourceId && !source?.src) return refuse(`找不到带图片内容的节点 ${sourceId}`);
+    if (!source && !scene) return refuse("请描述全景里的场景，或指定一张参考图片");
+
+    canvas.pushHistory();
+    const place = source
+      ? canvas.derivedPlacement(source, BOX.width, BOX.height)
+      : canvas.autoPlacement("panorama", "", BOX);
+    const panorama = canvas.addNode("panorama", {
+      ...BOX,
+      x: place.x,
+      y: place.y,
+      title: text(args.title).slice(0, 80) || "全景图",
+      status: "generating",
+      panoramaCamera: { yaw: 0, pitch: 0, fov: 90 },
+      derivedFrom: source?.id,
+      within: true,
+    }) as CanvasNode;
+    const reference = source && { id: `ref-${source.id}`, name: source.title, src: source.src ?? "" };
+    const picture = canvas.addNode("image", {
+      title: "全景源图",
+      prompt: panoramaPrompt(scene),
+      x: place.x,
+      y: place.y,
+      width: 420,
+      height: 210,
+      imageRatio: "2:1",
+      imageTier: "2k",
+      imageQuality: "low",
+      references: reference ? [{ ...reference, kind: "image" }] : [],
+      hidden: true,
+      derivedFrom: source?.id,
+      derivedKind: "panorama-reference",
+      derivedFor: panorama.id,
+      within: true,
+    }) as CanvasNode;
+    canvas.ensureGeneration(picture);
+    canvas.followElsewhere(panorama.id);
+    void generate(canvas.ownerProject(), picture.id, panorama.id);
+    canvas.presentResult(panorama.id);
+    return {
+      ok: true,
+      node_id: panorama.id,
+      data: { node_id: panorama.id, source_node_id: picture.id, status: "generating" },
+    };
+  }
+
+  function openImageTool(args: any): ToolResult | ToolRest<unknown> {
+    const id = text(args.node_id);
+    const tool = text(args.tool);
+    const node = canvas.nodeById(id);
+    if (canvas.ownerProject() !== state.projectName) {
+      return refuse("打开图片工具仅支持在当前显示的项目中使用");
+    }
+    if (node?.type !== "image" || !node.src) return refuse(`找不到带图片内容的节点 ${id}`);
+    if (!tool) return refuse("请说明要打开哪个图片工具");
+    if (!canvas.openImageTool) return refuse("图片工具还没有安装");
+    return {
+      async work() {
+        canvas.selectNode(id);
+        canvas.openImageTool?.(tool, node);
+      },
+      land: () => ({ ok: true, node_id: id, data: { node_id: id, tool } }),
+    };
+  }
+
+  canvas.tools.add(
+    { name: "canvas_create_panorama", changes: true, run: create },
+    { name: "canvas_open_image_tool", run: openImageTool },
+  );
+}

@@ -1,0 +1,152 @@
+import { type Canvas, extend } from "../core/canvas";
+
+/** What an operation answers. Whoever reads it counts everything but `ok: false` as a success. */
+export interface ToolResult {
+  ok: boolean;
+  data?: Record<string, any>;
+  /** The node that was made or changed. */
+  node_id?: string;
+  error?: string;
+  code?: string;
+}
+
+/** The rest of an operation that needs pictures: it works away from the canvas and then lands what came of it. */
+export interface ToolRest<Outcome> {
+  work(): Promise<Outcome>;
+  land(outcome: Outcome): ToolResult;
+}
+
+export interface ToolOptions {
+  /** A program outside asks. */
+  external?: boolean;
+  /** Never change a node that is there already: the new one will carry the request's own mark. */
+  createOnly?: boolean;
+}
+
+/** What agents and other programs can ask of a canvas. The subsystem that owns the work registers it. */
+export interface CanvasTool {
+  name: string;
+  /** A success is saved. */
+  changes?: boolean | ((args: any) => boolean);
+  /** Programs outside may use it, too. */
+  outside?: boolean;
+  /**
+   * Works on `canvas.state`, which holds the project that is meant, shown or not. It must end at once; whoever has to
+   * wait answers the rest. What it selects is selected for the user only while their hands are off the canvas.
+   */
+  run(args: any, options: ToolOptions): ToolResult | ToolRest<any>;
+}
+
+export const refuse = (error: string, code?: string): ToolResult => ({
+  ok: false,
+  error,
+  ...(code && { code }),
+});
+
+declare module "../core/canvas" {
+  interface Canvas {
+    readonly tools: {
+      add(...tools: CanvasTool[]): void;
+      get(name: string): CanvasTool | undefined;
+      changes(name: string, args: any): boolean;
+    };
+    /** Runs an operation on the canvas as it stands; only those that read or draw pictures answer later. */
+    applyTool(name: string, args?: any, options?: ToolOptions): ToolResult | Promise<ToolResult>;
+    /** Selects an operation's result, and brings it into view when the user is not at work on the canvas. */
+    presentResult(nodeId: string): void;
+  }
+}
+
+const EDITOR = "input, textarea, select, [contenteditable]:not([contenteditable='false'])";
+
+export function installTools(canvas: Canvas) {
+  const { state, page } = canvas;
+  const tools = new Map<string, CanvasTool>();
+  let presented = "";
+
+  function handsOn(): boolean {
+    const active = document.activeElement;
+    const types = !!active?.matches(EDITOR) && canvas.element("canvasArea").contains(active);
+    return types || !!canvas.gesture.current || !canvas.element("addNodeMenu").hidden;
+  }
+
+  /** An operation that fails half-way leaves nothing behind. */
+  function whole<T>(work: () => T): T {
+    const last = page.history.at(-1);
+    try {
+      return work();
+    } catch (error) {
+      const steps = page.history.splice(last ? page.history.lastIndexOf(last) + 1 : 0);
+      if (steps[0]) canvas.restoreSnapshot(steps[0]);
+      throw error;
+    }
+  }
+
+  /**
+   * Runs a step of an operation. On the shown project it runs apart from the page, as it does on any other: what the
+   * user has selected, typed or is about to connect stays, and the canvas is drawn once.
+   */
+  function quietly<T extends ToolResult | ToolRest<any>>(changes: boolean, work: () => T): T {
+    if (page.backgroundToolContext) return whole(work);
+    const project = canvas.captureProject();
+    let chosen = state.selected;
+    let hasMore = false;
+    presented = "";
+    try {
+      return canvas.withWorkspaceState(state.projectName, project, () => {
+        const result = whole(work);
+        hasMore = "land" in result;
+        if ("ok" in result && result.ok) chosen = state.selected;
+        return result;
+      });
+    } finally {
+      const { nodes, edges, quickcut, counter, history, future } = project;
+      Object.assign(state, { nodes, edges, quickcut });
+      Object.assign(page, { counter, history, future });
+      if (changes && !hasMore) show(chosen);
+    }
+  }
+
+  function show(chosen: Set<string>) {
+    const isFree = !handsOn();
+    const wanted = isFree && chosen.size > 0 ? chosen : state.selected;
+    state.selected = new Set([...wanted].filter((id) => canvas.nodeById(id)));
+    canvas.renderAll();
+    canvas.hooks.changed.run(state);
+    if (isFree) canvas.revealNode(canvas.nodeById(presented));
+  }
+
+  const changes = (name: string, args: any) => {
+    const rule = tools.get(name)?.changes;
+    return typeof rule === "function" ? rule(args ?? {}) : !!rule;
+  };
+
+  function applyTool(name: string, args: any = {}, options: ToolOptions = {}) {
+    const tool = tools.get(name);
+    if (!tool) return refuse(`未知画布操作 ${name}`);
+    const project = canvas.ownerProject();
+    const begun = quietly(changes(name, args), () => tool.run(args ?? {}, options));
+    return "land" in begun ? finish(project, begun) : begun;
+  }
+
+  async function finish(project: string, rest: ToolRest<any>): Promise<ToolResult> {
+    const outcome = await rest.work();
+    const landed = await canvas.workIn(project, () => quietly(true, () => rest.land(outcome)));
+    return landed ?? refuse(`项目「${project}」已被删除`);
+  }
+
+  extend(canvas, {
+    tools: {
+      add: (...more) => {
+        for (const tool of more) tools.set(tool.name, tool);
+      },
+      get: (name) => tools.get(name),
+      changes,
+    },
+    applyTool,
+    presentResult(nodeId) {
+      state.selected = new Set([nodeId]);
+      presented = nodeId;
+    },
+  });
+}

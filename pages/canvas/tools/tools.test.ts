@@ -1,0 +1,278 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { modules } from "../modules";
+import { testCanvas } from "../testing";
+import { relayoutLegacyStrips } from "./legacy-strips";
+import type { ToolResult } from "./registry";
+
+let canvas: Canvas;
+
+beforeEach(async () => {
+  window.kelvoDesktop = undefined;
+  ({ canvas } = testCanvas(...modules));
+  await canvas.restoreProjectFromDisk();
+});
+
+const run = (name: string, args: object = {}) => canvas.applyTool(name, args) as ToolResult;
+const write = (args: object) => canvas.nodeById(run("canvas_write_node", args).node_id) as CanvasNode;
+const image = (title: string, args: object = {}) => write({ kind: "image", title, ratio: "1:1", ...args });
+const note = (content: string) => write({ kind: "text", content });
+const graph = (action: string, args: object = {}) => run("canvas_graph_op", { action, ...args });
+const ids = (...nodes: CanvasNode[]) => nodes.map((node) => node.id);
+
+test("the frames of a shot stand in columns of five under its name", () => {
+  const frames = [1, 2, 3, 4, 5, 6].map((number) => image(`Clip02_KF${number}`));
+  const [first, second, , , fifth, sixth] = frames;
+  expect([second.x, second.y]).toEqual([first.x, first.y + first.height + 28]);
+  expect([sixth.x, sixth.y]).toEqual([first.x + first.width + 40, first.y]);
+  const other = image("Clip03_KF1");
+  expect([other.x, other.y]).toEqual([sixth.x + sixth.width + 40, first.y]);
+  const headers = canvas.state.nodes.filter((node) => node.type === "label");
+  expect(headers.map(({ title, x, y }) => [title, x, y])).toEqual([
+    ["Clip02", first.x, first.y - 46],
+    ["Clip03", other.x, first.y - 46],
+  ]);
+
+  // What stands where the next frame belongs moves down, and its neighbours stay.
+  canvas.state.nodes = canvas.state.nodes.filter((node) => node !== fifth);
+  const [inTheWay, beside] = [note("挡路"), note("旁边")];
+  Object.assign(inTheWay, { x: fifth.x, y: fifth.y + 50 });
+  Object.assign(beside, { x: fifth.x - 900, y: fifth.y });
+  const column = frames.slice(0, 4);
+  for (const frame of [sixth, other]) frame.title = "Clip09";
+  const next = image("Clip02_KF5");
+  expect([next.x, next.y]).toEqual([column[3].x, column[3].y + column[3].height + 28]);
+  expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
+});
+
+test("numbered references stand three in a row, and a new version takes the old one's place", () => {
+  const first = image("@图1");
+  const second = image("@图2 夜景", { src: "kelvo-media://media/a.png" });
+  const fourth = image("@图4");
+  expect([second.x - first.x, second.y - first.y]).toEqual([first.width + 48, 0]);
+  expect([fourth.x - first.x, fourth.y - first.y]).toEqual([0, first.height + 64]);
+  const newer = { kind: "image", title: "图2：夜景", src: "kelvo-media://media/b.png" };
+  expect(run("canvas_write_node", newer)).toMatchObject({ node_id: second.id });
+  expect(second.src).toBe("kelvo-media://media/b.png");
+  expect(canvas.applyTool("canvas_write_node", newer, { createOnly: true })).not.toMatchObject({
+    node_id: second.id,
+  });
+});
+
+test("rows that programs once left become columns, once", () => {
+  const titles = ["Clip01_KF1", "Clip01_KF2", "Clip02_KF1", "Clip02_KF2"];
+  const row = (y: number, width: number, gap: number) =>
+    titles.map((title, index) => {
+      const node = canvas.addNode("image", { title, x: index * (width + gap), y, width, height: 200 });
+      return node as CanvasNode;
+    });
+  const [a, b, c, d] = row(0, 350, 80);
+  row(2000, 310, 28);
+  const byHand = row(6000, 300, 30);
+  const before = byHand.map((node) => node.x);
+  expect(relayoutLegacyStrips(canvas)).toBe(8);
+  expect([b.x - a.x, b.y - a.y, c.x - a.x, c.y - a.y, d.x - c.x]).toEqual([0, 228, 390, 0, 0]);
+  expect(byHand.map((node) => node.x)).toEqual(before);
+  expect(relayoutLegacyStrips(canvas)).toBe(0);
+});
+
+test("a draft reads back as it was written, and a run that others drive is not declared lost", () => {
+  const guide = image("参考", { src: "kelvo-media://media/a.png" });
+  const draft = {
+    kind: "video",
+    title: "第一镜",
+    prompt: "起风",
+    modelId: "video-value",
+    seconds: 8,
+    ratio: "9:16",
+    resolution: "768P",
+    refVideos: ["kelvo-media://media/walk.mp4"],
+    reference_node_ids: ["gone", "", guide.id, guide.id],
+  };
+  const { node_id, data } = run("canvas_write_node", draft);
+  expect(data).toMatchObject({ references: 1 });
+  const { kind: _, reference_node_ids: __, ...said } = draft;
+  expect(run("canvas_get_node", { id: node_id, with_video_input: true }).data).toMatchObject({
+    ...said,
+    type: "video",
+    status: "empty",
+    upstream: [{ id: guide.id, type: "image" }],
+    videoInput: { refImages: [guide.src], orientation: "portrait" },
+  });
+
+  run("canvas_patch_node", { id: node_id, status: "queued", task_id: "t1" });
+  const node = canvas.nodeById(node_id) as CanvasNode;
+  expect([canvas.isFollowed(node), node.remoteTaskId]).toEqual([true, "t1"]);
+  run("canvas_patch_node", { id: node_id, status: "ready", src: "kelvo-media://media/b.mp4" });
+  expect([canvas.isFollowed(node), node.status, node.src]).toEqual([
+    false,
+    "ready",
+    "kelvo-media://media/b.mp4",
+  ]);
+  expect(run("canvas_patch_node", { id: node_id, status: "done" }).ok).toBe(false);
+});
+
+test("a list is short unless details are asked for", () => {
+  const rows = Array.from({ length: 5 }, (_, row) => Array.from({ length: 10 }, () => `格${row}`.repeat(30)));
+  run("canvas_write_table", { title: "分镜", columns: rows[0].map((_, column) => `列${column}`), rows });
+  note("一");
+  const list = (args: object) => run("canvas_list_nodes", args).data;
+  expect(list({ type: "table" })).toEqual({
+    count: 1,
+    nodes: [{ id: expect.any(String), type: "table", title: "分镜", status: "empty" }],
+  });
+  const [table] = list({ detail: true, limit: 1 })?.nodes ?? [];
+  expect([table.columns.length, table.rowCount, table.rows.length, table.rows[0].length]).toEqual([
+    8, 5, 3, 8,
+  ]);
+  expect(table.rows[0][0]).toHaveLength(40);
+  expect(list({ offset: 1, limit: 5 })).toMatchObject({ count: 2, nodes: [{ type: "text" }] });
+});
+
+test("a table's reader sees what the user changed since", () => {
+  const { node_id: id } = run("canvas_write_table", { columns: ["台词"], rows: [["旧"]] });
+  expect(run("canvas_get_node", { id, with_baseline: true }).data?.baseline).toBeUndefined();
+  run("canvas_get_node", { id, ack_baseline: true });
+  (canvas.nodeById(id) as CanvasNode).rows = [["新"]];
+  const { data } = run("canvas_get_node", { id, with_baseline: true });
+  expect([data?.rows, data?.baseline.rows]).toEqual([[["新"]], [["旧"]]]);
+});
+
+test("an agent's edits undo as a whole and are refused without a trace", () => {
+  const nodes = ["甲", "乙", "丙"].map(note);
+  const [a, b, c] = ids(...nodes);
+  const steps = canvas.page.history.length;
+  const refused = [
+    ["connect", { from_id: a, to_id: "x" }, "连线失败：找不到节点 x"],
+    ["connect", { from_id: a, to_id: a }, "不能把节点连向自己"],
+    ["disconnect", { from_id: b, to_id: a }, "这两个节点之间没有连线"],
+    ["delete", { node_ids: "x" }, "找不到要删除的节点"],
+    ["group", { node_ids: [a, a] }, "编组至少需要 2 个有效节点 id"],
+    ["ungroup", { node_id: a }, `找不到编组 ${a}`],
+    ["rename", { node_id: a, title: " " }, "重命名需要提供 title 或 label"],
+    ["constructor", {}, "不支持的画布操作：constructor"],
+  ] as const;
+  for (const [action, args, error] of refused) expect(graph(action, args)).toEqual({ ok: false, error });
+  expect(canvas.page.history).toHaveLength(steps);
+
+  const label = "镜".repeat(90);
+  const { node_id: group } = graph("group", { node_ids: [a, b], label, color: "blue" });
+  expect(canvas.nodeById(group)).toMatchObject({ label: label.slice(0, 80), groupColor: "blue" });
+  graph("undo");
+  expect([canvas.nodeById(group), canvas.nodeById(a)?.parentId]).toEqual([undefined, undefined]);
+  graph("redo");
+  graph("connect", { from_id: a, to_id: c });
+  expect(graph("delete", { node_id: group, node_ids: [group] }).data).toMatchObject({ deletedCount: 3 });
+  expect([canvas.state.nodes.map((node) => node.id), canvas.state.edges]).toEqual([[c], []]);
+});
+
+test("loose nodes are laid out from where they begin", () => {
+  const nodes = [1, 2, 3, 4, 5].map((number) => note(String(number)));
+  nodes.forEach((node, index) => {
+    Object.assign(node, { x: 50 + index * 7, y: 90 - index, width: 300, height: 200 });
+  });
+  expect(graph("tidy", { layout: "circle" }).data).toEqual({ action: "tidy", count: 5, layout: "grid" });
+  expect(nodes.map(({ x, y }) => [x, y])).toEqual([
+    [50, 86],
+    [390, 86],
+    [730, 86],
+    [50, 326],
+    [390, 326],
+  ]);
+});
+
+test("the user's selection, typing and half-made connection are left alone", () => {
+  const own = note("自己的");
+  canvas.selectNode(own.id);
+  canvas.renderAll();
+  const field = canvas.nodeElement(own.id)?.querySelector("textarea") as HTMLTextAreaElement;
+  field.focus();
+  canvas.page.pendingConnection = { sourceId: own.id, placement: "beside" };
+  const made = [note("甲"), note("乙")];
+  graph("group", { node_ids: ids(...made) });
+  expect([...canvas.state.selected]).toEqual([own.id]);
+  expect(document.activeElement).toBe(field);
+  expect(canvas.page.pendingConnection?.sourceId).toBe(own.id);
+  expect(canvas.state.edges).toHaveLength(0);
+});
+
+test("undoing a drag takes back the drag alone, though an agent worked meanwhile", () => {
+  const dragged = note("手里的");
+  const start = dragged.x;
+  const before = canvas.takeSnapshot();
+  dragged.x += 50;
+  const made = note("写入");
+  dragged.x += 50;
+  canvas.pushHistory(before, [dragged.id]);
+  canvas.undo();
+  expect([canvas.nodeById(dragged.id)?.x, canvas.nodeById(made.id)?.text]).toEqual([start, "写入"]);
+  canvas.undo();
+  expect([canvas.nodeById(dragged.id)?.x, canvas.nodeById(made.id)]).toEqual([start, undefined]);
+});
+
+test("an operation that breaks leaves nothing behind, on the shown project and on another", async () => {
+  canvas.tools.add({
+    name: "broken",
+    changes: true,
+    run() {
+      canvas.pushHistory();
+      canvas.addNode("text", { text: "半截", within: true });
+      throw new Error("坏了");
+    },
+  });
+  note("好的");
+  for (const project of ["", "别处"]) {
+    await expect(canvas.applyToolForWorkspace("broken", {}, project)).rejects.toThrow("坏了");
+  }
+  expect(canvas.state.nodes.map((node) => node.text)).toEqual(["好的"]);
+  expect(canvas.projectStates.get("别处")?.nodes).toEqual([]);
+  expect([canvas.page.backgroundToolContext, canvas.page.history.length]).toEqual([null, 1]);
+});
+
+test("media join the project's cut one behind the other", () => {
+  const picture = image("图", { src: "a.png" });
+  const clip = write({ kind: "video", title: "片", src: "b.mp4", durationSec: 12 });
+  const edit = (action: string, args = {}) => run("canvas_editor_op", { action, ...args });
+  const added = edit("add_clips", { source_node_ids: [picture.id, "x", clip.id] });
+  expect(added).toMatchObject({ node_id: "quickcut", data: { addedClips: 2, durationSec: 15 } });
+  const clips = () => canvas.state.quickcut?.tracks[0].clips as any[];
+  const { id: clip_id } = clips()[1];
+  expect(edit("split_clip", { clip_id, time: 3.1 }).error).toBe("分割时间点不在片段有效范围内，无法分割");
+  expect(edit("split_clip", { clip_id, time: 9 }).ok).toBe(true);
+  expect(clips().map((one) => [one.start, one.in, one.out])).toEqual([
+    [0, 0, 3],
+    [3, 0, 6],
+    [9, 6, 12],
+  ]);
+  // Its history is its own.
+  canvas.undo();
+  expect(clips()).toHaveLength(3);
+  expect(edit("delete_clip", { clip_id: "x" }).error).toBe("找不到片段 x");
+});
+
+test("a split video becomes one storyboard, once", () => {
+  canvas.kinds.add({ ...canvas.kinds.get("text"), type: "subject" });
+  const source = write({ kind: "video", title: "海边", src: "a.mp4" });
+  const plan = {
+    source_id: source.id,
+    frames: [0, 3.2, 21].map((start, index) => ({
+      start,
+      end: [3.2, 21, 24][index],
+      mediaUrl: `${index}.png`,
+    })),
+    cast: { roles: ["一", "二", "三", "四", "五", "六", { name: "七" }], scenes: [] },
+  };
+  const steps = canvas.page.history.length;
+  const { node_id, data } = run("canvas_apply_split_plan", plan);
+  const group = canvas.nodeById(node_id) as CanvasNode;
+  expect([group.label, group.split.roles.length, data?.roles.length]).toEqual(["拆解分镜 · 海边", 7, 6]);
+  const shots = canvas.splitShots(group);
+  expect(shots.map((shot) => shot.videoSeconds)).toEqual([4, 15, 4]);
+  expect(new Set(shots.map((shot) => shot.y)).size).toBe(1);
+  const [input] = canvas.videoImageReferences(shots[0]);
+  expect([input.src, shots[0].prompt]).toEqual(["0.png", expect.stringContaining(`@<ref:${input.id}>`)]);
+  expect(run("canvas_apply_split_plan", plan)).toMatchObject({ node_id, data: { reused: true } });
+  expect(canvas.page.history).toHaveLength(steps + 1);
+});
