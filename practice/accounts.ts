@@ -69,6 +69,8 @@ export function createAccounts({ state, save }: Store) {
           key.total[bucket] += other.left[bucket];
         }
         delete state.keys[other.id];
+        // What is given back later goes where the rest of the quota went.
+        for (const bill of Object.values(state.bills)) if (bill.keyId === other.id) bill.keyId = key.id;
       }
       if (!present || older.length > 0) save();
       return { key, created: !present, merged: older.map((other) => other.id) };

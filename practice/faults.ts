@@ -32,6 +32,7 @@ export function createFaults() {
       const fault = faults.find(
         (one) =>
           path.startsWith(one.path) &&
+          !path.startsWith("/practice/") &&
           (!one.method || one.method === method) &&
           (!one.key || headers.authorization === `Bearer ${one.key}`),
       );

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { KELVO_CATALOG, KELVO_CHAT_MODELS, KELVO_VIDEO_CAPS } from "../common/models/catalogue";
+import { MODELS } from "../practice/models";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -23,4 +25,14 @@ test("the practice gateway ends with a killed program and comes back at the same
 
   await program.restart();
   expect(await address()).toBe(first);
+});
+
+test("the practice gateway sells every model that the program offers", () => {
+  const { image, video, audio } = KELVO_CATALOG;
+  const offered = [
+    ...[...image, ...audio, ...KELVO_CHAT_MODELS].map((model) => model.id),
+    ...video.map((model) => KELVO_VIDEO_CAPS[model.id]?.upstreamId ?? model.id),
+  ];
+  const sold = MODELS.map((model) => model.id);
+  expect(offered.filter((id) => !sold.includes(id))).toEqual([]);
 });

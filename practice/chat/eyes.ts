@@ -18,7 +18,7 @@ export function createEyes({ state }: Store) {
   return {
     async remember(picture: Uint8Array, prompt: string) {
       const print = await printOf(picture);
-      state.pictures = [{ print, prompt }, ...state.pictures].slice(0, REMEMBERED);
+      state.pictures = [{ print, prompt: prompt.slice(0, 600) }, ...state.pictures].slice(0, REMEMBERED);
     },
 
     async look(address: string): Promise<Sight | null> {

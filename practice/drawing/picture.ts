@@ -17,21 +17,32 @@ export interface PictureRequest extends Frame {
 /** The drawing library is heavy; it is loaded when the first picture is asked for. */
 export const loadSharp = async () => (await import("sharp")).default;
 
-export const svg = ({ width, height }: Frame, content: string) =>
+export const svg = ({ width, height }: Frame, content: string, scale = 1) =>
   Buffer.from(
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${content}</svg>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${Math.round(width * scale)}" height="${Math.round(height * scale)}" preserveAspectRatio="none" viewBox="0 0 ${width} ${height}">${content}</svg>`,
   );
+
+/** Larger scenes are drawn smaller and scaled up; their plain shapes lose nothing by it. */
+const DRAWN_PIXELS = 3_000_000;
 
 /** A picture that looks like something and says what it was made from. */
 export async function drawPicture(request: PictureRequest): Promise<Buffer> {
-  const { prompt, references } = request;
+  const { width, height, prompt, references } = request;
   const sharp = await loadSharp();
   const random = createRandom(`${prompt}|${request.seed}`);
   const scene = paint(prompt, random, paletteFor(prompt, random), request);
   const content = (request.transparent ? "" : scene.sky) + scene.layers.join("");
-  const picture = sharp(svg(request, content + caption(prompt, request.details, request)));
-  const thumbnails = await thumbnailsOf(references, request);
-  return picture.composite(thumbnails).png({ compressionLevel: 3 }).toBuffer();
+  const scale = Math.min(1, Math.sqrt(DRAWN_PIXELS / (width * height)));
+  const plate = { input: svg(request, caption(prompt, request.details, request)) };
+  // Drawn to the end first: a drawing that is scaled as it is read would be drawn anew for every strip.
+  const { data, info } = await sharp(svg(request, content, scale))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return sharp(data, { raw: info })
+    .resize(width, height, { fit: "fill" })
+    .composite([plate, ...(await thumbnailsOf(references, request))])
+    .png({ compressionLevel: 3 })
+    .toBuffer();
 }
 
 /** Small copies of the references along the top, in their order. */
