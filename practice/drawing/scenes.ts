@@ -1,5 +1,6 @@
 import type { Palette } from "./palettes";
 import type { Random } from "./random";
+import { figureFor } from "./subjects";
 
 export interface Frame {
   width: number;
@@ -212,15 +213,36 @@ const pattern: Painter = (random, palette, frame) => {
   };
 };
 
+/** A wall, a table and soft light: the place for a thing that comes with no landscape. */
+const studio: Painter = (random, palette, { width, height }) => {
+  const [disc, x] = [Math.min(width, height) * random.between(0.3, 0.38), width * random.between(0.44, 0.56)];
+  const wall = `<defs><linearGradient id="wall" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="${palette.sky[2]}"/><stop offset="1" stop-color="${palette.sky[1]}"/></linearGradient></defs>
+    <rect width="${width}" height="${height}" fill="url(#wall)"/><circle cx="${round(x)}" cy="${round(height * 0.44)}" r="${round(disc)}" fill="${palette.light}" opacity=".55"/>`;
+  const shadow = `<path d="M${round(width * LEFT)} ${round(height * 0.2)}L${round(width * RIGHT)} ${round(height * 0.62)}V${round(height * 0.74)}L${round(width * LEFT)} ${round(height * 0.36)}z" fill="#fff" opacity=".16"/>`;
+  const table = `<rect x="${round(width * LEFT)}" y="${round(height * GROUND)}" width="${round(width * (RIGHT - LEFT))}" height="${height}" fill="${palette.layers[1]}"/>`;
+  return { sky: wall, layers: [shadow, table] };
+};
+
+/** Where figures stand. */
+const GROUND = 0.7;
+
 const SCENES: [RegExp, Painter][] = [
-  [/图案|海报|logo|图标|抽象|几何|插画|包装|pattern|poster|abstract|icon/i, pattern],
+  [/图案|海报|logo|图标|抽象|几何|包装纸|pattern|poster|abstract|icon/i, pattern],
   [/城|街|楼|建筑|都市|赛博|夜市|city|street|building/i, city],
   [/海|湖|河|江|船|岛|沙滩|浪|sea|ocean|lake|river|boat/i, sea],
-  [/山|森林|树|田|草|雪|乡|村|谷|mountain|forest|hill|valley/i, hills],
+  [/山|森林|树|田|草|雪|乡|村|谷|竹|公园|mountain|forest|hill|valley/i, hills],
 ];
 
 export function paint(prompt: string, random: Random, palette: Palette, frame: Frame): Scene {
-  const wanted =
-    SCENES.find(([words]) => words.test(prompt))?.[1] ?? random.pick([hills, hills, sea, city, pattern]);
-  return wanted(random, palette, frame);
+  const place = SCENES.find(([words]) => words.test(prompt))?.[1];
+  const figure = figureFor(prompt, palette, random);
+  if (!figure) return (place ?? random.pick([hills, hills, sea, city, pattern]))(random, palette, frame);
+  const scene = (place ?? studio)(random, palette, frame);
+  const size = (Math.min(frame.width, frame.height) * (place ? 0.42 : 0.5)) / 100;
+  const x = frame.width * random.between(0.38, 0.62);
+  const foot = `<ellipse rx="34" ry="5" fill="#000" opacity=".18"/>`;
+  scene.layers.push(
+    `<g transform="translate(${round(x)} ${round(frame.height * (GROUND + 0.06))}) scale(${size.toFixed(3)})">${foot}${figure}</g>`,
+  );
+  return scene;
 }
