@@ -187,9 +187,9 @@ test("a rename keeps identity, folder and owner, and never lands on another proj
   const { store, files, signIn } = setUp();
   signIn(ANN);
   const first: any = await store.save({ projectName: "a", folderId: "fld_1", doc: doc(1) });
-  await store.save({ projectName: "b", doc: doc(2) });
+  await store.save({ projectName: "b", background: true, doc: doc(2) });
   const rename = (renameFrom: string, projectName: string) =>
-    store.save({ renameFrom, projectName, doc: doc(1) }).then(codeOf);
+    store.save({ renameFrom, projectName, background: true, doc: doc(1) }).then(codeOf);
   expect(await rename("a", "b")).toBe("PROJECT_EXISTS");
   expect(await rename("never saved", "b")).toBe("PROJECT_EXISTS");
   expect(await store.load({ projectName: "b" })).toMatchObject({ doc: { doc: doc(2) } });
@@ -200,6 +200,7 @@ test("a rename keeps identity, folder and owner, and never lands on another proj
     folderId: "fld_1",
     doc: { ownerKey: ANN },
   });
+  expect(await store.list()).toMatchObject({ lastProject: "c" });
   expect(files().filter((file) => file.startsWith("a-"))).toEqual([]);
   const late = { projectName: "a", expectedProjectId: first.projectId, doc: doc(9) };
   expect(codeOf(await store.save(late))).toBe("PROJECT_CHANGED");

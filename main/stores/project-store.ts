@@ -225,7 +225,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       return refuse("WRITE_FAILED", `保存失败：${reasonOf(error)}`);
     }
 
-    if (!request.background) index.lastProject = name;
+    if (!request.background || index.lastProject === former?.name) index.lastProject = name;
     if (former) index.projects.delete(former.name);
     const { nodes, edges } = document;
     const entry = { file, projectId, ownerKey, folderId, savedAt, reason, nodes, edges, bytes };

@@ -19,6 +19,7 @@ export function createCanvasApi(canvas: Canvas) {
   return {
     addNode: canvas.addNode,
     fit: canvas.fit,
+    showHelp: canvas.showHelp,
     select(ids: string[]) {
       state.selected = new Set(ids);
       canvas.renderSelection();
@@ -27,10 +28,13 @@ export function createCanvasApi(canvas: Canvas) {
     getProjectName: () => state.projectName,
     setProject: canvas.setProject,
     renameCurrentProject: canvas.renameCurrentProject,
+    renameProject: canvas.renameProject,
     forgetProject: canvas.forgetProject,
     setDraft: canvas.setDraft,
     clearDemoNodes: canvas.clearDemoNodes,
     afterNavigate: canvas.afterNavigate,
+    projectAssets: canvas.projectAssets,
+    getExportableNodes: canvas.getExportableNodes,
     flushSave: canvas.flushProjectSave,
     scheduleSave: canvas.scheduleProjectSave,
     flushSaveFor: canvas.flushProjectSaveFor,

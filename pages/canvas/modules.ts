@@ -31,6 +31,7 @@ import { installProjectDocument } from "./project/document";
 import { installProjectNames } from "./project/names";
 import { installOpening } from "./project/opening";
 import { installOrphanCheck } from "./project/orphans";
+import { installResults } from "./project/results";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
 import { toolModules } from "./tools";
@@ -80,6 +81,7 @@ export const modules: CanvasModule[] = [
   installBars,
   installMiniMap,
   installOrphanCheck,
+  installResults,
   ...generationModules,
   installPanoramaNodes,
   ...toolModules,

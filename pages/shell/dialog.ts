@@ -1,4 +1,4 @@
-import { icon } from "./markup";
+import { icon, inPlaceOf } from "./markup";
 import type { ModalOptions } from "./replica";
 import type { Shell } from "./shell";
 
@@ -10,8 +10,8 @@ export function installDialog(shell: Shell): void {
   let locked = false;
   let openedFrom: HTMLElement | null = null;
 
-  function openModal(content: string, options: ModalOptions = {}): void {
-    if (locked && !options.locked) return;
+  function openModal(content: string, options: ModalOptions = {}): HTMLElement | undefined {
+    if (locked && !options.locked) return undefined;
     closeMenus(shell);
     // A dialog that replaces another gives the focus back to where the first one took it.
     if (root.hidden) openedFrom = document.activeElement as HTMLElement | null;
@@ -26,8 +26,10 @@ export function installDialog(shell: Shell): void {
     root.hidden = false;
     requestAnimationFrame(() => {
       const marked = root.querySelector<HTMLElement>("[data-autofocus], [autofocus]");
-      (marked ?? root.querySelector<HTMLElement>("button, input, textarea"))?.focus();
+      const first = root.querySelector<HTMLElement>("button:not(.modal-close), input, textarea");
+      (marked ?? first ?? root.querySelector<HTMLElement>("button"))?.focus();
     });
+    return root.querySelector<HTMLElement>("[role='dialog']")!;
   }
 
   function closeModal(): void {
@@ -35,7 +37,7 @@ export function installDialog(shell: Shell): void {
     root.hidden = true;
     root.replaceChildren();
     shell.stopPointsPolling?.();
-    if (openedFrom?.isConnected) openedFrom.focus();
+    if (openedFrom) inPlaceOf(openedFrom)?.focus();
     openedFrom = null;
   }
 

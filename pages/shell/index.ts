@@ -12,6 +12,15 @@ import { installSignIn } from "./account/sign-in";
 import { installUsage } from "./account/usage";
 import { ASSETS } from "./assets";
 import { installDialog } from "./dialog";
+import { installAddFolder } from "./folders/add";
+import { installArchive } from "./folders/archive";
+import { installFolderAssets } from "./folders/assets";
+import { installFolderAttachments } from "./folders/attach";
+import { installFolderMenu } from "./folders/menu";
+import { installMoveProject } from "./folders/move";
+import { installRemoveFolder } from "./folders/remove";
+import { installRenameFolder } from "./folders/rename";
+import { installFolderSettings } from "./folders/settings";
 import { installLibraryActions } from "./library/actions";
 import { installCanvasProjects } from "./library/canvas-projects";
 import { installDiskSync } from "./library/disk-sync";
@@ -26,6 +35,14 @@ import { installNavigate } from "./navigation/navigate";
 import { installPageInput } from "./navigation/page-input";
 import { installTheme } from "./navigation/theme";
 import { installWindowButtons } from "./navigation/window-buttons";
+import { installCreations } from "./projects/creations";
+import { installDeleteProjects } from "./projects/delete";
+import { installNativeMenu } from "./projects/native-menu";
+import { installProjectDialog } from "./projects/project";
+import { installRenameProject } from "./projects/rename";
+import { installGlobalSearch } from "./projects/search";
+import { installTargetFolder } from "./projects/target-folder";
+import { installTutorial } from "./projects/tutorial";
 import { installSchedulesBridge } from "./schedules-bridge";
 import { installFolderBars } from "./screens/folder-bars";
 import { installLibraryPage } from "./screens/library-page";
@@ -45,6 +62,26 @@ const modules: ((shell: Shell) => void)[] = [
   installDiskSync,
   installWorkspaceRoot,
   installSchedulesBridge,
+  // Folders and their dialogs
+  installAddFolder,
+  installRenameFolder,
+  installRemoveFolder,
+  installFolderSettings,
+  installMoveProject,
+  installFolderMenu,
+  installFolderAttachments,
+  installFolderAssets,
+  installArchive,
+  // Projects and their dialogs
+  installRenameProject,
+  installDeleteProjects,
+  installProjectDialog,
+  installTargetFolder,
+  installCreations,
+  installTutorial,
+  installGlobalSearch,
+  installNativeMenu,
+  // Screens and navigation
   installLibraryPage,
   installSidebar,
   installFolderBars,

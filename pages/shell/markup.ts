@@ -18,6 +18,14 @@ const identity = (element: Element): string => {
   return JSON.stringify([element.tagName, (element as HTMLElement).dataset, record?.dataset]);
 };
 
+/** The control itself, or the one that was drawn in its place since. */
+export function inPlaceOf(control: HTMLElement): HTMLElement | undefined {
+  if (control.isConnected) return control;
+  const known = identity(control);
+  const alike = [...document.querySelectorAll<HTMLElement>(control.tagName)];
+  return alike.find((element) => identity(element) === known);
+}
+
 /** Draws a region anew and leaves the keyboard on the control where it was. */
 export function repaint(region: Element | null, markup: string): void {
   if (!region) return;

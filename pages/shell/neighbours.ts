@@ -4,6 +4,8 @@ export interface CanvasPage {
   setProject(name: string): void;
   /** Answers the name that the shown project has afterwards. */
   renameCurrentProject(name: string): Promise<string>;
+  /** Also for a project that is not shown; `renamed` is told when the name changes, and when it changes back. */
+  renameProject(from: string, to: string, renamed?: (from: string, to: string) => void): Promise<boolean>;
   forgetProject(name: string): void;
   flushSave(reason: string): Promise<unknown>;
   projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];

@@ -35,8 +35,11 @@ interface Basics {
   /** One at a time; any icon but "check" marks a notice: something failed or waits for the user. */
   showToast(message: string, iconName?: string): void;
   modalRoot: HTMLElement;
-  /** The page's one dialog; `content` is markup and starts with `modalTitle`. */
-  openModal(content: string, options?: ModalOptions): void;
+  /**
+   * The page's one dialog; `content` is markup and starts with `modalTitle`. Answers the dialog's element, or nothing
+   * while a locked one keeps its place.
+   */
+  openModal(content: string, options?: ModalOptions): HTMLElement | undefined;
   closeModal(): void;
   modalTitle(title: string, iconName: string): string;
 }

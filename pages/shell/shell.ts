@@ -1,8 +1,9 @@
 import type { CatalogEntry, ChatModel } from "../../common/models/types";
+import type { FolderAsset } from "../../common/records/folders";
 import type { AccountParts } from "./account/parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { Replica } from "./replica";
-import { createState } from "./state";
+import { type ComposerScope, createState } from "./state";
 
 /**
  * What every module of the shell gets. It reads all that `replica` offers (`shell.showToast(…)`) and holds the
@@ -37,11 +38,15 @@ interface Library {
   /** Saves an empty document for a new project; never over one that exists. */
   createProjectFile(projectName: string, folderId: string): Promise<void>;
   moveProjectRuntimeState(fromName: string, toName: string): void;
+  /** The conversation with the run state that belongs to it. */
+  moveConversation(fromName: string, toName: string): void;
   /** The name of the project on the canvas, which is in the library afterwards. */
   ensureCanvasProject(): string;
   saveCanvasProjectOnExit(): void;
   /** Shows a bound folder, or a directory inside one, in the system's file manager. */
   openOnDisk(place: { folderId: string } | { dirPath: string }): Promise<void>;
+  /** Opens a folder of the sidebar that was collapsed. */
+  expandFolder(id: string): void;
   createCanvasInFolder(folderId?: string, options?: { silent?: boolean }): Promise<string>;
 }
 
@@ -96,7 +101,18 @@ interface Later {
   relocateFolderAction(folder: FolderMeta): Promise<FolderMeta | undefined>;
   openFolderContextMenu(folderId: string, anchor: Element | { x: number; y: number }): void;
   closeFolderContextMenu(): void;
+  openRenameFolderModal(folder: FolderMeta | undefined): void;
+  openRemoveFolderModal(folder: FolderMeta | undefined): void;
+  /** Answers whether the file became an attachment of that composer. */
+  importFolderAssetToChat(
+    asset: Pick<FolderAsset, "absPath" | "name"> & { size?: number },
+    scope?: ComposerScope,
+  ): Promise<boolean>;
 
+  /** Answers whether the new name stays. */
+  renameProject(project: ProjectMeta, rawName: string): Promise<boolean>;
+  /** Answers how many were removed. */
+  deleteProjects(projects: ProjectMeta | (ProjectMeta | undefined)[]): number;
   openProjectModal(project: ProjectMeta): void;
   openRenameModal(project: ProjectMeta): void;
   openDeleteModal(project: ProjectMeta, onDone?: () => void): void;
@@ -111,6 +127,8 @@ interface Later {
   initSchedulesBridge(): void;
 
   MAX_CHAT_ATTACHMENTS: number;
+  defaultAttachmentScope(): ComposerScope;
+  normalizedChatAttachment(asset: any): any;
   currentChatProject(): string;
   getPendingQuestion(projectName?: string): any;
   activeStagePause(projectName?: string): any;

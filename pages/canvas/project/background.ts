@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { contentOf } from "./opening";
 import { type CanvasDocument, emptyProjectState, type ProjectState } from "./types";
 
 declare module "../core/canvas" {
@@ -29,13 +30,13 @@ declare module "../core/canvas" {
 }
 
 function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectState | undefined): ProjectState {
-  const nodes = [...doc.nodes, ...(begun?.nodes ?? [])];
+  const { nodes, edges, quickcut } = contentOf(doc);
   return {
     projectId,
-    nodes,
-    edges: [...(Array.isArray(doc.edges) ? doc.edges : []), ...(begun?.edges ?? [])],
-    quickcut: begun?.quickcut ?? doc.quickcut ?? null,
-    counter: Math.max(doc.counter || doc.nodes.length, begun?.counter ?? 0),
+    nodes: [...nodes, ...(begun?.nodes ?? [])],
+    edges: [...edges, ...(begun?.edges ?? [])],
+    quickcut: begun?.quickcut ?? quickcut,
+    counter: Math.max(doc.counter || nodes.length, begun?.counter ?? 0),
     zoom: doc.zoom || 1,
     panX: doc.panX || 0,
     panY: doc.panY || 0,
@@ -63,6 +64,10 @@ export function installBackgroundProjects(canvas: Canvas) {
       ? fromDocument(answer.doc.doc as CanvasDocument, answer.projectId, held)
       : { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
     projectStates.set(name, project);
+    // Every save carries the conversation; without it the stored one would be emptied.
+    const chat = answer?.ok && answer.doc.doc.chatHistory;
+    if (Array.isArray(chat) && canvas.chatHistoryOf(name).length === 0)
+      canvas.ui?.restoreChatSession?.(name, chat);
     return project;
   }
 

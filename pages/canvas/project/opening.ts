@@ -52,12 +52,30 @@ function mendAddresses(record: Record<string, any>, fields: string[]) {
   }
 }
 
-/** Makes a node of a stored document fit to be shown; answers whether its generation was running. */
-function mendNode(node: CanvasNode): boolean {
-  node.reveal = false;
-  node.references = Array.isArray(node.references) ? node.references : [];
-  mendAddresses(node, ["src", "poster", "resolvedMediaUrl"]);
-  for (const reference of node.references) mendAddresses(reference, ["src", "poster"]);
+/** The nodes, edges and timeline of a stored document in today's form. */
+export function contentOf(doc: Partial<CanvasDocument>) {
+  const stored = (Array.isArray(doc.nodes) ? doc.nodes : []).filter(isRecord) as CanvasNode[];
+  const editors = stored.filter((node) => node.type === "editor");
+  const editorIds = new Set(editors.map((node) => node.id));
+  const nodes = stored.filter((node) => node.type !== "editor");
+  const edges = ((Array.isArray(doc.edges) ? doc.edges : []) as (CanvasEdge | null)[]).filter(
+    (edge): edge is CanvasEdge => isRecord(edge) && !editorIds.has(edge.from) && !editorIds.has(edge.to),
+  );
+  const quickcut = quickcutOf(doc, editors);
+  for (const track of quickcut?.tracks ?? [])
+    for (const clip of track?.clips ?? []) mendAddresses(clip, ["src"]);
+  for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
+  for (const node of nodes) {
+    node.reveal = false;
+    node.references = Array.isArray(node.references) ? node.references : [];
+    mendAddresses(node, ["src", "poster", "resolvedMediaUrl"]);
+    for (const reference of node.references) mendAddresses(reference, ["src", "poster"]);
+  }
+  return { nodes, edges, quickcut, hadEditors: editors.length > 0 };
+}
+
+/** Marks a node whose generation was running for resumption; answers whether it was. */
+function markInterrupted(node: CanvasNode): boolean {
   if (node.status !== "generating" && node.status !== "queued") return false;
   node.resumePending = true;
   node.error = "";
@@ -104,18 +122,8 @@ export function installOpening(canvas: Canvas) {
   function adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string) {
     const begun = { nodes: state.nodes, edges: state.edges, quickcut: state.quickcut, counter: page.counter };
     const chatBegun = canvas.chatHistoryOf(state.projectName);
-    const stored = (Array.isArray(doc.nodes) ? doc.nodes : []).filter(isRecord) as CanvasNode[];
-    const editors = stored.filter((node) => node.type === "editor");
-    const editorIds = new Set(editors.map((node) => node.id));
-    const nodes = stored.filter((node) => node.type !== "editor");
-    const edges = ((Array.isArray(doc.edges) ? doc.edges : []) as (CanvasEdge | null)[]).filter(
-      (edge): edge is CanvasEdge => isRecord(edge) && !editorIds.has(edge.from) && !editorIds.has(edge.to),
-    );
-    const quickcut = quickcutOf(doc, editors);
-    for (const track of quickcut?.tracks ?? [])
-      for (const clip of track?.clips ?? []) mendAddresses(clip, ["src"]);
-    for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
-    const interrupted = nodes.filter(mendNode).length;
+    const { nodes, edges, quickcut, hadEditors } = contentOf(doc);
+    const interrupted = nodes.filter(markInterrupted).length;
     canvas.hooks.opening.run(nodes);
 
     const counter = doc.counter || nodes.length;
@@ -146,7 +154,7 @@ export function installOpening(canvas: Canvas) {
       state.background === "plain" ? "" : state.background;
     canvas.renderAll();
     // Drawing fills in what old documents lack; that alone is no edit.
-    const changed = moved > 0 || editors.length > 0 || begun.nodes.length > 0 || chatBegun.length > 0;
+    const changed = moved > 0 || hadEditors || begun.nodes.length > 0 || chatBegun.length > 0;
     autosave.lastFingerprint = changed ? "" : canvas.projectFingerprint();
     autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
     if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);

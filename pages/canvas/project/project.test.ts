@@ -112,6 +112,41 @@ test("results find a renamed project, and a new one of the old name stays its ow
   expect(canvas.resolveProjectName("甲")).toBe("甲");
 });
 
+test("a project that is not shown is renamed whole, opened at once, and found by late results", async () => {
+  const chats: Record<string, any[]> = {};
+  const ui = {
+    exportChatHistory: (name: string) => chats[name] ?? [],
+    restoreChatSession: (name: string, entries: any[]) => void (chats[name] = entries),
+  };
+  Object.assign(window.replica!, ui);
+  const chatHistory = [{ role: "user", content: "你好" }];
+  disk.files.set("乙", {
+    projectId: "b",
+    doc: { nodes: [{ id: "x", type: "text", text: "一" }], chatHistory },
+  });
+  const follow = (from: string, to: string) => void (chats[to] = chats[from]);
+
+  let answer = (_?: unknown) => {};
+  disk.next.save = () => new Promise((resolve) => (answer = resolve));
+  const renamed = canvas.renameProject("乙", "丙", follow);
+  await settled();
+  canvas.setProject("丙");
+  expect(canvas.state.nodes.map((node) => node.text)).toEqual(["一"]);
+  disk.next.save = undefined;
+  answer();
+  expect(await renamed).toBe(true);
+  canvas.setProject("甲");
+  await canvas.landIn("乙", "generation", () => note("迟到"));
+  expect(texts("丙")).toEqual(["一", "迟到"]);
+  expect(disk.files.get("丙")?.doc.chatHistory).toEqual(chatHistory);
+
+  disk.files.set("丁", { projectId: "d", doc: { nodes: [] } });
+  expect(await canvas.renameProject("丙", "丁")).toBe(false);
+  expect(toasts.at(-1)).toBe("改名没能写到磁盘，内容保留在原名下");
+  await canvas.landIn("丙", "generation", () => note("再来"));
+  expect(texts("丙")).toEqual(["一", "迟到", "再来"]);
+});
+
 test("a deleted project does not come back", async () => {
   note("一");
   await canvas.flushProjectSave();

@@ -35,6 +35,8 @@ declare module "../core/canvas" {
       reason: string,
       background?: boolean,
     ): Promise<boolean>;
+    /** Writes a project that is not shown under its new name; answers whether the store took it. */
+    storeNewName(from: string, to: string, project: ProjectState): Promise<boolean>;
     /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
     writeAlone(job: () => Promise<boolean>): Promise<boolean>;
     /** The first failure is shown, until something succeeds. */
@@ -180,6 +182,17 @@ export function installSaving(canvas: Canvas) {
     }
   }
 
+  async function storeNewName(from: string, to: string, project: ProjectState): Promise<boolean> {
+    if (!store()) return true;
+    const earlier = inTurn(from, async () => {});
+    const answer = await inTurn(to, async () => {
+      await earlier;
+      const { folderId: _, ...request } = canvas.projectDocument("rename", to, project);
+      return store()?.save({ ...request, renameFrom: from, background: true });
+    }).catch(() => undefined);
+    return answer?.ok === true;
+  }
+
   async function flushProjectSaveFor(given: string, reason = "auto"): Promise<boolean> {
     const name = canvas.resolveProjectName(given);
     if (!name) return false;
@@ -211,6 +224,7 @@ export function installSaving(canvas: Canvas) {
     scheduleProjectSave,
     flushProjectSaveFor,
     saveProjectState,
+    storeNewName,
     writeAlone,
     reportSave,
   });

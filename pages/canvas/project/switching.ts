@@ -6,6 +6,12 @@ declare module "../core/canvas" {
     setProject(name?: string): void;
     /** Answers the project's name afterwards, which is the old one when the store refuses. */
     renameCurrentProject(name: string): Promise<string>;
+    /**
+     * Gives a project, shown or not, another name. `renamed` is called in the moment in which the name changes, so that
+     * nobody meets a name under which nothing is found, and once more with the names turned round when the store
+     * refuses. Answers whether the new name stays.
+     */
+    renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean>;
     /** Drops a deleted project. */
     forgetProject(name: string): void;
     setDraft(text: string): void;
@@ -14,7 +20,10 @@ declare module "../core/canvas" {
   }
 }
 
+type Renamed = (from: string, to: string) => void;
+
 const RENAME_FAILED = "项目改名没有保存，原项目仍可打开";
+const HIDDEN_RENAME_FAILED = "改名没能写到磁盘，内容保留在原名下";
 
 export function installSwitching(canvas: Canvas) {
   const { state, page, autosave, projectStates, projectNames } = canvas;
@@ -36,7 +45,7 @@ export function installSwitching(canvas: Canvas) {
 
   function show(name: string) {
     const held = projectStates.get(name);
-    const usable = held?.loaded && (held.nodes.length > 0 || canvas.hasQuickCutContent(held.quickcut));
+    const usable = held?.loaded;
     const project = usable ? held : { ...emptyProjectState(), projectId: held?.projectId ?? "" };
     state.projectName = name;
     const { nodes, edges, quickcut, zoom, panX, panY } = project;
@@ -87,13 +96,15 @@ export function installSwitching(canvas: Canvas) {
     canvas.ui?.dispatchQueuedChat?.();
   }
 
-  function takeName(from: string, to: string) {
+  function takeName(from: string, to: string, renamed?: Renamed) {
     projectNames.renamed(from, to);
     const held = projectStates.get(from);
     if (held && !projectStates.has(to)) projectStates.set(to, held);
     projectStates.delete(from);
-    if (state.projectName !== from) return;
-    state.projectName = to;
+    const isShown = state.projectName === from;
+    if (isShown) state.projectName = to;
+    renamed?.(from, to);
+    if (!isShown) return;
     refreshConversation();
     canvas.hooks.projectShown.run(to);
   }
@@ -102,28 +113,47 @@ export function installSwitching(canvas: Canvas) {
     const name = given.trim();
     const before = state.projectName;
     if (!name || name === before) return before;
+    return (await renameShown(before, name)) ? name : before;
+  }
+
+  /** Answers nothing when another project has been opened before it could begin. */
+  async function renameShown(from: string, to: string, renamed?: Renamed): Promise<boolean | undefined> {
     await canvas.whenProjectLoaded();
     await autosave.writing;
-    if (state.projectName !== before) return state.projectName;
-    takeName(before, name);
+    if (state.projectName !== from) return undefined;
+    takeName(from, to, renamed);
     autosave.lastFingerprint = "";
     const store = canvas.bridge?.projects;
-    if (!store) return name;
+    if (!store) return true;
 
     // Until the store knows the new name it would refuse every other save.
-    const renamed = await canvas.writeAlone(async () => {
-      const request = { ...canvas.projectDocument("rename"), renameFrom: before };
+    return canvas.writeAlone(async () => {
+      const request = { ...canvas.projectDocument("rename"), renameFrom: from };
       const answer = await store.save(request).catch(() => null);
       if (!answer?.ok) {
-        takeName(name, before);
+        takeName(to, from, renamed);
         canvas.toast(answer?.error.message || RENAME_FAILED, "alert");
         return false;
       }
-      if (state.projectName === name && answer.projectId) page.activeProjectId = answer.projectId;
+      if (state.projectName === to && answer.projectId) page.activeProjectId = answer.projectId;
       autosave.dirty = true;
       return true;
     });
-    return renamed ? name : before;
+  }
+
+  async function renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean> {
+    // In memory it can be opened while the store does not know the new name yet.
+    const project = await canvas.ensureBackgroundProjectState(from).catch(() => null);
+    if (project === undefined) {
+      return (await renameShown(from, to, renamed)) ?? renameProject(from, to, renamed);
+    }
+    if (project) {
+      takeName(from, to, renamed);
+      if (await canvas.storeNewName(from, to, project)) return true;
+      takeName(to, from, renamed);
+    }
+    canvas.toast(HIDDEN_RENAME_FAILED, "alert");
+    return false;
   }
 
   function forgetProject(given: string) {
@@ -164,5 +194,12 @@ export function installSwitching(canvas: Canvas) {
     return true;
   }
 
-  extend(canvas, { setProject, renameCurrentProject, forgetProject, setDraft, clearDemoNodes });
+  extend(canvas, {
+    setProject,
+    renameCurrentProject,
+    renameProject,
+    forgetProject,
+    setDraft,
+    clearDemoNodes,
+  });
 }

@@ -156,6 +156,8 @@ export function installCanvasProjects(shell: Shell): void {
 
   Object.assign(shell, {
     moveProjectRuntimeState,
+    moveConversation,
+    expandFolder,
     ensureCanvasProject,
     saveCanvasProjectOnExit,
     createProjectFile,

@@ -20,3 +20,11 @@ export function projectHue(id: string): number {
   // Ids that differ little still get colours far apart.
   return Math.round(hash * 137.508) % 360;
 }
+
+/** "640 B", "12 KB", "3.4 MB". */
+export function formatFileBytes(bytes: number): string {
+  const units = ["B", "KB", "MB", "GB"];
+  const step = Math.min(units.length - 1, Math.floor(Math.log2(Math.max(1, bytes)) / 10));
+  const value = bytes / 1024 ** step;
+  return `${step > 0 && value < 10 ? value.toFixed(1) : Math.round(value)} ${units[step]}`;
+}

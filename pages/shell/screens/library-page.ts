@@ -152,8 +152,10 @@ export function installLibraryPage(shell: Shell): void {
 
   function closeCardMenus(): void {
     for (const menu of grid?.querySelectorAll<HTMLElement>(".card-menu:not([hidden])") ?? []) {
+      const button = menu.previousElementSibling as HTMLElement;
+      if (menu.contains(document.activeElement)) button.focus();
       menu.hidden = true;
-      menu.previousElementSibling?.setAttribute("aria-expanded", "false");
+      button.setAttribute("aria-expanded", "false");
     }
   }
 

@@ -1,0 +1,113 @@
+import { escapeHtml, icon, modalTitle } from "./markup";
+import type { Shell } from "./shell";
+
+/** A name as it is stored: cut without leaving half a character or a space at its end. */
+export const cutName = (name: string, length: number): string =>
+  name
+    .trim()
+    .slice(0, length)
+    .replace(/[\ud800-\udbff]$/, "")
+    .trim();
+
+export interface Choice {
+  /** The data attribute by which the choice is known, and its value. */
+  attribute: string;
+  value: string;
+  /** Markup of the icon or picture in front. */
+  lead: string;
+  name: string;
+  note: string;
+  current?: boolean;
+}
+
+/** One line of a list from which the user picks. */
+export const choiceMarkup = ({ attribute, value, lead, name, note, current }: Choice): string =>
+  `<button class="pick" type="button" ${attribute}="${escapeHtml(value)}" ${current ? 'aria-current="true" data-autofocus' : ""}>` +
+  `<span class="pick-lead">${lead}</span><span class="pick-text"><strong>${escapeHtml(name)}${current ? "（当前）" : ""}</strong>` +
+  `<small title="${escapeHtml(note)}">${escapeHtml(note)}</small></span>${icon(current ? "check" : "arrow-right", "pick-mark")}</button>`;
+
+export const cancelButton = `<button class="button" type="button" data-close-modal>取消</button>`;
+
+/** Hears presses of the dialog's controls that carry a data attribute. */
+export function onPress(
+  dialog: HTMLElement,
+  attribute: string,
+  run: (value: string, button: HTMLButtonElement) => unknown,
+): void {
+  dialog.addEventListener("click", (event) => {
+    const button = (event.target as Element).closest<HTMLButtonElement>(`[${attribute}]`);
+    if (button) void run(button.getAttribute(attribute)!, button);
+  });
+}
+
+/** Keeps a button from starting its request twice. */
+export async function whileBusy<Result>(
+  button: HTMLButtonElement,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const focused = document.activeElement === button;
+  button.disabled = true;
+  try {
+    return await work();
+  } finally {
+    button.disabled = false;
+    // A disabled button loses the keyboard.
+    if (focused && [null, document.body].includes(document.activeElement as HTMLElement)) button.focus();
+  }
+}
+
+/** Closes the dialog, unless another has taken its place while a request ran. */
+export const closeDialog = (shell: Shell, dialog: HTMLElement) => {
+  if (dialog.isConnected) shell.closeModal();
+};
+
+interface NameQuestion {
+  title: string;
+  label: string;
+  value: string;
+  length: number;
+  /** Answers whether the name was taken; the dialog stays open otherwise. */
+  save(name: string): Promise<boolean>;
+}
+
+/** A dialog that asks for one name. */
+export function askForName(shell: Shell, { title, label, value, length, save }: NameQuestion): void {
+  const dialog = shell.openModal(
+    `${modalTitle(title, "pencil")}<form class="modal-form">` +
+      `<label class="field"><span>${escapeHtml(label)}</span>` +
+      `<input class="input" name="name" type="text" required maxlength="${length}" autocomplete="off" spellcheck="false" data-autofocus value="${escapeHtml(value)}" /></label>` +
+      `<div class="modal-actions">${cancelButton}<button class="button primary" type="submit">保存</button></div></form>`,
+  );
+  if (!dialog) return;
+  const input = dialog.querySelector("input")!;
+  const submit = dialog.querySelector<HTMLButtonElement>("[type='submit']")!;
+  requestAnimationFrame(() => input.select());
+  dialog.querySelector("form")!.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    const name = cutName(input.value, length);
+    if (!name || submit.disabled) return;
+    if (await whileBusy(submit, () => save(name))) closeDialog(shell, dialog);
+  });
+}
+
+interface Confirmation {
+  title: string;
+  /** Markup. */
+  text: string;
+  action: string;
+  /** Answers whether it was done; the dialog stays open otherwise. */
+  run(): boolean | Promise<boolean>;
+}
+
+/** A dialog that asks before something is taken away. The keyboard starts on the way back. */
+export function confirmRemoval(shell: Shell, { title, text, action, run }: Confirmation): void {
+  const dialog = shell.openModal(
+    `${modalTitle(title, "trash")}${text}<div class="modal-actions">` +
+      `<button class="button" type="button" data-close-modal data-autofocus>取消</button>` +
+      `<button class="button danger" type="button" data-confirm>${icon("trash")}${escapeHtml(action)}</button></div>`,
+  );
+  if (!dialog) return;
+  onPress(dialog, "data-confirm", async (_, button) => {
+    if (await whileBusy(button, async () => run())) closeDialog(shell, dialog);
+  });
+}
