@@ -67,7 +67,7 @@ export function testClock(): Clock & { pass(ms: number): void } {
   };
 }
 
-/** A reply whose numbers are seconds that pass before what follows; its head comes first unless a number leads. */
+/** A reply whose numbers are seconds that pass before what follows; after an empty text its head has come. */
 export function slowly(events: (Sent | number)[]) {
   const clock = testClock();
   const rest = [...events];

@@ -34,7 +34,7 @@ export async function readEventStream(body: ReadableStream<Uint8Array>, options:
     let rest = "";
     for (;;) {
       const { done, value } = await reader.read();
-      if (value) onBytes?.();
+      if (value?.length) onBytes?.();
       const lines = (rest + decoder.decode(value, { stream: !done })).split("\n");
       // The last line has no end yet, unless the stream has ended.
       rest = done ? "" : lines.pop()!;

@@ -1,0 +1,204 @@
+import { expect, test } from "vitest";
+import type { OptimizeRequest } from "../../common/chat";
+import { MiraboAuthError } from "../account/errors";
+import { failure } from "../gateway/generation-rig";
+import type { Answer, Received } from "../gateway/test-rig";
+import { delta, startChat, streaming, whole } from "./chat-rig";
+
+const PICTURE = "data:image/jpeg;base64,/9j/AA==";
+const META = "没有收到图片，可以再发一次吗？";
+
+interface Site {
+  units?: number;
+  /** The site does not confirm the refund. */
+  pending?: boolean;
+}
+
+/** The optimiser with an account that writes down what it pays and gets back. */
+async function startOptimizer(answer: Answer, { units = 1, pending = false }: Site = {}) {
+  const books: string[] = [];
+  const rig = await startChat(answer, {
+    settings: { optimizeEfforts: { "gemini-4-hydrogen": "high" }, debugStream: false, debugReasoning: false },
+    account: {
+      async chargePromptQuota(id, reason, key) {
+        books.push(`charge ${reason} ${key} ${id.length}`);
+        const chargeId = units > 0 ? "c1" : undefined;
+        return { source: "quota", paid: true, bucket: "tokens", units, chargeId };
+      },
+      async refundPromptQuota(chargeId, key) {
+        books.push(`refund ${chargeId} ${key}`);
+        if (pending) throw new MiraboAuthError("未确认", { code: "QUOTA_RECEIPT" });
+        return { source: "quota", chargeId, refundedUnits: units };
+      },
+    },
+  });
+  const events: string[] = [];
+  const optimize = (request: Partial<OptimizeRequest> = {}) =>
+    rig.optimizePrompt(
+      { prompt: "雨夜的小店", ...request },
+      {
+        emit({ type, ...event }) {
+          events.push([type, ...Object.values(event)].join(" "));
+          throw new Error("a page that fails");
+        },
+      },
+    );
+  return { ...rig, optimize, books, events };
+}
+
+const CHARGE = "charge 提示词优化（图片） k1 36";
+const textOf = ({ body }: Received) => {
+  const { content } = body.messages[1];
+  return typeof content === "string" ? content : content[0].text;
+};
+
+test("one fee, one streamed rewrite, and all news in order", async () => {
+  const { optimize, books, events, chats } = await startOptimizer(
+    streaming(
+      delta({ thinking: "先看光线" }),
+      delta({ content: "提示词：雨夜里" }),
+      delta({ content: "亮着灯的小店" }),
+      { choices: [], mirabo: { cost_credits: 0.2 } },
+    ),
+  );
+  expect(await optimize()).toEqual({
+    prompt: "雨夜里亮着灯的小店",
+    kind: "image",
+    model: "gemini-4-hydrogen",
+    requestedModel: "gemini-4-hydrogen",
+    modelFallback: false,
+    degraded: [],
+    adultContentDetected: false,
+    quotaCharge: { bucket: "tokens", units: 1, chargeId: "c1" },
+    upstreamCredits: 0.2,
+  });
+  expect(books).toEqual([CHARGE]);
+  expect(events).toEqual([
+    "start gemini-4-hydrogen 0 3 false",
+    "reasoning gemini-4-hydrogen 先看光线",
+    "delta gemini-4-hydrogen 提示词：雨夜里",
+    "delta gemini-4-hydrogen 亮着灯的小店",
+  ]);
+  const [call] = chats();
+  expect(call.headers["x-kelvo-optimize-charge"]).toBe("c1");
+  expect(call.body).toMatchObject({ stream: true, max_tokens: 6000, reasoning_effort: "high" });
+  expect(textOf(call)).toMatch(/^用户描述：\n雨夜的小店\n\n[^\n]*没有参考素材[^\n]*$/);
+});
+
+test("a question in place of a prompt is answered once, and both calls are counted", async () => {
+  const answers = [META, "雨夜里亮着灯的小店"];
+  const { optimize, events, chats } = await startOptimizer(() =>
+    whole({ content: answers.shift() }, { mirabo: { cost_credits: 0.1 } }),
+  );
+  expect(await optimize()).toMatchObject({ modelFallback: false, upstreamCredits: 0.2 });
+  expect(events.at(-1)).toBe("reset gemini-4-hydrogen");
+  expect(chats().map(({ body }) => body.messages.length)).toEqual([2, 3]);
+});
+
+test("models that cannot see read what another saw, which is asked once; the others see for themselves", async () => {
+  const { optimize, events, chats } = await startOptimizer(({ body }) => {
+    if (body.model === "qwen3.8-omni-flash") return whole({ content: `红色\n雨伞${"伞".repeat(500)}` });
+    return body.model.startsWith("grok") ? whole({ content: "打着 @图1 的伞" }) : { status: 429, body: "" };
+  });
+  const references = [
+    { label: "图1", kind: "image", src: PICTURE },
+    { label: "音1", kind: "audio", src: "x" },
+    { label: "", kind: "image", src: PICTURE },
+  ] as OptimizeRequest["references"];
+  const chain = ["deepseek-v4.1-flash-uncensored", "deepseek-v4.1-flash-1017"];
+  const message = "请求过于频繁或并发出片任务已满";
+  expect(await optimize({ chain, references })).toMatchObject({
+    model: "grok-4.7-build-fast",
+    requestedModel: chain[0],
+    modelFallback: true,
+    degraded: [...chain, "gemini-4-hydrogen"].map((model) => ({ model, message, status: 429 })),
+  });
+  expect(events.filter((event) => event.startsWith("start"))).toEqual([
+    `start ${chain[0]} 0 4 false`,
+    `start ${chain[1]} 1 4 false`,
+    "start gemini-4-hydrogen 2 4 true",
+    "start grok-4.7-build-fast 3 4 true",
+  ]);
+  expect(events).toContain(`fallback ${chain[1]} gemini-4-hydrogen ${message}`);
+
+  const [looked, first, second, third] = chats();
+  expect(chats()).toHaveLength(5);
+  expect(looked.body.max_tokens).toBe(600);
+  const note = `\n- @图1：红色 雨伞${"伞".repeat(415)}\n`;
+  expect([first, second].map((call) => textOf(call).includes(note))).toEqual([true, true]);
+  expect(textOf(third)).toMatch(/^\[参考素材已经附在这条消息里.*\]\n- @图1 = 参考图\n\n/);
+  expect(textOf(third)).toMatch(/素材编号：@图1，/);
+  expect(third.body.messages[1].content.slice(1)).toEqual([
+    { type: "text", text: "@图1（原图）：" },
+    { type: "image_url", image_url: { url: PICTURE } },
+  ]);
+});
+
+const refuse = (status: number) => () => ({ status, body: "" });
+test.each<[string, Answer, Site, object, string[], number]>([
+  ["every model fails", refuse(500), {}, { status: 500 }, [CHARGE, "refund c1 k1"], 3],
+  ["the key is refused", refuse(401), {}, { status: 401 }, [CHARGE, "refund c1 k1"], 1],
+  ["it cost nothing", refuse(401), { units: 0 }, { status: 401 }, [CHARGE], 1],
+  [
+    "nobody writes a prompt",
+    () => whole({ content: META }),
+    {},
+    {
+      code: "META_REPLY",
+      message: "优化模型这次没按提示词格式改写",
+    },
+    [CHARGE, "refund c1 k1"],
+    6,
+  ],
+  [
+    "the refund is not confirmed",
+    refuse(401),
+    { pending: true },
+    { code: "QUOTA_REFUND_PENDING", message: "API Key 无效或已吊销。额度退款待核对，单号 c1" },
+    [CHARGE, "refund c1 k1"],
+    1,
+  ],
+])("the fee comes back when %s", async (_, answer, site, expected, entries, calls) => {
+  const { optimize, books, chats } = await startOptimizer(answer, site);
+  const error = await failure(optimize());
+  expect({ ...error, message: error.message }).toMatchObject(expected);
+  expect([books, chats().length]).toEqual([entries, calls]);
+});
+
+test.each<[string, Partial<OptimizeRequest>]>([
+  ["BAD_REQUEST", { prompt: "  " }],
+  ["CONTENT_REFUSED", { prompt: "裸体的小女孩", chain: ["grok-4.7-build-fast"] }],
+])("nothing is charged or sent for what is refused as %s", async (code, request) => {
+  const { optimize, books, chats } = await startOptimizer(refuse(500));
+  expect(await failure(optimize(request))).toMatchObject({ code });
+  expect([books, chats()]).toEqual([[], []]);
+});
+
+test.each<[Partial<OptimizeRequest>, RegExp[]]>([
+  [{ seconds: "abc" }, [/Target duration: 4 seconds\. Aspect ratio: 16:9\.\n\nUser idea:\n雨夜/]],
+  [{ seconds: 7.5, ratio: " 1:1 " }, [/Target duration: 7\.5 seconds\. Aspect ratio: 1:1\./]],
+  [{ seconds: 45, spokenLanguage: "en" }, [/: 30 seconds/, /^(?!.*口播语言)/s]],
+  [
+    { workflow: "video-replica", spokenLanguage: "pt_BR", voiceDescription: " 低沉 " },
+    [/本段口播语言：Brazilian Portuguese。/, /同组音色描述：低沉。/],
+  ],
+  [
+    { references: [{ label: "音1", kind: "audio", src: "x" }] },
+    [/^\[本次请求.*\n- @音1 = 参考音频\n/, /：@音1，/],
+  ],
+  [{ realism: { name: "雨夜", items: ["噪点"] } }, [/^(?!.*写实场景锚点)/s]],
+])("a video is told %j", async (request, patterns) => {
+  const fields = "integrated_multimodal_description: 雨";
+  const { optimize, chats } = await startOptimizer(() => whole({ content: fields }));
+  expect(await optimize({ kind: "video", ...request })).toMatchObject({ prompt: fields, kind: "video" });
+  for (const pattern of patterns) expect(textOf(chats()[0])).toMatch(pattern);
+  expect(chats()[0].body.max_tokens).toBe(12_000);
+});
+
+test("a photograph gets the anchors of its scene", async () => {
+  const { optimize, chats } = await startOptimizer(() => whole({ content: "雨夜" }));
+  await optimize({ realism: { name: "夜街", items: ["噪点", " ", "拖影", "碎发", "水渍", "第五个"] } });
+  expect(textOf(chats()[0])).toMatch(
+    /^\[写实场景锚点\]\n.*\n1\. 噪点\n2\. 拖影\n3\. 碎发\n4\. 水渍\n推断场景：夜街。\n/,
+  );
+});
