@@ -26,6 +26,13 @@ export interface Channels {
   onPage(listener: (page: Page) => void): void;
 }
 
+/** A failure as it travels: its message, and what else its type tells in plain values. */
+function plainError(error: unknown): Record<string, unknown> {
+  if (!(error instanceof Error)) return { message: String(error) };
+  const plain = Object.entries(error).filter(([, value]) => /^(?:string|number|boolean)$/.test(typeof value));
+  return { ...Object.fromEntries(plain), message: error.message };
+}
+
 export function createChannels(server: HostServer): Channels {
   const handlers = new Map<string, Handler>();
   const pages = new Set<Page>();
@@ -81,7 +88,7 @@ export function createChannels(server: HostServer): Channels {
         if (!handler) throw new Error(`没有 ${message.channel} 这项服务`);
         send({ id: message.id, reply: await handler(message.request, page) });
       } catch (error) {
-        send({ id: message.id, error: error instanceof Error ? error.message : String(error) });
+        send({ id: message.id, error: plainError(error) });
       }
     }
 

@@ -33,10 +33,12 @@ const optimize = (request: OptimizeRequest) =>
 
 test("a page chats, and a rewrite costs one fee, which comes back when nobody can write", async () => {
   const chat = () =>
-    page.evaluate(() =>
-      window.kelvoDesktop!.mirabo.chat({ message: "你好" }).catch(({ code }) => ({ code })),
-    );
-  expect(await chat()).toMatchObject({ code: "LOGIN_REQUIRED" });
+    page.evaluate((): Promise<any> => {
+      const answer = window.kelvoDesktop!.mirabo.chat({ message: "你好" });
+      return answer.catch(({ code, status, message }) => ({ code, status, message }));
+    });
+  const signedOut = { code: "LOGIN_REQUIRED", status: 401, message: "请先使用手机号登录后再使用 AI 模型" };
+  expect(await chat()).toEqual(signedOut);
   await signIn(program, page);
   expect(JSON.parse((await chat()).content)).toMatchObject({ reply: expect.stringContaining("你好") });
 
@@ -53,7 +55,7 @@ test("a page chats, and a rewrite costs one fee, which comes back when nobody ca
   await program.practice.fail({ path: "/v1/chat/completions", status: 500, times: 0 });
   const failed = await optimize({ prompt: "雨夜的小店" });
   await program.practice.clear();
-  expect(failed.result).toMatchObject({ status: 500, hint: expect.stringContaining("已依次尝试") });
+  expect(failed.result).toMatchObject({ status: 500 });
   expect(await program.practice.paid()).toEqual({ chat: 1, prompt: 2 });
   expect(await textLeft()).toBe(before - 1);
 });

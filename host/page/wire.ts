@@ -72,7 +72,7 @@ async function receive(message: any) {
   if (!one) return;
   waiting.delete(message.id);
   if (message.error === undefined) one.resolve(message.reply);
-  else one.reject(new Error(message.error));
+  else one.reject(Object.assign(new Error(message.error.message), message.error));
 }
 
 function send(message: any) {
