@@ -182,7 +182,9 @@ export function installAccountDialog(shell: Shell): void {
   const switchKey = () =>
     pressed("ptsSwitchKey", "创建中…", async () => {
       try {
-        pointsData(await pointsBridge()!.ensureKey({ force: true }));
+        const { ownsKey, error } = pointsData(await pointsBridge()!.ensureKey({ force: true }));
+        // The service keeps the old key when the site could not be asked.
+        if (!ownsKey) throw new Error(error?.message);
       } catch (error) {
         shell.showToast(messageOf(error, "切换失败"), "alert");
         return;
@@ -205,7 +207,10 @@ export function installAccountDialog(shell: Shell): void {
       if (!isCurrent()) return;
       paintState();
       shell.paintPoints();
-      shell.showToast("已刷新");
+      const { quota, error } = shell.pointsSnapshot!.keyBudget;
+      if (shell.accountSession.offline) shell.showToast("当前离线，显示的是上次的账号状态", "alert");
+      else if (quota) shell.showToast("已刷新");
+      else shell.showToast(`额度没有读到：${error?.message || "请稍后重试"}`, "alert");
     });
 
   const logout = () =>

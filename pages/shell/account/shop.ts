@@ -47,7 +47,11 @@ export function installShop(shell: Shell): void {
       <p class="modal-lead">三份额度各自独立：买哪一类就只能用在哪儿。对话、转写、音频、视频分析按文本调用次数结算。</p>
       <div class="tabs" id="shopTabs" role="tablist" aria-label="额度类型">${QUOTA_ROWS.map(tabMarkup).join("")}</div>
       <div class="plans" id="shopPlans" role="tabpanel" aria-live="polite"><p class="plans-note">${icon("loader", "spinner")}正在读取档位…</p></div>
-      <p class="notice">${icon("help")}<span>请选择要补充的额度类型。适用范围和有效期以套餐说明为准。</span></p>
+      ${
+        shell.keyMismatch
+          ? `<p class="notice warning">${icon("alert")}<span>本机密钥属于其他账号。请先在账号设置中切换到当前账号的密钥，再充值。</span></p>`
+          : `<p class="notice">${icon("help")}<span>请选择要补充的额度类型。适用范围和有效期以套餐说明为准。</span></p>`
+      }
       <div class="modal-actions"><button class="button" type="button" data-close-modal>关闭</button></div>`,
       { variant: "shop" },
     );

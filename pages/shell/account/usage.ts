@@ -89,6 +89,9 @@ export function installUsage(shell: Shell): void {
     }
     const list = element("ptsChart");
     if (!list) return;
+    const scope = element("ptsTrendScope")!;
+    scope.hidden = !shell.usageSnapshot;
+    scope.textContent = shell.usageSnapshot?.scoped ? "本机密钥" : "整个账号";
     const days = quotaUsageDays(trendRange)
       .map((day) => ({ date: day.date, used: quotaSummary(quotaMoved(day.quotaUsed)) }))
       .filter((day) => day.date && day.used)
