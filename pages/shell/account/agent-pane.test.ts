@@ -103,6 +103,26 @@ test("one click turns the service on and copies how to connect, or says why not"
   expect(written).toHaveBeenCalledTimes(1);
 });
 
+test("the way in from the cloud is made, copied with its token, and given up with a reason", async () => {
+  const mcp = service();
+  const relay = { cloudAutomatic: true, cloudUrl: "https://r.example/mcp/cloud", cloudAgentPrompt: "连接" };
+  const ready = { ...((await mcp.status()).data as object), ...relay, cloudAgentCopyPrompt: "连接 token" };
+  const startCloud = vi.fn(async (): Promise<unknown> => data(ready));
+  await openPane({ ...mcp, startCloud } as typeof mcp);
+  const told = () => text("#externalMcpCloudReport");
+  const start = document.querySelector<HTMLButtonElement>("#externalMcpCloudStart")!;
+
+  startCloud.mockResolvedValueOnce({ ok: false, error: "请先登录 Kelvo Design" });
+  start.click();
+  expect([start.textContent, start.disabled]).toEqual(["正在生成…", true]);
+  start.click();
+  await vi.waitFor(() => expect([told(), start.disabled]).toEqual(["请先登录 Kelvo Design", false]));
+  start.click();
+  await vi.waitFor(() => expect(told()).toBe("已复制接入指令和云端令牌。"));
+  expect(written).toHaveBeenCalledWith({ text: "连接 token" });
+  expect([startCloud.mock.calls.length, text("#externalMcpCloudStatus")]).toEqual([2, "云端中转已就绪"]);
+});
+
 test("a service that cannot be read offers to try again", async () => {
   const mcp = service();
   await openPane(mcp);

@@ -54,6 +54,8 @@ test("a second click never removes the next key as well", async () => {
     "已配置 3 把密钥 · 每把 2 路并发（共 6 路）",
   ]);
   expect(rows()).toEqual(["主密钥", "备用密钥 · 最近校验失败", "备用密钥"]);
+  // Films go over the account's keys, so a key is all they need.
+  expect(text("#centerScroll")).not.toContain("视频提交会失败");
 
   press("[data-remove-key='1']");
   answer("no");

@@ -47,23 +47,21 @@ export function modelRow(model: CatalogEntry, price: string): string {
 const centerRow = (name: string, note: string, side: string) =>
   `<li><div><strong>${escapeHtml(name)}</strong><small>${escapeHtml(note)}</small></div><span>${side}</span></li>`;
 
-function videoVendorRows(video: VideoGateway | null, gatewayUrl: string): string {
-  const inUse = video?.hasKey && video.baseUrl;
-  const note = inUse
-    ? `出片走 mirabo 网关，按视频额度结算；上游厂商的 Key 在服务器后台（${hostOf(gatewayUrl)}/admin → 厂商密钥）维护，客户端不持有，也不会上传。`
-    : `视频已统一走网关：请在上面的表单里填网关地址（${gatewayUrl}）和一把 Key。直连三家厂商的通道已下线，客户端的 Key 不再参与出片。`;
-  const row = inUse
+/** Where films are made. The settings of the former video gateway count while they are there; else it is the account's. */
+function videoVendorRows(former: VideoGateway | null, config: MiraboPublicConfig): string {
+  const { baseUrl, hasKey, keyHint } = former?.hasKey && former.baseUrl ? former : config;
+  const host = hostOf(config.baseUrl);
+  const note = hasKey
+    ? `出片走 mirabo 网关，按视频额度结算；上游厂商的 Key 在服务器后台（${host}/admin → 厂商密钥）维护，客户端不持有，也不会上传。`
+    : `视频已统一走网关（${config.baseUrl}）：请在上面的表单里填一把 Key。直连三家厂商的通道已下线。`;
+  const row = hasKey
     ? centerRow(
-        video.baseUrl.replace(/^https?:\/\//i, ""),
+        baseUrl.replace(/^https?:\/\//i, ""),
         "mirabo 额度通道 · 厂商的 Key 都在服务器上",
-        escapeHtml(`已启用 ${video.keyHint}`),
+        escapeHtml(`已启用 ${keyHint}`),
       )
-    : centerRow(
-        hostOf(gatewayUrl),
-        "还没配置网关",
-        `<span class="badge warning">未启用 · 视频提交会失败</span>`,
-      );
-  return `<p class="field-hint">${escapeHtml(note)}</p><ul class="center-rows">${row}</ul>`;
+    : centerRow(host, "还没配置网关", `<span class="badge warning">未启用 · 视频提交会失败</span>`);
+  return `<section><p class="field-hint">${escapeHtml(note)}</p><ul class="center-rows">${row}</ul></section>`;
 }
 
 function keyStatus({ hasKey, keyCount, keyConcurrency }: MiraboPublicConfig): string {
@@ -128,7 +126,7 @@ export function installModelCenter(shell: Shell): void {
         </form>
         ${modelSection("图片模型", "GPT-Image 2.6 · Flare / Sunburst", shell.modelsForDisplay(offeredImages(models?.image ?? [])), imagePriceLabel)}
         ${modelSection("视频模型", `${videos.length} 个视频模型 · ${captions.join(" / ")}`, videos, videoPriceLabel)}
-        ${videoVendorRows(video, config.baseUrl)}
+        ${videoVendorRows(video, config)}
         ${modelSection("音频模型", "声音克隆、情感控制、音频设计与参考音频生成", voices, audioPriceLabel)}
         <p class="field-hint">实际用量以服务端结算为准。</p>
       </div>`;

@@ -127,7 +127,8 @@ export function installPayment(shell: Shell): void {
       box.innerHTML = `<img src="${escapeHtml(dataUrl)}" alt="支付宝付款二维码" />`;
     } catch (error) {
       // Without an image in the box the next query tries again.
-      box.textContent = `二维码获取失败：${messageOf(error, "请稍候")}`;
+      const reason = messageOf(error, "请稍候");
+      box.textContent = reason.startsWith("二维码获取失败") ? reason : `二维码获取失败：${reason}`;
     }
   }
 

@@ -74,7 +74,9 @@ export function installShop(shell: Shell): void {
       mark(tab);
       paint();
     });
-    mark(tabs.querySelector<HTMLElement>(`[data-bucket='${bucket}']`)!);
+    const first = tabs.querySelector<HTMLElement>(`[data-bucket='${bucket}']`)!;
+    first.dataset.autofocus = "";
+    mark(first);
     area.addEventListener("click", (event) => {
       const plan = (event.target as Element).closest<HTMLButtonElement>("[data-plan]");
       if (plan && !plan.disabled) void shell.createPointsOrder(plan.dataset.plan!, bucket);
@@ -87,6 +89,11 @@ export function installShop(shell: Shell): void {
       paint();
     } catch (error) {
       note(`档位读取失败：${messageOf(error, "额度服务暂不可用")}`);
+      area.insertAdjacentHTML(
+        "beforeend",
+        `<button class="button" type="button" id="shopRetry">${icon("refresh")}重新读取</button>`,
+      );
+      element("shopRetry")?.addEventListener("click", () => void openPointsShop(bucket));
     }
   }
 
