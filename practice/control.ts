@@ -1,10 +1,11 @@
+import type { Accounts } from "./accounts";
 import type { createChat } from "./chat";
 import type { Answer } from "./chat/asked";
 import type { createFaults, Fault } from "./faults";
 import { Refusal, type Routes } from "./http";
 import type { createPay } from "./pay";
 import type { createSite } from "./site";
-import type { Bucket, Store } from "./store";
+import { BUCKETS, type Bucket, type Store } from "./store";
 import type { TaskFailure, Tasks } from "./tasks";
 
 /** How tests steer the gateway; each takes at most one argument, so that it can travel as JSON. */
@@ -21,6 +22,8 @@ export interface Control {
   pay(orderId?: string): string;
   /** Sets what is left in a quota, for one phone number or for everybody. */
   quota(change: { phone?: string; bucket: Bucket; left: number }): void;
+  /** One more key for an account, with so much of every quota; answers its text, which `fail` can name. */
+  addKey(wish: { phone: string; left: number }): string;
   /** Keeps every task running until it is called with false. */
   hold(keep: boolean): void;
   /** The next task fails; what it cost is given back, unless its result can be recovered. */
@@ -33,6 +36,7 @@ export interface Control {
 
 interface Options {
   store: Store;
+  accounts: Accounts;
   faults: ReturnType<typeof createFaults>;
   site: ReturnType<typeof createSite>;
   pay: ReturnType<typeof createPay>;
@@ -40,7 +44,7 @@ interface Options {
   chat: ReturnType<typeof createChat>;
 }
 
-export function createControl({ store, faults, site, pay, tasks, chat }: Options): Control {
+export function createControl({ store, accounts, faults, site, pay, tasks, chat }: Options): Control {
   const { state, save } = store;
   return {
     fail: faults.add,
@@ -58,6 +62,14 @@ export function createControl({ store, faults, site, pay, tasks, chat }: Options
         if (!phone || key.uid === owner?.uid) key.left[bucket] = left;
       }
       save();
+    },
+    addKey({ phone, left }) {
+      const owner = Object.values(state.accounts).find((account) => account.phone === phone);
+      if (!owner) throw new Refusal(404, "not_found", `没有账号 ${phone}`);
+      const key = accounts.createKey(owner, "备用");
+      for (const bucket of BUCKETS) key.left[bucket] = key.total[bucket] = left;
+      save();
+      return key.secret;
     },
     hold: tasks.hold,
     failTask: tasks.failNext,

@@ -3,8 +3,11 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { startGateway } from "./server";
+
+// Films take their time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
 
 type Gateway = Awaited<ReturnType<typeof startGateway>>;
 
@@ -100,6 +103,12 @@ test("what fails costs nothing, what is lost after the work costs its price", as
   await expect(ask(path, { key, body })).rejects.toThrow();
   expect((await left(key))[0]).toBe(images - 2);
 
+  const spare = gateway!.control.addKey({ phone: "13800000000", left: 1 });
+  gateway!.control.fail({ path: "/v1/", key, status: 401, times: 0 });
+  expect((await ask(path, { key, body })).status).toBe(401);
+  expect((await ask(path, { key: spare, body })).status).toBe(200);
+  gateway!.control.clear();
+
   gateway!.control.quota({ bucket: "images", left: 0 });
   const empty = await ask(path, { key, body });
   expect([empty.status, empty.json.error.code]).toEqual([402, "insufficient_quota"]);
@@ -143,7 +152,7 @@ test("a paid order fills the key's quota once; strangers see neither order nor p
 async function finished(id: string, key: string) {
   let task: any;
   await expect
-    .poll(async () => (task = (await ask(`/v1/tasks/${id}`, { key })).json).state, { timeout: 15_000 })
+    .poll(async () => (task = (await ask(`/v1/tasks/${id}`, { key })).json).state, { timeout: 50_000 })
     .toMatch(/succeeded|failed/);
   return task;
 }

@@ -33,7 +33,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const tasks = createTasks({ store, accounts, ledger, workers });
   const eyes = createEyes(store);
   const chat = createChat({ store, accounts, ledger, eyes });
-  const control = createControl({ store, faults, site, pay, tasks, chat });
+  const control = createControl({ store, accounts, faults, site, pay, tasks, chat });
 
   const server = await startHttp({
     port: store.state.port,
