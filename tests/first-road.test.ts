@@ -2,7 +2,6 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -25,7 +24,14 @@ const shownPicture = async (page: Page) => {
 
 test("a prompt becomes a picture that is still there after the program was killed", async () => {
   const page = await program.page();
-  await signIn(program, page);
+  await page.click("#workspaceButton");
+  await page.type("#loginPhone", "13800000000");
+  await page.click("#loginSend");
+  const [, code] = await program.waitForOutput(/验证码 (\d+)（13800000000）/);
+  await page.type("#loginCode", code);
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => document.querySelector("#accountLabel")?.textContent?.startsWith("138"));
+
   await page.click("[data-route='projects']");
   await page.click("#createButton");
   await page.click("[data-create='canvas']");

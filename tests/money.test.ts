@@ -6,6 +6,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
 import { type RemoteControl, remoteControl } from "../practice/control";
+import { signIn } from "./account";
 import { type Program, startProgram } from "./rig";
 
 /** A gateway that goes on when the program is killed, as the real one does. */
@@ -35,11 +36,7 @@ beforeAll(async () => {
   practice = remoteControl(async () => origin, "money");
   program = await startProgram({ KELVO_GATEWAY_URL: `${origin}/v1`, KELVO_GENERATION_INTERVAL_MS: "0" });
   page = await program.page();
-  const phone = "13800000005";
-  await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });
-  const code = (await practice.code(phone))!;
-  await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
-  await page.evaluate(() => window.kelvoDesktop!.points.ensureKey());
+  await signIn({ practice }, page);
   await showCanvas();
 });
 afterEach(() => practice.clear());
@@ -112,6 +109,9 @@ test("a paid picture that could not be saved is fetched again, not bought again"
   await practice.fail({ path: "/files/", times: 0, status: 500 });
   await submit(id);
   await practice.clear();
+  await page.reload();
+  await showCanvas();
+  await page.waitForSelector(`[data-recover-image-node="${id}"]`);
   await page.click(`[data-recover-image-node="${id}"]`);
   await becomes(id, { status: "ready", src: expect.stringMatching(/^kelvo-media:/) });
   expect(await paid("image")).toBe(before + 1);

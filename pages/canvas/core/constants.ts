@@ -80,6 +80,7 @@ export const RUN_FIELDS = [
   "remoteTaskId",
   "remotePollUrl",
   "awaitingTask",
+  "recoveryId",
   "credits",
   "live",
   "stitchPhase",

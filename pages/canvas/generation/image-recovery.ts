@@ -11,15 +11,21 @@ declare module "../core/canvas" {
   }
 }
 
+/**
+ * The id under which the gateway client keeps a paid picture that it could not save. It stays with the node, so that a
+ * reload does not cost the picture.
+ */
+export const recoveryIdOf = (error: any): string =>
+  error?.code === "IMAGE_RESULT_SAVE_FAILED" ? String(error.recoveryId ?? "") : "";
+
 export function installImageRecovery(canvas: Canvas) {
-  const { state, pendingImageRecoveries } = canvas;
+  const { state } = canvas;
 
   async function recoverFailedImageNode(node: CanvasNode) {
-    const recoveryId = pendingImageRecoveries.get(node.id);
+    const { recoveryId } = node;
     if (node.type !== "image" || canvas.generationTasks.has(node.id)) return;
     if (!recoveryId || !canvas.bridge?.mirabo) {
-      pendingImageRecoveries.delete(node.id);
-      Object.assign(node, { status: "empty", progress: 0 });
+      Object.assign(node, { status: "empty", progress: 0, recoveryId: "" });
       state.selected = new Set([node.id]);
       state.generationClosedFor = null;
       canvas.renderAll();
@@ -31,12 +37,14 @@ export function installImageRecovery(canvas: Canvas) {
       await runImageGeneration(canvas, run, recoveryId);
     } catch (error: any) {
       const message = friendlyMessage(error);
-      const keptId = error?.code === "IMAGE_RESULT_SAVE_FAILED" && error.recoveryId;
-      if (keptId) pendingImageRecoveries.set(run.nodeId, keptId);
-      else pendingImageRecoveries.delete(run.nodeId);
       await run
         .land("generation-error", (failed) =>
-          Object.assign(failed, { status: "error", progress: 0, error: message }),
+          Object.assign(failed, {
+            status: "error",
+            progress: 0,
+            error: message,
+            recoveryId: recoveryIdOf(error),
+          }),
         )
         .catch(console.error);
       canvas.toast(message, "alert");
@@ -48,7 +56,7 @@ export function installImageRecovery(canvas: Canvas) {
   extend(canvas, { recoverFailedImageNode });
 
   canvas.hooks.errorActions.add((node) => {
-    if (node.type !== "image" || !pendingImageRecoveries.has(node.id)) return undefined;
+    if (node.type !== "image" || !node.recoveryId) return undefined;
     const id = escapeHtml(node.id);
     return `<button type="button" class="button small primary" data-recover-image-node="${id}">重新下载（不扣费）</button><button type="button" class="button small" data-retry-node="${id}">重新生成</button>`;
   });

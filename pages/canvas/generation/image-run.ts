@@ -80,7 +80,7 @@ async function landImages(canvas: Canvas, run: Run, { files, model, credits }: M
     ? ((await canvas.imageHasAlpha?.(picture.mediaUrl).catch(() => false)) ?? false)
     : undefined;
   const landed = await run.land("generation", (node) => {
-    canvas.pendingImageRecoveries.delete(node.id);
+    node.recoveryId = "";
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
     canvas.syncLongfilmFrameRefsOf?.(node);
     if (isTransparent !== undefined)

@@ -4,6 +4,7 @@ import { audioPayloadFor } from "./audio-request";
 import { runAudioGeneration } from "./audio-run";
 import { BUSY, missingInput, type Refusal, refusedRequest } from "./checks";
 import { friendlyMessage } from "./friendly-message";
+import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
@@ -29,8 +30,6 @@ declare module "../core/canvas" {
     submitGeneration(node: CanvasNode, options?: SubmitOptions): Promise<void>;
     /** Sends what the run's node asks for, when it is its turn, and follows it to its end. */
     generate(run: Run, place?: PoolPlace): Promise<void>;
-    /** Paid images that could not be saved: node id → the id under which the gateway client keeps them. */
-    readonly pendingImageRecoveries: Map<string, string>;
   }
 }
 
@@ -43,8 +42,6 @@ const RUNNERS = {
 type MediaType = keyof typeof RUNNERS;
 
 export function installSubmission(canvas: Canvas) {
-  const pendingImageRecoveries = new Map<string, string>();
-
   function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
     if (open === "params") node.picker = "params";
     if (failsEmptyNode && !node.src) {
@@ -108,7 +105,6 @@ export function installSubmission(canvas: Canvas) {
     if (!node) return undefined;
     if (canvas.generationTasks.has(nodeId)) return "busy";
     canvas.pushHistory();
-    pendingImageRecoveries.delete(nodeId);
     const run = canvas.startRun("generation", nodeId, project);
     const place = canvas.enterGenerationPool(node);
     Object.assign(node, {
@@ -121,6 +117,7 @@ export function installSubmission(canvas: Canvas) {
       resumePending: false,
       autoResumeCount: 0,
       error: "",
+      recoveryId: "",
       // The last run's task must never be taken for this one's.
       remoteTaskId: "",
       remotePollUrl: "",
@@ -180,10 +177,14 @@ export function installSubmission(canvas: Canvas) {
         return;
       }
       await run.land("generation-error", (node) => {
-        const recoveryId = error?.code === "IMAGE_RESULT_SAVE_FAILED" && error.recoveryId;
-        if (node.type === "image" && recoveryId) pendingImageRecoveries.set(node.id, recoveryId);
-        else pendingImageRecoveries.delete(node.id);
-        Object.assign(node, { status: "error", progress: 0, error: message, awaitingTask: false });
+        const recoveryId = recoveryIdOf(error);
+        Object.assign(node, {
+          status: "error",
+          progress: 0,
+          error: message,
+          awaitingTask: false,
+          recoveryId,
+        });
       });
     } catch (unwritten) {
       console.error("[generation]", unwritten);
@@ -191,5 +192,5 @@ export function installSubmission(canvas: Canvas) {
     canvas.toast(message, "alert");
   }
 
-  extend(canvas, { submitGeneration, generate, pendingImageRecoveries });
+  extend(canvas, { submitGeneration, generate });
 }
