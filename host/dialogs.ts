@@ -18,6 +18,7 @@ import {
   type Question,
   WITHDRAW,
 } from "./page/questions";
+import type { HostServer } from "./server";
 import type { SystemChooser } from "./system/chooser";
 import type { PageWindow, Windows } from "./windows";
 
@@ -57,10 +58,25 @@ export interface Dialogs {
 
 interface Open {
   question: Question;
-  window?: PageWindow;
+  /** The window that shows it. */
+  window: PageWindow;
   shown: Set<Page>;
   settle(answer: any): void;
 }
+
+export interface DialogsOptions {
+  server: HostServer;
+  channels: Channels;
+  windows: Windows;
+  /** The system's own file dialog, where there is one. */
+  chooser?: SystemChooser;
+}
+
+/** The page of a question that has no window to stand in. */
+const BOX_ORIGIN = "box";
+const BOX_PAGE =
+  '<!doctype html><html lang="zh-CN"><head><meta charset="utf-8"><title></title></head></html>';
+const GONE_WAIT = 500;
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
@@ -121,43 +137,64 @@ function startAt(defaultPath: string | undefined, kind: ChooserQuestion["kind"])
  * Message boxes are shown in a page, so that they look the same everywhere and a test can press their buttons.
  * Choosers are the system's own where it has one, and otherwise stand in the page too.
  */
-export function createDialogs(channels: Channels, windows: Windows, chooser?: SystemChooser): Dialogs {
+export function createDialogs({ server, channels, windows, chooser }: DialogsOptions): Dialogs {
   const open = new Map<string, Open>();
+  const html = { headers: { "content-type": "text/html; charset=utf-8" } };
+  server.handleOrigin(BOX_ORIGIN, () => new Response(BOX_PAGE, html));
 
   function show(id: string, asked: Open, page: Page) {
     asked.shown.add(page);
-    page.onGone(() => asked.shown.delete(page));
+    page.onGone(() => {
+      asked.shown.delete(page);
+      // The window was closed under the question, so it moves to another. A page that only reloads comes back.
+      setTimeout(() => {
+        if (open.has(id) && !asked.window.visible) place(id, asked);
+      }, GONE_WAIT);
+    });
     page.send(ASK, { id, question: asked.question });
   }
 
-  const belongs = (asked: Open, page: Page) => {
-    const window = asked.window?.closed === false ? asked.window : windows.all()[0];
-    return window !== undefined && window.pages().includes(page);
-  };
+  /** In the wanted window, else the first that can be seen, else one of its own. */
+  function place(id: string, asked: Open, wanted?: PageWindow) {
+    const own = () => {
+      const size =
+        asked.question.kind === "message" ? { width: 520, height: 320 } : { width: 720, height: 620 };
+      const window = windows.open(
+        { origin: BOX_ORIGIN, title: asked.question.title, aside: true, ...size },
+        { closed: () => asked.settle(undefined) },
+      );
+      const settle = asked.settle;
+      asked.settle = (answer) => {
+        settle(answer);
+        window.close();
+      };
+      return window;
+    };
+    asked.window = wanted?.visible ? wanted : (windows.all().find((window) => window.visible) ?? own());
+    asked.window.show();
+    for (const page of asked.window.pages()) show(id, asked, page);
+  }
 
-  function ask<Answer>(question: Question, window?: PageWindow): Promise<Answer> {
+  function ask<Answer>(question: Question, window?: PageWindow): Promise<Answer | undefined> {
     return new Promise((resolve) => {
       const id = randomUUID();
-      const asked: Open = {
+      const asked = {
         question,
-        window,
-        shown: new Set(),
-        settle(answer) {
-          open.delete(id);
+        shown: new Set<Page>(),
+        settle(answer: any) {
+          if (!open.delete(id)) return;
           for (const page of asked.shown) page.send(WITHDRAW, { id });
           resolve(answer);
         },
-      };
+      } as Open;
       open.set(id, asked);
-      for (const each of windows.all()) {
-        for (const page of each.pages()) if (belongs(asked, page)) show(id, asked, page);
-      }
+      place(id, asked, window);
     });
   }
 
   // A page that is opened or reloaded while a question waits shows it too.
   channels.onPage((page) => {
-    for (const [id, asked] of open) if (belongs(asked, page)) show(id, asked, page);
+    for (const [id, asked] of open) if (asked.window.pages().includes(page)) show(id, asked, page);
   });
 
   /** Only a page that was asked may answer or look into folders. */
@@ -211,24 +248,22 @@ export function createDialogs(channels: Channels, windows: Windows, chooser?: Sy
       ...wanted,
     };
     const chosen = await chooser?.(question);
-    return chosen?.map((path) => resolve(path)) ?? ask(question, options.window);
+    return chosen?.map((path) => resolve(path)) ?? (await ask<string[]>(question, options.window)) ?? [];
   }
 
   return {
-    message({ window, title, message, detail, buttons = ["确定"], defaultId, cancelId, type }) {
-      return ask(
-        {
-          kind: "message",
-          type: type ?? "none",
-          title: title ?? "",
-          message,
-          detail: detail ?? "",
-          buttons,
-          defaultId: defaultId ?? 0,
-          cancelId: cancelId ?? buttons.length - 1,
-        },
-        window,
-      );
+    async message({ window, title, message, detail, buttons = ["确定"], defaultId, cancelId, type }) {
+      const question: MessageQuestion = {
+        kind: "message",
+        type: type ?? "none",
+        title: title ?? "",
+        message,
+        detail: detail ?? "",
+        buttons,
+        defaultId: defaultId ?? 0,
+        cancelId: cancelId ?? buttons.length - 1,
+      };
+      return (await ask<number>(question, window)) ?? question.cancelId;
     },
     async pickFolder(options = {}) {
       const wanted = { kind: "folder", create: options.create ?? true } as const;

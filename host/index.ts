@@ -1,14 +1,17 @@
 import { join } from "node:path";
+import { findBrowser } from "./browser/find";
+import { createBrowserWindows } from "./browser/windows";
 import { type Channels, createChannels } from "./channels";
 import { type Clipboard, createOwnClipboard } from "./clipboard";
 import { createDialogs, type Dialogs } from "./dialogs";
 import { takeInstanceLock } from "./instance";
 import { createLifecycle, type Lifecycle } from "./lifecycle";
+import { createOpener, type Opener } from "./open";
+import { FILE_PATH } from "./page/questions";
 import { createPictures, type Pictures } from "./pictures";
 import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
 import { systemChooser } from "./system/chooser";
-import { type OpenPath, systemOpener } from "./system/open";
 import { run } from "./system/run";
 import { createHeadlessWindows, type Windows } from "./windows";
 
@@ -19,6 +22,9 @@ export interface HostOptions {
   dataDir: string;
   /** The folder that holds the built `wire.js`. */
   wireDir: string;
+  /** The browser that shows the windows; empty: the one that is found. */
+  browser?: string;
+  /** No window opens; the terminal prints an address for any browser. */
   headless: boolean;
 }
 
@@ -31,25 +37,35 @@ export interface Host {
   clipboard: Clipboard;
   pictures: Pictures;
   secrets: SecretBox;
-  /** Absent without a screen, or where the system has no program for it. */
-  openPath?: OpenPath;
+  open: Opener;
   lifecycle: Lifecycle;
+  /** False without a screen, and where no browser was found to show windows. */
+  readonly screen: boolean;
 }
 
 export async function startHost(options: HostOptions): Promise<Host> {
   const dataDir = join(options.dataDir, "host");
   const log = (line: string) => console.log(`[host] ${line}`);
+  const program = options.headless ? undefined : findBrowser(options.browser);
   const keychain = systemKeychain({ service: options.name, dataDir, run });
   const secrets = openSecretBox(keychain, log);
-  const server = await startServer({
-    domain: options.domain,
-    dataDir,
-    wireDir: options.wireDir,
-  });
+  const opener = createOpener(run);
+
+  const server = await startServer({ domain: options.domain, dataDir, wireDir: options.wireDir });
   const channels = createChannels(server);
-  const windows = createHeadlessWindows(channels, (window) =>
-    console.log(`[kelvo] open ${server.keyedAddress(window.origin, window.path)}`),
-  );
+  const windows = program
+    ? createBrowserWindows({
+        program,
+        profile: join(dataDir, "browser"),
+        server,
+        channels,
+        openExternal: (address) => void opener.external(address).catch(() => undefined),
+        log,
+      })
+    : createHeadlessWindows(channels, (window) =>
+        console.log(`[kelvo] open ${server.keyedAddress(window.origin, window.path)}`),
+      );
+  channels.handleAll(FILE_PATH, ({ token }, page) => windows.filePath(page, String(token)));
   const lifecycle = createLifecycle(async () => {
     await windows.destroyAll();
     await server.close();
@@ -58,18 +74,20 @@ export async function startHost(options: HostOptions): Promise<Host> {
     server,
     channels,
     windows,
-    dialogs: createDialogs(channels, windows, options.headless ? undefined : systemChooser(run)),
+    dialogs: createDialogs({ server, channels, windows, chooser: program ? systemChooser(run) : undefined }),
     clipboard: createOwnClipboard(),
     pictures: createPictures(),
     secrets: await secrets,
-    openPath: options.headless ? undefined : systemOpener(run),
+    open: opener,
     lifecycle,
+    screen: program !== undefined,
   };
 }
 
 export type { Page } from "./channels";
 export type { Clipboard, ClipboardContent } from "./clipboard";
 export type { ChooserOptions, Dialogs, MessageOptions } from "./dialogs";
+export type { Opener } from "./open";
 export type { FileFilter } from "./page/questions";
 export type { PictureChange, PictureSource, Pictures } from "./pictures";
 export type { SecretBox } from "./secrets";

@@ -1,50 +1,60 @@
 import { spawn } from "node:child_process";
 
 export interface Lifecycle {
-  /** Every listener may hold a quit up by answering true; it then asks again itself when it is done. */
+  /** A listener may hold a quit up by answering true; it then asks again itself when it is done. */
   onBeforeQuit(listener: () => boolean): void;
-  onActivate(listener: () => void): void;
+  /** The system is going down, or somebody insists: nothing may be asked any more. */
   onSystemShutdown(listener: () => void): void;
   quit(): void;
-  /** Starts the program again once this process has ended. */
-  relaunchAfterExit(): void;
-  exit(code: number): void;
+  /** Ends without asking and starts the program again; the pages still finish their last saves. */
+  relaunch(): void;
 }
 
+/** `cleanUp` closes the windows and must end by itself. */
 export function createLifecycle(cleanUp: () => Promise<void>): Lifecycle {
   const beforeQuit: (() => boolean)[] = [];
   const shutdown: (() => void)[] = [];
-  let relaunch = false;
   let leaving = false;
+  let interrupted = false;
 
-  function exit(code: number) {
-    if (relaunch) {
-      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "inherit" }).unref();
-    }
-    process.exit(code);
+  function leave(last: () => void) {
+    if (leaving) return;
+    leaving = true;
+    void cleanUp()
+      .catch((error) => console.error("[host]", error))
+      .finally(() => {
+        last();
+        process.exit(0);
+      });
   }
 
   function quit() {
     if (leaving || beforeQuit.some((listener) => listener())) return;
-    leaving = true;
-    void cleanUp().finally(() => exit(0));
+    leave(() => undefined);
   }
 
-  // A terminal's Ctrl+C is the user's wish to quit; TERM and HUP come from a system that is going down.
-  process.on("SIGINT", quit);
-  for (const signal of ["SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => {
-      for (const listener of shutdown) listener();
-      quit();
-    });
+  function shutDown() {
+    for (const listener of shutdown) listener();
+    quit();
   }
+
+  // A terminal's Ctrl+C is the user's wish to quit, a second one insists. TERM and HUP come from a system that
+  // is going down.
+  process.on("SIGINT", () => {
+    if (interrupted) shutDown();
+    else quit();
+    interrupted = true;
+  });
+  process.on("SIGTERM", shutDown);
+  process.on("SIGHUP", shutDown);
 
   return {
     onBeforeQuit: (listener) => void beforeQuit.push(listener),
-    onActivate: () => undefined,
     onSystemShutdown: (listener) => void shutdown.push(listener),
     quit,
-    relaunchAfterExit: () => void (relaunch = true),
-    exit,
+    relaunch: () =>
+      leave(() =>
+        spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "inherit" }).unref(),
+      ),
   };
 }

@@ -20,12 +20,17 @@ export interface ServerOptions {
 
 export interface HostServer {
   readonly port: number;
+  readonly domain: string;
   /** Serves `scheme://host/path`, each host an origin of its own. */
   handleScheme(scheme: string, handler: SchemeHandler): void;
   /** Serves the pages of a window at `name.<domain>`. */
   handleOrigin(name: string, handler: SchemeHandler): void;
   /** The address that opens an origin in a browser which the host does not drive. */
   keyedAddress(origin: string, path?: string): string;
+  /** What a browser that the host drives is given, so that no key stands on its command line. */
+  cookie(): { name: string; value: string; domain: string; path: string; httpOnly: true; sameSite: "Strict" };
+  /** Asked when a page of a window comes without the key: a promise holds the request until it has one. */
+  onStranger(wait: (window: string) => Promise<void> | undefined): void;
   onSocket(listener: (socket: WebSocket, origin: string, window: string) => void): void;
   close(): Promise<void>;
 }
@@ -40,6 +45,10 @@ const TYPES: Record<string, string> = {
   ".png": "image/png",
   ".woff2": "font/woff2",
 };
+
+/** In windows of the host no page can open another window; the browser tells the host of the wish. */
+const OWN_WINDOW =
+  "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock";
 
 /** Answers with a file of a folder; a path that leaves the folder finds nothing. */
 export async function serveFolder(folder: string, request: Request): Promise<Response> {
@@ -78,6 +87,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   const schemes = new Map<string, SchemeHandler>();
   const origins = new Map<string, SchemeHandler>();
   const socketListeners: ((socket: WebSocket, origin: string, window: string) => void)[] = [];
+  let stranger: (window: string) => Promise<void> | undefined = () => undefined;
   const picked = join(dataDir, "picked");
   const portFile = join(dataDir, "port");
 
@@ -141,6 +151,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     const html = (await response.text()).replace(/<head>/i, (head) => head + script);
     const headers = new Headers(response.headers);
     headers.delete("content-length");
+    if (url.searchParams.has("window")) headers.append("content-security-policy", OWN_WINDOW);
     return new Response(html, { status: response.status, headers });
   }
 
@@ -160,7 +171,13 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
         },
       });
     }
-    if (!allowed(request)) return new Response("Forbidden", { status: 403 });
+    if (!allowed(request)) {
+      const wait = stranger(url.searchParams.get("window") ?? "");
+      if (!wait || url.searchParams.has("again")) return new Response("Forbidden", { status: 403 });
+      await wait;
+      url.searchParams.set("again", "");
+      return new Response(null, { status: 303, headers: { location: url.pathname + url.search } });
+    }
 
     const page = origins.get(origin);
     if (url.pathname === "/__host/wire.js")
@@ -219,6 +236,16 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
   return {
     port,
+    domain,
+    cookie: () => ({
+      name: cookieName,
+      value: key,
+      domain: `.${domain}`,
+      path: "/",
+      httpOnly: true,
+      sameSite: "Strict",
+    }),
+    onStranger: (wait) => void (stranger = wait),
     handleScheme: (scheme, handler) => void schemes.set(scheme.toLowerCase(), handler),
     handleOrigin: (name, handler) => void origins.set(name.toLowerCase(), handler),
     keyedAddress: (origin, path = "/") => {

@@ -11,6 +11,8 @@ export interface WindowOptions {
   minHeight?: number;
   background?: string;
   icon?: string;
+  /** A window beside the program's own: the program does not live on for it. */
+  aside?: boolean;
 }
 
 export interface WindowEvents {
@@ -22,16 +24,23 @@ export interface WindowEvents {
   failed?: (reason: string) => void;
 }
 
+export interface WindowState {
+  maximized: boolean;
+  minimized: boolean;
+}
+
 export interface PageWindow {
   readonly id: string;
   readonly closed: boolean;
+  /** False while it is closed or hidden. */
+  readonly visible: boolean;
   show(): void;
   hide(): void;
   focus(): void;
   minimize(): void;
   restore(): void;
-  toggleMaximize(): void;
-  state(): { maximized: boolean; minimized: boolean };
+  toggleMaximize(): Promise<void>;
+  state(): Promise<WindowState>;
   /** Asks first; the page may finish its last saves. */
   close(): void;
   /** The connected pages that this window shows. */
@@ -44,6 +53,8 @@ export interface Windows {
   /** The window whose page sent a request. */
   of(page: Page): PageWindow | undefined;
   all(): PageWindow[];
+  /** The local path of a file that the user gave to a page; empty when it cannot be known. */
+  filePath(page: Page, token: string): Promise<string>;
   onAllClosed(listener: () => void): void;
   /** Closes every window without asking. */
   destroyAll(): Promise<void>;
@@ -60,7 +71,7 @@ export function createHeadlessWindows(
   channels: Channels,
   announce: (options: WindowOptions) => void,
 ): Windows {
-  const windows = new Map<string, PageWindow & { origin: string }>();
+  const windows = new Map<string, PageWindow & { origin: string; aside: boolean }>();
   const allClosed: (() => void)[] = [];
   let counter = 0;
 
@@ -72,23 +83,33 @@ export function createHeadlessWindows(
     const window = {
       id,
       origin: options.origin,
+      aside: options.aside === true,
       get closed() {
         return closed;
       },
-      show: () => void (state.minimized = false),
+      // Nobody sees where the address was opened, so a hidden window can still be asked.
+      get visible() {
+        return !closed;
+      },
+      show() {
+        state.minimized = false;
+        if (channels.pages(options.origin).length === 0) announce(options);
+      },
       hide: () => undefined,
       focus: () => events.focused?.(),
       minimize: () => void (state.minimized = true),
       restore: () => void (state.minimized = false),
-      toggleMaximize: () => void (state.maximized = !state.maximized),
-      state: () => ({ ...state }),
+      toggleMaximize: async () => void (state.maximized = !state.maximized),
+      state: async () => ({ ...state }),
       close() {
         if (closed || events.closing?.()) return;
         closed = true;
         void Promise.all(channels.pages(options.origin).map((page) => page.settle(SETTLE_LIMIT))).then(() => {
           windows.delete(id);
           events.closed?.();
-          if (windows.size === 0) for (const listener of allClosed) listener();
+          if (!options.aside && ![...windows.values()].some((other) => !other.aside)) {
+            for (const listener of allClosed) listener();
+          }
         });
       },
       pages: () => channels.pages(options.origin),
@@ -106,6 +127,7 @@ export function createHeadlessWindows(
     open,
     of: (page) => [...windows.values()].find((window) => window.origin === page.origin),
     all: () => [...windows.values()],
+    filePath: async () => "",
     onAllClosed: (listener) => void allClosed.push(listener),
     async destroyAll() {
       const pages = [...windows.values()].flatMap((window) => channels.pages(window.origin));

@@ -140,7 +140,7 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     workspace,
     projects,
     dialogs: host.dialogs,
-    openPath: host.openPath,
+    openPath: host.screen ? host.open.path : undefined,
     pictures: host.pictures,
     log,
   });

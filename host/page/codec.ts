@@ -49,9 +49,10 @@ function lower(value: any, found: Uint8Array[]): any {
   return value;
 }
 
-export function encode(message: unknown): Frame {
+/** `edit` may change the message's JSON text. */
+export function encode(message: unknown, edit = (json: string) => json): Frame {
   const found: Uint8Array[] = [];
-  const json = JSON.stringify(lift(message, found));
+  const json = edit(JSON.stringify(lift(message, found)));
   if (found.length === 0) return json;
   const text = new TextEncoder().encode(JSON.stringify([json, found.map((bytes) => bytes.byteLength)]));
   const total = found.reduce((sum, bytes) => sum + bytes.byteLength, 4 + text.byteLength);

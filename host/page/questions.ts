@@ -58,3 +58,4 @@ export const WITHDRAW = "host:withdraw";
 export const ANSWER = "host:answer";
 export const LIST = "host:list-folder";
 export const CREATE = "host:create-folder";
+export const FILE_PATH = "host:file-path";

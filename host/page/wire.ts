@@ -1,5 +1,8 @@
 import { installBoxes } from "./box";
 import { decode, encode, isBytes } from "./codec";
+import { createPickedFiles } from "./files";
+import { installGuards } from "./guards";
+import { FILE_PATH } from "./questions";
 
 /**
  * The page's end of the channels. The host serves this script before every other script of a page, so that
@@ -9,7 +12,10 @@ export interface HostWire {
   call(channel: string, request?: unknown): Promise<any>;
   notify(channel: string, payload?: unknown): void;
   listen(channel: string, listener: (payload: any) => void): () => void;
+  /** A path that messages to the main process may carry; the page itself cannot read it. */
   pathForFile(file: File): string;
+  /** For the host, which asks the browser for the file's own path. */
+  pickedFile(token: string): File | undefined;
   /** Work that must reach the main process before the window closes. */
   beforeClose(work: () => unknown): void;
 }
@@ -26,11 +32,13 @@ const config = JSON.parse(document.currentScript?.dataset.host ?? "{}") as {
 const waiting = new Map<number, Waiting>();
 const listeners = new Map<string, Set<(payload: any) => void>>();
 const closing: (() => unknown)[] = [];
-const uploads = new Map<string, Promise<unknown>>();
-const paths = new WeakMap<File, string>();
+const files = createPickedFiles({
+  picked: config.picked ?? "",
+  realPath: async (token) => (config.window ? call(FILE_PATH, { token }) : ""),
+});
 
 let socket: WebSocket;
-let queue: unknown[] = [];
+let queue: any[] = [];
 let counter = 0;
 
 function connect() {
@@ -42,12 +50,14 @@ function connect() {
   socket.onopen = () => {
     const held = queue;
     queue = [];
-    for (const message of held) socket.send(encode(message));
+    for (const message of held) socket.send(encode(message, files.truePaths));
   };
   socket.onmessage = ({ data }) => receive(decode(data));
   socket.onclose = () => {
     for (const one of waiting.values()) one.reject(new Error("与主程序的连接已断开，请重新打开应用"));
     waiting.clear();
+    // Their callers have just been told that they failed, so they must not run later.
+    queue = queue.filter((message) => message.id === undefined);
     setTimeout(connect, 1000);
   };
 }
@@ -76,44 +86,24 @@ async function receive(message: any) {
 }
 
 function send(message: any) {
-  if (uploads.size > 0) {
-    const text = JSON.stringify(message, (_, value) => (isBytes(value) ? null : value));
-    const needed = [...uploads].filter(([token]) => text.includes(token)).map(([, done]) => done);
-    if (needed.length > 0) {
-      void Promise.allSettled(needed).then(() => send(message));
-      return;
-    }
-  }
-  if (socket.readyState === WebSocket.OPEN) socket.send(encode(message));
+  const text = () => JSON.stringify(message, (_, value) => (isBytes(value) ? null : value));
+  const missing = files.missing(text);
+  if (missing) void missing.then(() => send(message));
+  else if (socket.readyState === WebSocket.OPEN) socket.send(encode(message, files.truePaths));
   else queue.push(message);
 }
 
-function pathForFile(file: File): string {
-  const known = paths.get(file);
-  if (known) return known;
-  if (!config.picked) return "";
-  const token = crypto.randomUUID();
-  const name = file.name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_") || "file";
-  const done = fetch(`/__host/file/${token}/${encodeURIComponent(name)}`, {
-    method: "PUT",
-    body: file,
-  }).finally(() => uploads.delete(token));
-  done.catch(() => undefined);
-  uploads.set(token, done);
-  const path = `${config.picked}/${token}/${name}`;
-  paths.set(file, path);
-  return path;
+function call(channel: string, request?: unknown): Promise<any> {
+  counter += 1;
+  const id = counter;
+  return new Promise((resolve, reject) => {
+    waiting.set(id, { resolve, reject });
+    send({ id, channel, request });
+  });
 }
 
 const wire: HostWire = {
-  call(channel, request) {
-    counter += 1;
-    const id = counter;
-    return new Promise((resolve, reject) => {
-      waiting.set(id, { resolve, reject });
-      send({ id, channel, request });
-    });
-  },
+  call,
   notify: (channel, payload) => send({ channel, request: payload }),
   listen(channel, listener) {
     const set = listeners.get(channel) ?? new Set();
@@ -121,10 +111,12 @@ const wire: HostWire = {
     set.add(listener);
     return () => set.delete(listener);
   },
-  pathForFile,
+  pathForFile: files.pathForFile,
+  pickedFile: files.pickedFile,
   beforeClose: (work) => closing.push(work),
 };
 
 connect();
 installBoxes(wire);
+installGuards(config.window !== "" && config.window !== undefined);
 Object.defineProperty(window, "hostWire", { value: wire });

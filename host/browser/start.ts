@@ -1,0 +1,91 @@
+import { spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { connectDevtools, type Devtools } from "./devtools";
+
+export interface BrowserOptions {
+  /** The browser's program file. */
+  program: string;
+  /** Its own profile; no other browser may use it at the same time. */
+  profile: string;
+  args?: string[];
+}
+
+/** A browser that this program started and drives. */
+export interface DrivenBrowser {
+  readonly devtools: Devtools;
+  readonly ended: Promise<number>;
+  /** Starts the program once more with the same profile: the running browser opens what the arguments name. */
+  again(args: string[]): void;
+  /** Lets it write its profile and end; ends it by force when it does not. */
+  close(): Promise<void>;
+}
+
+const CLOSE_LIMIT = 5000;
+const HANDED_OVER_TRIES = 20;
+const HANDED_OVER_WAIT = 250;
+
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--test-type",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--hide-crash-restore-bubble",
+  "--disable-features=Translate,MediaRouter",
+  // A hidden window keeps working at full speed: voice recording and running tasks go on in it.
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+];
+
+export async function startBrowser({ program, profile, args = [] }: BrowserOptions): Promise<DrivenBrowser> {
+  const shared = [
+    `--user-data-dir=${profile}`,
+    ...(process.platform === "linux" ? ["--password-store=basic"] : []),
+    ...(process.platform === "linux" && process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+
+  function start() {
+    const child = spawn(program, [...shared, ...QUIET, "--remote-debugging-pipe", ...args], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // A terminal's Ctrl+C is for this program, which closes its windows when it has finished.
+      detached: process.platform !== "win32",
+    });
+    const ended = new Promise<number>((resolve) => {
+      child.on("exit", (code) => resolve(code ?? 1));
+      child.on("error", () => resolve(1));
+    });
+    const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    return { child, ended, devtools };
+  }
+
+  // After a crash of this program its old browser is still ending. Until then it takes over every new start.
+  for (let attempt = 1; ; attempt += 1) {
+    const { child, ended, devtools } = start();
+    const code = await Promise.race([
+      devtools.send("Browser.getVersion").then(
+        () => null,
+        () => ended,
+      ),
+      ended,
+    ]);
+    if (code === null) {
+      return {
+        devtools,
+        ended,
+        again(more) {
+          spawn(program, [...shared, ...more], { stdio: "ignore" }).on("error", () => undefined);
+        },
+        async close() {
+          const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_LIMIT);
+          devtools.send("Browser.close").catch(() => undefined);
+          await ended;
+          clearTimeout(timer);
+        },
+      };
+    }
+    if (code !== 0 || attempt === HANDED_OVER_TRIES) throw new Error(`${program} does not start (${code})`);
+    await new Promise((resolve) => setTimeout(resolve, HANDED_OVER_WAIT));
+  }
+}

@@ -1,0 +1,305 @@
+import type { Channels, Page } from "../channels";
+import type { HostServer } from "../server";
+import {
+  type PageWindow,
+  SETTLE_LIMIT,
+  type WindowEvents,
+  type WindowOptions,
+  type WindowState,
+  type Windows,
+} from "../windows";
+import type { DevtoolsEvent } from "./devtools";
+import { type DrivenBrowser, startBrowser } from "./start";
+
+export interface BrowserWindowsOptions {
+  program: string;
+  profile: string;
+  server: HostServer;
+  channels: Channels;
+  /** Opens an https address that a page wanted in a window of its own. */
+  openExternal(address: string): void;
+  log(line: string): void;
+}
+
+interface Shown extends PageWindow {
+  readonly origin: string;
+  readonly aside: boolean;
+  /** The page appeared in the browser; its debugger can be reached through the session. */
+  attached(session: string, target: string): void;
+  /** The page's scripts have begun. */
+  connected(): void;
+  event(event: DevtoolsEvent): void;
+  gone(): void;
+  browserEnded(code: number): void;
+  filePath(token: string): Promise<string>;
+}
+
+/** A beforeunload question that follows a navigation's begin within this time belongs to it. */
+const NAVIGATION_SPAN = 1000;
+const CRASHES = 3;
+const CRASH_SPAN = 60_000;
+
+/** Real windows: application windows of a Chromium-family browser that this program drives. */
+export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
+  const { server, channels, log } = options;
+  const windows = new Map<string, Shown>();
+  const sessions = new Map<string, Shown>();
+  const allClosed: (() => void)[] = [];
+  let browser: Promise<DrivenBrowser> | undefined;
+  let counter = 0;
+  let leavingAll = false;
+  let admit: () => void;
+  let admitted = new Promise<void>((resolve) => (admit = resolve));
+
+  // A window's first request comes before the browser has been given the key; it waits instead of being refused.
+  server.onStranger((window) => (windows.has(window) ? admitted : undefined));
+
+  async function start(args: string[]): Promise<DrivenBrowser> {
+    const started = await startBrowser({
+      program: options.program,
+      profile: options.profile,
+      args: [`--host-resolver-rules=MAP *.${server.domain} 127.0.0.1:${server.port}`, ...args],
+    });
+    const { devtools } = started;
+    devtools.onEvent(receive);
+    void started.ended.then((code) => {
+      browser = undefined;
+      admitted = new Promise<void>((resolve) => (admit = resolve));
+      sessions.clear();
+      for (const window of [...windows.values()]) window.browserEnded(code);
+    });
+    await devtools.send("Storage.setCookies", { cookies: [server.cookie()] });
+    admit();
+    // The microphone for voice; naming one permission refuses all others.
+    await devtools.send("Browser.grantPermissions", { permissions: ["audioCapture"] });
+    await devtools.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
+    return started;
+  }
+
+  function receive(event: DevtoolsEvent) {
+    const { method, params, sessionId } = event;
+    if (method === "Target.attachedToTarget") {
+      const { url, targetId } = params.targetInfo;
+      const id = URL.canParse(url) ? new URL(url).searchParams.get("window") : null;
+      const window = id === null ? undefined : windows.get(id);
+      if (!window) return;
+      sessions.set(params.sessionId, window);
+      window.attached(params.sessionId, targetId);
+    } else if (method === "Target.detachedFromTarget") {
+      sessions.get(params.sessionId)?.gone();
+      sessions.delete(params.sessionId);
+    } else if (sessionId) sessions.get(sessionId)?.event(event);
+  }
+
+  function open(window: WindowOptions, events: WindowEvents = {}): PageWindow {
+    counter += 1;
+    const id = `window-${counter}`;
+    const url = new URL(window.path ?? "/", `http://${window.origin}.${server.domain}`);
+    url.searchParams.set("window", id);
+
+    let closed = false;
+    let closing = false;
+    let hidden = false;
+    let reloading = false;
+    let navigation: { reload: boolean; at: number } | undefined;
+    let crashes: number[] = [];
+    let session = "";
+    let target = "";
+    let attach: () => void;
+    let ready: Promise<void>;
+
+    /** Commands wait for the window and are lost with it. */
+    async function command(method: string, params: object = {}, inPage = true): Promise<any> {
+      await ready;
+      const running = await browser;
+      if (closed || !running) return undefined;
+      return running.devtools.send(method, params, inPage ? session : undefined).catch(() => undefined);
+    }
+
+    async function bounds(change: { windowState?: string; width?: number; height?: number }) {
+      const found = await command("Browser.getWindowForTarget", { targetId: target }, false);
+      if (!found) return;
+      await command("Browser.setWindowBounds", { windowId: found.windowId, bounds: change }, false);
+    }
+
+    async function state(): Promise<WindowState> {
+      const found = await command("Browser.getWindowForTarget", { targetId: target }, false);
+      const now = found?.bounds.windowState;
+      return { maximized: now === "maximized", minimized: now === "minimized" };
+    }
+
+    async function restore() {
+      if ((await state()).minimized) await bounds({ windowState: "normal" });
+      await command("Page.bringToFront");
+    }
+
+    const settle = () => Promise.all(shown.pages().map((page) => page.settle(SETTLE_LIMIT)));
+
+    async function close() {
+      if (closed || closing || events.closing?.()) return;
+      closing = true;
+      await settle();
+      await command("Target.closeTarget", { targetId: target }, false);
+    }
+
+    /** The page is about to go. It always stays at first, so that its last saves can be waited for. */
+    async function leaving() {
+      const wanted = navigation && Date.now() - navigation.at < NAVIGATION_SPAN ? navigation : undefined;
+      navigation = undefined;
+      await command("Page.handleJavaScriptDialog", { accept: reloading || closing });
+      if (reloading || closing) return;
+      if (wanted === undefined) await close();
+      else if (wanted.reload) {
+        await settle();
+        reloading = true;
+        await command("Page.reload");
+      }
+    }
+
+    /** Whether a crashed page may be opened again; one that falls over and over may not. */
+    function mayRestart(): boolean {
+      const now = Date.now();
+      crashes = [...crashes.filter((at) => now - at < CRASH_SPAN), now];
+      const may = crashes.length <= CRASHES;
+      log(may ? "页面崩溃，正在重新打开" : "页面反复崩溃，不再自动恢复；请关闭占用内存的程序后重新启动");
+      return may;
+    }
+
+    function launch() {
+      session = "";
+      target = "";
+      ready = new Promise((resolve) => (attach = resolve));
+      const address = `--app=${url.href}`;
+      if (browser) {
+        void browser.then((running) => running.again([address])).catch(() => undefined);
+        return;
+      }
+      browser = start([`--window-size=${window.width},${window.height}`, address]);
+      browser.catch((error) => {
+        browser = undefined;
+        events.failed?.(`浏览器无法启动：${error.message}`);
+        shown.gone();
+      });
+    }
+
+    const handlers: Record<string, (params: any) => void> = {
+      "Page.frameStartedNavigating": ({ frameId, navigationType }) => {
+        if (frameId === target) navigation = { reload: /^reload/.test(navigationType), at: Date.now() };
+      },
+      "Page.frameRequestedNavigation": ({ frameId, reason, disposition }) => {
+        if (frameId !== target || disposition !== "currentTab") return;
+        navigation = { reload: reason === "reload", at: Date.now() };
+      },
+      "Page.frameNavigated": ({ frame }) => {
+        if (frame.id !== target) return;
+        navigation = undefined;
+        reloading = false;
+        if (frame.unreachableUrl) events.failed?.(frame.unreachableUrl);
+      },
+      "Page.loadEventFired": () => events.loaded?.(),
+      "Page.javascriptDialogOpening": ({ type }) => {
+        if (type === "beforeunload") void leaving();
+      },
+      "Page.windowOpen": ({ url: wanted }) => {
+        if (/^https:/i.test(wanted)) options.openExternal(wanted);
+      },
+      "Inspector.targetCrashed": () => {
+        if (mayRestart()) void command("Page.reload");
+      },
+    };
+
+    const shown: Shown = {
+      id,
+      origin: window.origin,
+      aside: window.aside === true,
+      get closed() {
+        return closed;
+      },
+      get visible() {
+        return !closed && !hidden;
+      },
+      show() {
+        hidden = false;
+        void restore();
+      },
+      hide() {
+        hidden = true;
+        void bounds({ windowState: "minimized" });
+      },
+      focus: () => void command("Page.bringToFront").then(() => events.focused?.()),
+      minimize: () => void bounds({ windowState: "minimized" }),
+      restore: () => void restore(),
+      async toggleMaximize() {
+        await bounds({ windowState: (await state()).maximized ? "normal" : "maximized" });
+      },
+      state,
+      close: () => void close(),
+      pages: () => channels.pages(window.origin).filter((page) => page.window === id),
+      send(channel, payload) {
+        for (const page of shown.pages()) page.send(channel, payload);
+      },
+      attached(newSession, newTarget) {
+        session = newSession;
+        target = newTarget;
+        attach();
+        void command("Page.enable");
+        void bounds({ width: window.width, height: window.height });
+      },
+      // Browsers ask a page before it goes only when someone has used it. Without this the first click on the
+      // window's close button would close it unasked.
+      connected: () => void command("Runtime.evaluate", { expression: "1", userGesture: true }),
+      event: ({ method, params }) => handlers[method]?.(params),
+      gone() {
+        if (closed) return;
+        closed = true;
+        attach();
+        windows.delete(id);
+        events.closed?.();
+        if (!window.aside && ![...windows.values()].some((other) => !other.aside)) {
+          for (const listener of allClosed) listener();
+        }
+      },
+      browserEnded(code) {
+        // It ended before it took this window, or it crashed under it.
+        if (!closing && !leavingAll && (session === "" || (code !== 0 && mayRestart()))) launch();
+        else shown.gone();
+      },
+      async filePath(token) {
+        const expression = `hostWire.pickedFile(${JSON.stringify(token)})`;
+        const found = await command("Runtime.evaluate", { expression });
+        const objectId = found?.result.objectId;
+        return objectId ? ((await command("DOM.getFileInfo", { objectId }))?.path ?? "") : "";
+      },
+    };
+    windows.set(id, shown);
+
+    launch();
+    return shown;
+  }
+
+  const of = (page: Page) => {
+    const window = windows.get(page.window);
+    return window?.origin === page.origin ? window : undefined;
+  };
+  channels.onPage((page) => of(page)?.connected());
+
+  return {
+    open,
+    of,
+    all: () => [...windows.values()],
+    onAllClosed: (listener) => void allClosed.push(listener),
+    filePath: async (page, token) => (await of(page)?.filePath(token)) ?? "",
+    async destroyAll() {
+      leavingAll = true;
+      const pages = [...windows.values()].flatMap((window) => window.pages());
+      await Promise.all(pages.map((page) => page.settle(SETTLE_LIMIT)));
+      const running = await browser?.catch(() => undefined);
+      await running?.close();
+    },
+  };
+}

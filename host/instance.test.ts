@@ -1,0 +1,24 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { takeInstanceLock } from "./instance";
+
+test.skipIf(process.platform === "win32")(
+  "after a kill exactly one of several starts that come together wins",
+  async () => {
+    const dataDir = mkdtempSync(join(tmpdir(), "kelvo-"));
+    const script = `require("net").createServer().listen(process.argv[1], () => console.log("up"))`;
+    const killed = spawn(process.execPath, ["-e", script, join(dataDir, "instance.sock")]);
+    await new Promise((resolve) => killed.stdout.once("data", resolve));
+    killed.kill("SIGKILL");
+    await new Promise((resolve) => killed.once("exit", resolve));
+
+    let called = 0;
+    const starts = Array.from({ length: 6 }, () => takeInstanceLock(dataDir, () => void (called += 1)));
+    const won = (await Promise.all(starts)).filter(Boolean);
+    expect(won).toHaveLength(1);
+    expect(called).toBeGreaterThanOrEqual(5);
+  },
+);

@@ -1,0 +1,69 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import type { Run } from "./system/run";
+
+export interface LoginItems {
+  /** Whether the program starts when the user signs in. */
+  enabled(): Promise<boolean>;
+  set(enabled: boolean): Promise<void>;
+}
+
+export interface LoginItemsOptions {
+  run: Run;
+  /** A reverse-domain name. */
+  id: string;
+  name: string;
+  /** What starts the program. */
+  command: string[];
+  home?: string;
+  platform?: NodeJS.Platform;
+}
+
+const REGISTRY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
+const quoted = (text: string) => `"${text.replace(/(["\\`$])/g, "\\$1").replaceAll("%", "%%")}"`;
+const xml = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+
+const desktopEntry = ({ name, command }: LoginItemsOptions) =>
+  `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command.map(quoted).join(" ")}\nX-GNOME-Autostart-enabled=true\n`;
+
+const launchAgent = ({ id, command }: LoginItemsOptions) => `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+<key>Label</key><string>${xml(id)}</string>
+<key>ProgramArguments</key><array>${command.map((one) => `<string>${xml(one)}</string>`).join("")}</array>
+<key>RunAtLoad</key><true/>
+</dict></plist>
+`;
+
+export function createLoginItems(options: LoginItemsOptions): LoginItems {
+  const { run, id, name, command, home = homedir(), platform = process.platform } = options;
+  if (platform === "win32") {
+    return {
+      enabled: async () => (await run("reg.exe", ["query", REGISTRY, "/v", name])).code === 0,
+      async set(enabled) {
+        const value = command.map((one) => `"${one}"`).join(" ");
+        const args = enabled
+          ? ["add", REGISTRY, "/v", name, "/t", "REG_SZ", "/d", value, "/f"]
+          : ["delete", REGISTRY, "/v", name, "/f"];
+        const { code, stderr } = await run("reg.exe", args);
+        if (code !== 0) throw new Error(stderr);
+      },
+    };
+  }
+  const [file, content] =
+    platform === "darwin"
+      ? [join(home, "Library", "LaunchAgents", `${id}.plist`), launchAgent(options)]
+      : [
+          join(process.env.XDG_CONFIG_HOME ?? join(home, ".config"), "autostart", `${id}.desktop`),
+          desktopEntry(options),
+        ];
+  return {
+    // An entry of another installation does not start this one.
+    enabled: async () => existsSync(file) && readFileSync(file, "utf8") === content,
+    async set(enabled) {
+      if (!enabled) return rmSync(file, { force: true });
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, content);
+    },
+  };
+}

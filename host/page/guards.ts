@@ -1,0 +1,20 @@
+const editable = (target: EventTarget | null) =>
+  target instanceof Element && target.closest("input, textarea, [contenteditable]") !== null;
+
+/** Keeps a page in its place. `own`: it stands in a window of the host and not in a browser's tab. */
+export function installGuards(own: boolean) {
+  // A file dropped where nobody takes it would otherwise replace the page.
+  for (const type of ["dragover", "drop"]) {
+    window.addEventListener(type, (event) => {
+      if (!event.defaultPrevented) event.preventDefault();
+    });
+  }
+  if (!own) return;
+  // The host hears of the question and decides; without a question the page would go unasked.
+  window.addEventListener("beforeunload", (event) => event.preventDefault());
+  // The browser's own menu speaks of tabs and pages; only its editing commands make sense here.
+  window.addEventListener("contextmenu", (event) => {
+    const selected = getSelection()?.isCollapsed === false;
+    if (!selected && !editable(event.target)) event.preventDefault();
+  });
+}
