@@ -22,7 +22,8 @@ export interface Channels {
   handle(origin: string, channel: string, handler: Handler): void;
   /** Answers a channel for every page; for the host's own questions only. */
   handleAll(channel: string, handler: Handler): void;
-  pages(origin: string): Page[];
+  /** The connected pages, of one origin or all. */
+  pages(origin?: string): Page[];
   onPage(listener: (page: Page) => void): void;
 }
 
@@ -108,7 +109,7 @@ export function createChannels(server: HostServer): Channels {
   return {
     handle: (origin, channel, handler) => void handlers.set(`${origin} ${channel}`, handler),
     handleAll: (channel, handler) => void handlers.set(`* ${channel}`, handler),
-    pages: (origin) => [...pages].filter((page) => page.origin === origin),
+    pages: (origin) => [...pages].filter((page) => origin === undefined || page.origin === origin),
     onPage: (listener) => void pageListeners.push(listener),
   };
 }

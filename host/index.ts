@@ -6,17 +6,25 @@ import { type Clipboard, createOwnClipboard } from "./clipboard";
 import { createDialogs, type Dialogs } from "./dialogs";
 import { takeInstanceLock } from "./instance";
 import { createLifecycle, type Lifecycle } from "./lifecycle";
+import { createLoginItems, type LoginItems } from "./login-items";
+import { createNotifications, type Notifications } from "./notifications";
 import { createOpener, type Opener } from "./open";
 import { FILE_PATH } from "./page/questions";
 import { createPictures, type Pictures } from "./pictures";
+import { createPower, type Power } from "./power";
 import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
 import { systemChooser } from "./system/chooser";
 import { run } from "./system/run";
+import { createTray, type Tray, type TrayOptions } from "./tray";
 import { createHeadlessWindows, type Windows } from "./windows";
 
 export interface HostOptions {
   name: string;
+  /** A reverse-domain name, by which the system knows the program. */
+  id: string;
+  /** What starts the program again, at sign-in for example. */
+  command: string[];
   /** All pages live at names below `<domain>`, for example "kelvo.localhost". */
   domain: string;
   dataDir: string;
@@ -38,6 +46,11 @@ export interface Host {
   pictures: Pictures;
   secrets: SecretBox;
   open: Opener;
+  notifications: Notifications;
+  power: Power;
+  loginItems: LoginItems;
+  /** Undefined where the system has no tray that a program of its own can reach. */
+  createTray(options: TrayOptions): Tray | undefined;
   lifecycle: Lifecycle;
   /** False without a screen, and where no browser was found to show windows. */
   readonly screen: boolean;
@@ -79,6 +92,10 @@ export async function startHost(options: HostOptions): Promise<Host> {
     pictures: createPictures(),
     secrets: await secrets,
     open: opener,
+    notifications: createNotifications({ run, name: options.name, screen: program !== undefined }),
+    power: createPower(),
+    loginItems: createLoginItems({ run, id: options.id, name: options.name, command: options.command }),
+    createTray: (tray) => (program ? createTray(tray) : undefined),
     lifecycle,
     screen: program !== undefined,
   };
@@ -87,10 +104,13 @@ export async function startHost(options: HostOptions): Promise<Host> {
 export type { Page } from "./channels";
 export type { Clipboard, ClipboardContent } from "./clipboard";
 export type { ChooserOptions, Dialogs, MessageOptions } from "./dialogs";
+export type { Notifications } from "./notifications";
 export type { Opener } from "./open";
 export type { FileFilter } from "./page/questions";
 export type { PictureChange, PictureSource, Pictures } from "./pictures";
+export type { Power } from "./power";
 export type { SecretBox } from "./secrets";
 export { type SchemeHandler, serveFolder } from "./server";
+export type { Tray, TrayItem } from "./tray";
 export type { PageWindow } from "./windows";
 export { takeInstanceLock };

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { findProgram, powershell, type Run } from "./system/run";
 
@@ -13,6 +14,7 @@ export interface Opener {
 
 const ADDRESSES = /^(https?|mailto):/i;
 const LIMIT = 15_000;
+const STAYS = 3000;
 const NOT_POSSIBLE = "系统没有可以打开它的程序";
 
 export function createOpener(run: Run): Opener {
@@ -24,8 +26,9 @@ export function createOpener(run: Run): Opener {
     }
     const program = process.platform === "darwin" ? "/usr/bin/open" : findProgram("xdg-open");
     if (!program) return NOT_POSSIBLE;
-    const { code, stderr } = await run(program, [target], { limit: LIMIT });
-    return code === 0 ? "" : stderr || NOT_POSSIBLE;
+    // Some of these programs stay as long as the window that they opened.
+    const ended = await Promise.race([run(program, [target]), sleep(STAYS, null)]);
+    return !ended || ended.code === 0 ? "" : ended.stderr || NOT_POSSIBLE;
   }
 
   return {

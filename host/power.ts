@@ -24,7 +24,7 @@ function holder(reason: string): [string, string[]] | undefined {
   }
   if (process.platform === "darwin") return ["/usr/bin/caffeinate", ["-i", "/bin/cat"]];
   const program = findProgram("systemd-inhibit");
-  return program && [program, ["--what=sleep:idle", "--mode=block", `--why=${reason}`, "cat"]];
+  return program ? [program, ["--what=sleep:idle", "--mode=block", `--why=${reason}`, "cat"]] : undefined;
 }
 
 export function createPower(now: () => number = Date.now): Power {

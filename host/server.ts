@@ -173,9 +173,8 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     }
     if (!allowed(request)) {
       const wait = stranger(url.searchParams.get("window") ?? "");
-      if (!wait || url.searchParams.has("again")) return new Response("Forbidden", { status: 403 });
+      if (!wait) return new Response("Forbidden", { status: 403 });
       await wait;
-      url.searchParams.set("again", "");
       return new Response(null, { status: 303, headers: { location: url.pathname + url.search } });
     }
 

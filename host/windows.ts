@@ -7,10 +7,6 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  minWidth?: number;
-  minHeight?: number;
-  background?: string;
-  icon?: string;
   /** A window beside the program's own: the program does not live on for it. */
   aside?: boolean;
 }
@@ -79,6 +75,8 @@ export function createHeadlessWindows(
     counter += 1;
     const id = `page-${counter}`;
     const state = { maximized: false, minimized: false };
+    // What stands beside the program's windows is seen by whoever has one of its pages open.
+    const pages = () => channels.pages(options.aside ? undefined : options.origin);
     let closed = false;
     const window = {
       id,
@@ -93,7 +91,7 @@ export function createHeadlessWindows(
       },
       show() {
         state.minimized = false;
-        if (channels.pages(options.origin).length === 0) announce(options);
+        if (pages().length === 0) announce(options);
       },
       hide: () => undefined,
       focus: () => events.focused?.(),
@@ -104,7 +102,8 @@ export function createHeadlessWindows(
       close() {
         if (closed || events.closing?.()) return;
         closed = true;
-        void Promise.all(channels.pages(options.origin).map((page) => page.settle(SETTLE_LIMIT))).then(() => {
+        const settled = options.aside ? [] : pages().map((page) => page.settle(SETTLE_LIMIT));
+        void Promise.all(settled).then(() => {
           windows.delete(id);
           events.closed?.();
           if (!options.aside && ![...windows.values()].some((other) => !other.aside)) {
@@ -112,13 +111,13 @@ export function createHeadlessWindows(
           }
         });
       },
-      pages: () => channels.pages(options.origin),
+      pages,
       send(channel: string, payload: unknown) {
-        for (const page of channels.pages(options.origin)) page.send(channel, payload);
+        for (const page of pages()) page.send(channel, payload);
       },
     };
     windows.set(id, window);
-    announce(options);
+    if (!options.aside || pages().length === 0) announce(options);
     queueMicrotask(() => events.loaded?.());
     return window;
   }

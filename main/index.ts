@@ -5,23 +5,33 @@ import { startHost, takeInstanceLock } from "../host";
 import { startServices } from "./services";
 import { settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
-import { openMainWindow, servePages } from "./shell/main-window";
+import { createLife } from "./shell/life";
+import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
 import { startPractice } from "./shell/practice";
 import { userDataFolder } from "./shell/user-data";
 
-const appRoot = dirname(dirname(fileURLToPath(import.meta.url)));
+const script = fileURLToPath(import.meta.url);
+const appRoot = dirname(dirname(script));
 const userData = settings.userData || userDataFolder(settings.appName);
 const log = (line: string) => console.log(line);
 
+/** Ends a start that cannot go on; the person reads what to do instead of a stack trace. */
+function giveUp(line: string): never {
+  console.error(`[kelvo] ${line}`);
+  process.exit(1);
+}
+
 async function start() {
   installErrorLog(userData);
+  const problem = `无法写入数据文件夹 ${userData}；请检查权限和剩余空间，或用 KELVO_USER_DATA 指定另一个`;
+  let first = false;
   try {
     mkdirSync(userData, { recursive: true });
+    // A second start can come before the first one's window is there; then that window is on its way.
+    first = await takeInstanceLock(userData, () => mainWindow?.show());
   } catch {
-    console.error(`[kelvo] 无法写入数据文件夹 ${userData}；请检查权限，或用 KELVO_USER_DATA 指定另一个`);
-    process.exit(1);
+    giveUp(problem);
   }
-  const first = await takeInstanceLock(userData, () => window?.show());
   log(`[kelvo] main boot ${process.pid}`);
   log(`[kelvo] single instance ${first}`);
   if (!first) return;
@@ -29,24 +39,42 @@ async function start() {
   const practice = settings.gatewayUrl
     ? undefined
     : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
-  const headless =
-    settings.headless ||
-    (process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
+  const noDisplay = process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+  const headless = settings.headless || noDisplay;
   const host = await startHost({
     name: settings.appName,
+    id: settings.appId,
+    command: [process.execPath, script],
     domain: "kelvo.localhost",
     dataDir: userData,
     wireDir: join(appRoot, "host"),
+    browser: settings.browser,
     headless,
+  }).catch((error) => giveUp(error.code === "EACCES" ? problem : `无法启动：${error.message}`));
+  if (!headless && !host.screen) {
+    log(
+      settings.browser
+        ? `[kelvo] 没有找到浏览器 ${settings.browser}；请检查 KELVO_BROWSER，或在浏览器中打开下面的地址`
+        : "[kelvo] 没有找到 Chrome、Edge 或 Chromium；请安装其中一个，或在其他浏览器中打开下面的地址",
+    );
+  }
+  let isReady = () => {};
+  const ready = new Promise<void>((resolve) => (isReady = resolve));
+  servePages(host, join(appRoot, "pages"), ready);
+  const life = createLife({ host, timeout: settings.quitCleanupTimeout, log });
+  mainWindow = createMainWindow({ host, life, log });
+  mainWindow.show();
+  host.windows.onAllClosed(() => {
+    if (process.platform !== "darwin") host.lifecycle.quit();
   });
-  servePages(host, join(appRoot, "pages"));
-  if (practice) settings.gatewayUrl = await practice;
-  const services = startServices({ host, settings, userData, appRoot, log });
-  services.canvas.bindWindow(() => window);
-  window = openMainWindow(host);
-  return services;
+  try {
+    if (practice) settings.gatewayUrl = await practice;
+    return startServices({ host, life, mainWindow, settings, userData, appRoot, log });
+  } finally {
+    isReady();
+  }
 }
 
-let window: ReturnType<typeof openMainWindow> | undefined;
+let mainWindow: MainWindow | undefined;
 /** Absent when another instance runs already. */
 export const services = await start();

@@ -14,10 +14,14 @@ import { createGateway } from "./gateway";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
+import { answerApp } from "./shell/app-channels";
+import type { Life } from "./shell/life";
+import { answerWindowActions, type MainWindow } from "./shell/main-window";
 import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
+import { createTrayMenu, NOTHING_SCHEDULED } from "./shell/tray";
 import { answerGenerations, answerKnowledge, answerProjects, answerWorkspace } from "./stores/channels";
 import { createFolderStore } from "./stores/folder-store";
 import { createGenerationLedger } from "./stores/generation-ledger";
@@ -26,6 +30,8 @@ import { createProjectStore } from "./stores/project-store";
 
 export interface Surroundings {
   host: Host;
+  life: Life;
+  mainWindow: MainWindow;
   settings: Settings;
   /** The folder of all stores. */
   userData: string;
@@ -38,8 +44,11 @@ export interface Surroundings {
 const NO_GATEWAY = "http://127.0.0.1:9";
 
 /** Creates every service once, in the order in which they need each other; read from top to bottom. */
-export function startServices({ host, settings, userData, appRoot, log }: Surroundings) {
+export function startServices(surroundings: Surroundings) {
+  const { host, life, mainWindow, settings, userData, appRoot, log } = surroundings;
   const channels = createMainChannels(host);
+  answerApp({ channels, host, life, name: settings.appName, version: settings.appVersion });
+  answerWindowActions(channels, host);
   const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
 
@@ -130,9 +139,12 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     },
   });
   answerGenerations(channels, generations);
+  life.work.generations = () =>
+    generations.debugState().jobs.filter(({ state }) => state !== "succeeded" && state !== "failed").length;
   generations.start();
 
   const canvas = createCanvasBridge({ channels, log });
+  canvas.bindWindow(mainWindow.get);
   const workspace = createWorkspaceManager({ log });
   const folders = createFolderStore({
     userData,
@@ -159,6 +171,21 @@ export function startServices({ host, settings, userData, appRoot, log }: Surrou
     knowledge.flush();
     return false;
   });
+
+  const tray = createTrayMenu({
+    host,
+    life,
+    assets: join(appRoot, "pages/assets"),
+    snapshot: () => NOTHING_SCHEDULED,
+    showMainWindow: mainWindow.show,
+    openSchedules() {
+      mainWindow.show();
+      channels.send(table.schedules.onOpenTarget, { route: "schedules" });
+    },
+    log,
+  });
+  tray.setUp();
+  life.onStop(tray.destroy);
   return {
     channels,
     secrets,

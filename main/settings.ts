@@ -9,8 +9,12 @@ function number(name: string, fallback: number): number {
   return env[name] !== undefined && env[name] !== "" && Number.isFinite(value) ? value : fallback;
 }
 
+declare const KELVO_VERSION: string;
+
 export const settings = {
   appName: "Kelvo Design",
+  /** Set by the build. */
+  appVersion: typeof KELVO_VERSION === "string" ? KELVO_VERSION : "0.0.0",
   appId: "studio.kelvo.design",
 
   /** The cloud gateway. Empty: the practice gateway is started and used. */
@@ -19,8 +23,13 @@ export const settings = {
   mossUrl: env.KELVO_MOSS_URL ?? "",
   /** No window opens; the terminal prints an address for any browser. */
   headless: env.KELVO_HEADLESS === "1",
+  /** The browser that shows the windows; empty: the one that is found. */
+  browser: env.KELVO_BROWSER ?? "",
   /** The folder of all stores; empty: the system's place for application data. */
   userData: env.KELVO_USER_DATA ?? "",
+
+  /** How long the services together may take to end, in milliseconds. */
+  quitCleanupTimeout: number("KELVO_QUIT_TIMEOUT_MS", 8000),
 
   updateFeedUrl: env.KELVO_UPDATE_FEED ?? "",
   contactEmail: env.KELVO_CONTACT ?? "support@kelvo.example",

@@ -18,6 +18,8 @@ beforeAll(async () => {
   writeFileSync(join(folder, "files", "a.txt"), "");
   host = await startHost({
     name: "Test",
+    id: "test.kelvo",
+    command: [],
     domain: "kelvo.localhost",
     dataDir: folder,
     wireDir: join(import.meta.dirname, "../dist/host"),

@@ -18,6 +18,10 @@ export interface Program {
   quit(): Promise<void>;
   /** Starts again over the same data. */
   restart(): Promise<void>;
+  /** Starts the program once more beside the running one; answers what that start printed when it has ended. */
+  secondStart(): Promise<string>;
+  /** Settles when the process has ended by itself. */
+  ended(): Promise<void>;
   /** Kills everything and deletes the data. */
   dispose(): Promise<void>;
   /** Calls the canvas bridge as an agent in the main process does; for a program started with `canvasCalls`. */
@@ -82,9 +86,8 @@ export async function startProgram(
     }
   }
 
-  async function start() {
-    printed = "";
-    child = spawn(process.execPath, [join(root, script)], {
+  function launch(hear: (chunk: Buffer) => void): ChildProcess {
+    const started = spawn(process.execPath, [join(root, script)], {
       env: {
         ...process.env,
         KELVO_HEADLESS: "1",
@@ -94,17 +97,25 @@ export async function startProgram(
       },
       stdio: ["ignore", "pipe", "pipe", ...(canvasCalls ? ["ipc" as const] : [])],
     });
-    const hear = (chunk: Buffer) => void (printed += chunk);
-    child.stdout?.on("data", hear);
-    child.stderr?.on("data", hear);
+    started.stdout?.on("data", hear);
+    started.stderr?.on("data", hear);
+    return started;
+  }
+
+  async function start() {
+    printed = "";
+    child = launch((chunk) => void (printed += chunk));
     await waitForOutput(/\[kelvo\] open \S+/);
   }
 
+  const ended = (one = child) =>
+    new Promise<void>((resolve) => {
+      if (one.exitCode !== null || one.signalCode !== null) resolve();
+      else one.once("exit", () => resolve());
+    });
   async function end(signal: NodeJS.Signals) {
-    if (child.exitCode !== null || child.signalCode !== null) return;
-    const ended = new Promise((resolve) => child.once("exit", resolve));
     child.kill(signal);
-    await ended;
+    await ended();
   }
 
   await start();
@@ -138,6 +149,12 @@ export async function startProgram(
     },
     kill: () => end("SIGKILL"),
     quit: () => end("SIGINT"),
+    ended: () => ended(),
+    async secondStart() {
+      let told = "";
+      await ended(launch((chunk) => void (told += chunk)));
+      return told;
+    },
     async restart() {
       await end("SIGKILL");
       await start();

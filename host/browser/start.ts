@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { connectDevtools, type Devtools } from "./devtools";
 
@@ -71,11 +71,19 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
       ended,
     ]);
     if (code === null) {
+      const handing = new Set<ChildProcess>();
+      // A start that finds the browser gone becomes a browser of its own, which nobody drives.
+      void ended.then(() => {
+        for (const one of handing) one.kill("SIGKILL");
+      });
       return {
         devtools,
         ended,
         again(more) {
-          spawn(program, [...shared, ...more], { stdio: "ignore" }).on("error", () => undefined);
+          const one = spawn(program, [...shared, ...more], { stdio: "ignore" });
+          handing.add(one);
+          one.on("error", () => handing.delete(one));
+          one.on("exit", () => handing.delete(one));
         },
         async close() {
           const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_LIMIT);

@@ -52,7 +52,8 @@ export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
   let admitted = new Promise<void>((resolve) => (admit = resolve));
 
   // A window's first request comes before the browser has been given the key; it waits instead of being refused.
-  server.onStranger((window) => (windows.has(window) ? admitted : undefined));
+  const strangers = new Set<string>();
+  server.onStranger((window) => (strangers.delete(window) ? admitted : undefined));
 
   async function start(args: string[]): Promise<DrivenBrowser> {
     const started = await startBrowser({
@@ -125,6 +126,12 @@ export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
       const found = await command("Browser.getWindowForTarget", { targetId: target }, false);
       if (!found) return;
       await command("Browser.setWindowBounds", { windowId: found.windowId, bounds: change }, false);
+      // The window manager takes a moment; whoever asks for the state next should hear the new one.
+      for (let tries = 0; change.windowState && tries < 10; tries += 1) {
+        const now = await command("Browser.getWindowForTarget", { targetId: target }, false);
+        if (!now || now.bounds.windowState === change.windowState) return;
+        await new Promise((resolve) => setTimeout(resolve, 30));
+      }
     }
 
     async function state(): Promise<WindowState> {
@@ -174,6 +181,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
       session = "";
       target = "";
       ready = new Promise((resolve) => (attach = resolve));
+      strangers.add(id);
       const address = `--app=${url.href}`;
       if (browser) {
         void browser.then((running) => running.again([address])).catch(() => undefined);

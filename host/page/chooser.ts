@@ -74,13 +74,15 @@ export function chooserBox(
   async function go(wanted: string) {
     complain("");
     replace = "";
+    const before = path.value;
     const listing: FolderListing = await wire.call(LIST, { id, path: wanted });
     if (listing.error) {
       complain(listing.error);
       return;
     }
     folder = listing.path;
-    path.value = folder;
+    // Somebody who types while the folder is read keeps what was typed.
+    if (path.value === before) path.value = folder;
     selected = new Set();
     up.disabled = listing.parent === folder;
     up.onclick = () => void go(listing.parent);

@@ -1,5 +1,6 @@
-import { type Host, serveFolder } from "../../host";
-import { MAIN_ORIGIN } from "../channels";
+import { type Host, type PageWindow, serveFolder } from "../../host";
+import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
+import type { Life } from "./life";
 
 const OWN_MEDIA = "http://*.kelvo-media.kelvo.localhost:* http://*.kelvo-gallery.kelvo.localhost:*";
 
@@ -18,8 +19,10 @@ const POLICY = [
   "form-action 'none'",
 ].join("; ");
 
-export function servePages(host: Host, folder: string) {
+/** The window may open while the services still start: its page comes when there is somebody to answer it. */
+export function servePages(host: Host, folder: string, ready: Promise<void>) {
   host.server.handleOrigin(MAIN_ORIGIN, async (request) => {
+    await ready;
     const response = await serveFolder(folder, request);
     if (response.headers.get("content-type")?.startsWith("text/html")) {
       response.headers.set("content-security-policy", POLICY);
@@ -28,14 +31,83 @@ export function servePages(host: Host, folder: string) {
   });
 }
 
-export function openMainWindow(host: Host) {
-  return host.windows.open({
-    origin: MAIN_ORIGIN,
-    title: "Kelvo Design",
-    width: 1440,
-    height: 960,
-    minWidth: 760,
-    minHeight: 560,
-    background: "#efeff2",
+export interface MainWindowOptions {
+  host: Host;
+  life: Life;
+  log(line: string): void;
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** The one main window: opened once, and again whenever it was closed and is asked for. */
+export function createMainWindow({ host, life, log }: MainWindowOptions) {
+  const closed: (() => void)[] = [];
+  let window: PageWindow | undefined;
+  let staysHidden = () => false;
+  let hintShown = false;
+
+  /** While work goes on in the background, a closed window is only hidden. */
+  function closing(): boolean {
+    if (life.leaves() || !staysHidden()) return false;
+    window?.hide();
+    if (!hintShown) {
+      hintShown = true;
+      const notice = {
+        title: "Kelvo Design 已最小化到托盘",
+        body: "后台定时任务与消息通道将继续运行。双击托盘图标可回到主界面，右键可彻底退出。",
+        onClick: show,
+      };
+      host.notifications.show(notice).catch(() => undefined);
+    }
+    return true;
+  }
+
+  function open() {
+    window = host.windows.open(
+      { origin: MAIN_ORIGIN, title: "Kelvo Design", width: 1440, height: 960 },
+      {
+        closing,
+        closed() {
+          window = undefined;
+          for (const listener of closed) {
+            try {
+              listener();
+            } catch (error) {
+              log(`[kelvo] 关闭窗口时出错：${error instanceof Error ? error.message : error}`);
+            }
+          }
+        },
+        loaded: () => log("[kelvo] renderer loaded"),
+        failed: (reason) => log(`[kelvo] load failed ${reason}`),
+      },
+    );
+  }
+
+  function show() {
+    if (window) window.show();
+    else open();
+  }
+
+  return {
+    show,
+    /** The window, or undefined while it is closed. */
+    get: () => window,
+    /** A page of the main window can no longer answer: what waits for it must be given up. */
+    onClosed: (listener: () => void) => void closed.push(listener),
+    /** Asked when the window closes: true keeps the program and its window in the background. */
+    hideWhile: (condition: () => boolean) => void (staysHidden = condition),
+  };
+}
+
+/** The window buttons that the page draws itself. */
+export function answerWindowActions(channels: MainChannels, host: Host) {
+  channels.handle(topLevel.windowAction, async (action, page) => {
+    const window = host.windows.of(page);
+    if (!window) return null;
+    if (action === "minimize") window.minimize();
+    else if (action === "toggle-maximize") await window.toggleMaximize();
+    else if (action === "close") window.close();
+    else return null;
+    return window.state();
   });
 }

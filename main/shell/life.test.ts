@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Host, MessageOptions } from "../../host";
+import { createLife, describeWork } from "./life";
+
+/** The host's lifecycle without a process; `ended` tells whether a quit got through. */
+function desk(answer: (box: MessageOptions) => Promise<number>) {
+  let beforeQuit = () => false;
+  let shutdown = () => {};
+  const state = { ended: false, asked: [] as MessageOptions[] };
+  const lifecycle: Host["lifecycle"] = {
+    onBeforeQuit: (listener) => void (beforeQuit = listener),
+    onSystemShutdown: (listener) => void (shutdown = listener),
+    quit: () => void (state.ended = !beforeQuit()),
+    relaunch: () => undefined,
+  };
+  const message = (box: MessageOptions) => {
+    state.asked.push(box);
+    return answer(box);
+  };
+  const host = { lifecycle, dialogs: { message } as Host["dialogs"] };
+  const systemShutdown = () => {
+    shutdown();
+    lifecycle.quit();
+  };
+  return { host, state, systemShutdown };
+}
+const settle = () => vi.advanceTimersByTimeAsync(0);
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const log = () => undefined;
+
+test("running work is asked about first, and who stays keeps everything running", async () => {
+  const answers = [0, 1];
+  const { host, state } = desk(async () => answers.shift()!);
+  const life = createLife({ host, timeout: 1000, log });
+  let stopped = 0;
+  life.onStop(() => {
+    throw new Error("stuck");
+  });
+  life.onStop(() => void (stopped += 1));
+  life.work.generations = () => 1;
+  life.work.schedules = () => 2;
+
+  host.lifecycle.quit();
+  host.lifecycle.quit();
+  await settle();
+  expect(state.asked.map((box) => box.message)).toEqual(["当前还有 1 个生成任务和2 个定时任务 正在执行"]);
+  expect([state.ended, stopped, life.leaves()]).toEqual([false, 0, false]);
+
+  host.lifecycle.quit();
+  await settle();
+  expect([state.ended, stopped, life.leaves()]).toEqual([true, 1, true]);
+});
+
+test("a service that hangs holds the end up only for its time, and a failing one not at all", async () => {
+  const { host, state } = desk(async () => 0);
+  const life = createLife({ host, timeout: 8000, log });
+  life.onCleanUp(() => Promise.reject(new Error("failed")));
+  life.onCleanUp(() => new Promise(() => undefined));
+  host.lifecycle.quit();
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(state.ended).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(state.ended).toBe(true);
+});
+
+test("a system that shuts down is not asked, nor kept waiting by an open question", async () => {
+  const { host, state, systemShutdown } = desk(() => new Promise(() => undefined));
+  const life = createLife({ host, timeout: 1000, log });
+  life.work.agentJobs = () => 1;
+  host.lifecycle.quit();
+  await settle();
+  expect(state.ended).toBe(false);
+  systemShutdown();
+  await settle();
+  expect(state.ended).toBe(true);
+  expect(state.asked).toHaveLength(1);
+});
+
+test("a count that fails counts as nothing", () => {
+  const broken = () => {
+    throw new Error("no ledger");
+  };
+  expect(describeWork({ generations: broken, schedules: () => 0, agentJobs: () => 3 })).toBe(
+    "3 个外部 Agent 任务",
+  );
+});

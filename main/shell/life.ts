@@ -1,0 +1,119 @@
+import type { Host } from "../../host";
+
+/** Work that a quit would break off; each service that has such work counts its own. */
+export interface RunningWork {
+  generations: () => number;
+  schedules: () => number;
+  agentJobs: () => number;
+}
+
+export interface LifeOptions {
+  host: Pick<Host, "dialogs" | "lifecycle">;
+  /** How long all clean-ups together may take. */
+  timeout: number;
+  log(line: string): void;
+}
+
+export type Life = ReturnType<typeof createLife>;
+
+const UNITS = {
+  generations: "个生成任务",
+  schedules: "个定时任务",
+  agentJobs: "个外部 Agent 任务",
+};
+
+const DETAIL =
+  "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。\n" +
+  "你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
+const STAY = 0;
+
+/** "2 个生成任务和1 个定时任务"; empty when nothing runs. A count that fails counts as nothing. */
+export function describeWork(work: RunningWork): string {
+  const parts = (Object.keys(UNITS) as (keyof typeof UNITS)[]).map((kind) => {
+    let count = 0;
+    try {
+      count = work[kind]();
+    } catch {
+      // Nobody can be asked about work that cannot be counted.
+    }
+    return count > 0 ? `${count} ${UNITS[kind]}` : "";
+  });
+  return parts.filter(Boolean).join("和");
+}
+
+/** From the wish to quit to its end: asks when work is running, stops the services, and never hangs on one. */
+export function createLife({ host, timeout, log }: LifeOptions) {
+  const none = () => 0;
+  const work: RunningWork = { generations: none, schedules: none, agentJobs: none };
+  const stops: (() => void)[] = [];
+  const cleanUps: (() => Promise<unknown>)[] = [];
+  let forceQuitting = false;
+  let quitting = false;
+  let leaving = false;
+  let finished = false;
+  let shutDown: () => void;
+  const shuttingDown = new Promise<void>((resolve) => (shutDown = resolve));
+  let osShuttingDown = false;
+
+  /** True when the user keeps the program running. A system that shuts down does not wait for an answer. */
+  async function staysFor(running: string): Promise<boolean> {
+    const answer = host.dialogs.message({
+      type: "warning",
+      title: "还有任务正在运行",
+      message: `当前还有 ${running} 正在执行`,
+      detail: DETAIL,
+      buttons: ["继续在后台运行", "仍然彻底退出"],
+      defaultId: STAY,
+      cancelId: STAY,
+    });
+    return (await Promise.race([answer, shuttingDown])) === STAY;
+  }
+
+  async function leave() {
+    const running = osShuttingDown ? "" : describeWork(work);
+    if (running) {
+      log(`[kelvo] 当前还有 ${running} 正在执行；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`);
+      if (await staysFor(running)) return;
+    }
+    forceQuitting = true;
+    quitting = true;
+    for (const stop of stops) {
+      try {
+        stop();
+      } catch (error) {
+        log(`[kelvo] 退出时有一项服务未能停止：${error instanceof Error ? error.message : error}`);
+      }
+    }
+    let timer: NodeJS.Timeout | undefined;
+    const limit = new Promise((resolve) => (timer = setTimeout(resolve, timeout)));
+    await Promise.race([Promise.allSettled(cleanUps.map(async (cleanUp) => cleanUp())), limit]);
+    clearTimeout(timer);
+    finished = true;
+    host.lifecycle.quit();
+  }
+
+  host.lifecycle.onSystemShutdown(() => {
+    osShuttingDown = true;
+    shutDown();
+  });
+  host.lifecycle.onBeforeQuit(() => {
+    if (finished) return false;
+    if (!leaving) {
+      leaving = true;
+      void leave().finally(() => (leaving = false));
+    }
+    return true;
+  });
+
+  return {
+    work,
+    /** Called at once when the program quits; one that fails does not hold up the others. */
+    onStop: (stop: () => void) => void stops.push(stop),
+    /** Waited for, all together and not for ever. */
+    onCleanUp: (cleanUp: () => Promise<unknown>) => void cleanUps.push(cleanUp),
+    /** From now on a closed window is closed and not hidden, also when the user then stays. */
+    force: () => void (forceQuitting = true),
+    /** Whether a closing window goes for good. */
+    leaves: () => forceQuitting || quitting || osShuttingDown,
+  };
+}

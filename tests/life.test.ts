@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { pressButton } from "./boxes";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.dispose());
+
+test("a quit with a film under way asks first; a second start only shows the first one's window", async () => {
+  const page = await program.page();
+  await signIn(program, page, "13800000011");
+  await program.practice.hold(true);
+  await page.evaluate(() =>
+    window.kelvoDesktop!.mirabo.video({
+      prompt: "湖面起风",
+      model: "video-fast",
+      seconds: 4,
+      resolution: "480P",
+      ratio: "1:1",
+      client: { projectName: "湖", nodeId: "film" },
+    }),
+  );
+
+  await page.evaluate(() => window.kelvoDesktop!.app.quit());
+  await program.waitForOutput(/当前还有 1 个生成任务 正在执行/);
+  await pressButton(page, "继续在后台运行");
+  await page.waitForFunction(() => !document.querySelector("host-box"));
+  expect((await page.evaluate(() => window.kelvoDesktop!.app.info())).name).toBe("Kelvo Design");
+
+  await page.close();
+  const addresses = () => program.output().match(/\[kelvo\] open/g)?.length;
+  const before = addresses();
+  expect(await program.secondStart()).toContain("single instance false");
+  expect(addresses()).toBe(before! + 1);
+
+  // The window's own close button: it was asked to go for good before, so it does not hide.
+  const again = await program.page();
+  await again.evaluate(() => window.kelvoDesktop!.windowAction("close"));
+  await pressButton(again, "仍然彻底退出");
+  await program.ended();
+});

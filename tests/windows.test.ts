@@ -1,0 +1,126 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Host, type PageWindow, startHost } from "../host";
+import { findBrowser } from "../host/browser/find";
+import { openBrowser, openScreen } from "./screen";
+
+/** Real windows need a screen; where the system has none that a test can open, this file is skipped. */
+const screen = await openScreen();
+if (!screen) console.log("No Xvfb here: real windows are not tested");
+const withScreen = test.skipIf(!screen);
+
+const PAGE = `<!doctype html><html><head><title>Test</title></head><body><input type="file"><script>
+  hostWire.beforeClose(() => hostWire.call("saved", document.title));
+</script></body></html>`;
+
+let folder: string;
+let host: Host;
+let looking: Browser | undefined;
+let connect: () => Promise<Browser>;
+const received: string[] = [];
+const size = { title: "Test", width: 800, height: 600 };
+const until = (condition: () => unknown) =>
+  expect.poll(async () => Boolean(await condition()), { timeout: 30_000 }).toBe(true);
+
+/** The page of a window, as a person sees it. */
+async function pageOf(window: PageWindow): Promise<Page> {
+  await until(() => window.pages().length > 0);
+  looking ??= await connect();
+  const target = await looking.waitForTarget((one) => one.url().endsWith(`window=${window.id}`));
+  return (await target.page())!;
+}
+
+beforeAll(async () => {
+  if (!screen) return;
+  process.env.DISPLAY = screen.display;
+  folder = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const browser = openBrowser(
+    findBrowser(process.env.KELVO_BROWSER) ?? "",
+    folder,
+    join(folder, "host", "browser"),
+  );
+  connect = browser.connect;
+  host = await startHost({
+    name: "Test",
+    id: "test.kelvo",
+    command: [],
+    domain: "kelvo.localhost",
+    dataDir: folder,
+    wireDir: join(import.meta.dirname, "../dist/host"),
+    browser: browser.script,
+    headless: false,
+  });
+  const html = { headers: { "content-type": "text/html; charset=utf-8" } };
+  for (const origin of ["main", "second"]) {
+    host.server.handleOrigin(origin, () => new Response(PAGE, html));
+    host.channels.handle(origin, "saved", (text) => void received.push(text));
+  }
+});
+afterAll(async () => {
+  await looking?.disconnect();
+  await host?.windows.destroyAll();
+  await host?.server.close();
+  screen?.close();
+  if (folder) rmSync(folder, { recursive: true, force: true });
+});
+
+withScreen("a window has no more than its rights, can be kept, and closes after its last saves", async () => {
+  let keep = true;
+  let asked = 0;
+  const closing = () => {
+    asked += 1;
+    return keep;
+  };
+  const window = host.windows.open({ origin: "main", ...size }, { closing });
+  const second = host.windows.open({ origin: "second", ...size });
+  const page = await pageOf(window);
+  await pageOf(second);
+
+  const rights = await page.evaluate(() => {
+    const names = ["microphone", "camera", "geolocation"] as PermissionName[];
+    return Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));
+  });
+  expect(rights).toEqual(["granted", "denied", "denied"]);
+  expect(await page.evaluate(() => globalThis.open("https://example.invalid/"))).toBeNull();
+  await page.evaluate(() => void (location.href = "http://elsewhere.invalid/"));
+
+  await page.evaluate(() => void setTimeout(() => window.close()));
+  await until(() => asked === 1);
+  expect(new URL(await page.evaluate(() => location.href)).hostname).toBe("main.kelvo.localhost");
+  expect(window.closed).toBe(false);
+
+  keep = false;
+  await page.evaluate(() => {
+    document.title = "last words";
+    setTimeout(() => window.close());
+  });
+  await until(() => window.closed);
+  expect(received).toContain("last words");
+  second.close();
+  await until(() => second.closed);
+});
+
+withScreen("a picked file keeps its own path, and a page that crashes comes back", async () => {
+  looking?.disconnect();
+  looking = undefined;
+  const window = host.windows.open({ origin: "main", ...size });
+  const page = await pageOf(window);
+  const file = join(folder, '片 "段".txt');
+  writeFileSync(file, "");
+  const input = await page.waitForSelector("input");
+  await (input as any).uploadFile(file);
+  await page.evaluate(() => {
+    const picked = document.querySelector("input")!.files![0];
+    const wire = (globalThis as any).hostWire;
+    return wire.call("saved", wire.pathForFile(picked));
+  });
+  expect(received.at(-1)).toBe(file);
+
+  const [before] = window.pages();
+  const session = await page.createCDPSession();
+  session.send("Page.crash").catch(() => undefined);
+  await until(() => before.gone && window.pages().length > 0);
+});
