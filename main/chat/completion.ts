@@ -1,7 +1,7 @@
 import type { ChatPart } from "../../common/chat";
 import { throwIfUpstreamSoftError } from "../gateway/errors";
+import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayRequests, RequestEndpoint } from "../gateway/types";
-import { CHAT_PATH } from "./plain";
 import { contentOf, creditsOf } from "./reply-fields";
 
 export interface CompletionRequest {

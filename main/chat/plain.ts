@@ -1,6 +1,7 @@
 import type { ChatResult } from "../../common/chat";
 import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
 import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
+import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";
 import { emptyAnswer, tryKeys } from "./attempts";
 import { contentOf, creditsOf, packetOf, reasoningOf } from "./reply-fields";
@@ -9,8 +10,6 @@ import type { ChatLimits } from "./timeouts";
 import type { ChatTiming } from "./timing";
 import { toolCallsToEnvelopeContent } from "./tool-calls";
 import { type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
-
-export const CHAT_PATH = "/v1/chat/completions";
 
 export interface PlainChatOptions {
   config: Pick<GatewayConfig, "orderedKeysForGeneration">;

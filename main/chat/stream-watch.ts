@@ -1,3 +1,4 @@
+import { MiraboError } from "../gateway/errors";
 import type { Clock } from "./clock";
 import type { ChatLimits } from "./timeouts";
 import type { ChatTiming } from "./timing";
@@ -14,6 +15,8 @@ export interface StreamWatchOptions {
   timing?: ChatTiming;
   clock: Clock;
 }
+
+const seconds = (limit: number) => Math.max(1, Math.round(limit / 1000));
 
 export type StreamWatch = ReturnType<typeof createStreamWatch>;
 
@@ -50,7 +53,21 @@ export function createStreamWatch({ limits, limitsThinking, caller, timing, cloc
   return {
     signal: controller.signal,
     stoppedByCaller: () => caller?.aborted === true,
-    struck: () => struck,
+    /** What the limit that struck means to the user; `waiting` says what had not come when it was the first. */
+    failure(waiting: string) {
+      if (struck === "reasoning_loop") {
+        return new MiraboError("在等待期限内未收到正文，已自动重试", {
+          code: "EMPTY_CONTENT",
+          hint: "重试沿用已选思考档位",
+        });
+      }
+      const messages = {
+        first: `流式响应超过 ${seconds(limits.firstTokenTimeoutMs)} 秒${waiting}`,
+        idle: `流式响应超过 ${seconds(limits.streamIdleMs)} 秒无新数据返回`,
+        total: `单步思考与生成总耗时超过 ${seconds(limits.totalTimeoutMs)} 秒，流式请求超时`,
+      };
+      return new MiraboError(messages[struck ?? "total"], { code: "TIMEOUT" });
+    },
     /** Only the first call counts. */
     start() {
       if (started) return;

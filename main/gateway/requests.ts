@@ -3,7 +3,7 @@ import { startDeadline } from "./deadline";
 import { cancelled, isAbortLikeError, MiraboError, noKey } from "./errors";
 import type { FriendlyError } from "./friendly-error";
 import type { KeyPool } from "./key-pool";
-import { describeNetworkError, type ResilientFetch } from "./network";
+import { networkReason, type ResilientFetch } from "./network";
 import type { RequireQuota } from "./quota";
 import type { MiraboConfig, MiraboRequestOptions, QuotaBucket } from "./types";
 
@@ -19,7 +19,7 @@ export interface RequestsOptions {
   timeout: number;
 }
 
-const CHAT = "/v1/chat/completions";
+export const CHAT_PATH = "/v1/chat/completions";
 
 /** What a request draws on. */
 function bucketOf(pathname: string): QuotaBucket {
@@ -45,12 +45,10 @@ export function createApiRequest(options: RequestsOptions) {
 
   /** A generation that left and got no answer may have been carried out and charged, so nobody may repeat it. */
   function networkFailure(baseUrl: string, error: any, charging: boolean) {
-    const { netCode, detail } = describeNetworkError(error);
-    const reason = [netCode, detail].filter(Boolean).join(": ").slice(0, 140);
     const charged = charging && error?.cause?.wasSent === true;
     return new MiraboError(`无法连接 ${baseUrl}`, {
       code: "NETWORK",
-      hint: `检查网络或代理设置${reason ? `（${reason}）` : ""}${charged ? `；${checkFirst}` : ""}`,
+      hint: `检查网络或代理设置${networkReason(error)}${charged ? `；${checkFirst}` : ""}`,
       noRetrySameRequest: charged,
     });
   }
@@ -76,8 +74,8 @@ export function createApiRequest(options: RequestsOptions) {
 
     // What "/recover" fetches was paid for when it was made.
     const paid = method === "POST" && !path.endsWith("/recover");
-    const charging = paid && path !== CHAT;
-    if (paid && path === CHAT) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
+    const charging = paid && path !== CHAT_PATH;
+    if (paid && path === CHAT_PATH) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
     else if (paid) {
       await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
     }
