@@ -1,9 +1,13 @@
+import { installAssets } from "./commands/assets";
 import { installBars } from "./commands/bars";
+import { installClipboard } from "./commands/clipboard";
 import { installContextMenu } from "./commands/context-menu";
+import { installConversation } from "./commands/conversation";
 import { installKeyboard } from "./commands/keyboard";
 import { installNodeText } from "./commands/node-text";
 import { installPopover } from "./commands/popover";
 import { installSelectionCommands } from "./commands/selection";
+import { installTableEditing } from "./commands/table-edit";
 import type { CanvasModule } from "./core/canvas";
 import { installDrawing } from "./core/draw";
 import { installEdges } from "./core/edges";
@@ -85,4 +89,8 @@ export const modules: CanvasModule[] = [
   ...generationModules,
   installPanoramaNodes,
   ...toolModules,
+  installTableEditing,
+  installClipboard,
+  installAssets,
+  installConversation,
 ];

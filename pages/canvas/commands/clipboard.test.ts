@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import type { Canvas } from "../core/canvas";
+import { modules } from "../modules";
+import { fakeProjects, testCanvas } from "../testing";
+
+let canvas: Canvas;
+let toasts: string[];
+const held: { data: any } = { data: {} };
+
+beforeEach(async () => {
+  held.data = {};
+  const clipboard = {
+    read: async () => ({ ok: true, data: held.data }),
+    write: async (value: any) => {
+      held.data = typeof value === "string" ? { text: value } : { image: { base64: "AAAA" } };
+      return { ok: true, data: {} };
+    },
+  };
+  const media = {
+    save: async () => ({ ok: true, data: { mediaUrl: "kelvo-media://media/screenshot-1.png" } }),
+  };
+  window.kelvoDesktop = { projects: fakeProjects().projects, clipboard, media } as never;
+  ({ canvas, toasts } = testCanvas(...modules));
+  Object.assign(window.replica as object, { state: { route: "canvas" } });
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+});
+
+test("a copied group brings its children into another project", async () => {
+  const nodes = [0, 1].map((index) => canvas.addNode("text", { x: index * 300, y: 0, text: `第 ${index}` })!);
+  canvas.state.selected = new Set(nodes.map((node) => node.id));
+  canvas.createGroupFromSelection();
+  await canvas.copySelected();
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  await canvas.performPaste();
+  const group = canvas.state.nodes.find((node) => node.type === "group")!;
+  expect(canvas.groupChildren(group.id).map((node) => node.text)).toEqual(["第 0", "第 1"]);
+  expect(new Set(canvas.state.nodes.map((node) => node.id)).size).toBe(3);
+});
+
+test("a copied picture is pasted as the node it was; a later copied text as a text", async () => {
+  canvas.addNode("image", { x: 0, y: 0, src: "kelvo-media://media/a.png", prompt: "猫" });
+  await canvas.copySelected();
+  await canvas.performPaste();
+  expect(canvas.state.nodes[1]).toMatchObject({ type: "image", prompt: "猫" });
+  await canvas.copyPlainText("一行字");
+  await canvas.performPaste();
+  expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
+});
+
+test("a screenshot goes into the media folder, and into the project it was pasted in", async () => {
+  held.data = { image: { base64: "AAAA", mime: "image/png" } };
+  const pasting = canvas.performPaste();
+  canvas.setProject("乙");
+  await pasting;
+  expect(canvas.state.nodes).toHaveLength(0);
+  canvas.setProject("甲");
+  expect(canvas.state.nodes).toMatchObject([{ type: "image", src: "kelvo-media://media/screenshot-1.png" }]);
+});
+
+test("an edited cell is one undo step, an abandoned one none, and rows come and go", () => {
+  const node = canvas.addNode("table", { x: 0, y: 0, columns: ["A", "B"], rows: [["1", "2"]] })!;
+  const steps = canvas.page.history.length;
+  const type = (text: string) => {
+    const cell = document.querySelector<HTMLElement>(".is-cell-editing")!;
+    cell.textContent = text;
+    cell.dispatchEvent(new Event("input", { bubbles: true }));
+  };
+  expect(canvas.focusTableCell(node.id, 0, 0)).toBe(true);
+  type(" a   b ");
+  canvas.endTableCellEdit();
+  expect(node.rows).toEqual([["a b", "2"]]);
+  canvas.focusTableCell(node.id, -1, 1);
+  type("");
+  canvas.endTableCellEdit();
+  expect(node.columns).toEqual(["A", "列 2"]);
+  canvas.focusTableCell(node.id, 0, 1);
+  type("weg");
+  canvas.endTableCellEdit("cancel");
+  expect(node.rows).toEqual([["a b", "2"]]);
+  expect(canvas.page.history.length).toBe(steps + 2);
+
+  const cell = canvas.nodeElement(node.id)!.querySelector('[data-table-cell="0,0"]')!;
+  canvas.hooks.contextTarget.run(cell, node.id);
+  const run = (action: string) => canvas.menuEntries.find((entry) => entry.action === action)!.run();
+  run("table-row-delete");
+  expect(toasts.at(-1)).toBe("至少保留一行");
+  run("table-row-below");
+  expect(node.rows).toEqual([
+    ["a b", "2"],
+    ["", ""],
+  ]);
+  expect(document.querySelector(".is-cell-editing")?.getAttribute("data-table-cell")).toBe("1,0");
+});

@@ -1,0 +1,275 @@
+import { type Canvas, extend } from "../core/canvas";
+import { clonePlain } from "../core/clone";
+import type { CanvasNode, Point } from "../core/types";
+
+interface OwnCopy {
+  /** The selected nodes, and of selected groups their children, as they were. */
+  nodes: CanvasNode[];
+  children: Map<string, CanvasNode[]>;
+  token: string;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    copySelected(): Promise<void>;
+    /** Answers whether the text reached the system clipboard. */
+    copyPlainText(text: string): Promise<boolean>;
+    /** Pastes what was copied last: nodes, files, a picture or a text; answers whether there was anything. */
+    performPaste(options?: { event?: ClipboardEvent; anchor?: Point | null }): Promise<boolean | undefined>;
+    clipboardSnapshot(): {
+      text: string;
+      stale: boolean;
+      nodes: { id: string; title: string; kind: string; text: string }[];
+    };
+    /** The next canvas paste takes the system clipboard, not the copied nodes. */
+    forgetOwnCopy(): void;
+    /** Puts files on the canvas; owned by the file import. */
+    importDroppedFiles?(files: any[], options?: { customAnchor?: Point | null }): Promise<number>;
+  }
+}
+
+const FRESH_MS = 300_000;
+const STEP = 35;
+const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+
+const pad = (value: number) => String(value).padStart(2, "0");
+
+export function installClipboard(canvas: Canvas) {
+  const { state, page } = canvas;
+  const system = () => canvas.bridge?.clipboard;
+  let own: OwnCopy | null = null;
+  /** When a node's picture or text was put on the system clipboard; 0 when something else was copied since. */
+  let stamp = 0;
+  let copiedText = "";
+
+  const fresh = () => stamp > 0 && Date.now() - stamp < FRESH_MS;
+  const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
+
+  async function copySelected() {
+    const nodes = state.nodes.filter((node) => state.selected.has(node.id));
+    if (nodes.length === 0) return;
+    const chosen = new Set(nodes.map((node) => node.id));
+    own = {
+      nodes: clonePlain(nodes.filter((node) => !chosen.has(node.parentId ?? ""))),
+      children: new Map(
+        nodes.filter(canvas.isGroup).map((group) => [group.id, clonePlain(canvas.groupChildren(group.id))]),
+      ),
+      token: `kelvo-nodes:${Date.now()}`,
+    };
+    const [first] = nodes;
+    if (nodes.length === 1 && first.type === "image" && first.src) {
+      const answer = await system()
+        ?.write({ image: first.src })
+        .catch(() => null);
+      if (answer?.ok && answer.data?.kind !== "text") {
+        stamp = Date.now();
+        copiedText = "";
+        canvas.toast("已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）");
+        return;
+      }
+    }
+    const text = nodes.length === 1 ? textOf(first) : "";
+    void writeText(text || own.token);
+    copiedText = text;
+    if (text) stamp = Date.now();
+    canvas.toast(`已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`);
+  }
+
+  async function writeText(text: string): Promise<boolean> {
+    const answer = await system()
+      ?.write(text)
+      .catch(() => null);
+    if (answer?.ok) return true;
+    return (
+      navigator.clipboard?.writeText(text).then(
+        () => true,
+        () => false,
+      ) ?? false
+    );
+  }
+
+  function forgetOwnCopy() {
+    stamp = 0;
+    copiedText = "";
+  }
+
+  function pasteNodes(anchor: Point | null): boolean {
+    if (!own || own.nodes.length === 0) return false;
+    canvas.pushHistory();
+    const { nodes, children } = own;
+    const left = Math.min(...nodes.map((node) => node.x));
+    const top = Math.min(...nodes.map((node) => node.y));
+    const by = anchor ? { x: anchor.x - left, y: anchor.y - top } : { x: STEP + 5, y: STEP + 5 };
+    const copy = (node: CanvasNode, parentId: string | null | undefined) =>
+      canvas.copyNode(node, {
+        x: Math.round(node.x + by.x),
+        y: Math.round(node.y + by.y),
+        isNew: true,
+        title: node.title ? `${node.title} 副本` : node.title,
+        // Only a group that stands on this canvas can take it in.
+        parentId: canvas.isGroup(canvas.nodeById(parentId)) ? parentId : null,
+      });
+    const pasted = nodes.filter((node) => !canvas.isGroup(node)).map((node) => copy(node, node.parentId));
+    for (const group of nodes.filter(canvas.isGroup)) {
+      const frame = copy(group, null);
+      const present = canvas.isGroup(canvas.nodeById(group.id))
+        ? canvas.groupChildren(group.id)
+        : children.get(group.id);
+      const inside = (present ?? []).map((child) => ({ ...copy(child, null), parentId: frame.id }));
+      pasted.push(frame, ...inside);
+    }
+    state.nodes.push(...pasted);
+    for (const node of pasted)
+      canvas.syncGroupBounds(canvas.isGroup(node) ? node : canvas.nodeById(node.parentId));
+    state.selected = new Set(pasted.map((node) => node.id));
+    // The next paste lands further along, not on top.
+    for (const node of [...nodes, ...[...children.values()].flat()]) {
+      node.x += STEP;
+      node.y += STEP;
+    }
+    canvas.renderAll();
+    canvas.hooks.changed.run(state);
+    setTimeout(() => {
+      for (const node of pasted) {
+        node.isNew = false;
+        canvas.nodeElement(node.id)?.classList.remove("is-new");
+      }
+    }, 220);
+    canvas.toast(`已粘贴 ${pasted.length} 个节点`);
+    return true;
+  }
+
+  /** A node of its own for what the clipboard held, selected alone. */
+  function land(type: string, anchor: Point | null, fields: Partial<CanvasNode>, message: string) {
+    page.pendingPosition = anchor;
+    canvas.addNode(type, { ...fields, silent: true });
+    page.pendingPosition = null;
+    canvas.toast(message);
+    return true;
+  }
+
+  async function pasteScreenshot(
+    image: { base64: string; mime?: string },
+    anchor: Point | null,
+    owner: string,
+  ) {
+    const mime = image.mime || "image/png";
+    const now = new Date();
+    const title = `截图-${pad(now.getHours())}${pad(now.getMinutes())}${pad(now.getSeconds())}.png`;
+    const data = `data:${mime};base64,${image.base64}`;
+    // Inlined pictures would make the project too large to be saved.
+    const saved = await canvas.bridge?.media
+      ?.save({ data, prefix: "screenshot", ext: ".png" })
+      .catch(() => null);
+    const src = saved?.data?.mediaUrl ?? saved?.mediaUrl ?? data;
+    const fields: Partial<CanvasNode> = { title, src, status: "ready", mediaKind: "image" };
+    return canvas.landIn(owner, "paste", () => land("image", anchor, fields, "已把截图粘贴到画布"));
+  }
+
+  function filesOf(event: ClipboardEvent | undefined): File[] {
+    const data = event?.clipboardData;
+    if (!data) return [];
+    if (data.files.length > 0) return [...data.files];
+    return [...data.items].filter((item) => item.kind === "file").flatMap((item) => item.getAsFile() ?? []);
+  }
+
+  function takes(event: ClipboardEvent | undefined): boolean {
+    const target = event?.target;
+    if (canvas.ui?.state?.route !== "canvas" || canvas.ui?.modalRoot?.hidden === false) return false;
+    return !(target instanceof Element && target.closest(TYPING));
+  }
+
+  async function performPaste({
+    event,
+    anchor = null,
+  }: {
+    event?: ClipboardEvent;
+    anchor?: Point | null;
+  } = {}) {
+    if (!takes(event)) return false;
+    const owner = canvas.ownerProject();
+    const files = filesOf(event);
+    const typed = event?.clipboardData?.getData("text/plain") ?? "";
+    // It must be said before the first wait; what the canvas cannot use, the page cannot either.
+    event?.preventDefault();
+    if (own && fresh()) return pasteNodes(anchor);
+    if (files.length > 0 && canvas.importDroppedFiles) {
+      await canvas.importDroppedFiles(files, { customAnchor: anchor });
+      return true;
+    }
+    const answer = await system()
+      ?.read()
+      .catch(() => null);
+    const held = answer?.ok ? answer.data : null;
+    if (held?.files?.length && canvas.importDroppedFiles) {
+      await canvas.importDroppedFiles(held.files, { customAnchor: anchor });
+      return true;
+    }
+    const text = (held?.text || typed).trim();
+    if (own && (text === own.token || !text)) return canvas.landIn(owner, "paste", () => pasteNodes(anchor));
+    if (held?.image?.base64) return pasteScreenshot(held.image, anchor, owner);
+    if (text) {
+      const height = Math.min(520, Math.max(175, 60 + 18 * text.split("\n").length));
+      const fields = { title: "粘贴的文本", text, height };
+      return canvas.landIn(owner, "paste", () =>
+        land("text", anchor, fields, "已把剪贴板文本粘贴成文本节点"),
+      );
+    }
+    canvas.toast("剪贴板里没有可粘贴的内容", "alert");
+    return false;
+  }
+
+  extend(canvas, {
+    copySelected,
+    async copyPlainText(text) {
+      if (!text.trim()) return false;
+      forgetOwnCopy();
+      return writeText(text);
+    },
+    performPaste,
+    forgetOwnCopy,
+    clipboardSnapshot: () => ({
+      text: copiedText,
+      stale: !fresh(),
+      nodes: (own?.nodes ?? [])
+        .filter((node) => node.type === "text" || node.type === "table")
+        .map((node) => ({
+          id: node.id,
+          title: node.title || (node.type === "table" ? "表格" : "文本"),
+          kind: node.type,
+          text: textOf(node),
+        }))
+        .filter((entry) => entry.text !== ""),
+    }),
+  });
+
+  document.addEventListener("paste", (event) => void performPaste({ event }));
+  canvas.addActions.set("paste", () => {
+    canvas.closeAddMenu();
+    void performPaste({ anchor: page.pendingPosition ?? canvas.viewportCenter() });
+  });
+  canvas.commands.add({
+    name: "copy",
+    keys: ["Mod+C"],
+    when: () => state.selected.size > 0,
+    run: () => void copySelected(),
+  });
+  canvas.menuEntries.push(
+    {
+      action: "copy",
+      label: "复制节点",
+      icon: "copy",
+      menu: "node",
+      order: 130,
+      run: () => void copySelected(),
+    },
+    {
+      action: "paste",
+      label: "粘贴",
+      icon: "clipboard",
+      menu: "canvas",
+      order: 100,
+      run: () => void performPaste({ anchor: page.pendingPosition }),
+    },
+  );
+}
