@@ -39,6 +39,7 @@ export function createCanvasApi(canvas: Canvas) {
     scheduleSave: canvas.scheduleProjectSave,
     flushSaveFor: canvas.flushProjectSaveFor,
     loadCatalog: canvas.loadCatalog,
+    refreshGatewayLists: canvas.refreshGatewayLists,
     addChatActions: canvas.addChatActions,
     syncDramaCard: canvas.syncDramaCard,
     /** Generates what a node asks for; settles when its run is over. */

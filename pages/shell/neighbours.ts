@@ -17,6 +17,8 @@ export interface CanvasPage {
   setDraft(text: string): void;
   fit(): void;
   showHelp(): void;
+  /** Models and voices may be others with this key. */
+  refreshGatewayLists(): void;
 }
 
 /** Nothing, or an object without some of its members, while the canvas is not there yet. */

@@ -27,10 +27,12 @@ test("the built-in models serve until the gateway answers, whoever asks how ofte
 
 test("a voice list that cannot be read is not asked for at every redraw, and keeps what it had", async () => {
   const { canvas } = await startCanvas();
-  const answers: unknown[] = [{ voices: [{ id: "a" }] }, Promise.reject(new Error("offline"))];
+  const offline = Promise.reject(new Error("offline"));
+  const answers: unknown[] = [{ voices: [{ id: "a" }] }, offline, [{ id: "b" }]];
   Object.assign(canvas.bridge!.mirabo, { minimaxVoices: async () => answers.shift() });
   await canvas.loadMinimaxVoices();
   expect(await canvas.loadMinimaxVoices(true)).toEqual([{ id: "a" }]);
   expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "a" }]);
-  expect(answers).toEqual([]);
+  canvas.refreshGatewayLists();
+  expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "b" }]);
 });

@@ -20,6 +20,8 @@ declare module "../core/canvas" {
     readonly minimaxVoices: VoiceList<MinimaxVoice>;
     loadAudioVoices(force?: boolean): Promise<ClonedVoice[]>;
     loadMinimaxVoices(force?: boolean): Promise<MinimaxVoice[]>;
+    /** Another key may see other models and voices, and carry more at once. */
+    refreshGatewayLists(): void;
   }
 }
 
@@ -109,5 +111,11 @@ export function installCatalogue(canvas: Canvas) {
     minimaxVoices: minimax.voices,
     loadAudioVoices: cloned.load,
     loadMinimaxVoices: minimax.load,
+    refreshGatewayLists() {
+      cloned.voices.loaded = false;
+      minimax.voices.loaded = false;
+      void canvas.loadCatalog(true);
+      void canvas.syncGenerationLimit();
+    },
   });
 }

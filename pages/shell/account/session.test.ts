@@ -74,7 +74,11 @@ test("a key of another account is told until it was switched", async () => {
   const ensureKey = vi.fn(async (request?: { force?: boolean }) =>
     data({ ownsKey: Boolean(request?.force) }),
   );
-  const replica = await openPage({ desktop: desktop({ points: { ensureKey } }) });
+  const refreshGatewayLists = vi.fn();
+  const replica = await openPage({
+    desktop: desktop({ points: { ensureKey } }),
+    canvas: { refreshGatewayLists },
+  });
   await replica.refreshAccountSession();
   await replica.openAccount();
   const warning = document.querySelector<HTMLElement>("#ptsWarn")!;
@@ -82,6 +86,7 @@ test("a key of another account is told until it was switched", async () => {
   press("#ptsSwitchKey");
   await vi.waitFor(() => expect(toast()).toBe("已切回本账号的桌面 Key"));
   expect(warning.hidden).toBe(true);
+  expect(refreshGatewayLists).toHaveBeenCalled();
 });
 
 test.each([
