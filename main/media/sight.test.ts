@@ -35,7 +35,7 @@ mkdirSync(copies);
 vi.stubEnv("TMPDIR", copies);
 
 const jpeg = await picture(3000, 20).jpeg().toBuffer();
-const png = await picture(2000, 1000).png().toBuffer();
+const png = await picture(1280, 64).png().toBuffer();
 writeFileSync(join(mediaDir, "a b.jpg"), jpeg);
 writeFileSync(join(mediaDir, "wide.png"), png);
 
@@ -60,7 +60,7 @@ test("a picture goes as it is or as a small JPEG, from wherever it comes, and le
   );
   const see = (value: string) => materials.withMaterial(value, sight.imageDataUrl);
   expect(await see("kelvo-gallery://anna")).toBe(`data:image/jpeg;base64,${jpeg.toString("base64")}`);
-  const small = ["jpeg", 1024, 512];
+  const small = ["jpeg", 1024, 52];
   expect(await sizeOf((await see("kelvo-media://media/wide.png"))!)).toEqual(small);
   expect(await sizeOf((await see(`data:image/png;base64,${png.toString("base64")}`))!)).toEqual(small);
   expect(await sizeOf((await see(`${site.url}/photo`))!)).toEqual(small);
@@ -78,8 +78,8 @@ test("a picture goes as it is or as a small JPEG, from wherever it comes, and le
 
 test("a film is shown as six frames, and what cannot be read is left out", async () => {
   const film = join(mediaDir, "film.mp4");
-  const source = ["-f", "lavfi", "-i", "testsrc=size=1280x720:rate=10:duration=12"];
-  await runProgram("ffmpeg", [...source, "-pix_fmt", "yuv420p", film]);
+  const source = ["-f", "lavfi", "-i", "testsrc=size=160x90:rate=4:duration=12"];
+  await runProgram("ffmpeg", [...source, "-c:v", "mpeg4", film]);
   const reference = (label: string, kind: string, src: string) => ({ label, kind, src });
   const targets = await sight.materialTargets(
     [
