@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { drawingSurface, loadNativeImage, storeDrawing } from "../images/pixels";
 
 const PANORAMA_TARGET_WIDTH = 2048;
 /** How much of the width is blended at each edge. */
@@ -27,28 +28,14 @@ export function blendSeam({ data, width, height }: Pixels) {
   }
 }
 
-async function loadImage(address: string): Promise<HTMLImageElement> {
-  const image = new Image();
-  image.crossOrigin = "use-credentials";
-  image.src = address;
-  await image.decode();
-  return image;
-}
-
-/** The picture at 2:1 with a seamless edge, as an address that can be stored; nothing when it cannot be drawn. */
-export async function normalizePanoramaImage(canvas: Canvas, src: string): Promise<string | null> {
-  const image = await loadImage(canvas.mediaAddress(src));
-  const surface = document.createElement("canvas");
-  surface.width = PANORAMA_TARGET_WIDTH;
-  surface.height = Math.round(PANORAMA_TARGET_WIDTH / 2);
-  const context = surface.getContext("2d");
-  if (!context) return null;
-  context.drawImage(image, 0, 0, surface.width, surface.height);
-  const pixels = context.getImageData(0, 0, surface.width, surface.height);
+/** The picture at 2:1 with a seamless edge, as an address that can be stored. */
+export async function normalizePanoramaImage(canvas: Canvas, src: string): Promise<string> {
+  const image = await loadNativeImage(canvas, src);
+  const { surface, context } = drawingSurface(PANORAMA_TARGET_WIDTH, PANORAMA_TARGET_WIDTH / 2);
+  const { width, height } = surface;
+  context.drawImage(image, 0, 0, width, height);
+  const pixels = context.getImageData(0, 0, width, height);
   blendSeam(pixels);
   context.putImageData(pixels, 0, 0);
-  const data = surface.toDataURL("image/png");
-  // Inline it would soon fill the project file.
-  const saved = await canvas.bridge?.media?.save?.({ data, prefix: "panorama", ext: ".png" });
-  return saved?.ok ? saved.data.mediaUrl : canvas.bridge ? null : data;
+  return storeDrawing(canvas, surface, "panorama");
 }

@@ -79,9 +79,14 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */
-  const samePicture = (title: string | undefined) =>
+  const olderVersion = ({ title, src }: Partial<CanvasNode>) =>
     state.nodes.find(
-      (node) => node.type === "image" && !isRunning(node) && shouldReplaceSlotImageNode(node.title, title),
+      (node) =>
+        node.type === "image" &&
+        // A mere wish replaces no picture.
+        (src || !node.src) &&
+        !isRunning(node) &&
+        shouldReplaceSlotImageNode(node.title, title),
     );
 
   function write(args: any, { createOnly }: ToolOptions): ToolResult {
@@ -92,7 +97,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
 
     const fields = fieldsOf(kind, args);
-    const existing = kind === "image" && !createOnly ? samePicture(fields.title) : undefined;
+    const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
     canvas.pushHistory();
     if (existing) {
       Object.assign(existing, { status: fields.src ? "ready" : "empty" }, fields);
@@ -158,12 +163,15 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, node_id: node.id, data: { node_id: node.id } };
   }
 
+  /** Progress comes often and moves nothing. */
+  const patched = ({ status, src, width }: any) => (status === "ready" || src || width ? true : "node");
+
   canvas.tools.add(
     { name: "canvas_list_nodes", outside: true, run: list },
-    { name: "canvas_get_node", outside: true, changes: (args) => args.ack_baseline === true, run: read },
+    { name: "canvas_get_node", outside: true, changes: (args) => args.ack_baseline && "node", run: read },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
     { name: "canvas_write_table", outside: true, changes: true, run: writeTable },
     { name: "canvas_update_node", outside: true, changes: true, run: update },
-    { name: "canvas_patch_node", outside: true, changes: true, run: patch },
+    { name: "canvas_patch_node", outside: true, changes: patched, run: patch },
   );
 }

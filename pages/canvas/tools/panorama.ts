@@ -17,7 +17,9 @@ export function installPanoramaTools(canvas: Canvas) {
   async function generate(project: string, pictureId: string, panoramaId: string) {
     try {
       const picture = await canvas.workIn(project, () => canvas.nodeById(pictureId));
-      if (picture) await canvas.submitGeneration(picture, { originProject: project });
+      if (picture && canvas.pendingImageRecoveries.has(pictureId))
+        await canvas.recoverFailedImageNode(picture);
+      else if (picture) await canvas.submitGeneration(picture, { originProject: project });
     } catch (error) {
       console.error("[panorama]", error);
     } finally {
@@ -82,6 +84,28 @@ export function installPanoramaTools(canvas: Canvas) {
       data: { node_id: panorama.id, source_node_id: picture.id, status: "generating" },
     };
   }
+
+  // The picture is hidden, so its panorama offers the second try.
+  const pictureFor = (panorama: CanvasNode) => state.nodes.find((node) => node.derivedFor === panorama.id);
+  canvas.hooks.errorActions.add((node) => {
+    const picture = node.type === "panorama" && pictureFor(node);
+    if (!picture) return undefined;
+    const isPaid = canvas.pendingImageRecoveries.has(picture.id);
+    return `<button type="button" class="button small" data-retry-panorama>${isPaid ? "重新下载（不扣费）" : "重试"}</button>`;
+  });
+  canvas.controls.add({
+    on: "click",
+    attribute: "data-retry-panorama",
+    stop: true,
+    run({ node }) {
+      const picture = node && pictureFor(node);
+      if (!picture) return;
+      Object.assign(node, { status: "generating", error: "" });
+      canvas.followElsewhere(node.id);
+      canvas.renderAll();
+      void generate(state.projectName, picture.id, node.id);
+    },
+  });
 
   function openImageTool(args: any): ToolResult | ToolRest<unknown> {
     const id = text(args.node_id);

@@ -68,10 +68,13 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Re
   });
 }
 
-const AS_THEY_ARE =
-  "name src resolvedMediaUrl url path prompt text modelId model durationSec start end width height columns rows videoSubjectToReplace remoteTaskId reversedPrompt layerScanCache livePhoto platform author camera audioVoiceId error errorHint progress credits parentId derivedFrom derivedKind dialogue segment_group segment_index".split(
-    " ",
-  );
+const AS_THEY_ARE = `
+  name src resolvedMediaUrl url path prompt text modelId model durationSec start end width height columns rows
+  videoSubjectToReplace remoteTaskId reversedPrompt layerScanCache livePhoto platform author camera audioVoiceId
+  error errorHint progress credits parentId derivedFrom derivedKind dialogue segment_group segment_index
+`
+  .trim()
+  .split(/\s+/);
 
 export function nodeRecord(canvas: Canvas, node: CanvasNode): Record<string, any> {
   const record: Record<string, unknown> = {

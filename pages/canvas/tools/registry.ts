@@ -23,11 +23,13 @@ export interface ToolOptions {
   createOnly?: boolean;
 }
 
+export type ToolChange = boolean | "node";
+
 /** What agents and other programs can ask of a canvas. The subsystem that owns the work registers it. */
 export interface CanvasTool {
   name: string;
-  /** A success is saved. */
-  changes?: boolean | ((args: any) => boolean);
+  /** A success is saved; "node" when it touches only the card of the node that it answers. */
+  changes?: ToolChange | ((args: any) => ToolChange);
   /** Programs outside may use it, too. */
   outside?: boolean;
   /**
@@ -48,7 +50,7 @@ declare module "../core/canvas" {
     readonly tools: {
       add(...tools: CanvasTool[]): void;
       get(name: string): CanvasTool | undefined;
-      changes(name: string, args: any): boolean;
+      changes(name: string, args: any): ToolChange;
     };
     /** Runs an operation on the canvas as it stands; only those that read or draw pictures answer later. */
     applyTool(name: string, args?: any, options?: ToolOptions): ToolResult | Promise<ToolResult>;
@@ -86,39 +88,43 @@ export function installTools(canvas: Canvas) {
    * Runs a step of an operation. On the shown project it runs apart from the page, as it does on any other: what the
    * user has selected, typed or is about to connect stays, and the canvas is drawn once.
    */
-  function quietly<T extends ToolResult | ToolRest<any>>(changes: boolean, work: () => T): T {
+  function quietly<T extends ToolResult | ToolRest<any>>(changes: ToolChange, work: () => T): T {
     if (page.backgroundToolContext) return whole(work);
     const project = canvas.captureProject();
+    let result: T | undefined;
     let chosen = state.selected;
-    let hasMore = false;
     presented = "";
     try {
       return canvas.withWorkspaceState(state.projectName, project, () => {
-        const result = whole(work);
-        hasMore = "land" in result;
-        if ("ok" in result && result.ok) chosen = state.selected;
+        result = whole(work);
+        chosen = state.selected;
         return result;
       });
     } finally {
       const { nodes, edges, quickcut, counter, history, future } = project;
       Object.assign(state, { nodes, edges, quickcut });
       Object.assign(page, { counter, history, future });
-      if (changes && !hasMore) show(chosen);
+      if (!result || "ok" in result) show(changes, result, chosen);
     }
   }
 
-  function show(chosen: Set<string>) {
-    const isFree = !handsOn();
-    const wanted = isFree && chosen.size > 0 ? chosen : state.selected;
-    state.selected = new Set([...wanted].filter((id) => canvas.nodeById(id)));
-    canvas.renderAll();
+  function show(changes: ToolChange, result: ToolResult | undefined, chosen: Set<string>) {
+    if (!changes) return;
+    const node = canvas.nodeById(result?.node_id);
+    if (changes === "node" && node) canvas.renderNode(node);
+    else {
+      const isFree = !!result?.ok && !handsOn();
+      const wanted = isFree && chosen.size > 0 ? chosen : state.selected;
+      state.selected = new Set([...wanted].filter((id) => canvas.nodeById(id)));
+      canvas.renderAll();
+      if (isFree && presented) canvas.revealNode(canvas.nodeById(presented));
+    }
     canvas.hooks.changed.run(state);
-    if (isFree) canvas.revealNode(canvas.nodeById(presented));
   }
 
-  const changes = (name: string, args: any) => {
-    const rule = tools.get(name)?.changes;
-    return typeof rule === "function" ? rule(args ?? {}) : !!rule;
+  const changes = (name: string, args: any): ToolChange => {
+    const rule = tools.get(name)?.changes ?? false;
+    return typeof rule === "function" ? rule(args ?? {}) : rule;
   };
 
   function applyTool(name: string, args: any = {}, options: ToolOptions = {}) {

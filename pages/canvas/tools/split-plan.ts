@@ -4,6 +4,7 @@ import { timeMark } from "../core/lookups";
 import type { CanvasNode, Point } from "../core/types";
 import { SPLIT_LAYOUT_VERSION } from "../planners/split-layout";
 import { refuse, type ToolResult } from "./registry";
+import { freeColumnX } from "./strips";
 
 const MAX_ROLES = 6;
 const MAX_SCENES = 4;
@@ -62,6 +63,15 @@ export function installSplitPlanTool(canvas: Canvas) {
     // Only now is the frame the video's first picture.
     video.prompt = canvas.bindPromptLabels(video, prompt);
     return { frame, video };
+  }
+
+  /** Beside the source there may be other results already. */
+  function makeRoom(group: CanvasNode) {
+    const others = state.nodes.filter(
+      (one) => one !== group && one.parentId !== group.id && one.type !== "label",
+    );
+    const shift = freeColumnX(others, group.x, group.y, group) - group.x;
+    for (const one of [group, ...canvas.groupChildren(group.id)]) one.x += shift;
   }
 
   function existing(group: CanvasNode): ToolResult {
@@ -133,6 +143,7 @@ export function installSplitPlanTool(canvas: Canvas) {
     const children = [...roleCards, ...sceneCards, ...labels, ...columns.flatMap(Object.values)];
     for (const child of children) child.parentId = group.id;
     canvas.relayoutSplitGroup(group, true);
+    makeRoom(group);
     if (source) state.edges.push({ id: `edge-${stamp}-src`, from: source.id, to: group.id });
     canvas.presentResult(group.id);
 

@@ -45,6 +45,17 @@ export const overlaps = (a: Box, b: Box) =>
 export const right = (box: Box) => box.x + box.width;
 export const bottom = (box: Box) => box.y + box.height;
 
+/** The first place to the right of a start where a box of this size covers no node. */
+export function freeColumnX(nodes: Box[], startX: number, top: number, size: Size): number {
+  let x = Math.round(startX);
+  for (let tries = 0; tries < 64; tries += 1) {
+    const inTheWay = nodes.find((node) => overlaps(node, { ...size, x, y: top }));
+    if (!inTheWay) return x;
+    x = Math.round(right(inTheWay) + STRIP_COL_GAP);
+  }
+  return x;
+}
+
 /** The box of a picture that will have this ratio. */
 export function imageNodeSizeForRatio(ratio: string, preset: Size): Size {
   const [, w, h] = /^\s*(\d+(?:\.\d+)?)\s*:\s*(\d+(?:\.\d+)?)\s*$/.exec(ratio) ?? [];
@@ -76,16 +87,6 @@ export function installStrips(canvas: Canvas) {
     return { key: label || untitledBatchToken(), label };
   }
 
-  function freeColumnX(startX: number, top: number, size: Size) {
-    let x = Math.round(startX);
-    for (let tries = 0; tries < 64; tries += 1) {
-      const inTheWay = content().find((node) => overlaps(node, { x, y: top, ...size }));
-      if (!inTheWay) return x;
-      x = Math.round(right(inTheWay) + STRIP_COL_GAP);
-    }
-    return x;
-  }
-
   /** What lies where the frame will stand moves down, with all that is under it in its column. */
   function pushStripTail(key: string, column: CanvasNode[], frame: Box) {
     const others = state.nodes.filter(
@@ -107,7 +108,11 @@ export function installStrips(canvas: Canvas) {
     const column = frames.filter((frame) => Math.abs(frame.x - x) < SAME_COLUMN);
     const top = Math.round(Math.min(...column.map((frame) => frame.y)));
     if (column.length >= STRIP_MAX) {
-      return { x: freeColumnX(Math.max(...column.map(right)) + STRIP_COL_GAP, top, size), y: top, strip };
+      return {
+        x: freeColumnX(content(), Math.max(...column.map(right)) + STRIP_COL_GAP, top, size),
+        y: top,
+        strip,
+      };
     }
     const box = {
       x: Math.round(x),
@@ -126,7 +131,7 @@ export function installStrips(canvas: Canvas) {
     const frames = images.filter((node) => stripKeyOf(node) === key);
     if (frames.length > 0) return nextInStrip(key, label, frames, size);
     const top = Math.round(Math.min(...images.map((node) => node.y)));
-    const x = freeColumnX(Math.max(...images.map(right)) + STRIP_COL_GAP, top, size);
+    const x = freeColumnX(content(), Math.max(...images.map(right)) + STRIP_COL_GAP, top, size);
     return { x, y: top, strip: { key, label, isNew: true } };
   }
 

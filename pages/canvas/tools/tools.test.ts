@@ -276,3 +276,31 @@ test("a split video becomes one storyboard, once", () => {
   expect(run("canvas_apply_split_plan", plan)).toMatchObject({ node_id, data: { reused: true } });
   expect(canvas.page.history).toHaveLength(steps + 1);
 });
+
+test("the camera that an agent sets is the one that the node is drawn with", () => {
+  const panorama = canvas.addNode("panorama", {
+    panoramaCamera: { yaw: 1, pitch: 0.2, fov: 60 },
+  }) as CanvasNode;
+  const aim = (args: object) =>
+    run("canvas_panorama_op", { node_id: panorama.id, action: "set_camera", ...args }).data?.camera;
+  expect(aim({ fov: 200 })).toEqual({ yaw: 1, pitch: 0.2, fov: 110 });
+  expect(aim({ yaw: 180, pitch: 120, fov: "weit" })).toEqual({
+    yaw: Math.PI,
+    pitch: (85 * Math.PI) / 180,
+    fov: 75,
+  });
+  expect(panorama.panoramaCamera).toEqual(panorama.camera);
+});
+
+test("media from a web page is on the canvas at once", () => {
+  const insert = (media: object) => window.kelvoCanvasInsertMedia!({ src: " a.png ", width: 0, ...media });
+  const { ok, node_id } = insert({ prompt: "网页截图：https://example.com" });
+  expect([ok, canvas.nodeById(node_id)]).toMatchObject([
+    true,
+    { type: "image", title: "网页素材", src: "a.png" },
+  ]);
+  expect(canvas.nodeById(insert({ kind: "video" }).node_id)).toMatchObject({
+    type: "video",
+    title: "网页视频",
+  });
+});
