@@ -17,8 +17,7 @@ export function installPanoramaTools(canvas: Canvas) {
   async function generate(project: string, pictureId: string, panoramaId: string) {
     try {
       const picture = await canvas.workIn(project, () => canvas.nodeById(pictureId));
-      if (picture && canvas.pendingImageRecoveries.has(pictureId))
-        await canvas.recoverFailedImageNode(picture);
+      if (picture && picture.recoveryId) await canvas.recoverFailedImageNode(picture);
       else if (picture) await canvas.submitGeneration(picture, { originProject: project });
     } catch (error) {
       console.error("[panorama]", error);
@@ -90,8 +89,7 @@ export function installPanoramaTools(canvas: Canvas) {
   canvas.hooks.errorActions.add((node) => {
     const picture = node.type === "panorama" && pictureFor(node);
     if (!picture) return undefined;
-    const isPaid = canvas.pendingImageRecoveries.has(picture.id);
-    return `<button type="button" class="button small" data-retry-panorama>${isPaid ? "重新下载（不扣费）" : "重试"}</button>`;
+    return `<button type="button" class="button small" data-retry-panorama>${picture.recoveryId ? "重新下载（不扣费）" : "重试"}</button>`;
   });
   canvas.controls.add({
     on: "click",
