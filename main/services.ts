@@ -11,6 +11,9 @@ import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
 import { createGateway } from "./gateway";
+import { createMediaTools } from "./media";
+import { registerMediaChannels } from "./media/channels";
+import { MediaError } from "./media/errors";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
@@ -110,6 +113,17 @@ export function startServices(surroundings: Surroundings) {
     fetch: requests.resilientFetch,
     appDir: appRoot,
   });
+  const mediaTools = createMediaTools({
+    core: gateway.core,
+    host,
+    runtimes,
+    galleryFile,
+    appDir: appRoot,
+    async extractDocumentText() {
+      throw new MediaError("这个版本还不能读取文档的文字", "UNSUPPORTED");
+    },
+  });
+  registerMediaChannels(channels, mediaTools);
   const sight = createSight({ materials, ...runtimes });
   const chat = createChat({
     core: gateway.core,
@@ -195,6 +209,7 @@ export function startServices(surroundings: Surroundings) {
     account,
     points,
     materials,
+    mediaTools,
     sight,
     chat,
     projects,

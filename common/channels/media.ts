@@ -1,27 +1,61 @@
-import { call } from "./define";
+import type { SavedMediaFile } from "../gateway";
+import type {
+  ClipboardData,
+  ClipboardWrite,
+  ClipboardWritten,
+  DocumentText,
+  DownloadedLink,
+  ExportedFile,
+  ExportLiveRequest,
+  ExportRequest,
+  ImportedFile,
+  ImportedItem,
+  LinkServiceCheck,
+  LinkServiceStatus,
+  MediaFileKind,
+  MuxedVideo,
+  MuxRequest,
+  PickedFiles,
+  ResolvedLink,
+  SaveMediaRequest,
+  YtdlpState,
+} from "../records/media";
+import { call, type Envelope } from "./define";
+
+/** Pages read these envelopes themselves. */
+const answering = <Request, Data>(channel: string) => call<Request, Envelope<Data>>(channel);
+/** The same where the user may think better of it. */
+type Cancelled = { ok: false; canceled: true; error?: undefined };
+const asking = <Request, Data>(channel: string) => call<Request, Envelope<Data> | Cancelled>(channel);
 
 /** Files in and out of the media folder, and share links. */
 export const media = {
-  pickFiles: call<any, any>("kelvo:media:pick-files"),
-  importFiles: call<any, any>("kelvo:media:import-files"),
-  importPaths: call<any, any>("kelvo:media:import-files"),
-  save: call<any, any>("kelvo:media:save"),
-  export: call<any, any>("kelvo:media:export"),
-  exportLive: call<any, any>("kelvo:media:export-live"),
-  probe: call<any, any>("kelvo:media:probe"),
-  download: call<any, any>("kelvo:media:download"),
-  ytdlpInstall: call<void, any>("kelvo:media:ytdlp-install"),
-  muxRefAudio: call<any, any>("kelvo:media:mux-ref-audio"),
-  tikhubStatus: call<void, any>("kelvo:media:tikhub-status"),
-  tikhubSave: call<any, any>("kelvo:media:tikhub-save"),
-  tikhubCheck: call<void, any>("kelvo:media:tikhub-check"),
+  save: answering<SaveMediaRequest, SavedMediaFile>("kelvo:media:save"),
+  pickFiles: answering<{ title?: string; kinds?: MediaFileKind[] } | undefined, PickedFiles>(
+    "kelvo:media:pick-files",
+  ),
+  /** Documents come as their text. */
+  importFiles: answering<{ paths: string[] }, { items: ImportedItem[] }>("kelvo:media:import-files"),
+  /** Every file is copied, whatever it is. */
+  importPaths: answering<{ paths: string[] }, { files: ImportedFile[] }>("kelvo:media:import-paths"),
+  export: asking<ExportRequest, ExportedFile>("kelvo:media:export"),
+  exportLive: asking<ExportLiveRequest, { dir: string; files: ExportedFile[] }>("kelvo:media:export-live"),
+  muxRefAudio: answering<MuxRequest, MuxedVideo>("kelvo:media:mux-ref-audio"),
+  probe: answering<{ url: string }, ResolvedLink>("kelvo:media:probe"),
+  download: answering<{ url: string; info?: ResolvedLink | null }, DownloadedLink>("kelvo:media:download"),
+  ytdlpInstall: answering<void, YtdlpState>("kelvo:media:ytdlp-install"),
+  tikhubStatus: answering<void, LinkServiceStatus>("kelvo:media:tikhub-status"),
+  tikhubSave: answering<{ apiKey?: string; baseUrl?: string; mainland?: boolean }, LinkServiceStatus>(
+    "kelvo:media:tikhub-save",
+  ),
+  tikhubCheck: answering<void, LinkServiceCheck>("kelvo:media:tikhub-check"),
 };
 
 export const clipboard = {
-  read: call<void, any>("kelvo:clipboard:read"),
-  write: call<any, any>("kelvo:clipboard:write"),
+  read: answering<void, ClipboardData>("kelvo:clipboard:read"),
+  write: answering<ClipboardWrite, ClipboardWritten>("kelvo:clipboard:write"),
 };
 
 export const doc = {
-  extract: call<any, any>("kelvo:doc:extract"),
+  extract: answering<string, DocumentText>("kelvo:doc:extract"),
 };

@@ -46,23 +46,31 @@ function rangeOf(header: string | null, total: number): { start: number; end: nu
 
 /** The one flat folder of all media files, and the scheme through which pages see it. */
 export function createMediaFolder(folder: string) {
-  /** Writes one new file; a name is never used twice. */
-  async function saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile> {
-    const name = `${prefix}-${Date.now()}-${randomBytes(5).toString("hex")}${extension}`;
+  /** Makes one new file: `write` fills it, and fails when there is one of that name already. */
+  async function addFile(
+    name: string,
+    write: (filePath: string) => Promise<unknown>,
+  ): Promise<SavedMediaFile> {
     const filePath = join(folder, name);
     try {
       await mkdir(folder, { recursive: true });
-      await writeFile(filePath, bytes, { flag: "wx" });
+      await write(filePath);
+      return { name, filePath, mediaUrl: mediaAddress(name), bytes: (await stat(filePath)).size };
     } catch (error: any) {
       // A full disk leaves half a file behind, which nobody would ever ask for.
-      await rm(filePath, { force: true }).catch(() => undefined);
+      if (error.code !== "EEXIST") await rm(filePath, { force: true }).catch(() => undefined);
+      if (!error.syscall) throw error;
       throw new MiraboError(`无法写入媒体文件夹（${error.code ?? error.message}）`, {
         code: "MEDIA_WRITE_FAILED",
         hint: "检查磁盘空间和文件夹权限后重试",
       });
     }
-    return { name, filePath, mediaUrl: mediaAddress(name), bytes: bytes.byteLength };
   }
+
+  const saveMedia = (bytes: Uint8Array, prefix: string, extension: string) =>
+    addFile(`${prefix}-${Date.now()}-${randomBytes(5).toString("hex")}${extension}`, (filePath) =>
+      writeFile(filePath, bytes, { flag: "wx" }),
+    );
 
   async function serve(request: Request): Promise<Response> {
     const name = basename(decodeURIComponent(new URL(request.url).pathname));
@@ -96,6 +104,7 @@ export function createMediaFolder(folder: string) {
 
   return {
     mediaDir: () => folder,
+    addFile,
     saveMedia,
     serveMedia: (request: Request) =>
       serve(request).catch(() => new Response("Bad request", { status: 400 })),

@@ -154,6 +154,7 @@ export interface GatewayRequests {
 /** The media folder and what is fetched into it. */
 export interface MediaFolder {
   mediaDir(): string;
+  addFile(name: string, write: (filePath: string) => Promise<unknown>): Promise<SavedMediaFile>;
   saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile>;
   downloadToMedia(
     url: string,

@@ -1,21 +1,22 @@
 import { randomBytes } from "node:crypto";
-import { createWriteStream, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { isAbsolute, join, resolve } from "node:path";
-import { Readable, Transform } from "node:stream";
-import { pipeline } from "node:stream/promises";
 import { fileURLToPath } from "node:url";
 import { mediaFile } from "../gateway/local-paths";
-import { networkReason } from "../gateway/network";
+import { type Fetch, fetchFile } from "./fetch-file";
 
 export interface MaterialOptions {
   mediaDir: () => string;
   /** The local file of a character-gallery address. */
   galleryFile(address: string): Promise<string>;
-  fetch?(address: string, init: RequestInit): Promise<Response>;
+  fetch?: Fetch;
   /** Relative paths are looked up here first. */
   appDir?: string;
+  /** How much of the web is fetched, and how long that may take. */
+  downloadMax?: number;
+  downloadMs?: number;
 }
 
 export interface Material {
@@ -24,32 +25,18 @@ export interface Material {
   temp: boolean;
 }
 
-const DOWNLOAD_MS = 45_000;
-const DOWNLOAD_MAX = 100 * 1024 * 1024;
-
 export const temporaryFile = (prefix: string, extension: string) =>
   join(tmpdir(), `${prefix}-${Date.now()}-${randomBytes(4).toString("hex")}${extension}`);
 
 const pictureExtension = (type: string) =>
   [".png", ".webp", ".gif"].find((extension) => type.includes(extension.slice(1))) ?? ".jpg";
 
-/** Fails as soon as more has come than anybody may send. */
-function sizeLimit() {
-  let bytes = 0;
-  return new Transform({
-    transform(chunk: Buffer, _, done) {
-      bytes += chunk.length;
-      if (bytes > DOWNLOAD_MAX) done(new Error("素材超过 100 MB"));
-      else done(null, chunk);
-    },
-  });
-}
-
 export type Materials = ReturnType<typeof createMaterials>;
 
 /** Finds the local file behind any address by which people and models name a medium. */
 export function createMaterials(options: MaterialOptions) {
   const { mediaDir, galleryFile, fetch: request = fetch, appDir = process.cwd() } = options;
+  const { downloadMax = 100 * 1024 ** 2, downloadMs = 45_000 } = options;
 
   /** Null when the value names no file; a media address names one that may be gone. */
   function localMediaPath(value: string): string | null {
@@ -66,25 +53,12 @@ export function createMaterials(options: MaterialOptions) {
   }
 
   async function download(address: string): Promise<Material> {
-    const signal = AbortSignal.timeout(DOWNLOAD_MS);
-    const failed = (error: unknown) => (signal.aborted ? new Error("素材下载超时") : error);
-    const response = await request(address, { signal }).catch((error) => {
-      throw failed(new Error(`下载失败${networkReason(error)}`));
+    const filePath = await fetchFile(address, {
+      fetch: request,
+      timeout: downloadMs,
+      maxBytes: downloadMax,
+      fileFor: (type) => temporaryFile("kelvo-see", type.includes("video") ? ".mp4" : pictureExtension(type)),
     });
-    if (!response.ok || !response.body) {
-      response.body?.cancel().catch(() => undefined);
-      const { status } = response;
-      throw Object.assign(new Error(`下载失败 HTTP ${status}`), { status });
-    }
-    const [type] = (response.headers.get("content-type") ?? "").toLowerCase().split(";");
-    const filePath = temporaryFile("kelvo-see", type.includes("video") ? ".mp4" : pictureExtension(type));
-    try {
-      const body = Readable.fromWeb(response.body as import("node:stream/web").ReadableStream);
-      await pipeline(body, sizeLimit(), createWriteStream(filePath, { flags: "wx" }), { signal });
-    } catch (error) {
-      await rm(filePath, { force: true });
-      throw failed(error);
-    }
     return { filePath, temp: true };
   }
 

@@ -161,7 +161,7 @@ export function installClipboard(canvas: Canvas) {
     const saved = await canvas.bridge?.media
       ?.save({ data, prefix: "screenshot", ext: ".png" })
       .catch(() => null);
-    const src = saved?.data?.mediaUrl ?? saved?.mediaUrl ?? data;
+    const src = saved?.ok ? saved.data.mediaUrl : data;
     const fields: Partial<CanvasNode> = { title, src, status: "ready", mediaKind: "image" };
     return canvas.landIn(owner, "paste", () => land("image", anchor, fields, "已把截图粘贴到画布"));
   }

@@ -24,10 +24,10 @@ export function installReferenceSound(canvas: Canvas) {
     canvas.renderAll();
     try {
       const answer = await merge({ video: src, source: reference.src, seconds: reference.durationSec || 0 });
-      if (!answer?.ok || !answer.data?.mediaUrl) {
+      if (!answer.ok) {
         // A silent reference is nothing to complain about.
-        if (answer?.error?.code !== "NO_AUDIO") {
-          canvas.toast(`参考原声没贴上：${answer?.error?.message || "未知原因"}`, "alert");
+        if (answer.error.code !== "NO_AUDIO") {
+          canvas.toast(`参考原声没贴上：${answer.error.message || "未知原因"}`, "alert");
         }
         return;
       }

@@ -19,10 +19,13 @@ export function installFolderAttachments(shell: Shell): void {
         shell.showToast(`最多添加 ${limit} 个附件`, "alert");
         return false;
       }
-      const answer = await importFiles({ paths: [asset.absPath] }).catch((error: unknown) => ({ error }));
-      const item = answer?.ok ? answer.data?.items?.[0] : undefined;
+      const answer = await importFiles({ paths: [asset.absPath] }).catch((error) => ({
+        ok: false as const,
+        error,
+      }));
+      const item = answer.ok ? answer.data.items[0] : undefined;
       if (!item?.ok) {
-        const reason = item?.error || answer?.error?.message || `无法读取 ${asset.name}`;
+        const reason = item?.error || (answer.ok ? "" : answer.error.message) || `无法读取 ${asset.name}`;
         shell.showToast(reason, "alert");
         return false;
       }
@@ -32,9 +35,9 @@ export function installFolderAttachments(shell: Shell): void {
         title: name,
         name,
         kind: item.kind === "document" ? "text" : item.kind,
-        src: item.mediaUrl ?? "",
-        text: String(item.text ?? "").slice(0, MAX_TEXT),
-        size: item.bytes ?? asset.size ?? 0,
+        src: item.kind === "document" ? "" : item.mediaUrl,
+        text: item.kind === "document" ? item.text.slice(0, MAX_TEXT) : "",
+        size: item.bytes,
       });
       return shell.addChatMention(attachment, scope);
     },

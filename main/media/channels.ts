@@ -1,0 +1,29 @@
+import { channels as table } from "../../common/channels";
+import type { MainChannels } from "../channels";
+import { answering } from "./errors";
+import type { MediaTools } from "./index";
+
+const { media, clipboard, doc } = table;
+
+/** The user thought better of it: neither a result nor a failure. */
+const orCancelled =
+  <Request, Data>(operation: (request: Request) => Promise<Data | null>) =>
+  async (request: Request) => {
+    const answer = await answering(operation)(request);
+    if (!answer.ok) return answer;
+    const { data } = answer;
+    return data === null ? { ok: false as const, canceled: true as const } : { ok: true as const, data };
+  };
+
+export function registerMediaChannels({ handle }: MainChannels, tools: MediaTools) {
+  handle(media.save, answering(tools.save));
+  handle(media.pickFiles, answering(tools.pickFiles));
+  handle(media.importFiles, answering(tools.importFiles));
+  handle(media.importPaths, answering(tools.importPaths));
+  handle(media.export, orCancelled(tools.exportMedia));
+  handle(media.exportLive, orCancelled(tools.exportLive));
+  handle(media.muxRefAudio, answering(tools.muxReferenceAudio));
+  handle(clipboard.read, answering(tools.clipboard.read));
+  handle(clipboard.write, answering(tools.clipboard.write));
+  handle(doc.extract, answering(tools.extractDocumentText));
+}

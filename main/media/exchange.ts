@@ -1,0 +1,178 @@
+import { copyFile, open, rename, rm, stat, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, extname, isAbsolute, join } from "node:path";
+import {
+  type ExportedFile,
+  type ExportLiveRequest,
+  type ExportRequest,
+  MEDIA_EXTENSIONS,
+  type MediaFileKind,
+  mediaKindOf,
+  type PickedFiles,
+} from "../../common/records/media";
+import type { Dialogs } from "../../host";
+import { mediaFile } from "../gateway/local-paths";
+import { MIME_TO_EXT, sniffMediaExtension } from "../stores/file-kinds";
+import { bytesOf } from "./bytes";
+import { MediaError } from "./errors";
+import { fileNameFrom } from "./names";
+
+export interface ExchangeOptions {
+  mediaDir: () => string;
+  dialogs: Pick<Dialogs, "pickFiles" | "pickFolder" | "saveFile">;
+  home?: string;
+}
+
+/** Bytes in memory, or still in the file that holds them. */
+type Source = { bytes: Buffer } | { file: string };
+
+const KIND_NAMES: Record<MediaFileKind, string> = { video: "视频", image: "图片", audio: "音频" };
+const KINDS = Object.keys(KIND_NAMES) as MediaFileKind[];
+
+async function headOf(source: Source): Promise<Uint8Array> {
+  if ("bytes" in source) return source.bytes.subarray(0, 12);
+  const file = await open(source.file, "r");
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(12), 0, 12, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Whatever stood there stays until the new file is whole. */
+async function place(source: Source, filePath: string): Promise<ExportedFile> {
+  const unfinished = `${filePath}.${process.pid}.part`;
+  try {
+    if ("bytes" in source) await writeFile(unfinished, source.bytes);
+    else await copyFile(source.file, unfinished);
+    await rename(unfinished, filePath);
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  return { filePath, name: basename(filePath), bytes: (await stat(filePath)).size };
+}
+
+const numbered = (path: string, number: number) => {
+  const extension = extname(path);
+  return number < 2 ? path : `${path.slice(0, path.length - extension.length)} (${number})${extension}`;
+};
+
+/** Files between the media folder and wherever the user keeps theirs. */
+export function createExchange({ mediaDir, dialogs, home = homedir() }: ExchangeOptions) {
+  const startIn = (folder: string | undefined) =>
+    folder && isAbsolute(folder) ? folder : join(home, "Downloads");
+
+  async function sourceOf(address: string): Promise<Source> {
+    if (/^data:/i.test(address)) {
+      const bytes = bytesOf(address);
+      if (bytes.length === 0) throw new MediaError("媒体数据无效", "BAD_DATA");
+      return { bytes };
+    }
+    // Names and paths are plain, only addresses are encoded. Nothing outside the media folder is ever given out.
+    const file = /^kelvo-media:/i.test(address)
+      ? mediaFile(address, mediaDir())
+      : join(mediaDir(), basename(address));
+    if (!(await exists(file))) throw new MediaError("媒体文件不存在", "NOT_FOUND", basename(file));
+    return { file };
+  }
+
+  async function pickFiles({
+    title,
+    kinds,
+  }: {
+    title?: string;
+    kinds?: MediaFileKind[];
+  } = {}): Promise<PickedFiles> {
+    const asked = KINDS.filter((kind) => !kinds?.length || kinds.includes(kind));
+    const paths = await dialogs.pickFiles({
+      title: title || "选择要导入的素材",
+      buttonLabel: "导入",
+      multiple: true,
+      filters: [
+        ...asked.map((kind) => ({ name: KIND_NAMES[kind], extensions: [...MEDIA_EXTENSIONS[kind]] })),
+        { name: "所有文件", extensions: ["*"] },
+      ],
+    });
+    const files: PickedFiles["files"] = [];
+    for (const path of paths) {
+      const stats = await stat(path).catch(() => undefined);
+      if (!stats?.isFile()) continue;
+      files.push({ path, name: basename(path), bytes: stats.size, kind: mediaKindOf(path) ?? "other" });
+    }
+    return { canceled: paths.length === 0, files };
+  }
+
+  /** Null when the user chose no place. */
+  async function exportMedia(request: ExportRequest): Promise<ExportedFile | null> {
+    const address = String(request.url || request.name || "").trim();
+    if (!address) throw new MediaError("没有可导出的媒体", "EMPTY_MEDIA");
+    const source = await sourceOf(address);
+    const sourceName = "file" in source ? basename(source.file) : "";
+    const declared = String(request.mime ?? "")
+      .split(";")[0]
+      .toLowerCase();
+    const sourceExtension = extname(sourceName).toLowerCase();
+    const sniffed = sniffMediaExtension(await headOf(source));
+    // These two begin alike.
+    const found = sniffed === ".webm" && sourceExtension === ".mkv" ? sourceExtension : sniffed;
+    const extension = MIME_TO_EXT[declared] ?? found ?? sourceExtension;
+
+    const wanted = fileNameFrom(request.fileName || sourceName) || "media";
+    const stem = mediaKindOf(wanted) ? wanted.slice(0, -extname(wanted).length) : wanted;
+    const chosen = await dialogs.saveFile({
+      title: "导出媒体",
+      buttonLabel: "保存",
+      defaultPath: join(startIn(request.defaultDir), `${stem || "media"}${extension}`),
+    });
+    if (!chosen) return null;
+    const named = mediaKindOf(chosen) || extname(chosen).toLowerCase() === extension;
+    if (named) return place(source, chosen);
+    // The user agreed to replace the file of the name that they typed, not of the one that it becomes.
+    let number = 1;
+    while (await exists(numbered(chosen + extension, number))) number += 1;
+    return place(source, numbered(chosen + extension, number));
+  }
+
+  /** Null when the user chose no folder. */
+  async function exportLive({
+    items,
+    defaultDir,
+  }: ExportLiveRequest): Promise<{ dir: string; files: ExportedFile[] } | null> {
+    const given = (items ?? []).flatMap(({ path, url, name }) => {
+      const address = path || url;
+      return address ? [{ address, name: fileNameFrom(name || basename(address)) }] : [];
+    });
+    if (given.length === 0) throw new MediaError("没有可导出的实况文件", "EMPTY_DATA");
+    const sources: { source: Source; name: string }[] = [];
+    for (const { address, name } of given) sources.push({ source: await sourceOf(address), name });
+
+    const dir = await dialogs.pickFolder({
+      title: "导出实况照片",
+      buttonLabel: "导出到这",
+      create: true,
+      defaultPath: startIn(defaultDir),
+    });
+    if (!dir) return null;
+    // The picture and the clip of a pair are found by their common name, so all move on together.
+    const free = async (number: number) => {
+      for (const { name } of sources) if (await exists(join(dir, numbered(name, number)))) return false;
+      return true;
+    };
+    let number = 1;
+    while (!(await free(number))) number += 1;
+    const files: ExportedFile[] = [];
+    for (const { source, name } of sources)
+      files.push(await place(source, join(dir, numbered(name, number))));
+    return { dir, files };
+  }
+
+  return { pickFiles, exportMedia, exportLive };
+}

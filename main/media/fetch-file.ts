@@ -1,0 +1,62 @@
+import { createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import { Readable, Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { networkReason } from "../gateway/network";
+import { MediaError } from "./errors";
+
+export type Fetch = (address: string, init: RequestInit) => Promise<Response>;
+
+export interface FetchFileOptions {
+  fetch: Fetch;
+  headers?: Record<string, string>;
+  timeout: number;
+  maxBytes: number;
+  /** Where a body of this type goes; fails for one that nobody wants. */
+  fileFor(type: string): string;
+}
+
+/** Fails as soon as more has come than anybody may send. */
+function sizeLimit(maxBytes: number) {
+  let bytes = 0;
+  return new Transform({
+    transform(chunk: Buffer, _, done) {
+      bytes += chunk.length;
+      const limit = `${Math.round(maxBytes / 1024 ** 2)} MB`;
+      if (bytes > maxBytes) done(new MediaError(`素材超过 ${limit}`, "TOO_LARGE"));
+      else done(null, chunk);
+    },
+  });
+}
+
+/** Streams what an address answers into a file; a failure leaves none behind. */
+export async function fetchFile(address: string, options: FetchFileOptions): Promise<string> {
+  const signal = AbortSignal.timeout(options.timeout);
+  const failed = (error: unknown) => (signal.aborted ? new MediaError("素材下载超时", "TIMEOUT") : error);
+  const response = await options.fetch(address, { signal, headers: options.headers }).catch((error) => {
+    throw failed(new MediaError(`下载失败${networkReason(error)}`, "DOWNLOAD_FAILED"));
+  });
+  const giveUp = () => void response.body?.cancel().catch(() => undefined);
+  if (!response.ok || !response.body) {
+    giveUp();
+    const { status } = response;
+    throw Object.assign(new MediaError(`下载失败 HTTP ${status}`, "DOWNLOAD_FAILED"), { status });
+  }
+  let filePath: string;
+  try {
+    filePath = options.fileFor((response.headers.get("content-type") ?? "").toLowerCase().split(";")[0]);
+  } catch (error) {
+    giveUp();
+    throw error;
+  }
+  try {
+    const body = Readable.fromWeb(response.body as import("node:stream/web").ReadableStream);
+    await pipeline(body, sizeLimit(options.maxBytes), createWriteStream(filePath, { flags: "wx" }), {
+      signal,
+    });
+  } catch (error) {
+    await rm(filePath, { force: true });
+    throw failed(error);
+  }
+  return filePath;
+}

@@ -1,0 +1,134 @@
+import { constants } from "node:fs";
+import { copyFile, stat, writeFile } from "node:fs/promises";
+import { basename, extname } from "node:path";
+import type { SavedMediaFile } from "../../common/gateway";
+import {
+  type DocumentText,
+  type ImportedFile,
+  type ImportedItem,
+  type MediaFileKind,
+  mediaKindOf,
+  type SaveMediaRequest,
+} from "../../common/records/media";
+import type { MediaFolder } from "../gateway/types";
+import { bytesOf } from "./bytes";
+import { MediaError } from "./errors";
+import { mediaName } from "./names";
+
+export type ExtractDocumentText = (path: string) => Promise<DocumentText>;
+
+export interface LibraryOptions {
+  folder: Pick<MediaFolder, "addFile">;
+  extractDocumentText: ExtractDocumentText;
+  /** The largest file that is copied into the media folder. */
+  importMaxBytes?: number;
+}
+
+const IMPORT_MAX = 1024 ** 3;
+
+/** Names and paths come from pages, but also from documents that others have written. */
+const textsOf = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((one): one is string => typeof one === "string" && one !== "") : [];
+
+const sizeOfFile = async (path: string) => {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isFile() ? stats.size : undefined;
+};
+
+/** Puts files and data into the media folder. */
+export function createLibrary({ folder, extractDocumentText, importMaxBytes = IMPORT_MAX }: LibraryOptions) {
+  const tooLarge = "文件超过 1 GB";
+
+  async function save({ data, prefix, ext }: SaveMediaRequest): Promise<SavedMediaFile> {
+    const bytes = bytesOf(data);
+    if (bytes.length === 0) throw new MediaError("没有收到可保存的数据", "EMPTY_DATA");
+    const name = mediaName(prefix || "media", ext || ".bin");
+    return folder.addFile(name, (filePath) => writeFile(filePath, bytes, { flag: "wx" }));
+  }
+
+  /** The bytes never pass through memory; a file system that can shares them instead of copying. */
+  const takeCopy = (path: string) => {
+    const extension = extname(path);
+    const name = mediaName(basename(path, extension), extension);
+    return folder.addFile(name, (filePath) =>
+      copyFile(path, filePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+    );
+  };
+
+  async function importDocument(path: string, name: string): Promise<ImportedItem> {
+    try {
+      const { text, kind: docKind, bytes } = await extractDocumentText(path);
+      if (text.trim()) return { ok: true, name, kind: "document", docKind, bytes, text };
+      return { ok: false, name, kind: "document", error: "这个文件里没有可用的文字" };
+    } catch (error: any) {
+      const reason = [error.message || "文档解析失败", error.hint].filter(Boolean).join("。");
+      return { ok: false, name, kind: "document", error: reason };
+    }
+  }
+
+  async function importMedia(
+    path: string,
+    name: string,
+    kind: MediaFileKind,
+    size: number,
+  ): Promise<ImportedItem> {
+    if (size > importMaxBytes) return { ok: false, name, kind, error: tooLarge };
+    try {
+      const { name: fileName, bytes, mediaUrl } = await takeCopy(path);
+      return { ok: true, name, kind, fileName, bytes, mediaUrl };
+    } catch (error: any) {
+      return { ok: false, name, kind, error: error.message || "复制失败" };
+    }
+  }
+
+  async function importFiles({ paths }: { paths: string[] }): Promise<{ items: ImportedItem[] }> {
+    const items: ImportedItem[] = [];
+    for (const path of textsOf(paths)) {
+      const name = basename(path);
+      const kind = mediaKindOf(name);
+      const size = await sizeOfFile(path);
+      if (size === undefined) items.push({ ok: false, name, error: "文件不存在或已被移动" });
+      else if (kind) items.push(await importMedia(path, name, kind, size));
+      else items.push(await importDocument(path, name));
+    }
+    if (items.length === 0) throw new MediaError("没有收到要导入的文件", "EMPTY_INPUT");
+    const [first] = items;
+    if (!items.some((item) => item.ok)) {
+      throw new MediaError((!first.ok && first.error) || "这些文件都读不了", "IMPORT_FAILED");
+    }
+    return { items };
+  }
+
+  async function importPaths({ paths }: { paths: string[] }): Promise<{ files: ImportedFile[] }> {
+    const given = textsOf(paths);
+    if (given.length === 0) throw new MediaError("没有收到要导入的文件", "EMPTY_INPUT");
+    const files: ImportedFile[] = [];
+    for (const path of given) {
+      const size = await sizeOfFile(path);
+      if (size === undefined) continue;
+      const name = basename(path);
+      if (size > importMaxBytes) {
+        files.push({ ok: false, path, name, error: tooLarge });
+        continue;
+      }
+      try {
+        const { name: fileName, bytes, mediaUrl } = await takeCopy(path);
+        files.push({
+          ok: true,
+          path,
+          name,
+          fileName,
+          bytes,
+          kind: mediaKindOf(name) ?? "other",
+          mediaUrl,
+        });
+      } catch (error: any) {
+        files.push({ ok: false, path, name, error: error.message || "复制失败" });
+      }
+    }
+    if (files.length === 0) throw new MediaError("这些文件都读不了", "IMPORT_FAILED");
+    return { files };
+  }
+
+  return { save, importFiles, importPaths };
+}
