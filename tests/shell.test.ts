@@ -24,6 +24,7 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   const names = await cardNames(page);
   expect(names).toEqual([expect.stringMatching(/^未命名创作 \d\d-\d\d \d\d:\d\d$/)]);
   await page.click(".card-open");
+  await page.click("[data-open-canvas-project]");
   await page.waitForSelector("#canvasPage:not([hidden])");
   await page.close();
 
@@ -37,5 +38,6 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await again.waitForSelector(".card-name");
   expect(await cardNames(again)).toEqual(names);
   await again.click(".card-open");
+  await again.click("[data-open-canvas-project]");
   await again.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.text === "第一镜");
 });

@@ -7,6 +7,7 @@ const FOCUSABLE = "button:not(:disabled), input:not(:disabled), textarea:not(:di
 /** The page's one dialog, and the keyboard inside it. */
 export function installDialog(shell: Shell): void {
   const root = document.getElementById("modalRoot")!;
+  const page = document.querySelector<HTMLElement>(".app");
   let locked = false;
   let openedFrom: HTMLElement | null = null;
 
@@ -24,6 +25,8 @@ export function installDialog(shell: Shell): void {
       `<div class="${classes}" role="dialog" aria-modal="true" aria-labelledby="modalTitle">` +
       `${options.hideClose ? "" : close}${content}</div>`;
     root.hidden = false;
+    // What goes on behind the dialog must not take the keyboard from it.
+    if (page) page.inert = true;
     requestAnimationFrame(() => {
       const marked = root.querySelector<HTMLElement>("[data-autofocus], [autofocus]");
       const first = root.querySelector<HTMLElement>("button:not(.modal-close), input, textarea");
@@ -36,6 +39,7 @@ export function installDialog(shell: Shell): void {
     if (locked || root.hidden) return;
     root.hidden = true;
     root.replaceChildren();
+    if (page) page.inert = false;
     shell.stopPointsPolling?.();
     if (openedFrom) inPlaceOf(openedFrom)?.focus();
     openedFrom = null;

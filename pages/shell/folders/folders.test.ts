@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { openPage, press, type } from "../../../tests/page";
+import { key, openPage, press, type } from "../../../tests/page";
 
 const folder = (id: string, fields = {}) => ({
   id,
@@ -88,7 +88,10 @@ test("settings saved before the context file was read leave it alone; a refusal 
   desktop.workspace.saveContext.mockRejectedValueOnce(new Error());
   submit();
   await vi.waitFor(() => expect(shown()).toBe("保存 KELVO.md 失败"));
-  expect(modal().querySelector("textarea")!.value).toBe("新写的");
+  key("Escape");
+  void replica.openFolderSettingsModal!(replica.state.folders[0]);
+  answer(context("旧"));
+  await vi.waitFor(() => expect(modal().querySelector("textarea")!.value).toBe("新写的"));
   submit();
   await vi.waitFor(() => expect(shown()).toBe("已保存项目设定与 KELVO.md"));
 });
@@ -168,6 +171,44 @@ test("a folder's files are found by kind and by any part of their path", async (
   listAssets.mockResolvedValueOnce({ ok: false, error: "本地目录不存在" });
   press("[data-refresh]");
   await vi.waitFor(() => expect(modal().textContent).toContain("本地目录不存在"));
+});
+
+test("a file goes to a new canvas of its folder, the next to the same one, and a document into the message", async () => {
+  const file = { rel: "a.md", name: "a.md", absPath: "/work/a/a.md", kind: "text" };
+  const read = { ok: true, kind: "document", name: "a.md", bytes: 9, text: "字".repeat(120_001) };
+  const importFiles = vi.fn(async (): Promise<any> => ({ ok: true, data: { items: [read] } }));
+  const listAssets = async () => ({ ok: true, data: { items: [file] } });
+  let shownProject = "别的";
+  const canvas = {
+    getProjectName: () => shownProject,
+    setProject: (name: string) => void (shownProject = name),
+    importLocalPaths: vi.fn(async () => 1),
+  };
+  const replica = await open({ ...fakeDesktop({ listAssets }), media: { importFiles } }, [], canvas);
+  const addChatMention = vi.fn((_attachment: any, _scope: string) => true);
+  Object.assign(replica, { addChatMention, normalizedChatAttachment: (asset: any) => asset });
+  await replica.openFolderAssetsModal!(replica.state.folders[0]);
+
+  for (const presses of [1, 2]) {
+    press("[data-asset-to-canvas]");
+    await vi.waitFor(() => expect(canvas.importLocalPaths).toHaveBeenCalledTimes(presses));
+    await vi.waitFor(() => expect(modal().textContent).toContain("已放 ✓"));
+  }
+  expect(replica.state.projects.map((entry) => [entry.name, entry.folderId])).toEqual([[shownProject, "a"]]);
+
+  press("[data-asset-to-chat]");
+  await vi.waitFor(() => expect(shown()).toBe("已将「a.md」加入对话附件"));
+  const [attachment, scope] = addChatMention.mock.calls[0];
+  expect([attachment.kind, attachment.text.length, attachment.size, scope]).toEqual([
+    "text",
+    120_000,
+    9,
+    "chat",
+  ]);
+  const gone = { ok: false, name: "a.md", error: "文件不存在或已被移动" };
+  importFiles.mockResolvedValueOnce({ ok: false, error: { message: gone.error }, data: { items: [gone] } });
+  press("[data-asset-to-chat]");
+  await vi.waitFor(() => expect(shown()).toBe(gone.error));
 });
 
 test("a delivery takes what is ticked and tells what it could not write", async () => {

@@ -35,11 +35,13 @@ const markup = (folder: FolderMeta) => `${modalTitle(`项目设定 · ${folder.n
 const PLACEHOLDER =
   "在这里写品牌卖点、账号人设、默认画幅/色调、禁用词或代码规范，保存后将写入文件夹根目录的 KELVO.md...";
 
+const DRAFT_NOTE = `<span>这里是上次没有保存的修改。</span><button class="button small" type="button" data-discard-draft>放弃修改</button>`;
+
 /**
  * The editor of a folder's context file. It writes back only what was read whole and then changed: anything else
  * would replace the user's file by less than it holds.
  */
-function contextEditor(dialog: HTMLElement, folderId: string) {
+function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string, string>) {
   const editor = dialog.querySelector<HTMLTextAreaElement>("#folderContext")!;
   const template = dialog.querySelector<HTMLButtonElement>("[data-template]")!;
   const notice = dialog.querySelector<HTMLElement>("[data-context-notice]")!;
@@ -56,7 +58,7 @@ function contextEditor(dialog: HTMLElement, folderId: string) {
     writable = false;
     const answer = await window.kelvoDesktop?.workspace.readContext({ folderId }).catch(() => undefined);
     if (!editor.isConnected) return;
-    editor.placeholder = PLACEHOLDER;
+    editor.placeholder = answer?.ok ? PLACEHOLDER : "";
     if (!answer?.ok) {
       editor.disabled = template.disabled = true;
       const reason = escapeHtml(answer?.error || "没有收到回应");
@@ -72,16 +74,28 @@ function contextEditor(dialog: HTMLElement, folderId: string) {
     const shown = editor.value;
     // After a relocation this may be another file; what was typed goes below it.
     if (typed) editor.value = shown === loaded ? typed : below(shown, typed);
+    const draft = truncated || typed ? shown : (drafts.get(folderId) ?? shown);
+    if (draft !== shown) editor.value = draft;
     loaded = shown;
     writable = !truncated;
     editor.disabled = false;
     editor.readOnly = template.disabled = truncated;
-    say(truncated ? "文件太长或含有无法显示的字符，这里只供查看。请用文本编辑器修改它。" : "");
+    if (truncated) say("文件太长或含有无法显示的字符，这里只供查看。请用文本编辑器修改它。");
+    else say(draft === shown ? "" : DRAFT_NOTE);
   }
+
+  editor.addEventListener("input", () => drafts.set(folderId, editor.value));
+  onPress(dialog, "data-discard-draft", () => {
+    editor.value = loaded;
+    drafts.delete(folderId);
+    say("");
+    editor.focus();
+  });
 
   onPress(dialog, "data-read-again", load);
   onPress(dialog, "data-template", () => {
     editor.value = below(editor.value, KELVO_MD_TEMPLATE);
+    drafts.set(folderId, editor.value);
     editor.focus();
   });
 
@@ -94,13 +108,16 @@ function contextEditor(dialog: HTMLElement, folderId: string) {
 }
 
 export function installFolderSettings(shell: Shell): void {
+  /** What was typed when Escape or a press beside the dialog closed it, by folder. */
+  const drafts = new Map<string, string>();
+
   Object.assign(shell.replica, {
     async openFolderSettingsModal(folder) {
       if (!folder) return;
       const { id } = folder;
       const dialog = shell.openModal(markup(folder), { wide: true });
       if (!dialog) return;
-      const context = contextEditor(dialog, id);
+      const context = contextEditor(dialog, id, drafts);
       const form = dialog.querySelector("form")!;
       const submit = dialog.querySelector<HTMLButtonElement>("[type='submit']")!;
       const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
@@ -126,9 +143,11 @@ export function installFolderSettings(shell: Shell): void {
       form.addEventListener("submit", async (event) => {
         event.preventDefault();
         if (submit.disabled || !(await whileBusy(submit, save))) return;
+        drafts.delete(id);
         closeDialog(shell, dialog);
         shell.showToast(context.isWritable() ? "已保存项目设定与 KELVO.md" : "已保存项目设定");
       });
+      onPress(dialog, "data-close-modal", () => drafts.delete(id));
       onPress(dialog, "data-open-dir", () => shell.openOnDisk({ folderId: id }));
       onPress(dialog, "data-relocate", async () => {
         const moved = await shell.relocateFolderAction?.(folder);

@@ -18,9 +18,10 @@ export function installNativeMenu(shell: Shell): void {
       if (!shell.windowAction(action)) shell.showToast("该操作需要在 Kelvo Design 桌面版中使用", "info");
     },
   });
-  const onCanvas = (run: () => unknown) => () => {
+  const onCanvas = (run: () => void) => () => {
     shell.navigate("canvas");
-    run();
+    // The canvas takes the keyboard on the next frame.
+    requestAnimationFrame(run);
   };
   const menus: Record<string, Entry[]> = {
     文件: [
