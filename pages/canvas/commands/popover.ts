@@ -113,7 +113,11 @@ export function installPopover(canvas: Canvas) {
     popover.hidden = true;
   });
 
-  canvas.hooks.closePanels.add(() => void (popover.hidden = true));
+  canvas.hooks.closePanels.add(() => {
+    const hadFocus = popover.contains(document.activeElement);
+    popover.hidden = true;
+    if (hadFocus) viewport.focus({ preventScroll: true });
+  });
   canvas.hooks.projectShown.add(
     () => void (viewport.dataset.background = state.background === "plain" ? "" : state.background),
   );
