@@ -126,14 +126,14 @@ test("a project that is not shown is renamed whole, opened at once, and found by
   });
   const follow = (from: string, to: string) => void (chats[to] = chats[from]);
 
-  let answer = (_?: unknown) => {};
-  disk.next.save = () => new Promise((resolve) => (answer = resolve));
+  const waiting: ((_?: unknown) => void)[] = [];
+  disk.next.save = () => new Promise((resolve) => waiting.push(resolve));
   const renamed = canvas.renameProject("乙", "丙", follow);
   await settled();
   canvas.setProject("丙");
   expect(canvas.state.nodes.map((node) => node.text)).toEqual(["一"]);
   disk.next.save = undefined;
-  answer();
+  for (const answer of waiting) answer();
   expect(await renamed).toBe(true);
   canvas.setProject("甲");
   await canvas.landIn("乙", "generation", () => note("迟到"));
