@@ -161,7 +161,7 @@ export function installTableEditing(canvas: Canvas) {
       writeTableCell(node, row, col, beforeValue);
     } else {
       writeTableCell(node, row, col, value);
-      canvas.pushHistory(snapshot);
+      canvas.pushHistory(snapshot, [nodeId]);
       canvas.renderNodes();
       canvas.hooks.changed.run(state);
     }

@@ -108,17 +108,17 @@ export function installChatActions(canvas: Canvas) {
     if (nodes.some(Boolean)) canvas.pushHistory();
     const created = nodes.flatMap((fields, index) => {
       if (!fields) return [];
-      page.pendingPosition = {
-        x: corner.x + (index % 2) * GRID.x + GRID.margin,
-        y: corner.y + Math.floor(index / 2) * GRID.y + GRID.margin,
-      };
-      return canvas.addNode(actions[index].type, { ...fields, within: true }) ?? [];
+      const { type } = actions[index];
+      const preset = canvas.kinds.get(type);
+      const x = Math.round(corner.x + (index % 2) * GRID.x + GRID.margin - preset.width / 2);
+      const y = Math.round(corner.y + Math.floor(index / 2) * GRID.y + GRID.margin - preset.height / 2);
+      return canvas.addNode(type, { ...fields, x, y, within: true }) ?? [];
     });
-    page.pendingPosition = null;
     if (created.length === 0) return [];
-    state.selected = new Set([created[created.length - 1].id]);
-    state.generationClosedFor = null;
-    if (!page.backgroundToolContext) {
+    if (!page.backgroundToolContext && !canvas.handsOn()) {
+      state.selected = new Set([created[created.length - 1].id]);
+      state.generationClosedFor = null;
+      page.pendingPosition = null;
       canvas.renderAll();
       canvas.fit();
     }

@@ -42,8 +42,7 @@ export function installDramaCards(canvas: Canvas) {
     Object.assign(node, { height: card.height, text: card.text, dramaClosed: !open });
     if (page.backgroundToolContext) return;
     canvas.renderAll();
-    const isFree = !canvas.gesture?.current;
-    if (open && isFree && canvas.ui?.state?.route === "canvas") canvas.revealNode(node);
+    if (open && !canvas.handsOn() && canvas.ui?.state?.route === "canvas") canvas.revealNode(node);
   }
 
   extend(canvas, {

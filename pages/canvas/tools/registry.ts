@@ -54,6 +54,8 @@ declare module "../core/canvas" {
     };
     /** Runs an operation on the canvas as it stands; only those that read or draw pictures answer later. */
     applyTool(name: string, args?: any, options?: ToolOptions): ToolResult | Promise<ToolResult>;
+    /** The user drags, types or chooses something on the canvas right now: neither selection nor view may change. */
+    handsOn(): boolean;
     /** Selects an operation's result, and brings it into view when the user is not at work on the canvas. */
     presentResult(nodeId: string): void;
   }
@@ -150,6 +152,7 @@ export function installTools(canvas: Canvas) {
       changes,
     },
     applyTool,
+    handsOn,
     presentResult(nodeId) {
       state.selected = new Set([nodeId]);
       presented = nodeId;
