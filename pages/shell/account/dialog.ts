@@ -1,4 +1,5 @@
 import { escapeHtml, icon, modalTitle } from "../markup";
+import { canvas } from "../neighbours";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
 import { aboutPaneMarkup } from "./about";
@@ -190,6 +191,7 @@ export function installAccountDialog(shell: Shell): void {
         return;
       }
       shell.keyMismatch = false;
+      canvas()?.refreshGatewayLists?.();
       element("ptsWarn")?.setAttribute("hidden", "");
       await readFigures();
       shell.paintPoints();

@@ -88,7 +88,8 @@ test("a list that has changed behind the dialog removes nothing", async () => {
 
 test("what is no key is not sent; a refused one stays in the field", async () => {
   const { saveKey, bridge } = withKeys([]);
-  const replica = await openPage({ desktop: bridge });
+  const refreshGatewayLists = vi.fn();
+  const replica = await openPage({ desktop: bridge, canvas: { refreshGatewayLists } });
   await replica.openModelCenter(true);
   await frame();
   expect(document.activeElement!.tagName).toBe("TEXTAREA");
@@ -101,5 +102,7 @@ test("what is no key is not sent; a refused one stays in the field", async () =>
   await vi.waitFor(() => expect(toast()).toBe("磁盘已满"));
   expect(document.querySelector<HTMLTextAreaElement>("#miraboForm textarea")!.value).toBe("sk-1");
   press("#miraboForm [type='submit']");
+  refreshGatewayLists.mockClear();
   await vi.waitFor(() => expect(rows()).toEqual(["主密钥"]));
+  expect(refreshGatewayLists).toHaveBeenCalledOnce();
 });

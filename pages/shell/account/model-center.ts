@@ -3,6 +3,7 @@ import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { videoCapsOf, withPendingImageModels } from "../../../common/models/catalogue-rules";
 import type { CatalogEntry, Pricing } from "../../../common/models/types";
 import { escapeHtml, icon, modalTitle } from "../markup";
+import { canvas } from "../neighbours";
 import { askFirst } from "../question";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
@@ -169,6 +170,10 @@ export function installModelCenter(shell: Shell): void {
     if (focusKey) field.dataset.autofocus = "";
     /** Never brings back a dialog that the user has left meanwhile. */
     const rebuild = () => openModelCenter(false, () => form.isConnected);
+    const keysChanged = () => {
+      canvas()?.refreshGatewayLists?.();
+      return rebuild();
+    };
 
     form.addEventListener("submit", async (event) => {
       event.preventDefault();
@@ -181,7 +186,7 @@ export function installModelCenter(shell: Shell): void {
         return shell.showToast(messageOf(error, "保存失败"), "alert");
       }
       shell.showToast("已添加 API Key，正在刷新额度");
-      await rebuild();
+      await keysChanged();
     });
 
     element("centerRefresh")!.addEventListener("click", () => {
@@ -210,7 +215,7 @@ export function installModelCenter(shell: Shell): void {
         enable(true);
         return shell.showToast(messageOf(error, "移除失败"), "alert");
       }
-      await rebuild();
+      await keysChanged();
     }
     keys?.addEventListener("click", (event) => {
       const button = (event.target as Element).closest<HTMLButtonElement>("[data-remove-key]");
