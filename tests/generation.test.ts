@@ -5,7 +5,7 @@ import { type Program, startProgram } from "./rig";
 let program: Program;
 let page: Page;
 beforeAll(async () => {
-  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0", KELVO_IMAGE_TIMEOUT_MS: "3000" });
+  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
   page = await program.page();
   const phone = "13800000004";
   await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });

@@ -181,10 +181,8 @@ test("an old task that finishes late does not replace the newer film", async () 
   void submit(id).catch(() => undefined);
   await becomes(id, { remoteTaskId: expect.stringMatching(/./) });
   const old = (await nodeOf(id))!.remoteTaskId;
-  // The page is told that it failed, and nobody can ask about it until the newer film is there.
-  const path = `/v1/tasks/${old}`;
-  await practice.fail({ path, status: 200, body: { state: "failed" } });
-  await practice.fail({ path, status: 500, times: 0 });
+  // Until the newer film is there, everybody is told that the old one failed.
+  await practice.fail({ path: `/v1/tasks/${old}`, status: 200, body: { state: "failed" }, times: 0 });
   await becomes(id, { status: "error" });
   await practice.hold(false);
 

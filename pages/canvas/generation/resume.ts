@@ -102,8 +102,11 @@ export function installResumption(canvas: Canvas) {
     }
     const node = run.node();
     if (!node) return;
-    // The request had left when the program ended: the gateway may have taken it, and charged it.
     if (node.awaitingTask) {
+      // The answer may have come since the jobs were listed.
+      const job = jobOf(run, await canvas.generationJobs(run.nodeId));
+      if (job) return takeUp(run, job);
+      // The request had left when the program ended: the gateway may have taken it, and charged it.
       throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
     }
     if (node.autoResumeCount >= 1) {
