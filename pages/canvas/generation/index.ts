@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { cardModules } from "./card";
 import { installCatalogue } from "./catalogue";
 import { installImageRecovery } from "./image-recovery";
 import { installLedger } from "./ledger";
@@ -19,4 +20,5 @@ export const generationModules: ((canvas: Canvas) => void)[] = [
   installReferenceSound,
   installLedger,
   installResumption,
+  ...cardModules,
 ];

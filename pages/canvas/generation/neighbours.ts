@@ -10,12 +10,6 @@ export interface GenerationNeighbours {
   /** Brings a subject's members into shape. */
   ensureSubjectNode?(node: GenerationRecord): GenerationRecord;
 
-  /** The node whose card is drawn. */
-  readonly overlayNodeId?: string | null;
-  renderGenerationPanel?(node: CanvasNode): void;
-  positionGenerationOverlay?(node: CanvasNode): void;
-  focusPromptEditor?(): void;
-
   /** Long takes that are likely to go wrong. */
   analyzeDirectVideoRisks?(node: CanvasNode): { hasRisks: boolean };
   /** Asks the user; going on means submitting anew with `skipDirectRiskGuard`. */
@@ -25,6 +19,8 @@ export interface GenerationNeighbours {
 
   /** Sets up a film that one take cannot give; settles when its dialog is shown. */
   openLongfilmSetup?(node: CanvasNode, options: { target?: number; forceSplit?: boolean }): Promise<unknown>;
+  /** Asks how a long film that the node holds is to be made anew in segments. */
+  openLongformDuration?(node: CanvasNode): unknown;
   syncLongfilmFrameRefsOf?(node: CanvasNode): unknown;
 
   syncPlevikShotDraft?(group: CanvasNode, shot: CanvasNode): unknown;

@@ -50,9 +50,8 @@ export function installSubmission(canvas: Canvas) {
     }
     canvas.toast(message, "alert");
     if (!open || canvas.overlayNodeId !== node.id) return;
-    canvas.renderGenerationPanel?.(node);
-    canvas.positionGenerationOverlay?.(node);
-    if (open === "prompt") canvas.focusPromptEditor?.();
+    canvas.redrawCard(node);
+    if (open === "prompt") canvas.focusPromptEditor();
   }
 
   /** A shot of the workbench is generated as its user has reviewed it. */

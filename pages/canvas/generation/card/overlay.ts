@@ -1,0 +1,186 @@
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { promptCaretOffset, setPromptCaret } from "./prompt-dom";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** The node whose card is drawn. */
+    readonly overlayNodeId: string | null;
+    /** The node that may show the card now. */
+    selectedGenerationNode(): CanvasNode | null;
+    /** Shows, redraws or hides the card; called whenever the selection, the view or the document may have changed. */
+    updateGenerationOverlay(): void;
+    /** Puts the card beside its node. */
+    positionGenerationOverlay(node: CanvasNode): void;
+    /** Draws the card anew and places it, if it shows this node. */
+    redrawCard(node: CanvasNode | undefined): void;
+    /** The user closes the card: it stays closed for its node. */
+    closeGenerationPanel(): void;
+    /** Opens the card for a node, also for one that has its result. */
+    openGenerationFor(node: CanvasNode): void;
+  }
+}
+
+const WIDTH = { min: 200, max: 620 };
+const GAP = 16;
+const MARGIN = 8;
+/** Until the card has been measured. */
+const USUAL_HEIGHT = 272;
+const BLOCKING = ["addNodeMenu", "canvasContextMenu", "canvasPopover"];
+
+export function installCardPlacement(canvas: Canvas) {
+  const { state, page, hooks } = canvas;
+  const card = canvas.element("generationOverlay");
+  const area = canvas.element("canvasArea");
+  const viewport = canvas.element("canvasViewport");
+  let overlayNodeId: string | null = null;
+
+  function selectedGenerationNode(): CanvasNode | null {
+    if (state.generationOpenedFor && !state.selected.has(state.generationOpenedFor)) {
+      state.generationOpenedFor = null;
+    }
+    const [id] = state.selected;
+    const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
+    if (!node || !["image", "video", "audio"].includes(node.type)) return null;
+    const status = canvas.effectiveStatus(node);
+    if (status !== "empty" && status !== "ready") return null;
+    if (state.generationOpenedFor === node.id || status === "empty" || !node.src) return node;
+    // A finished picture is looked at; a sound cut from a film is not to be spoken anew by chance.
+    return node.type === "audio" && !canvas.derivedAudioSourceLabel(node) ? node : null;
+  }
+
+  const isBlocked = () =>
+    state.connection !== null ||
+    (canvas.ui?.state && canvas.ui.state.route !== "canvas") ||
+    BLOCKING.some((id) => !canvas.element(id).hidden);
+
+  function isOffScreen({ x, y, width, height }: CanvasNode) {
+    const left = x * state.zoom + state.panX;
+    const top = y * state.zoom + state.panY;
+    return (
+      left + width * state.zoom <= 0 ||
+      top + height * state.zoom <= 0 ||
+      left >= area.clientWidth ||
+      top >= area.clientHeight
+    );
+  }
+
+  /** Where the user was writing when the node left the view. */
+  let caret: number | null = null;
+
+  function leaveView() {
+    const editor = canvas.promptEditor();
+    if (!card.hidden && editor && editor === document.activeElement) caret = promptCaretOffset(editor);
+    card.hidden = true;
+  }
+
+  function comeBack() {
+    const isFree = [null, document.body, viewport].includes(document.activeElement as HTMLElement);
+    if (caret !== null && isFree) setPromptCaret(canvas.promptEditor(), caret);
+    caret = null;
+  }
+
+  function hide() {
+    caret = null;
+    if (overlayNodeId === null) return;
+    overlayNodeId = null;
+    const hadKeyboard = card.contains(document.activeElement);
+    card.hidden = true;
+    canvas.closeVideoModelMenu();
+    canvas.closeOptimizeModelMenu?.();
+    if (hadKeyboard) viewport.focus({ preventScroll: true });
+  }
+
+  function updateGenerationOverlay() {
+    if (page.backgroundToolContext) return;
+    const node = selectedGenerationNode();
+    if (!node || node.id === state.generationClosedFor || isBlocked()) {
+      hide();
+      return;
+    }
+    if (isOffScreen(node)) {
+      leaveView();
+      return;
+    }
+    canvas.ensureGeneration(node);
+    if (overlayNodeId !== node.id || !canvas.isCardCurrent(node)) {
+      overlayNodeId = node.id;
+      canvas.renderGenerationPanel(node);
+    }
+    const returns = card.hidden;
+    card.hidden = false;
+    positionGenerationOverlay(node);
+    if (returns) comeBack();
+  }
+
+  function positionGenerationOverlay({ x, y, width, height }: CanvasNode) {
+    const { zoom, panX, panY } = state;
+    const box = area.getBoundingClientRect();
+    const toWindowEdge = window.innerWidth - box.left;
+    const cardWidth = Math.max(
+      WIDTH.min,
+      Math.min(WIDTH.max, box.width - 2 * MARGIN, toWindowEdge - 2 * MARGIN),
+    );
+    card.style.width = `${cardWidth}px`;
+    const cardHeight = card.offsetHeight || USUAL_HEIGHT;
+
+    const below = (y + height) * zoom + panY + GAP;
+    const above = y * zoom + panY - cardHeight - GAP;
+    const lowest = box.height - cardHeight - MARGIN;
+    const top = below <= lowest ? below : above >= MARGIN ? above : Math.max(MARGIN, lowest);
+    const centre = (x + width / 2) * zoom + panX;
+    const rightmost = Math.max(MARGIN, Math.min(box.width, toWindowEdge) - cardWidth - MARGIN);
+    card.style.left = `${Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost))}px`;
+    card.style.top = `${Math.round(top)}px`;
+    canvas.positionVideoModelMenu();
+    canvas.positionOptimizeModelMenu?.();
+  }
+
+  const shown = () => (card.hidden ? undefined : canvas.nodeById(overlayNodeId));
+
+  extend(canvas, {
+    get overlayNodeId() {
+      return overlayNodeId;
+    },
+    selectedGenerationNode,
+    updateGenerationOverlay,
+    positionGenerationOverlay,
+    redrawCard(node) {
+      if (!node || node.id !== overlayNodeId) return;
+      canvas.renderGenerationPanel(node);
+      positionGenerationOverlay(node);
+    },
+    closeGenerationPanel() {
+      canvas.stopRecording?.(true);
+      canvas.stopRecordingPlayback?.();
+      const node = selectedGenerationNode();
+      if (node) {
+        state.generationClosedFor = node.id;
+        state.generationOpenedFor = null;
+        state.selected.delete(node.id);
+      }
+      hide();
+      canvas.renderSelection();
+      viewport.focus({ preventScroll: true });
+    },
+    openGenerationFor(node) {
+      state.selected = new Set([node.id]);
+      state.generationOpenedFor = node.id;
+      state.generationClosedFor = null;
+      canvas.renderSelection();
+    },
+  });
+
+  hooks.selected.add(updateGenerationOverlay);
+  hooks.viewMoved.add(updateGenerationOverlay);
+  // The menus that keep the card away open and close in many places.
+  const menus = new MutationObserver(updateGenerationOverlay);
+  for (const id of BLOCKING) {
+    menus.observe(canvas.element(id), { attributes: true, attributeFilter: ["hidden"] });
+  }
+  // It grows while the user writes, and must not grow over its node.
+  new ResizeObserver(() => {
+    const node = shown();
+    if (node) positionGenerationOverlay(node);
+  }).observe(card);
+}

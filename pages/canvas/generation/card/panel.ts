@@ -1,0 +1,184 @@
+import { narrationCountLabel, narrationPreviewText } from "../../../../common/models/card-texts";
+import { CLONE_AUDIO_MODEL } from "../../../../common/models/catalogue";
+import { isMinimaxAudioModel } from "../../../../common/models/catalogue-rules";
+import { escapeHtml, icon } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { referenceChipMarkup } from "./chips";
+import { paint } from "./paint";
+import { promptEmptyMarkup } from "./prompt-markup";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** Draws the card for a node; parts that have not changed are left alone. Placing it is another matter. */
+    renderGenerationPanel(node: CanvasNode): void;
+    /** The same for what follows every letter and every step of a slider: counter, summary, price, send button. */
+    updateGenerationMeta(node: CanvasNode): void;
+    /** Whether the card shows the node as it is now. */
+    isCardCurrent(node: CanvasNode): boolean;
+    /** A control has changed the node and shows that already: nothing is redrawn, but saved. */
+    noteCardEdit(node: CanvasNode): void;
+    /** The markup of the parameter sheet of a kind of node. */
+    readonly cardSheets: Partial<Record<string, (node: CanvasNode) => string>>;
+    /** Opens a sheet of the card, or closes the one that is open. */
+    openCardSheet(node: CanvasNode, sheet: string | null): void;
+  }
+}
+
+const action = (name: string, label: string, content: string, extra = "") =>
+  `<button type="button" data-generation-action="${name}" aria-label="${label}" title="${label}" ${extra}>${content}</button>`;
+const small = 'class="icon-button small"';
+
+/** The node's own settings; its media and its run do not show on the card. */
+const SETTING =
+  /^(?:image|video|audio|model|prompt$|params$|count$|picker$|expanded$|previousPrompt$|optimizeModel$|showSeed$|allowRefOverrun$|keepRefAudio)/;
+
+export function installCardPanel(canvas: Canvas) {
+  const { state, hooks } = canvas;
+  const card = canvas.element("generationOverlay");
+  const part = (name: string) => card.querySelector<HTMLElement>(`[data-part="${name}"]`)!;
+  let drawnFor = "";
+  const cardSheets: Canvas["cardSheets"] = {};
+
+  /** Whoever changes the document without knowing of the card (an undo, an agent) shows on it all the same. */
+  function signatureOf(node: CanvasNode): string {
+    const settings = Object.entries(node).filter(
+      ([name, value]) => SETTING.test(name) && typeof value !== "object",
+    );
+    const lists = ["image", "video", "audio"].map((kind) => canvas.modelListFor(kind).length);
+    return `${node.id} ${lists} ${JSON.stringify(settings)} ${canvas.generationReferenceSignature(node)}`;
+  }
+
+  function addMarkup(node: CanvasNode) {
+    const label = node.type === "audio" ? "添加参考音频" : "添加参考内容";
+    const add = action("reference", label, icon("plus"), small);
+    if (node.type !== "audio" || !canvas.recordingOverlayMarkup) return add;
+    const title = "录一段音（最多 30 秒），可当声音文件 / 音色参考 / 情感参考";
+    const isRecording = canvas.recordingNodeId === node.id;
+    const disabled = canvas.recordingSupported?.() ? "" : "disabled";
+    return `${add}<button type="button" ${small} data-generation-action="record" aria-label="录一段音" title="${title}" aria-pressed="${isRecording}" ${disabled}>${icon("mic")}</button>`;
+  }
+
+  function noticeMarkup(node: CanvasNode) {
+    const missing = canvas.missingReferenceNotice(node);
+    return missing ? `<p class="notice warning">${icon("alert")}<span>${escapeHtml(missing)}</span></p>` : "";
+  }
+
+  function narrationMarkup(node: CanvasNode) {
+    if (node.type !== "audio") return "";
+    const length = canvas.audioLengthState(node);
+    if (length.blocks.length === 0) return "";
+    const text = narrationPreviewText(length.blocks, Boolean(node.expanded));
+    return `<div class="generation-narration${length.over ? " is-over" : ""}" title="按「你的输入 → 连线内容」的顺序念出来，不加任何前言"><header>${icon("audio")}口播稿<span>${narrationCountLabel(length)}</span></header><p>${escapeHtml(text)}</p></div>`;
+  }
+
+  function metaMarkup(node: CanvasNode) {
+    const { label, over } = canvas.promptCounter(node);
+    const revert = node.previousPrompt
+      ? `<button type="button" class="button quiet small" data-generation-action="revert-prompt" title="恢复优化前的提示词">${icon("undo")}还原原文</button>`
+      : "";
+    return `${action("copy-prompt", "复制提示词", icon("copy"), small)}${revert}<output id="generationLength" class="${over ? "is-over" : ""}" title="字数">${label}</output>`;
+  }
+
+  function settingsMarkup(node: CanvasNode) {
+    const isVideo = node.type === "video";
+    const label = isVideo ? "切换版本" : "切换模型";
+    const button = 'class="button quiet small"';
+    const model = `${icon(node.type === "audio" ? "audio" : "sparkles")}<span>${escapeHtml(node.model)}</span>${icon("chevron-down")}`;
+    const params = `${icon("sliders")}<span data-params-label>${escapeHtml(canvas.paramsLabel(node))}</span>`;
+    return [
+      action("model", label, model, `${button} aria-haspopup="menu"`),
+      action("params", "生成参数", params, `${button} aria-expanded="${node.picker === "params"}"`),
+      // Films are made one at a time.
+      node.type === "image" ? action("count", "一次生成几张", `× ${node.count}`, button) : "",
+    ].join("");
+  }
+
+  function sendMarkup(node: CanvasNode) {
+    const { splits, label, title } = canvas.submitForm(node);
+    const look = splits ? "button primary small" : "icon-button generation-send";
+    const content = splits ? `${icon("film")}拆分生成` : icon("send");
+    const disabled = canvas.canSubmitGeneration(node) ? "" : "disabled";
+    return `<button type="submit" id="generationSend" class="${look}" aria-label="${label}" title="${escapeHtml(title || label)}" ${disabled}>${content}</button>`;
+  }
+
+  function updateGenerationMeta(node: CanvasNode) {
+    paint(part("narration"), narrationMarkup(node));
+    paint(part("meta"), metaMarkup(node));
+    paint(part("settings"), settingsMarkup(node));
+    paint(part("optimizer"), canvas.optimizeButton?.(node) ?? "");
+    paint(part("quota"), escapeHtml(canvas.quotaLabelForNode(node)));
+    paint(part("send"), sendMarkup(node));
+    card.classList.toggle("is-blank", !node.prompt);
+    canvas.syncMentionPicker?.(node);
+  }
+
+  function renderGenerationPanel(node: CanvasNode) {
+    canvas.ensureGeneration(node);
+    canvas.closeOptimizeModelMenu?.();
+    // The microphone is never left open for a card that is gone.
+    if (canvas.recordingNodeId && canvas.recordingNodeId !== node.id) canvas.stopRecording?.(true);
+    loadVoices(node);
+
+    const sheet = node.picker ? (cardSheets[node.type]?.(node) ?? "") : "";
+    card.dataset.kind = node.type;
+    card.classList.toggle("is-expanded", Boolean(node.expanded));
+    paint(part("add"), addMarkup(node));
+    paint(
+      part("references"),
+      canvas
+        .referenceRow(node)
+        .map((item) => referenceChipMarkup(canvas, item))
+        .join(""),
+    );
+    paint(
+      part("window"),
+      action("expand", "展开或收起", icon(node.expanded ? "minimize" : "maximize"), small) +
+        action("close", "关闭", icon("x"), small),
+    );
+    paint(part("notice"), noticeMarkup(node));
+    canvas.drawPrompt(node);
+    paint(part("empty"), promptEmptyMarkup(node, canvas.promptPlaceholder(node)));
+    paint(part("recording"), (node.type === "audio" && canvas.recordingOverlayMarkup?.(node)) || "");
+    const picker = canvas.element("mentionPicker");
+    picker.hidden = true;
+    picker.replaceChildren();
+    paint(part("sheet"), sheet);
+    updateGenerationMeta(node);
+    drawnFor = signatureOf(node);
+
+    if (part("recording").childElementCount > 0) {
+      requestAnimationFrame(() => canvas.overlayNodeId === node.id && canvas.wireRecording?.());
+    }
+  }
+
+  /** The card does not wait for them; it is drawn again when they are there. */
+  function loadVoices(node: CanvasNode) {
+    if (node.type !== "audio") return;
+    const isMinimax = isMinimaxAudioModel(node.modelId);
+    const voices = isMinimax ? canvas.minimaxVoices : canvas.audioVoices;
+    if (voices.loaded) return;
+    void (isMinimax ? canvas.loadMinimaxVoices() : canvas.loadAudioVoices()).then(() => {
+      if (!voices.loaded) return;
+      const now = canvas.nodeById(node.id);
+      if (isMinimax ? isMinimaxAudioModel(now?.modelId) : now?.modelId === CLONE_AUDIO_MODEL) {
+        canvas.redrawCard(now);
+      }
+    });
+  }
+
+  extend(canvas, {
+    renderGenerationPanel,
+    updateGenerationMeta,
+    isCardCurrent: (node) => signatureOf(node) === drawnFor,
+    noteCardEdit(node) {
+      if (canvas.overlayNodeId === node.id) drawnFor = signatureOf(node);
+      hooks.changed.run(state);
+    },
+    cardSheets,
+    openCardSheet(node, sheet) {
+      node.picker = sheet;
+      canvas.redrawCard(node);
+    },
+  });
+}

@@ -1,0 +1,83 @@
+import { normalizeKelvoMediaUrl } from "../../../../common/addresses";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
+import type { PromptSlot } from "../../../../common/models/prompt-text";
+import {
+  mediaSrcLooksVideo,
+  promptMarker,
+  promptMarkers,
+  splitAssetName,
+} from "../../../../common/models/prompt-tokens";
+import type { MediaKind } from "../../../../common/models/types";
+import { escapeHtml, icon } from "../../../markup";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { TOKEN } from "./prompt-dom";
+
+/** A small picture of a medium; empty for sound and for what has no address. A clip loads its first frame only. */
+export function inlineMediaThumbMarkup(
+  canvas: Canvas,
+  { kind, src, poster }: { kind?: MediaKind; src?: string; poster?: string },
+): string {
+  const served = (address = "") => escapeHtml(canvas.mediaAddress(normalizeKelvoMediaUrl(address)));
+  const image = (address: string) => `<img src="${served(address)}" alt="" draggable="false" />`;
+  if (kind === "audio") return "";
+  if (kind === "video" || mediaSrcLooksVideo(src ?? "")) {
+    if (poster) return image(poster);
+    return src
+      ? `<video src="${served(src)}" muted playsinline preload="metadata" draggable="false"></video>`
+      : "";
+  }
+  return src ? image(src) : "";
+}
+
+const GLYPHS = { image: "image", audio: "audio", video: "video" };
+export const mediaGlyph = (kind: MediaKind | undefined) => icon(GLYPHS[kind ?? "image"]);
+
+const chip = (token: string, className: string, title: string, content: string) =>
+  `<span class="prompt-token ${className}" contenteditable="false" draggable="false" ${TOKEN}="${escapeHtml(token)}" title="${escapeHtml(title)}">${content}</span>`;
+
+/** A reference inside the text. */
+export function promptTokenMarkup(canvas: Canvas, slot: PromptSlot, readOnly = false): string {
+  const { stem, extension } = splitAssetName(slot.name);
+  const name = escapeHtml(slot.name);
+  const remove =
+    readOnly || !slot.removable
+      ? ""
+      : `<button type="button" tabindex="-1" data-remove-prompt-token="${escapeHtml(slot.refId)}" aria-label="移除 ${name}" title="移除">${icon("x")}</button>`;
+  const thumb = inlineMediaThumbMarkup(canvas, slot) || mediaGlyph(slot.kind);
+  const label = `<span>@${escapeHtml(stem)}</span>${extension ? `<i>${escapeHtml(extension)}</i>` : ""}`;
+  return chip(slot.token, `is-${slot.kind}`, `@${slot.name}`, thumb + label + remove);
+}
+
+/** It can still be deleted like a letter. */
+export const promptTokenMissingMarkup = (refId: string): string =>
+  chip(
+    promptMarker(refId),
+    "is-missing",
+    "引用已不可用，请移除或重新选择",
+    `${icon("image")}<span>@失效引用</span>`,
+  );
+
+/** The prompt as rich text; read-only it also shows what a finished picture was made from. */
+export function promptEditorMarkup(canvas: Canvas, node: CanvasNode, readOnly = false): string {
+  const prompt = node.prompt ?? "";
+  const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+  let markup = "";
+  let read = 0;
+  for (const { from, to, refId } of promptMarkers(prompt)) {
+    const slot = slots.get(prompt.slice(from, to));
+    markup += escapeHtml(prompt.slice(read, from));
+    markup += slot ? promptTokenMarkup(canvas, slot, readOnly) : promptTokenMissingMarkup(refId);
+    read = to;
+  }
+  return markup + escapeHtml(prompt.slice(read));
+}
+
+/** Shown while nothing is written. */
+export function promptEmptyMarkup(node: CanvasNode, placeholder: string): string {
+  if (node.type === "audio" || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
+    return escapeHtml(placeholder);
+  }
+  const at = `<button type="button" data-generation-action="at" aria-label="添加参考内容" title="添加参考内容">@</button>`;
+  return `描述你想要生成的内容，点击 ${at} 添加参考内容。`;
+}

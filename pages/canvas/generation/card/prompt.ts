@@ -1,0 +1,145 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
+import { type PromptSlot, prunePromptReferences } from "../../../../common/models/prompt-text";
+import { cutPrompt, promptMarkers } from "../../../../common/models/prompt-tokens";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { promptCaretOffset, readPromptContent, setPromptCaret } from "./prompt-dom";
+import { promptEditorMarkup } from "./prompt-markup";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** The prompt editor of the card; nothing while no card was drawn. */
+    promptEditor(): HTMLElement | null;
+    focusPromptEditor(): void;
+    /** Shows the node's prompt in the editor. What already stands there is left alone, with its caret. */
+    drawPrompt(node: CanvasNode): void;
+    /** Gives the node another prompt, shows it and puts the caret there; one undo step with what is typed around it. */
+    writePrompt(node: CanvasNode, prompt: string, caret?: number): void;
+    /** Puts stored text (tokens and all) at the caret, in place of a half-typed "@…" before it. */
+    insertIntoPrompt(node: CanvasNode, text: string, options?: { replacesMention?: boolean }): void;
+  }
+}
+
+/** A mention that is being typed: an "@" and what follows it up to the caret. */
+export const TYPED_MENTION = /@[^\s@<>]*$/;
+
+export function installPrompt(canvas: Canvas) {
+  const { state, hooks } = canvas;
+  const place = canvas.element("generationOverlay").querySelector<HTMLElement>("[data-part='editor']")!;
+  let editor: HTMLElement | null = null;
+  let shownFor = "";
+  let shownSlots = new Map<string, PromptSlot>();
+  /** An input method is at work; touching the text now would tear its word apart. */
+  let composing = false;
+  /** The node whose typing has its undo step. */
+  let stepFor = "";
+
+  const hasKeyboard = () => !!editor && editor === document.activeElement;
+
+  function isShown(node: CanvasNode, slots: Map<string, PromptSlot>): boolean {
+    if (!editor || shownFor !== node.id) return false;
+    // The optimiser writes into the editor itself.
+    if (composing || canvas.isOptimizing?.(node)) return true;
+    const prompt = node.prompt ?? "";
+    if (readPromptContent(editor) !== prompt) return false;
+    return promptMarkers(prompt).every(({ from, to }) => {
+      const token = prompt.slice(from, to);
+      const [before, now] = [shownSlots.get(token), slots.get(token)];
+      return before?.name === now?.name && before?.src === now?.src && before?.poster === now?.poster;
+    });
+  }
+
+  function drawPrompt(node: CanvasNode) {
+    const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+    if (!isShown(node, slots)) {
+      const caret = hasKeyboard() && shownFor === node.id ? promptCaretOffset(editor) : null;
+      // A new element each time: the browser's own undo must not bring back what belonged to another text.
+      editor = document.createElement("div");
+      editor.id = "generationPrompt";
+      editor.spellcheck = false;
+      editor.setAttribute("role", "textbox");
+      editor.setAttribute("aria-multiline", "true");
+      editor.setAttribute("aria-label", "生成提示词");
+      editor.innerHTML = promptEditorMarkup(canvas, node);
+      place.replaceChildren(editor);
+      shownFor = node.id;
+      shownSlots = slots;
+      if (caret !== null) setPromptCaret(editor, caret);
+    }
+    const isLocked = canvas.isOptimizing?.(node) ?? false;
+    editor?.setAttribute("contenteditable", isLocked ? "false" : "plaintext-only");
+    editor?.setAttribute("aria-placeholder", canvas.promptPlaceholder(node));
+  }
+
+  /** What is typed in one go is one undo step; call it before the first change. */
+  function beginStep(node: CanvasNode) {
+    if (stepFor === node.id) return;
+    canvas.pushHistory();
+    stepFor = node.id;
+  }
+
+  function writePrompt(node: CanvasNode, prompt: string, caret = prompt.length) {
+    beginStep(node);
+    node.prompt = prompt;
+    canvas.redrawCard(node);
+    if (canvas.overlayNodeId === node.id) setPromptCaret(editor, caret);
+    hooks.changed.run(state);
+  }
+
+  function insertIntoPrompt(node: CanvasNode, text: string, { replacesMention = true } = {}) {
+    const prompt = node.prompt ?? "";
+    const caret = canvas.overlayNodeId === node.id ? promptCaretOffset(editor) : prompt.length;
+    const before = prompt.slice(0, caret);
+    const head = replacesMention ? before.replace(TYPED_MENTION, "") : before;
+    writePrompt(node, head + text + prompt.slice(caret), head.length + text.length);
+  }
+
+  /** The editor's text has changed under the user's hands. */
+  function takeTyping(node: CanvasNode) {
+    if (!editor || canvas.isOptimizing?.(node)) return;
+    const before = node.prompt ?? "";
+    const typed = readPromptContent(editor);
+    if (typed !== before) beginStep(node);
+    node.prompt = typed;
+    if (!typed.trim()) node.previousPrompt = "";
+    const { max } = canvas.promptCounter(node);
+    if (!composing && typed.length > max && node.modelId !== CHARACTER_TRANSFER_VIDEO_MODEL) {
+      const prompt = cutPrompt(typed, max);
+      writePrompt(node, prompt, Math.min(promptCaretOffset(editor), prompt.length));
+      canvas.toast(`提示词最多 ${max} 字，多出来的已经截掉`, "alert");
+      return;
+    }
+    const references = (text: string) =>
+      promptMarkers(text)
+        .map((marker) => marker.refId)
+        .join();
+    const isPruned = !composing && prunePromptReferences(node);
+    // A reference that has left the text stands among the others again, or is gone.
+    if (isPruned || references(before) !== references(typed)) canvas.redrawCard(node);
+    else canvas.updateGenerationMeta(node);
+    canvas.noteCardEdit(node);
+  }
+
+  canvas.cardControls.push({ on: "input", control: "#generationPrompt", run: takeTyping });
+  place.addEventListener("compositionstart", () => void (composing = true));
+  place.addEventListener("compositionend", () => {
+    composing = false;
+    const node = canvas.nodeById(canvas.overlayNodeId);
+    if (!node || node.id !== shownFor) return;
+    takeTyping(node);
+    // News that had to wait for the word.
+    canvas.updateGenerationOverlay();
+  });
+  place.addEventListener("focusout", ({ relatedTarget }) => {
+    // A redraw takes the keyboard away too, but only for a moment.
+    if (relatedTarget) stepFor = "";
+  });
+
+  extend(canvas, {
+    promptEditor: () => (editor?.isConnected ? editor : null),
+    focusPromptEditor: () => setPromptCaret(editor, Number.POSITIVE_INFINITY),
+    drawPrompt,
+    writePrompt,
+    insertIntoPrompt,
+  });
+}
