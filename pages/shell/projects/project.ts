@@ -14,7 +14,7 @@ export function installProjectDialog(shell: Shell): void {
         : "";
       const dialog = shell.openModal(
         `${modalTitle(project.name, "folder")}` +
-          `<div class="project-cover" role="img" aria-label="画布封面">${coverMarkup(project)}</div>` +
+          `<div class="project-cover" role="img" aria-label="画布封面">${coverMarkup({ ...project, covers: project.covers.slice(0, 1) })}</div>` +
           `<p class="project-facts"><span>${icon("folder")}${folder ? `文件夹：${escapeHtml(folder.name)}` : "未分组画布"}</span>` +
           `<span>${icon("clock")}更新于 ${escapeHtml(formatDate(project.updatedAt))}</span></p>${path}` +
           `<div class="modal-actions">${cancelButton}` +
