@@ -1,30 +1,25 @@
-/** What several programs exchange; a field is empty when the clipboard holds nothing of the kind. */
+/** What programs exchange; a field is empty when the clipboard holds nothing of the kind. */
 export interface ClipboardContent {
   text: string;
   html: string;
   /** PNG. */
   image: Uint8Array | null;
-  /** Full paths of files that were copied in a file manager. */
-  files: string[];
 }
 
 export interface Clipboard {
-  /** False when only this program sees what it copies. */
-  readonly shared: boolean;
-  /** Never fails: what cannot be read is empty. */
-  read(): Promise<ClipboardContent>;
+  /** Never fails: what cannot be read is empty. The files were copied in a file manager; their full paths. */
+  read(): Promise<ClipboardContent & { files: string[] }>;
   /** Replaces everything that the clipboard held. */
   write(content: Partial<ClipboardContent>): Promise<void>;
 }
 
-const EMPTY: ClipboardContent = { text: "", html: "", image: null, files: [] };
+const EMPTY: ClipboardContent = { text: "", html: "", image: null };
 
 /** A clipboard of this program alone, for machines without a screen. */
 export function createOwnClipboard(): Clipboard {
   let held = EMPTY;
   return {
-    shared: false,
-    read: async () => ({ ...held, files: [...held.files] }),
+    read: async () => ({ ...held, files: [] }),
     write: async (content) => void (held = { ...EMPTY, ...content }),
   };
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createBrowserClipboard } from "./browser/clipboard";
 import { findBrowser } from "./browser/find";
 import { createBrowserWindows } from "./browser/windows";
 import { type Channels, createChannels } from "./channels";
@@ -15,6 +16,7 @@ import { createPower, type Power } from "./power";
 import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
 import { systemChooser } from "./system/chooser";
+import { copiedFiles } from "./system/copied-files";
 import { run } from "./system/run";
 import { createTray, type Tray, type TrayOptions } from "./tray";
 import { createHeadlessWindows, type Windows } from "./windows";
@@ -66,7 +68,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
 
   const server = await startServer({ domain: options.domain, dataDir, wireDir: options.wireDir });
   const channels = createChannels(server);
-  const windows = program
+  const browserWindows = program
     ? createBrowserWindows({
         program,
         profile: join(dataDir, "browser"),
@@ -75,9 +77,12 @@ export async function startHost(options: HostOptions): Promise<Host> {
         openExternal: (address) => void opener.external(address).catch(() => undefined),
         log,
       })
-    : createHeadlessWindows(channels, (window) =>
-        console.log(`[kelvo] open ${server.keyedAddress(window.origin, window.path)}`),
-      );
+    : undefined;
+  const windows =
+    browserWindows ??
+    createHeadlessWindows(channels, (window) =>
+      console.log(`[kelvo] open ${server.keyedAddress(window.origin, window.path)}`),
+    );
   channels.handleAll(FILE_PATH, ({ token }, page) => windows.filePath(page, String(token)));
   const lifecycle = createLifecycle(async () => {
     await windows.destroyAll();
@@ -88,7 +93,13 @@ export async function startHost(options: HostOptions): Promise<Host> {
     channels,
     windows,
     dialogs: createDialogs({ server, channels, windows, chooser: program ? systemChooser(run) : undefined }),
-    clipboard: createOwnClipboard(),
+    clipboard: browserWindows
+      ? createBrowserClipboard({
+          server,
+          running: browserWindows.running,
+          copiedFiles: () => copiedFiles(run),
+        })
+      : createOwnClipboard(),
     pictures: createPictures(),
     secrets: await secrets,
     open: opener,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
@@ -101,11 +101,30 @@ withScreen("a window has no more than its rights, can be kept, and closes after 
   expect(received).toContain("last words");
   second.close();
   await until(() => second.closed);
+  // With its last window the browser ends; the next window starts it again.
+  looking?.disconnect();
+  looking = undefined;
+});
+
+withScreen("what one program copies the other pastes", async () => {
+  const window = host.windows.open({ origin: "main", ...size });
+  await pageOf(window);
+  const image = readFileSync(join(import.meta.dirname, "../assets/kelvo-icon-1024.png"));
+  await host.clipboard.write({ text: "文字", html: "<b>文字</b>" });
+  expect(await host.clipboard.read()).toMatchObject({
+    text: "文字",
+    html: expect.stringContaining("<b"),
+    image: null,
+  });
+  await host.clipboard.write({ image });
+  const { image: pasted, text } = await host.clipboard.read();
+  expect([await host.pictures.measure(pasted!), text]).toEqual([
+    { width: 1024, height: 1024, format: "png" },
+    "",
+  ]);
 });
 
 withScreen("a picked file keeps its own path, and a page that crashes comes back", async () => {
-  looking?.disconnect();
-  looking = undefined;
   const window = host.windows.open({ origin: "main", ...size });
   const page = await pageOf(window);
   const file = join(folder, '片 "段".txt');

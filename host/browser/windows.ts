@@ -40,7 +40,9 @@ const CRASHES = 3;
 const CRASH_SPAN = 60_000;
 
 /** Real windows: application windows of a Chromium-family browser that this program drives. */
-export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
+export function createBrowserWindows(
+  options: BrowserWindowsOptions,
+): Windows & { running(): Promise<DrivenBrowser> | undefined } {
   const { server, channels, log } = options;
   const windows = new Map<string, Shown>();
   const sessions = new Map<string, Shown>();
@@ -297,6 +299,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions): Windows {
   channels.onPage((page) => of(page)?.connected());
 
   return {
+    running: () => browser,
     open,
     of,
     all: () => [...windows.values()],

@@ -1,0 +1,27 @@
+import { fileURLToPath } from "node:url";
+import { findProgram, powershell, type Run } from "./run";
+
+const LIMIT = 5000;
+
+const paths = (text: string) =>
+  text
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("file://"))
+    .map((line) => fileURLToPath(line));
+
+/** Files that the user copied in the file manager; none where the system has no program that can tell. */
+export async function copiedFiles(run: Run): Promise<string[]> {
+  if (process.platform === "win32") {
+    const script = "Get-Clipboard -Format FileDropList | ForEach-Object { $_.FullName }";
+    const { code, stdout } = await powershell(run, script, {}, { limit: LIMIT });
+    return code === 0 ? stdout.toString().split(/\r?\n/).filter(Boolean) : [];
+  }
+  if (process.platform !== "linux") return [];
+  const wayland = process.env.WAYLAND_DISPLAY ? findProgram("wl-paste") : undefined;
+  const x11 = findProgram("xclip");
+  const type = "text/uri-list";
+  if (wayland) return paths((await run(wayland, ["-t", type], { limit: LIMIT })).stdout.toString());
+  if (!x11) return [];
+  const args = ["-selection", "clipboard", "-o", "-t", type];
+  return paths((await run(x11, args, { limit: LIMIT })).stdout.toString());
+}
