@@ -66,17 +66,18 @@ export async function serveFolder(folder: string, request: Request): Promise<Res
   });
 }
 
-async function listen(server: ReturnType<typeof createServer>, wanted: number): Promise<number> {
+/** The page's storage hangs on its origin, so the ports of earlier starts are tried first, in their order. */
+async function listen(server: ReturnType<typeof createServer>, wanted: number[]): Promise<number> {
   const attempt = (port: number) =>
-    new Promise<void>((resolve, reject) => {
-      server.once("error", reject);
+    new Promise<boolean>((resolve, reject) => {
+      const failed = (error: Error) => (port === 0 ? reject(error) : resolve(false));
+      server.once("error", failed);
       server.listen(port, "127.0.0.1", () => {
-        server.off("error", reject);
-        resolve();
+        server.off("error", failed);
+        resolve(true);
       });
     });
-  // The page's storage hangs on its origin, so the port of the last start is taken again when it is free.
-  await attempt(wanted).catch(() => attempt(0));
+  for (const port of [...wanted, 0]) if (await attempt(port)) break;
   const address = server.address();
   return typeof address === "object" && address ? address.port : 0;
 }
@@ -93,10 +94,17 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
   const server = createServer();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
-  const wanted = Number(await readFile(portFile, "utf8").catch(() => "0")) || 0;
-  const port = await listen(server, wanted);
+  const known = (await readFile(portFile, "utf8").catch(() => "")).split(/\s+/).map(Number).filter(Boolean);
+  const port = await listen(server, known);
   await mkdir(dataDir, { recursive: true });
-  await writeFile(portFile, String(port)).catch(() => undefined);
+  if (!known.includes(port)) {
+    if (known.length > 0) {
+      console.log(
+        `[host] 端口 ${known.join("、")} 被别的程序占用，这次改用 ${port}；其他浏览器里的页面设置会重新开始`,
+      );
+    }
+    await writeFile(portFile, [...known, port].join(" ")).catch(() => undefined);
+  }
 
   const cookieName = `host-${port}`;
   const matches = (given: string) =>

@@ -70,6 +70,14 @@ async function start() {
   try {
     if (practice) settings.gatewayUrl = await practice;
     return startServices({ host, life, mainWindow, settings, userData, appRoot, log });
+  } catch (error) {
+    void host.dialogs.message({
+      type: "error",
+      title: "部分功能没有启动",
+      message: "应用的一部分服务启动失败，请重新打开应用。如果一直如此，请把下面这个文件发给我们。",
+      detail: join(userData, "logs", "main-error.log"),
+    });
+    throw error;
   } finally {
     isReady();
   }

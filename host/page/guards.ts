@@ -10,6 +10,7 @@ export function installGuards(own: boolean) {
     });
   }
   if (!own) return;
+  document.documentElement.dataset.ownWindow = "";
   // The host hears of the question and decides; without a question the page would go unasked.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   // The browser's own menu speaks of tabs and pages; only its editing commands make sense here.

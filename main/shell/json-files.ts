@@ -67,8 +67,8 @@ export function readJsonOrPrevious(file: string): unknown {
 }
 
 /** Writes the file and keeps the version before it, unless that one is torn. */
-export function writeJsonKeepingPrevious(file: string, data: unknown) {
-  writeFileAtomic(file, JSON.stringify(data, null, 2), undefined, () => {
+export function writeJsonKeepingPrevious(file: string, data: unknown, mode?: number) {
+  writeFileAtomic(file, JSON.stringify(data, null, 2), mode, () => {
     if (readJson(file) === undefined) return;
     const previous = previousName(file);
     try {

@@ -1,5 +1,6 @@
+import { copyFileSync, existsSync } from "node:fs";
 import { join } from "node:path";
-import { readJsonOrPrevious, writeJsonKeepingPrevious } from "./json-files";
+import { previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
 export type Preferences = { update: Record<string, any> } & Partial<
@@ -10,11 +11,19 @@ export type PreferencesStore = ReturnType<typeof createPreferences>;
 const isRecord = (value: unknown): value is Record<string, any> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
+/** Where the system seals nothing, a section may hold a plain key. */
+const PRIVATE = 0o600;
+
 /** The small settings of the main process, one section for each owner. */
 export function createPreferences({ dir, log }: { dir: string; log: (line: string) => void }) {
   const file = join(dir, "preferences.json");
-  const stored = readJsonOrPrevious(file);
-  let sections: Record<string, any> = isRecord(stored) ? stored : {};
+  const stored = [file, previousName(file)].map(readJson).find(isRecord);
+  if (!stored && existsSync(file)) {
+    // The next change would replace accounts and consent for good; the damaged file may still be mended by hand.
+    copyFileSync(file, `${file}.damaged`);
+    log(`[kelvo] 偏好设置无法读取，已从默认值开始；原文件保存为 ${file}.damaged`);
+  }
+  let sections: Record<string, any> = stored ?? {};
 
   return {
     read: (): Preferences =>
@@ -23,7 +32,7 @@ export function createPreferences({ dir, log }: { dir: string; log: (line: strin
       const before = isRecord(sections[section]) ? sections[section] : {};
       sections = { ...sections, [section]: { ...before, ...value } };
       try {
-        writeJsonKeepingPrevious(file, sections);
+        writeJsonKeepingPrevious(file, sections, PRIVATE);
       } catch (error) {
         log(`[kelvo] 偏好设置未能写入：${error instanceof Error ? error.message : error}`);
       }

@@ -1,9 +1,11 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
 import { measureCanvas } from "./canvas";
 import type { Row } from "./rows";
+import { measureStart } from "./start";
 import { measureStores } from "./stores";
 
 const modules: Record<string, () => Promise<Row[]>> = {
+  start: measureStart,
   stores: measureStores,
   canvas: measureCanvas,
 };
