@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Program, startProgram } from "./rig";
 
@@ -84,17 +85,54 @@ test("agents work on the shown project and on another while the user drags, and 
   expect(state.nodes.filter((node) => node.parentId).map((node) => node.id)).toEqual([first, second]);
 
   await expect.poll(() => [texts("湖").length, texts("山").length], { timeout: 10_000 }).toEqual([3, 2]);
+  await page.close();
   await program.restart();
   page = await program.page();
   const again = await program.canvas("canvas_list_nodes", { type: "group" }, { workspace: "山" });
   expect(again.data).toMatchObject({ count: 1 });
 });
 
+test("pictures are edited and panoramas captured from their pixels, in the project that was meant", async () => {
+  // Red on the left, blue on the right: all around the viewer, red is to the left.
+  const halves = await sharp({ create: { width: 512, height: 512, channels: 3, background: "red" } })
+    .extend({ right: 512, background: "blue" })
+    .png()
+    .toBuffer();
+  const src = await page.evaluate(async (data) => {
+    const saved = await window.kelvoDesktop!.media.save({ data, prefix: "halves", ext: ".png" });
+    return saved.ok ? saved.data.mediaUrl : "";
+  }, halves.toString("base64"));
+  const colour = async (address: string) => {
+    const file = join(program.userData, "media", address.split("/").at(-1)!);
+    const { dominant } = await sharp(file).removeAlpha().stats();
+    return dominant.r > dominant.b ? "red" : "blue";
+  };
+
+  await openProject("画");
+  const [picture, panorama] = await page.evaluate((src) => {
+    const add = (type: string) => window.canvasDemo!.addNode(type, { src, status: "ready" })!.id;
+    return [add("image"), add("panorama")];
+  }, src);
+  const edit = { node_id: picture, action: "crop", crop_x: 0.6, crop_w: 0.25 };
+  const crop = program.canvas("image_local_edit", edit, { workspace: "画" });
+  await openProject("别处");
+  expect((await crop).data).toMatchObject({ width: 256, height: 512 });
+  expect(await colour((await crop).data.src)).toBe("blue");
+
+  const capture = (yaw: number) =>
+    program.canvas("canvas_panorama_op", { node_id: panorama, yaw, fov: 60 }, { workspace: "画" });
+  expect(await colour((await capture(90)).data.src)).toBe("red");
+  expect(await colour((await capture(-90)).data.src)).toBe("blue");
+  const made = async (workspace: string) =>
+    (await program.canvas("canvas_list_nodes", { type: "image" }, { workspace })).data.count;
+  expect([await made("画"), await made("别处")]).toEqual([4, 0]);
+});
+
 test("a program outside that repeats its request makes one node, which is on disk before it hears of it", async () => {
   await openProject("海");
   await page.evaluate(async () => {
     window.canvasDemo!.addNode("text", { text: "底稿" });
-    await window.canvasDemo!.flushSave("manual");
+    await window.canvasDemo!.flushSaveFor("海");
   });
   const { projectId } = stored("海");
   const write = (content: string, mutationFingerprint: string) =>
