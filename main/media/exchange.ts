@@ -147,7 +147,7 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     defaultDir,
   }: ExportLiveRequest): Promise<{ dir: string; files: ExportedFile[] } | null> {
     const given = (items ?? []).flatMap(({ path, url, name }) => {
-      const address = path || url;
+      const address = url || path;
       return address ? [{ address, name: fileNameFrom(name || basename(address)) }] : [];
     });
     if (given.length === 0) throw new MediaError("没有可导出的实况文件", "EMPTY_DATA");

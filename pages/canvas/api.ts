@@ -38,6 +38,7 @@ export function createCanvasApi(canvas: Canvas) {
     flushSave: canvas.flushProjectSave,
     scheduleSave: canvas.scheduleProjectSave,
     flushSaveFor: canvas.flushProjectSaveFor,
+    importLocalPaths: canvas.importLocalPaths,
     loadCatalog: canvas.loadCatalog,
     refreshGatewayLists: canvas.refreshGatewayLists,
     addChatActions: canvas.addChatActions,

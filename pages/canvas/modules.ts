@@ -13,6 +13,7 @@ import { installDrawing } from "./core/draw";
 import { installEdges } from "./core/edges";
 import { installHistory } from "./core/history";
 import { installLookups } from "./core/lookups";
+import { installMediaProbes } from "./core/media-probe";
 import { installMediaSize } from "./core/media-size";
 import { installModel } from "./core/model";
 import { installWash } from "./core/wash";
@@ -25,6 +26,7 @@ import { installGroupGeometry } from "./groups/geometry";
 import { installGroupNodes } from "./groups/group-node";
 import { installGroups } from "./groups/groups";
 import { installGroupToolbar } from "./groups/toolbar";
+import { importModules } from "./import";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
 import { installPanoramaNodes } from "./nodes/panorama";
@@ -38,6 +40,7 @@ import { installOrphanCheck } from "./project/orphans";
 import { installResults } from "./project/results";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
+import { subjectModules } from "./subjects";
 import { toolModules } from "./tools";
 import { installAddMenu } from "./view/add-menu";
 import { installMiniMap } from "./view/minimap";
@@ -48,6 +51,7 @@ export const coreModules: CanvasModule[] = [
   installLookups,
   installHistory,
   installMediaSize,
+  installMediaProbes,
   installModel,
   installEdges,
   installWash,
@@ -86,6 +90,8 @@ export const modules: CanvasModule[] = [
   installMiniMap,
   installOrphanCheck,
   installResults,
+  ...importModules,
+  ...subjectModules,
   ...generationModules,
   installPanoramaNodes,
   ...toolModules,

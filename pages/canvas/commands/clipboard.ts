@@ -23,8 +23,6 @@ declare module "../core/canvas" {
     };
     /** The next canvas paste takes the system clipboard, not the copied nodes. */
     forgetOwnCopy(): void;
-    /** Puts files on the canvas; owned by the file import. */
-    importDroppedFiles?(files: any[], options?: { customAnchor?: Point | null }): Promise<number>;
   }
 }
 
@@ -193,7 +191,7 @@ export function installClipboard(canvas: Canvas) {
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
     if (own && fresh()) return pasteNodes(anchor);
-    if (files.length > 0 && canvas.importDroppedFiles) {
+    if (files.length > 0) {
       await canvas.importDroppedFiles(files, { customAnchor: anchor });
       return true;
     }
@@ -201,7 +199,7 @@ export function installClipboard(canvas: Canvas) {
       ?.read()
       .catch(() => null);
     const held = answer?.ok ? answer.data : null;
-    if (held?.files?.length && canvas.importDroppedFiles) {
+    if (held?.files?.length) {
       await canvas.importDroppedFiles(held.files, { customAnchor: anchor });
       return true;
     }

@@ -1,13 +1,13 @@
 import type { Canvas } from "../core/canvas";
+import { readableOrigin } from "../core/media-probe";
+import { storeMedia } from "../core/store-media";
 
-const OWN = /^(?:kelvo-[a-z]+:|http:\/\/[^/]+\.kelvo\.localhost)/i;
 const UNREADABLE = "图片读取失败，可能是跨域或文件损坏";
 
-/** A picture whose pixels may be read. Our own addresses need the page's cookie. */
+/** A picture whose pixels may be read. */
 export async function loadNativeImage(canvas: Canvas, src: string): Promise<HTMLImageElement> {
   const image = new Image();
-  if (/^(?:https?|kelvo-[a-z]+):/i.test(src))
-    image.crossOrigin = OWN.test(src) ? "use-credentials" : "anonymous";
+  image.crossOrigin = readableOrigin(src);
   image.src = canvas.mediaAddress(src);
   try {
     await image.decode();
@@ -39,9 +39,5 @@ export async function storeDrawing(
     throw new Error("图片像素受跨域限制，无法本地处理；请改用应用内生成的图片");
   }
   if (!blob) throw new Error("图片太大，无法在本机处理");
-  if (!canvas.bridge) return surface.toDataURL("image/png");
-  const data = new Uint8Array(await blob.arrayBuffer());
-  const saved = await canvas.bridge.media.save({ data, prefix, ext: ".png" });
-  if (!saved?.ok) throw new Error(saved?.error?.message || "图片没有保存到媒体库");
-  return saved.data.mediaUrl;
+  return storeMedia(canvas, blob, { prefix, ext: ".png", otherwise: "图片没有保存到媒体库" });
 }

@@ -1,0 +1,92 @@
+import { type Canvas, extend } from "./canvas";
+
+declare module "./canvas" {
+  interface Canvas {
+    /** In seconds; 0 when it cannot be told. */
+    probeMediaDuration(src: string | undefined): Promise<number>;
+    /** One frame as a small JPEG data address; empty when there is none to be had. */
+    grabPoster(src: string | undefined, at?: number): Promise<string>;
+  }
+}
+
+const DURATION_MS = 8000;
+const POSTER_MS = 5000;
+/** A still at the very end may be beyond the last frame. */
+const END_MARGIN = 0.05;
+
+const OWN = /^(?:kelvo-[a-z]+:|http:\/\/[^/]+\.kelvo\.localhost)/i;
+
+/** How an element must load what is to be drawn and read back. Our own addresses need the page's cookie. */
+export const readableOrigin = (src: string): HTMLImageElement["crossOrigin"] =>
+  OWN.test(src) ? "use-credentials" : /^https?:/i.test(src) ? "anonymous" : null;
+
+/** Lets go of the file: an element that is only dropped keeps it open. */
+export function releaseMedia(media: HTMLMediaElement) {
+  media.pause();
+  media.removeAttribute("src");
+  media.load();
+}
+
+/** Settles with the first event of either kind, or with nothing when the time is up. */
+export function mediaEvent(media: HTMLMediaElement, type: string, limit: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const settle = (arrived: boolean) => {
+      clearTimeout(timer);
+      media.removeEventListener(type, arrive);
+      media.removeEventListener("error", fail);
+      resolve(arrived);
+    };
+    const arrive = () => settle(true);
+    const fail = () => settle(false);
+    const timer = setTimeout(fail, limit);
+    media.addEventListener(type, arrive);
+    media.addEventListener("error", fail);
+  });
+}
+
+function drawFrame(clip: HTMLVideoElement): string {
+  const surface = document.createElement("canvas");
+  surface.width = clip.videoWidth || 640;
+  surface.height = clip.videoHeight || 360;
+  surface.getContext("2d")?.drawImage(clip, 0, 0, surface.width, surface.height);
+  return surface.toDataURL("image/jpeg", 0.7);
+}
+
+export function installMediaProbes(canvas: Canvas) {
+  /** Works on a clip that nobody sees. */
+  async function withClip<T>(preload: "metadata" | "auto", work: (clip: HTMLVideoElement) => T) {
+    const clip = document.createElement("video");
+    Object.assign(clip, { preload, muted: true, playsInline: true });
+    try {
+      return await work(clip);
+    } finally {
+      releaseMedia(clip);
+    }
+  }
+
+  extend(canvas, {
+    async probeMediaDuration(src) {
+      if (!src) return 0;
+      return withClip("metadata", async (clip) => {
+        const known = mediaEvent(clip, "loadedmetadata", DURATION_MS);
+        clip.src = canvas.mediaAddress(src);
+        await known;
+        return Number.isFinite(clip.duration) ? clip.duration : 0;
+      });
+    },
+    async grabPoster(src, at = 0.1) {
+      if (!src) return "";
+      return withClip("auto", async (clip) => {
+        const end = Date.now() + POSTER_MS;
+        clip.crossOrigin = readableOrigin(src);
+        const loaded = mediaEvent(clip, "loadeddata", POSTER_MS);
+        clip.src = canvas.mediaAddress(src);
+        if (!(await loaded)) return "";
+        const last = Number.isFinite(clip.duration) ? Math.max(0, clip.duration - END_MARGIN) : at;
+        const sought = mediaEvent(clip, "seeked", Math.max(0, end - Date.now()));
+        clip.currentTime = Math.min(at, last);
+        return (await sought) ? drawFrame(clip) : "";
+      }).catch(() => "");
+    },
+  });
+}

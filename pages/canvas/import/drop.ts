@@ -1,0 +1,78 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { dataTransferFiles, dataTransferHasFiles } from "./files";
+
+const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
+const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
+
+/** Files that are dragged in from the desktop. */
+export function installFileDrop(canvas: Canvas) {
+  const area = canvas.element("canvasArea");
+  const hint = canvas.element("canvasDropHint");
+  /** Each element that the drag enters reports for itself; it has left when as many were left. */
+  let depth = 0;
+  let marked: HTMLElement | undefined;
+
+  function showDropHint(active: boolean, label = "") {
+    hint.classList.toggle("is-active", active);
+    const caption = hint.querySelector("small") as HTMLElement;
+    if (caption.textContent !== (label || CAPTION)) caption.textContent = label || CAPTION;
+  }
+
+  function mark(card?: HTMLElement) {
+    if (card === marked) return;
+    marked?.classList.remove("is-drop-target");
+    card?.classList.add("is-drop-target");
+    marked = card;
+  }
+
+  function under(event: DragEvent): { card?: HTMLElement; node?: CanvasNode } {
+    const card = (event.target as Element).closest<HTMLElement>("[data-node-id]") ?? undefined;
+    const node = canvas.nodeById(card?.dataset.nodeId);
+    return node && FILLABLE.has(node.type) ? { card, node } : {};
+  }
+
+  function end() {
+    depth = 0;
+    showDropHint(false);
+    mark();
+  }
+
+  area.addEventListener("dragenter", (event) => {
+    if (!dataTransferHasFiles(event)) return;
+    event.preventDefault();
+    depth += 1;
+    if (depth === 1) showDropHint(true);
+  });
+  area.addEventListener("dragover", (event) => {
+    if (!dataTransferHasFiles(event)) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
+    const { card, node } = under(event);
+    mark(card);
+    if (!node) showDropHint(true);
+    else if (node.type === "subject") showDropHint(true, `松开将把素材放进「${node.title || "主体"}」`);
+    else showDropHint(true, `松开将替换「${node.title || "这个节点"}」`);
+  });
+  area.addEventListener("dragleave", (event) => {
+    if (!dataTransferHasFiles(event)) return;
+    depth = Math.max(0, depth - 1);
+    if (depth === 0) end();
+  });
+  area.addEventListener("drop", (event) => {
+    if (!dataTransferHasFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { node } = under(event);
+    end();
+    const { clientX, clientY } = event;
+    void canvas.importDroppedFiles(dataTransferFiles(event), { clientX, clientY, intoNodeId: node?.id });
+  });
+
+  // Beside the canvas the browser would open the file in place of the page.
+  for (const type of ["dragover", "drop"] as const) {
+    window.addEventListener(type, (event) => {
+      if (dataTransferHasFiles(event)) event.preventDefault();
+    });
+  }
+}

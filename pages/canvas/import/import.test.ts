@@ -1,0 +1,121 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import type { ImportedItem } from "../../../common/records/media";
+import type { Canvas } from "../core/canvas";
+import { modules } from "../modules";
+import { fakeProjects, testCanvas } from "../testing";
+
+let canvas: Canvas;
+let toasts: string[];
+let disk: ReturnType<typeof fakeProjects>;
+/** Runs while the main process copies a file. */
+let meanwhile: () => unknown;
+
+const entry = (name: string) => ({ name, path: `/home/${name}` });
+
+function importFiles({ paths }: { paths: string[] }): ImportedItem {
+  const name = paths[0].split("/").at(-1) ?? "";
+  const kind = ({ png: "image", mp4: "video" } as const)[name.split(".")[1]];
+  if (name.includes("坏")) return { ok: false, name, error: "文件已损坏" };
+  const mediaUrl = `kelvo-media://media/${name}`;
+  return kind
+    ? { ok: true, name, kind, fileName: name, bytes: 1, mediaUrl }
+    : { ok: true, name, kind: "document", docKind: "text", bytes: 1, text: "一\n二\n三" };
+}
+
+beforeEach(async () => {
+  disk = fakeProjects();
+  meanwhile = () => undefined;
+  const media = {
+    async importFiles(request: { paths: string[] }) {
+      await meanwhile();
+      const item = importFiles(request);
+      return item.ok
+        ? { ok: true, data: { items: [item] } }
+        : { ok: false, error: { message: item.error, code: "IMPORT_FAILED" } };
+    },
+  };
+  window.kelvoDesktop = { projects: disk.projects, media, pathForFile: () => "" } as never;
+  ({ canvas, toasts } = testCanvas(...modules));
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+});
+
+const box = ({ title, type, x, y, width, height }: any) => [title, type, x + width / 2, y + height / 2];
+
+test("a batch lands on a grid, and one broken file keeps nobody else out", async () => {
+  const files = ["a.png", "坏.png", "b.txt", "c.mp4", "d.exe"].map(entry);
+  const count = await canvas.importDroppedFiles(files, { customAnchor: { x: 0, y: 0 } });
+  expect(count).toBe(3);
+  expect(canvas.state.nodes.map(box)).toEqual([
+    ["a.png", "image", 0, expect.closeTo(0, -1)],
+    ["b.txt", "text", 760, expect.closeTo(0, -1)],
+    ["c.mp4", "video", 0, expect.closeTo(330, -1)],
+  ]);
+  expect(canvas.state.nodes[1]).toMatchObject({ text: "一\n二\n三", height: 175 });
+  expect(canvas.state.selected).toEqual(new Set([canvas.state.nodes[2].id]));
+  expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
+});
+
+test("a node takes in what is of its kind and keeps its place and connections", async () => {
+  const clip = { src: "old", poster: "p", durationSec: 9, mediaWidth: 8, mediaHeight: 8 };
+  const video = canvas.addNode("video", { x: 5, y: 6, ...clip })!;
+  const text = canvas.addNode("text", { text: "旧" })!;
+  canvas.connectNodes(text.id, video.id);
+  await canvas.importDroppedFiles([entry("new.mp4")], { intoNodeId: video.id });
+  expect(video).toMatchObject({ x: 5, src: "kelvo-media://media/new.mp4", title: "new.mp4", durationSec: 0 });
+  expect(video.poster).toBeUndefined();
+  await canvas.importDroppedFiles([entry("a.txt"), entry("b.png")], { intoNodeId: text.id });
+  expect(text.text).toBe("一\n二\n三");
+  expect(canvas.state.nodes.map((node) => node.type)).toEqual(["video", "text", "image"]);
+  expect(canvas.state.edges).toHaveLength(1);
+
+  const subject = canvas.addNode("subject", { title: "阿明" })!;
+  await canvas.importDroppedFiles([entry("1.png"), entry("2.png")], { intoNodeId: subject.id });
+  expect(subject.members.map((member: any) => member.name)).toEqual(["1", "2"]);
+  expect(toasts.at(-1)).toBe("已放入「阿明」（共 2 张）");
+  canvas.undo();
+  expect(canvas.nodeById(subject.id)?.members).toHaveLength(1);
+});
+
+test("files that arrive after the project was switched land where they were dropped", async () => {
+  const target = canvas.addNode("image", { x: 0, y: 0 })!;
+  meanwhile = () => canvas.setProject("乙");
+  await canvas.importDroppedFiles([entry("a.png"), entry("b.txt")], { intoNodeId: target.id });
+  expect(canvas.state).toMatchObject({ projectName: "乙", nodes: [], selected: new Set() });
+  const stored = disk.files.get("甲")?.doc.nodes.map((node: any) => [node.type, node.title, node.src ?? ""]);
+  expect(stored).toEqual([
+    ["image", "a.png", "kelvo-media://media/a.png"],
+    ["text", "b.txt", ""],
+  ]);
+});
+
+test("the chooser serves each request with its own target", async () => {
+  const input = canvas.element<HTMLInputElement>("canvasFileInput");
+  let release = () => {};
+  meanwhile = () => new Promise<void>((resolve) => (release = resolve));
+  const [first, second] = [
+    canvas.addNode("image", { x: 0, y: 0 })!,
+    canvas.addNode("image", { x: 9, y: 0 })!,
+  ];
+  window.kelvoDesktop = {
+    ...window.kelvoDesktop,
+    pathForFile: (file: File) => `/home/${file.name}`,
+  } as never;
+  const choose = (node: { id: string }, name: string) => {
+    document.querySelector<HTMLElement>(`[data-upload-node="${node.id}"]`)?.click();
+    Object.defineProperty(input, "files", { value: [new File(["x"], name)], configurable: true });
+    input.dispatchEvent(new Event("change"));
+  };
+  canvas.renderAll();
+  choose(first, "1.png");
+  await Promise.resolve();
+  const releaseFirst = release;
+  choose(second, "2.png");
+  releaseFirst();
+  await Promise.resolve();
+  release();
+  await expect
+    .poll(() => [first.src, second.src])
+    .toEqual(["kelvo-media://media/1.png", "kelvo-media://media/2.png"]);
+});

@@ -1,0 +1,222 @@
+import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
+import { dataOf } from "../../answer";
+import { type Canvas, extend } from "../core/canvas";
+import { storeMedia } from "../core/store-media";
+import type { CanvasNode, Point } from "../core/types";
+import { remeasure } from "../generation/landing";
+import { dropKindOf, type FileEntry, isPlainText } from "./files";
+
+export type ImportResult =
+  | { ok: true; kind: MediaFileKind; title: string; src: string }
+  | { ok: true; kind: "document"; title: string; text: string; docKind: string }
+  | { ok: false; error: string };
+
+type Imported = Extract<ImportResult, { ok: true }>;
+
+export interface DropPlace {
+  /** The drop point on the screen. */
+  clientX?: number;
+  clientY?: number;
+  /** The node on which the files were dropped. */
+  intoNodeId?: string;
+  /** A world point. */
+  customAnchor?: Point | null;
+}
+
+export type LocalPath = string | { path: string; name?: string; type?: string };
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Brings a file in without making a node; a failure is an answer, too. */
+    importSingleFile(file: FileEntry): Promise<ImportResult>;
+    /** Puts files on the canvas, or into the node under them; answers how many nodes received something. */
+    importDroppedFiles(files: (FileEntry | null | undefined)[], place?: DropPlace): Promise<number>;
+    /** The same for files that another page only knows by their paths. */
+    importLocalPaths(paths: LocalPath | LocalPath[]): Promise<number>;
+    /** Makes a replacement slot's picture its only one. */
+    setPlevikSlotImage?(
+      node: CanvasNode,
+      src: string,
+      name: string,
+      options?: { skipRender?: boolean },
+    ): unknown;
+  }
+}
+
+const MAX_TEXT = 120_000;
+const CELL = { width: 380, height: 330 };
+const REVEAL_MS = 420;
+
+const columnsFor = (count: number) => (count <= 4 ? Math.min(count, 2) : 3);
+
+/** How far the point of one of several files lies from that of the first. */
+const gridOffset = (index: number, count: number): Point => ({
+  x: (index % columnsFor(count)) * CELL.width,
+  y: Math.floor(index / columnsFor(count)) * CELL.height,
+});
+
+const isSubject = ({ type }: CanvasNode) => type === "subject";
+
+const textHeight = (text: string) => Math.min(520, Math.max(175, 60 + 18 * text.split("\n").length));
+
+export function installImport(canvas: Canvas) {
+  const { state } = canvas;
+
+  const asDocument = (title: string, text: string, docKind: string): ImportResult =>
+    text.trim()
+      ? { ok: true, kind: "document", title, text: text.slice(0, MAX_TEXT), docKind }
+      : { ok: false, error: `${title} 里没有可用的文字` };
+
+  const fromItem = (title: string, item: ImportedItem): ImportResult => {
+    if (!item.ok) return item;
+    if (item.kind === "document") return asDocument(title, item.text, item.docKind);
+    return { ok: true, kind: item.kind, title, src: item.mediaUrl };
+  };
+
+  /** Without a path the page must read the file itself. */
+  async function readHere(file: File, kind: Exclude<ReturnType<typeof dropKindOf>, "">) {
+    const { name: title } = file;
+    const ext = title.slice(title.lastIndexOf("."));
+    if (kind === "document") {
+      if (isPlainText(title)) return asDocument(title, await file.text(), "");
+      return {
+        ok: false,
+        error: `${title} 需要在桌面版里导入（浏览器环境不能解析 PDF/Office 文档）`,
+      } as const;
+    }
+    if (file.size === 0) return { ok: false, error: "没有拿到文件内容" } as const;
+    return { ok: true, kind, title, src: await storeMedia(canvas, file, { prefix: kind, ext }) } as const;
+  }
+
+  async function importSingleFile(file: FileEntry): Promise<ImportResult> {
+    const kind = dropKindOf(file);
+    if (!kind) return { ok: false, error: `${file.name || "这个文件"} 类型不支持` };
+    const { bridge } = canvas;
+    const path = ("path" in file && file.path) || (file instanceof File && bridge?.pathForFile(file)) || "";
+    if (path && bridge) {
+      const failure = kind === "document" ? "文档解析失败" : "导入失败";
+      const { items } = await dataOf(bridge.media.importFiles({ paths: [path] }), failure);
+      return fromItem(file.name, items[0]);
+    }
+    if (!(file instanceof File)) return { ok: false, error: "没有拿到文件内容" };
+    return readHere(file, kind);
+  }
+
+  const takes = (node: CanvasNode, { kind }: Imported) =>
+    kind === "document" ? node.type === "text" : node.type === kind || (kind === "image" && isSubject(node));
+
+  /** Answers whether the node has changed. */
+  function fill(node: CanvasNode, result: Imported): boolean {
+    const { title } = result;
+    canvas.pushHistory();
+    if (result.kind === "document") {
+      Object.assign(node, { text: result.text, title });
+      return true;
+    }
+    const { src, kind } = result;
+    if (isSubject(node)) {
+      if (!node.plevikSlot) return canvas.addSubjectMembers(node, [{ src, name: title }]).length > 0;
+      canvas.setPlevikSlotImage?.(node, src, title, { skipRender: true });
+      return true;
+    }
+    Object.assign(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, reveal: true });
+    delete node.mediaRatio;
+    delete node.poster;
+    remeasure(canvas, node);
+    setTimeout(() => {
+      node.reveal = false;
+    }, REVEAL_MS);
+    return true;
+  }
+
+  /** A new node of its own. */
+  function create(result: Imported, point: Point): CanvasNode {
+    canvas.pushHistory();
+    const type = result.kind === "document" ? "text" : result.kind;
+    const { width, height } = canvas.kinds.get(type);
+    const place = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
+    const content: Partial<CanvasNode> =
+      result.kind === "document"
+        ? { text: result.text, height: textHeight(result.text) }
+        : { src: result.src, status: "ready", mediaKind: result.kind, durationSec: 0 };
+    return canvas.addNode(type, { title: result.title, ...place, ...content, within: true }) as CanvasNode;
+  }
+
+  function anchorFor(count: number, into: boolean, { clientX, clientY, customAnchor }: DropPlace): Point {
+    if (customAnchor) return { ...customAnchor };
+    if (clientX !== undefined && clientY !== undefined) return canvas.toWorld(clientX, clientY);
+    const centre = canvas.viewportCenter();
+    if (into || count === 1) return centre;
+    const columns = columnsFor(count);
+    return {
+      x: Math.round(centre.x - ((columns - 1) * CELL.width) / 2),
+      y: Math.round(centre.y - ((Math.ceil(count / columns) - 1) * CELL.height) / 2),
+    };
+  }
+
+  function report(created: CanvasNode[], filled: CanvasNode | undefined) {
+    if (filled?.type === "subject") {
+      const count = filled.members?.length ?? 0;
+      canvas.toast(`已放入「${filled.title}」${count ? `（共 ${count} 张）` : ""}`);
+    } else if (filled) canvas.toast(`已替换「${filled.title}」`);
+    else if (created.every((node) => node.type === "text")) canvas.toast(`已导入 ${created.length} 份文档`);
+    else canvas.toast(`已导入 ${created.length} 个素材到画布`);
+  }
+
+  async function importDroppedFiles(given: (FileEntry | null | undefined)[], place: DropPlace = {}) {
+    const files = given.filter((file): file is FileEntry => !!file);
+    if (files.length === 0) return 0;
+    const owner = canvas.ownerProject();
+    const into = canvas.nodeById(place.intoNodeId)?.id;
+    const anchor = anchorFor(files.length, !!into, place);
+    const created: string[] = [];
+    const failures: string[] = [];
+    let filled = "";
+
+    for (const [index, file] of files.entries()) {
+      try {
+        const result = await importSingleFile(file);
+        if (!result.ok) throw new Error(result.error);
+        const offset = gridOffset(index, files.length);
+        await canvas.landIn(owner, "import", () => {
+          const target = canvas.nodeById(into);
+          if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
+          else created.push(create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }).id);
+        });
+      } catch (error: any) {
+        failures.push(`${file.name || "文件"}：${error?.message || "读取失败"}`);
+      }
+    }
+
+    if (created.length > 0 || filled) {
+      await canvas.workIn(owner, () => {
+        const nodes = created.map(canvas.nodeById).filter((node) => node !== undefined);
+        const target = canvas.nodeById(filled);
+        const shown = target ?? nodes.at(-1);
+        if (!shown) return;
+        state.selected = new Set([shown.id]);
+        state.generationClosedFor = null;
+        canvas.renderAll();
+        report(nodes, target);
+      });
+    }
+    if (failures.length > 0) canvas.toast(failures[0], "alert");
+    return created.length + (filled ? 1 : 0);
+  }
+
+  function entryOf(given: LocalPath): FileEntry | undefined {
+    const {
+      path,
+      name,
+      type = "",
+    } = typeof given === "string" ? ({ path: given } as Exclude<LocalPath, string>) : given;
+    const whole = String(path ?? "").trim();
+    return whole ? { path: whole, name: name || whole.split(/[\\/]/).at(-1) || whole, type } : undefined;
+  }
+
+  extend(canvas, {
+    importSingleFile,
+    importDroppedFiles,
+    importLocalPaths: (paths) => importDroppedFiles([paths].flat().map(entryOf)),
+  });
+}

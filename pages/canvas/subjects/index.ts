@@ -1,0 +1,65 @@
+import { type Canvas, extend } from "../core/canvas";
+import { NODE_HEADING } from "../core/constants";
+import { fitHeights } from "../core/fit-height";
+import type { CanvasNode } from "../core/types";
+import { installSubjectActions } from "./actions";
+import { installAssetPicker } from "./asset-picker";
+import { subjectEditorMarkup } from "./card";
+import {
+  addSubjectMembers,
+  ensureSubjectNode,
+  type NewMember,
+  removeSubjectMember,
+  type SubjectMember,
+  type SubjectNode,
+} from "./members";
+import { slotMarkup } from "./slots";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    ensureSubjectNode(node: any): SubjectNode;
+    addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[];
+    removeSubjectMember(node: CanvasNode, memberId: string): boolean;
+    /** What a button of the card does, for those who have buttons of their own. */
+    handleSubjectAction(node: CanvasNode, action: string): void;
+  }
+}
+
+const HEIGHT = { min: 190, max: 640, margin: 2 };
+
+/** Collections of pictures that the canvas treats as one thing: a character, a place, a product. */
+function installSubjectNodes(canvas: Canvas) {
+  const isSlot = (node: CanvasNode) => !!(node.splitSlot || node.plevikSlot);
+
+  canvas.kinds.add({
+    type: "subject",
+    title: "主体",
+    width: 420,
+    height: 260,
+    word: "主体",
+    icon: "layers",
+    resizable: true,
+    prepare: ensureSubjectNode,
+    body: (node) => (isSlot(node) ? slotMarkup(canvas, node) : subjectEditorMarkup(canvas, node)),
+  });
+  fitHeights(canvas, {
+    type: "subject",
+    field: "subjectFitKey",
+    key: (node) => (isSlot(node) ? undefined : `${node.members?.length ?? 0}:${node.subjectColumns || 3}`),
+    content: ".subject",
+    height: (content) => Math.min(HEIGHT.max, Math.max(HEIGHT.min, content + HEIGHT.margin + NODE_HEADING)),
+  });
+  // The import button names what is selected.
+  canvas.hooks.selected.add(() => {
+    for (const node of canvas.state.nodes) if (node.type === "subject") canvas.renderNode(node);
+  });
+
+  extend(canvas, {
+    ensureSubjectNode,
+    addSubjectMembers,
+    removeSubjectMember,
+    handleSubjectAction: installSubjectActions(canvas),
+  });
+}
+
+export const subjectModules: ((canvas: Canvas) => void)[] = [installAssetPicker, installSubjectNodes];

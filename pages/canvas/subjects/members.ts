@@ -1,0 +1,129 @@
+import { timeMark } from "../core/lookups";
+import type { CanvasNode } from "../core/types";
+
+/** An earlier picture of a member. */
+export interface SubjectVersion {
+  id: string;
+  src: string;
+  name: string;
+}
+
+export interface SubjectMember {
+  id: string;
+  name: string;
+  src: string;
+  role: string;
+  section: string;
+  /** The newest first. */
+  versions: SubjectVersion[];
+}
+
+export type SubjectNode = CanvasNode & {
+  members: SubjectMember[];
+  subjectRole: string;
+  subjectSections: string[];
+  /** The section that is shown; empty for all. */
+  subjectSection: string;
+  subjectLayout: "grid" | "gallery";
+  subjectView: "grid" | "preview";
+  subjectColumns: number;
+  coverId: string;
+  coverShape: "rounded" | "circle";
+  coverZoom: number;
+  coverOffsetY: number;
+  coverPanel?: boolean;
+  activeMemberId: string;
+  historyMemberId?: string;
+};
+
+export const SUBJECT_ROLES = ["角色", "场景", "道具", "风格"];
+const NAME_LENGTH = 40;
+const NAMELESS = "素材";
+
+/** Never holds a "|", which parts it from a version's id in an attribute. */
+export const subjectMemberId = () => `member-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
+
+export const versionOf = ({ src, name }: SubjectMember): SubjectVersion => ({
+  id: `ver-${timeMark()}`,
+  src,
+  name,
+});
+
+/** Brings a stored or written record into shape, in place. Doing it twice changes nothing. */
+export function ensureSubjectNode(node: CanvasNode): SubjectNode {
+  const subject = node as SubjectNode;
+  const given: unknown[] = Array.isArray(node.members) ? node.members : [];
+  subject.members = given.filter((member): member is SubjectMember => !!(member as SubjectMember)?.src);
+  for (const member of subject.members) {
+    if (!Array.isArray(member.versions)) member.versions = [];
+    if (typeof member.section !== "string") member.section = "";
+  }
+  if (!Array.isArray(node.subjectSections)) subject.subjectSections = [];
+  if (typeof node.subjectSection !== "string") subject.subjectSection = "";
+  if (node.subjectLayout !== "gallery") subject.subjectLayout = "grid";
+  if (node.subjectView !== "preview") subject.subjectView = "grid";
+  if (!(Number(node.subjectColumns) >= 2)) subject.subjectColumns = 3;
+  if (node.coverShape !== "circle") subject.coverShape = "rounded";
+  if (!(Number(node.coverZoom) >= 1 && Number.isFinite(Number(node.coverZoom)))) subject.coverZoom = 1;
+  if (!Number.isFinite(node.coverOffsetY)) subject.coverOffsetY = 0;
+
+  const has = (id: unknown) => subject.members.some((member) => member.id === id);
+  if (!has(subject.coverId)) subject.coverId = subject.members[0]?.id ?? "";
+  if (!has(subject.activeMemberId)) subject.activeMemberId = subject.coverId;
+  if (!SUBJECT_ROLES.includes(subject.subjectRole)) subject.subjectRole = SUBJECT_ROLES[0];
+  return subject;
+}
+
+export interface NewMember {
+  src?: string;
+  name?: string;
+  role?: string;
+}
+
+const memberName = (name: string | undefined) =>
+  (name || NAMELESS).replace(/\.[^.]+$/, "").slice(0, NAME_LENGTH) || NAMELESS;
+
+/** Takes in what is not there yet; answers the new members. */
+export function addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[] {
+  const subject = ensureSubjectNode(node);
+  const added: SubjectMember[] = [];
+  for (const item of items) {
+    const src = String(item.src ?? "");
+    if (!src || subject.members.some((member) => member.src === src)) continue;
+    const role = SUBJECT_ROLES.includes(item.role ?? "") ? String(item.role) : subject.subjectRole;
+    const member = {
+      id: subjectMemberId(),
+      name: memberName(item.name),
+      src,
+      role,
+      section: "",
+      versions: [],
+    };
+    subject.members.push(member);
+    added.push(member);
+  }
+  ensureSubjectNode(subject);
+  return added;
+}
+
+export function removeSubjectMember(node: CanvasNode, memberId: string): boolean {
+  const subject = ensureSubjectNode(node);
+  const left = subject.members.filter((member) => member.id !== memberId);
+  if (left.length === subject.members.length) return false;
+  subject.members = left;
+  ensureSubjectNode(subject);
+  return true;
+}
+
+/** The chosen version and the present picture change places; the member keeps its name. */
+export function swapVersion(member: SubjectMember, versionId: string): boolean {
+  const index = member.versions.findIndex((version) => version.id === versionId);
+  if (index < 0) return false;
+  const { src } = member.versions[index];
+  member.versions[index] = versionOf(member);
+  member.src = src;
+  return true;
+}
+
+export const nextRole = (role: string) =>
+  SUBJECT_ROLES[(SUBJECT_ROLES.indexOf(role) + 1) % SUBJECT_ROLES.length];

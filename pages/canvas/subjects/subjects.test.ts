@@ -1,0 +1,119 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+import type { Canvas } from "../core/canvas";
+import { modules } from "../modules";
+import { testCanvas } from "../testing";
+import { addSubjectMembers, ensureSubjectNode } from "./members";
+
+let canvas: Canvas;
+let toasts: string[];
+beforeEach(() => {
+  window.kelvoDesktop = undefined;
+  ({ canvas, toasts } = testCanvas(...modules));
+});
+
+const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+const names = (node: any) => node.members.map((member: any) => member.name);
+
+test("a stored record is brought into shape, and doing it twice changes nothing", () => {
+  const node: any = {
+    members: [null, { id: "a", src: "" }, { id: "b", src: "x", versions: 3 }],
+    subjectColumns: 1,
+    coverZoom: 0.5,
+    coverOffsetY: "up",
+    coverId: "gone",
+    subjectRole: "boss",
+  };
+  const shaped = structuredClone(ensureSubjectNode(node));
+  expect(shaped).toMatchObject({
+    members: [{ id: "b", versions: [], section: "" }],
+    subjectColumns: 3,
+    coverZoom: 1,
+    coverOffsetY: 0,
+    coverId: "b",
+    activeMemberId: "b",
+    subjectRole: "角色",
+  });
+  expect(ensureSubjectNode(node)).toEqual(shaped);
+});
+
+test.each([
+  ["a.b.png", "a.b"],
+  [".png", "素材"],
+  ["字".repeat(50), "字".repeat(40)],
+  [undefined, "素材"],
+])("a member called %s bears the name %s", (given, name) => {
+  const node = canvas.addNode("subject")!;
+  const items = [{ src: "1", name: given, role: "无" }, { src: "1" }, { src: "" }];
+  expect(addSubjectMembers(node, items).map((member) => [member.name, member.role])).toEqual([
+    [name, "角色"],
+  ]);
+});
+
+test("members are kept by hand: cover, role, versions, name; each edit is one undo step", () => {
+  const [a, b] = ["a", "b"].map((id) => ({ id, src: `${id}.png`, name: id, role: "角色" }));
+  const version = { id: "v1", src: "old.png", name: "旧" };
+  const { id } = canvas.addNode("subject", { members: [a, { ...b, versions: [version] }] })!;
+  const node = () => canvas.nodeById(id)!;
+  const history = canvas.page.history.length;
+
+  press('[data-subject-cover="b"]');
+  press('[data-subject-role="b"]');
+  press('[data-subject-history="b"]');
+  press('[data-subject-version="b|v1"]');
+  expect(node().members[1]).toMatchObject({
+    src: "old.png",
+    name: "b",
+    role: "场景",
+    versions: [{ src: "b.png" }],
+  });
+  press('[data-subject-version="b|current"]');
+  press('[data-subject-remove="b"]');
+  expect(node()).toMatchObject({ coverId: "a", activeMemberId: "a" });
+  expect(canvas.page.history).toHaveLength(history + 4);
+
+  const field = document.querySelector<HTMLInputElement>('[data-subject-name="a"]')!;
+  field.focus();
+  for (const typed of ["阿", "阿明"]) {
+    field.value = typed;
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    canvas.renderAll();
+  }
+  expect(document.activeElement).toBe(field);
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+  field.blur();
+  expect(names(node())).toEqual(["阿明"]);
+  canvas.undo();
+  expect(names(node())).toEqual(["a"]);
+  canvas.undo();
+  expect(names(node())).toEqual(["a", "b"]);
+});
+
+test("the picker offers finished media and gives them back in canvas order", () => {
+  const dialog = document.createElement("div");
+  Object.assign(canvas.ui, {
+    modalTitle: (title: string) => title,
+    closeModal: () => dialog.remove(),
+    openModal(markup: string) {
+      dialog.innerHTML = markup;
+      document.body.append(dialog);
+      return dialog;
+    },
+  });
+  const make = (title: string, fields = {}) =>
+    canvas.addNode("image", { title, src: `${title}.png`, ...fields, silent: true })!;
+  const [one, two, three] = ["一", "二", "三"].map((title) => make(title));
+  make("未完", { status: "error" });
+  let chosen: string[] = [];
+  canvas.openAssetPicker({ max: 2, onConfirm: (items) => (chosen = items.map((item) => item.title)) });
+  const pick = (node: { id: string }) => press(`[data-asset-id="${node.id}"]`);
+  expect(dialog.querySelectorAll("[data-asset-id]")).toHaveLength(3);
+  pick(three);
+  pick(two);
+  pick(one);
+  expect(toasts.at(-1)).toBe("最多选择 2 项");
+  pick(two);
+  pick(one);
+  press("[data-asset-confirm]");
+  expect(chosen).toEqual(["一", "三"]);
+});
