@@ -15,7 +15,7 @@ const entry = (name: string) => ({ name, path: `/home/${name}` });
 
 function importFiles({ paths }: { paths: string[] }): ImportedItem {
   const name = paths[0].split("/").at(-1) ?? "";
-  const kind = ({ png: "image", mp4: "video" } as const)[name.split(".")[1]];
+  const kind = ({ png: "image", mp4: "video", mp3: "audio" } as const)[name.split(".")[1]];
   if (name.includes("坏")) return { ok: false, name, error: "文件已损坏" };
   const mediaUrl = `kelvo-media://media/${name}`;
   return kind
@@ -90,32 +90,45 @@ test("files that arrive after the project was switched land where they were drop
   ]);
 });
 
-test("the chooser serves each request with its own target", async () => {
+/** The user confirms a choice in the page's file chooser. */
+function choose(...files: File[]) {
   const input = canvas.element<HTMLInputElement>("canvasFileInput");
+  const pathForFile = (file: File) => `/home/${file.name}`;
+  window.kelvoDesktop = { ...window.kelvoDesktop, pathForFile } as never;
+  Object.defineProperty(input, "files", { value: files, configurable: true });
+  input.dispatchEvent(new Event("change"));
+}
+
+test("the chooser serves each request with its own target", async () => {
   let release = () => {};
   meanwhile = () => new Promise<void>((resolve) => (release = resolve));
-  const [first, second] = [
-    canvas.addNode("image", { x: 0, y: 0 })!,
-    canvas.addNode("image", { x: 9, y: 0 })!,
-  ];
-  window.kelvoDesktop = {
-    ...window.kelvoDesktop,
-    pathForFile: (file: File) => `/home/${file.name}`,
-  } as never;
-  const choose = (node: { id: string }, name: string) => {
-    document.querySelector<HTMLElement>(`[data-upload-node="${node.id}"]`)?.click();
-    Object.defineProperty(input, "files", { value: [new File(["x"], name)], configurable: true });
-    input.dispatchEvent(new Event("change"));
-  };
-  canvas.renderAll();
-  choose(first, "1.png");
-  await Promise.resolve();
-  const releaseFirst = release;
-  choose(second, "2.png");
-  releaseFirst();
-  await Promise.resolve();
-  release();
+  const nodes = [0, 400].map((x) => canvas.addNode("image", { x, y: 0 })!);
+  const releases: (() => void)[] = [];
+  for (const [index, { id }] of nodes.entries()) {
+    document.querySelector<HTMLElement>(`[data-upload-node="${id}"]`)?.click();
+    choose(new File(["x"], `${index}.png`));
+    releases.push(release);
+  }
+  for (const go of releases.reverse()) go();
   await expect
-    .poll(() => [first.src, second.src])
-    .toEqual(["kelvo-media://media/1.png", "kelvo-media://media/2.png"]);
+    .poll(() => nodes.map((node) => node.src))
+    .toEqual(["kelvo-media://media/0.png", "kelvo-media://media/1.png"]);
+});
+
+test("references are taken as far as the model goes, and the rest is named", async () => {
+  const file = (name: string, type: string, size = 1) =>
+    Object.defineProperty(new File(["x"], name, { type }), "size", { value: size });
+  const speech = canvas.addNode("audio")!;
+  canvas.pickReferences(speech);
+  choose(
+    file("a.png", "image/png"),
+    file("大.mp3", "audio/mpeg", 21 * 1024 ** 2),
+    ...[1, 2, 3, 4].map((number) => file(`${number}.mp3`, "audio/mpeg")),
+  );
+  await expect.poll(() => toasts.at(-1)).toBe("这个节点最多 3 段参考音频");
+  expect(toasts).toContain("大.mp3 超过 20 MB，未添加");
+  expect(speech.references.map(({ name, kind, src }) => [name, kind, src])).toEqual(
+    ["1", "2", "3"].map((name) => [`${name}.mp3`, "audio", `kelvo-media://media/${name}.mp3`]),
+  );
+  expect(speech.audioVoiceName).toBe("1");
 });

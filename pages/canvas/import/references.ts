@@ -3,6 +3,7 @@ import { videoAudioLimit, videoRefLimit } from "../../../common/models/reference
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
+import { onAction } from "../generation/card/controls";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -84,35 +85,31 @@ export function installReferencePicker(canvas: Canvas) {
     });
   }
 
-  extend(canvas, {
-    pickReferences({ id, type, modelId }) {
-      const owner = canvas.ownerProject();
-      const redraw = () => {
-        const node = canvas.nodeById(id);
-        if (!node || canvas.overlayNodeId !== id) return;
-        canvas.renderGenerationPanel?.(node);
-        canvas.positionGenerationOverlay?.(node);
-      };
-      canvas.chooseFiles({
-        accept:
-          type === "audio"
-            ? "audio/*"
-            : modelId === CHARACTER_TRANSFER_VIDEO_MODEL
-              ? ".jpg,.jpeg,.png,.webp,.mp4,.webm"
-              : type === "video"
-                ? "image/*,audio/*"
-                : "image/*",
-        multiple: true,
-        async use(files) {
-          try {
-            for (const file of files) await addReference(id, file, owner);
-          } finally {
-            redraw();
-          }
-          await measureVideo(id, owner);
+  function acceptedBy({ type, modelId }: CanvasNode) {
+    if (type === "audio") return "audio/*";
+    if (modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return ".jpg,.jpeg,.png,.webp,.mp4,.webm";
+    return type === "video" ? "image/*,audio/*" : "image/*";
+  }
+
+  function pickReferences(node: CanvasNode) {
+    const { id } = node;
+    const owner = canvas.ownerProject();
+    const redraw = () => canvas.redrawCard(canvas.nodeById(id));
+    canvas.chooseFiles({
+      accept: acceptedBy(node),
+      multiple: true,
+      async use(files) {
+        try {
+          for (const file of files) await addReference(id, file, owner);
+        } finally {
           redraw();
-        },
-      });
-    },
-  });
+        }
+        await measureVideo(id, owner);
+        redraw();
+      },
+    });
+  }
+
+  canvas.cardControls.push(onAction("reference", pickReferences));
+  extend(canvas, { pickReferences });
 }
