@@ -10,10 +10,10 @@ import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
+import { extractDocumentText } from "./documents";
 import { createGateway } from "./gateway";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
-import { MediaError } from "./media/errors";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
@@ -119,9 +119,7 @@ export function startServices(surroundings: Surroundings) {
     runtimes,
     galleryFile,
     appDir: appRoot,
-    async extractDocumentText() {
-      throw new MediaError("这个版本还不能读取文档的文字", "UNSUPPORTED");
-    },
+    extractDocumentText,
   });
   registerMediaChannels(channels, mediaTools);
   const sight = createSight({ materials, ...runtimes });

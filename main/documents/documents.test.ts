@@ -1,0 +1,162 @@
+import { mkdtempSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { deflateRawSync, deflateSync } from "node:zlib";
+import { expect, test } from "vitest";
+import { DocError, documentExtension, extractDocumentText, extractDocumentTextFromBuffer, listZip } from ".";
+import { pdf, zip } from "./files.fixture";
+
+const read = (bytes: Uint8Array, name: string) => extractDocumentTextFromBuffer(bytes, name).text;
+
+function failure(bytes: Uint8Array, name: string): DocError {
+  try {
+    read(bytes, name);
+  } catch (error) {
+    expect(error).toBeInstanceOf(DocError);
+    return error as DocError;
+  }
+  throw new Error("it was read");
+}
+
+test("plain files come out in the encoding they were written in", () => {
+  // 你好，世界 in the encoding of older Chinese files.
+  const old = Buffer.from("c4e3bac3a3accac0bde7", "hex");
+  expect(read(Buffer.concat(Array(40).fill(old)), "旧稿.TXT")).toBe("你好，世界".repeat(40));
+  expect(read(Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from("你好", "utf16le")]), "a.txt")).toBe(
+    "你好",
+  );
+  expect(read(Buffer.from([0xfe, 0xff, 0x4f, 0x60]), "a.txt")).toBe("你");
+  expect(read(Buffer.from("\uFEFF 一 \r\n\n\n\n二\t\n"), "a.md")).toBe("一\n\n二");
+  const stray = Buffer.concat([Buffer.from("你好".repeat(50)), Buffer.from([0xff, 0xff, 0xff])]);
+  expect(read(stray, "a.txt")).toBe(`${"你好".repeat(50)}\uFFFD\uFFFD\uFFFD`);
+  expect(read(Buffer.from(" \n "), "a.txt")).toBe("");
+});
+
+test("an unknown file is read when it is text, and its first part only", () => {
+  const long = extractDocumentTextFromBuffer(Buffer.alloc(3 * 1024 ** 2, "a"), "a.dat");
+  expect([long.text.length, long.bytes, long.extension]).toEqual([2 * 1024 ** 2, 3 * 1024 ** 2, "dat"]);
+  expect(read(Buffer.from("说明"), "README")).toBe("说明");
+  expect(failure(Buffer.from([1, 2, 3]), "a.bin").message).toBe("不支持解析 .bin 格式");
+  expect(failure(Buffer.from([1, 2, 3]), "a").message).toBe("不支持解析 .未知 格式");
+  expect([".bashrc", "a.", "x.y/b", "C.MD"].map(documentExtension)).toEqual(["", "", "", "md"]);
+});
+
+test("a Word document keeps paragraphs, tabs, breaks and table rows", () => {
+  const body = `<w:body>
+    <w:p><w:pPr><w:tabs/></w:pPr><w:r><w:t>甲 &amp; &#20057;</w:t><w:tab/><w:t>丙</w:t><w:br w:type="x"/><w:t>丁</w:t></w:r></w:p>
+    <w:tbl><w:tr><w:tc><w:p><w:t>一</w:t></w:p></w:tc></w:tr></w:tbl></w:body>`;
+  expect(read(zip({ "word/document.xml": body }), "a.docx")).toBe("甲 & 乙\t丙\n丁\n\n一");
+  expect(failure(zip({ "word/other.xml": body }), "a.docx").code).toBe("BAD_DOCX");
+  expect(failure(Buffer.from("no archive at all, only text"), "a.docx").code).toBe("BAD_ZIP");
+});
+
+test("an archive opens with the longest comment and with a directory cut short", () => {
+  const parts = { a: "1", b: "2" };
+  expect(listZip(zip(parts, "x".repeat(65535)))).toHaveLength(2);
+  const cut = zip(parts);
+  cut.writeUInt32LE(0, cut.length - 22 - 47);
+  expect(listZip(cut).map(({ name }) => name)).toEqual(["a"]);
+});
+
+test("slides come in the order of their numbers, without the empty ones", () => {
+  const slide = (text: string) =>
+    `<a:p><a:pPr/><a:r><a:t>${text}</a:t></a:r><a:r><a:t>&lt;</a:t></a:r></a:p>`;
+  const deck = zip({
+    "ppt/slides/slide10.xml": slide("十"),
+    "ppt/slides/slide2.xml": "<a:p/>",
+    "ppt/slides/slide1.xml": slide("一"),
+  });
+  expect(read(deck, "a.pptx")).toBe("【第 1 页】\n一<\n\n【第 3 页】\n十<");
+});
+
+test("cells of a workbook stand in their columns", () => {
+  const sheet = `<cols><col/></cols><row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" s="1"/><c r="c1"><v>3.5</v></c></row>
+    <row><c r="A2"><v> </v></c></row><row/>
+    <row><c t="inlineStr"><is><t>甲</t></is></c><c t="s"><v>9</v></c><c><f>A1</f><v>7</v></c><c r="ZZZZZZ4"><v>8</v></c></row>`;
+  const book = zip({
+    "xl/sharedStrings.xml": "<sst><si><t>共</t><t>享</t></si><si/></sst>",
+    "xl/worksheets/sheet1.xml": sheet,
+  });
+  expect(read(book, "a.xlsx")).toBe("【工作表 1】\n共享\t\t3.5\n甲\t\t7\t8");
+});
+
+test("a PDF gives the text of its streams, whatever state its tables are in", () => {
+  const first = "BT [(Hel) -20 (lo)] TJ 0 -14 Td (a\\)\\101\\\n) Tj ET";
+  const second = { dictionary: "", data: Buffer.from("BT <00480069> Tj T* <486> Tj ET") };
+  expect(read(pdf(first, second), "a.pdf")).toBe("Hello\na)A\n\nHi\nH`");
+  const title = Buffer.from("<< /Title (a stream of words) >>\n");
+  expect(read(Buffer.concat([title, pdf(first)]), "a.pdf")).toBe("Hello\na)A");
+});
+
+test("pictures and sealed pages of a PDF give no garbage", () => {
+  const data = Buffer.from("\u0001\u0002\u0003BT (garbage) Tj ET");
+  const scan = pdf({ dictionary: "/Subtype /Image /Filter /DCTDecode", data }, { dictionary: "", data });
+  const error = failure(scan, "a.pdf");
+  expect([error.code, error.hint]).toEqual(["PDF_NO_TEXT", "可以先把页面导出成图片，再把图片拖进画布"]);
+});
+
+const MB = 1024 ** 2;
+const lying = () => {
+  const bytes = zip({ "word/document.xml": "x" });
+  const bomb = deflateRawSync(Buffer.alloc(100 * MB));
+  const honest = zip({ "word/document.xml": Buffer.alloc(0) });
+  // The directory promises ten bytes.
+  const end = honest.subarray(honest.length - 22 - 46 - 17);
+  const local = bytes.subarray(0, 30 + 17);
+  end.writeUInt32LE(bomb.length, 20);
+  end.writeUInt32LE(10, 24);
+  end.writeUInt32LE(local.length + bomb.length, end.length - 6);
+  return Buffer.concat([local, bomb, end]);
+};
+const sheetOf = (rows: string, strings = "") =>
+  zip({ "xl/sharedStrings.xml": strings, "xl/worksheets/sheet1.xml": rows });
+
+test.each([
+  ["a part of gigabytes", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(100 * MB) }), "TOO_LARGE"],
+  ["a part larger than it says", "a.docx", lying, "BAD_DOCX"],
+  ["brackets that never close", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(10 * MB, "<") }), ""],
+  ["lines without end", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(20 * MB, " \n") }), ""],
+  [
+    "one text in a million cells",
+    "a.xlsx",
+    () => sheetOf(`<row>${'<c t="s"><v>0</v></c>'.repeat(1e5)}</row>`, `<si>${"长".repeat(1e6)}</si>`),
+    "TOO_LARGE",
+  ],
+  [
+    "a million far cells",
+    "a.xlsx",
+    () => sheetOf('<row><c r="XFD1"><v>1</v></c></row>'.repeat(1e6)),
+    "TOO_LARGE",
+  ],
+  [
+    "PDF streams of gigabytes",
+    "a.pdf",
+    () => pdf(...Array(20).fill({ dictionary: "", data: deflateSync(Buffer.alloc(100 * MB)) })),
+    "PDF_NO_TEXT",
+  ],
+  ["PDF texts that never close", "a.pdf", () => pdf(`BT ET (${"\\(".repeat(4 * MB)}`), "PDF_NO_TEXT"],
+  ["spaces without end", "a.txt", () => Buffer.concat([Buffer.alloc(40 * MB, " "), Buffer.from("x")]), ""],
+])("%s end soon", (_what, name, make, code) => {
+  const bytes = make();
+  const began = performance.now();
+  let ended = "";
+  try {
+    read(bytes, name);
+  } catch (error: any) {
+    ended = error.code;
+  }
+  expect(ended).toBe(code);
+  expect(performance.now() - began).toBeLessThan(15_000);
+});
+
+test("files are refused before they are read", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const file = join(folder, "a.txt");
+  writeFileSync(file, "文");
+  expect(await extractDocumentText(file)).toEqual({ text: "文", kind: "text", extension: "txt", bytes: 3 });
+  truncateSync(file, 80 * MB + 1);
+  const codes = [file, folder, join(folder, "none"), ""].map((path) =>
+    extractDocumentText(path).catch((error) => error.code),
+  );
+  expect(await Promise.all(codes)).toEqual(["TOO_LARGE", "NOT_FOUND", "NOT_FOUND", "EMPTY_PATH"]);
+});
