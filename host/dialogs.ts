@@ -75,7 +75,7 @@ export interface DialogsOptions {
 /** The page of a question that has no window to stand in. */
 const BOX_ORIGIN = "box";
 const BOX_PAGE =
-  '<!doctype html><html lang="zh-CN"><head><meta charset="utf-8"><title></title></head></html>';
+  '<!doctype html><html lang="zh-CN" data-alone><head><meta charset="utf-8"><title></title></head></html>';
 const GONE_WAIT = 500;
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
@@ -158,7 +158,7 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
   function place(id: string, asked: Open, wanted?: PageWindow) {
     const own = () => {
       const size =
-        asked.question.kind === "message" ? { width: 520, height: 320 } : { width: 720, height: 620 };
+        asked.question.kind === "message" ? { width: 520, height: 280 } : { width: 720, height: 620 };
       const window = windows.open(
         { origin: BOX_ORIGIN, title: asked.question.title, aside: true, ...size },
         { closed: () => asked.settle(undefined) },

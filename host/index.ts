@@ -13,7 +13,7 @@ import { createOpener, type Opener } from "./open";
 import { FILE_PATH } from "./page/questions";
 import { createPictures, type Pictures } from "./pictures";
 import { createPower, type Power } from "./power";
-import { openSecretBox, type SecretBox, systemKeychain } from "./secrets";
+import { type OpeningBox, openSecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
 import { systemChooser } from "./system/chooser";
 import { copiedFiles } from "./system/copied-files";
@@ -46,7 +46,7 @@ export interface Host {
   dialogs: Dialogs;
   clipboard: Clipboard;
   pictures: Pictures;
-  secrets: SecretBox;
+  secrets: OpeningBox;
   open: Opener;
   notifications: Notifications;
   power: Power;
@@ -101,7 +101,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
         })
       : createOwnClipboard(),
     pictures: createPictures(),
-    secrets: await secrets,
+    secrets,
     open: opener,
     notifications: createNotifications({ run, name: options.name, screen: program !== undefined }),
     power: createPower(),

@@ -5,12 +5,16 @@ const keychain = (held: { value: string | null }): Keychain => ({
   read: async () => held.value,
   write: async (value) => void (held.value = value),
 });
-const quiet = () => undefined;
+async function open(keychain?: Keychain) {
+  const box = openSecretBox(keychain, () => undefined);
+  await box.opened;
+  return box;
+}
 
 test("what one start sealed the next start opens, and nobody changes it unnoticed", async () => {
   const held = { value: null };
-  const sealed = (await openSecretBox(keychain(held), quiet)).encrypt("密钥 abc");
-  const next = await openSecretBox(keychain(held), quiet);
+  const sealed = (await open(keychain(held))).encrypt("密钥 abc");
+  const next = await open(keychain(held));
   expect(next.decrypt(sealed)).toBe("密钥 abc");
   const changed = Uint8Array.from(sealed);
   changed[changed.length - 1] ^= 1;
@@ -24,9 +28,9 @@ test("a keychain that does not answer never gets a new key, and one that forgets
     read: () => Promise.reject(new Error("locked")),
     write: async () => void (written = true),
   };
-  expect((await openSecretBox(locked, quiet)).available()).toBe(false);
+  expect((await open(locked)).available()).toBe(false);
   expect(written).toBe(false);
   const forgetful: Keychain = { read: async () => null, write: async () => undefined };
-  expect((await openSecretBox(forgetful, quiet)).available()).toBe(false);
-  expect((await openSecretBox(undefined, quiet)).available()).toBe(false);
+  expect((await open(forgetful)).available()).toBe(false);
+  expect((await open()).available()).toBe(false);
 });

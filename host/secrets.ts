@@ -108,34 +108,43 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
+export interface OpeningBox extends SecretBox {
+  /** Settles when the keychain has answered; until then the box is not available. */
+  readonly opened: Promise<void>;
+}
+
 /** Without a keychain, or when it does not answer, the box says that it is not available. */
-export async function openSecretBox(
-  keychain: Keychain | undefined,
-  log: (line: string) => void,
-): Promise<SecretBox> {
+export function openSecretBox(keychain: Keychain | undefined, log: (line: string) => void): OpeningBox {
   let key: Buffer | undefined;
-  try {
-    const kept = await keychain?.read();
-    if (kept === null) {
-      const made = randomBytes(KEY_BYTES);
-      await keychain?.write(made.toString("base64"));
-      // A keychain that forgets would lock every secret away at the next start.
-      if ((await keychain?.read()) !== made.toString("base64")) throw new Error("the key was not kept");
-      key = made;
-    } else if (kept !== undefined) {
-      key = Buffer.from(kept, "base64");
-      if (key.length !== KEY_BYTES) throw new Error("the key is damaged");
+
+  async function fetchKey(from: Keychain): Promise<Buffer> {
+    const kept = await from.read();
+    if (kept !== null) {
+      const found = Buffer.from(kept, "base64");
+      if (found.length !== KEY_BYTES) throw new Error("the key is damaged");
+      return found;
     }
-  } catch (error) {
-    key = undefined;
-    log(`the system's keychain cannot be used: ${error instanceof Error ? error.message : error}`);
+    const made = randomBytes(KEY_BYTES);
+    await from.write(made.toString("base64"));
+    // A keychain that forgets would lock every secret away at the next start.
+    if ((await from.read()) !== made.toString("base64")) throw new Error("the key was not kept");
+    return made;
   }
+
+  const opened = (async () => {
+    try {
+      if (keychain) key = await fetchKey(keychain);
+    } catch (error) {
+      log(`系统钥匙串不可用：${error instanceof Error ? error.message : error}`);
+    }
+  })();
 
   const needed = () => {
     if (!key) throw new Error("No keychain");
     return key;
   };
   return {
+    opened,
     available: () => key !== undefined,
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);

@@ -155,7 +155,8 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       /'/g,
       "&#39;",
     );
-    const script = `<script src="/__host/wire.js" data-host='${config}'></script>`;
+    // Browsers offer to translate a page that is not in their own language.
+    const script = `<meta name="google" content="notranslate"><script src="/__host/wire.js" data-host='${config}'></script>`;
     const html = (await response.text()).replace(/<head>/i, (head) => head + script);
     const headers = new Headers(response.headers);
     headers.delete("content-length");

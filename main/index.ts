@@ -68,6 +68,8 @@ async function start() {
     if (process.platform !== "darwin") host.lifecycle.quit();
   });
   try {
+    // The keychain may ask the person first; what it seals cannot be read before.
+    await host.secrets.opened;
     if (practice) settings.gatewayUrl = await practice;
     return startServices({ host, life, mainWindow, settings, userData, appRoot, log });
   } catch (error) {

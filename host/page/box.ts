@@ -36,6 +36,10 @@ export function installBoxes(wire: HostWire) {
       cancel();
     });
     const frame = document.createElement("host-box");
+    if ("alone" in document.documentElement.dataset) {
+      frame.className = "alone";
+      document.title = question.title;
+    }
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
     const root = frame.attachShadow({ mode: "open" });
