@@ -1,7 +1,6 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import sharp from "sharp";
 import { runProgram } from "../shell/run-program";
 
 export interface ImageBudget {
@@ -52,6 +51,8 @@ export function createImageCompression(ffmpegPath: () => string) {
   async function compress(original: Uint8Array, type: string, { maxBytes, maxSide }: ImageBudget) {
     let best = { bytes: original, type };
     try {
+      // Loaded at the first picture: a start needs none.
+      const { default: sharp } = await import("sharp");
       const source = await readable(original);
       const { format, hasAlpha } = await sharp(source).metadata();
       for (const { png, quality, side } of attempts(format === "png" && hasAlpha === true, maxSide)) {
