@@ -1,6 +1,18 @@
 const editable = (target: EventTarget | null) =>
   target instanceof Element && target.closest("input, textarea, [contenteditable]") !== null;
 
+// What the browser still does with Ctrl or Command in a window of ours: edit, close, reload, quit, minimise, hide,
+// and with Shift its developer tools. Everything else would open tabs, histories and file pages.
+const KEPT = "abcimqrvwxyz";
+const KEPT_WITH_SHIFT = "cijvz";
+
+function isBrowsing({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (key === "F1") return true;
+  if (altKey || !(ctrlKey || metaKey) || !/^[a-z]$/i.test(key)) return false;
+  const kept = shiftKey ? KEPT_WITH_SHIFT : KEPT + (metaKey ? "h" : "");
+  return !kept.includes(key.toLowerCase());
+}
+
 /** Keeps a page in its place. `own`: it stands in a window of the host and not in a browser's tab. */
 export function installGuards(own: boolean) {
   // A file dropped where nobody takes it would otherwise replace the page.
@@ -13,6 +25,9 @@ export function installGuards(own: boolean) {
   document.documentElement.dataset.ownWindow = "";
   // The host hears of the question and decides; without a question the page would go unasked.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
+  window.addEventListener("keydown", (event) => {
+    if (isBrowsing(event)) event.preventDefault();
+  });
   // The browser's own menu speaks of tabs and pages; only its editing commands make sense here.
   window.addEventListener("contextmenu", (event) => {
     const selected = getSelection()?.isCollapsed === false;
