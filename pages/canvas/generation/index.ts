@@ -3,7 +3,10 @@ import { cardModules } from "./card";
 import { installCatalogue } from "./catalogue";
 import { installImageRecovery } from "./image-recovery";
 import { installLedger } from "./ledger";
+import { installMentions } from "./mentions";
+import { optimiserModules } from "./optimiser";
 import { installPool } from "./pool";
+import { promptClipboardModules } from "./prompt-clipboard";
 import { installReferenceSound } from "./reference-sound";
 import { installResumption } from "./resume";
 import { installRuns } from "./runs";
@@ -21,4 +24,7 @@ export const generationModules: ((canvas: Canvas) => void)[] = [
   installLedger,
   installResumption,
   ...cardModules,
+  installMentions,
+  ...promptClipboardModules,
+  ...optimiserModules,
 ];

@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { runAudioGeneration } from "./audio-run";
 import { BUSY, missingInput, type Refusal, refusedRequest } from "./checks";
@@ -86,16 +87,8 @@ export function installSubmission(canvas: Canvas) {
 
   /** Signed in, with a key and enough quota; whoever is not has been told. */
   async function mayPay(type: MediaType): Promise<boolean> {
-    const { ui } = canvas;
-    if ((await ui.requireModelLogin?.()) === false) return false;
-    // Its keys may have changed since the last time.
-    const config = await canvas.syncGenerationLimit();
-    if (!config?.hasKey) {
-      canvas.toast("还没有配置 mirabo API Key，先在模型中心填入", "alert");
-      void ui.openModelCenter?.(true);
-      return false;
-    }
-    return (await ui.requireQuota?.(BUCKETS[type])) !== false;
+    if (!(await hasModelAccess(canvas))) return false;
+    return (await canvas.ui.requireQuota?.(BUCKETS[type])) !== false;
   }
 
   /** From here on the node is busy. Nothing may be awaited between the test and the entry. */

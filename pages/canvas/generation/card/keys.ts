@@ -67,10 +67,7 @@ export function installCardKeys(canvas: Canvas) {
       pastePlain(now, plain);
       return;
     }
-    // Pictures that came along were put on the canvas and may have taken the selection.
-    canvas.openGenerationFor(now);
-    canvas.renderAll();
-    canvas.insertIntoPrompt(now, `${found.text} `);
+    canvas.insertIntoPrompt(now, `${found.text} `, { references: found.references });
     if (found.reimported > 0) {
       canvas.toast(`已粘入提示词，并把 ${found.reimported} 张参考图重新放回画布`);
     }
@@ -88,7 +85,7 @@ export function installCardKeys(canvas: Canvas) {
     event.stopPropagation();
     const html = event.clipboardData?.getData("text/html") ?? "";
     const plain = (event.clipboardData?.getData("text/plain") ?? "").replace(/\r\n?/g, "\n");
-    if (/data-kelvo-ref/i.test(html) && canvas.promptRefsFromClipboardHtml) {
+    if (/data-kelvo-ref/i.test(html)) {
       event.preventDefault();
       void pasteWithReferences(html, plain, node.id);
     } else if (!plain) event.preventDefault();

@@ -1,4 +1,13 @@
-import type { CanvasNode } from "../../core/types";
+import type { CanvasNode, Reference } from "../../core/types";
+
+export interface PastedPrompt {
+  /** As it is stored, with its tokens. */
+  text: string;
+  /** What the node needs for them beside the references that it has. */
+  references: Reference[];
+  /** Pictures that were put on the canvas again. */
+  reimported: number;
+}
 
 /**
  * What other subsystems add to the card. It does without whatever is not installed; the owner declares its member again
@@ -18,10 +27,7 @@ export interface CardNeighbours {
 
   copyPromptWithRefs?(node: CanvasNode, plainText?: string): Promise<{ ok: boolean; images: number }>;
   /** Finds the references of a copied prompt again; nothing when it holds none. */
-  promptRefsFromClipboardHtml?(
-    html: string,
-    node: CanvasNode,
-  ): Promise<{ text: string; reimported: number; added: number } | null | undefined>;
+  promptRefsFromClipboardHtml?(html: string, node: CanvasNode): Promise<PastedPrompt | null>;
 
   /* The optimiser */
 

@@ -17,7 +17,8 @@ function keepFocus(host: HTMLElement, change: () => void) {
   if (!isInside) return;
   const again = host.querySelector<HTMLElement>(handleOf(active));
   // Without a control to stand on, the keyboard stays on the card: a canvas key must not meet the node behind it.
-  (again ?? host.closest<HTMLElement>("[tabindex]"))?.focus({ preventScroll: true });
+  const stand = again?.matches(":disabled") ? null : again;
+  (stand ?? host.closest<HTMLElement>("[tabindex]"))?.focus({ preventScroll: true });
   if (field && again instanceof HTMLInputElement) again.setSelectionRange(...selection);
 }
 

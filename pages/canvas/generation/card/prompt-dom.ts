@@ -28,19 +28,24 @@ export function readPromptContent(host: Node): string {
   return text.replace(/\n+$/, "");
 }
 
-/** Where the caret stands; without one, the end. */
-export function promptCaretOffset(editor: HTMLElement | null | undefined): number {
-  if (!editor) return 0;
+/** The stored text up to the caret; nothing when the caret is elsewhere. */
+export function promptBeforeCaret(editor: HTMLElement | null | undefined): string | null {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
-  if (!range || !editor.contains(range.startContainer)) return readPromptContent(editor).length;
+  if (!editor || !range || !editor.contains(range.startContainer)) return null;
   const before = document.createRange();
   before.selectNodeContents(editor);
   before.setEnd(range.startContainer, range.startOffset);
   // Line breaks at its end are part of the way to the caret.
   const host = document.createElement("span");
   host.append(before.cloneContents(), "|");
-  return readPromptContent(host).length - 1;
+  return readPromptContent(host).slice(0, -1);
+}
+
+/** Where the caret stands; without one, the end. */
+export function promptCaretOffset(editor: HTMLElement | null | undefined): number {
+  if (!editor) return 0;
+  return (promptBeforeCaret(editor) ?? readPromptContent(editor)).length;
 }
 
 /** Focuses the editor and puts the caret there, never into a chip. */

@@ -2,7 +2,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalo
 import { type PromptSlot, prunePromptReferences } from "../../../../common/models/prompt-text";
 import { cutPrompt, promptMarkers } from "../../../../common/models/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
-import type { CanvasNode } from "../../core/types";
+import type { CanvasNode, Reference } from "../../core/types";
 import { promptCaretOffset, readPromptContent, setPromptCaret } from "./prompt-dom";
 import { promptEditorMarkup } from "./prompt-markup";
 
@@ -15,8 +15,15 @@ declare module "../../core/canvas" {
     drawPrompt(node: CanvasNode): void;
     /** Gives the node another prompt, shows it and puts the caret there; one undo step with what is typed around it. */
     writePrompt(node: CanvasNode, prompt: string, caret?: number): void;
-    /** Puts stored text (tokens and all) at the caret, in place of a half-typed "@…" before it. */
-    insertIntoPrompt(node: CanvasNode, text: string, options?: { replacesMention?: boolean }): void;
+    /**
+     * Puts stored text (tokens and all) at the caret, in place of a half-typed "@…" before it. `references` are those
+     * of its tokens that the node does not have yet.
+     */
+    insertIntoPrompt(
+      node: CanvasNode,
+      text: string,
+      options?: { replacesMention?: boolean; references?: Reference[] },
+    ): void;
   }
 }
 
@@ -86,13 +93,19 @@ export function installPrompt(canvas: Canvas) {
     hooks.changed.run(state);
   }
 
-  function insertIntoPrompt(node: CanvasNode, text: string, { replacesMention = true } = {}) {
+  const insertIntoPrompt: Canvas["insertIntoPrompt"] = (
+    node,
+    text,
+    { replacesMention = true, references = [] } = {},
+  ) => {
     const prompt = node.prompt ?? "";
     const caret = canvas.overlayNodeId === node.id ? promptCaretOffset(editor) : prompt.length;
     const before = prompt.slice(0, caret);
     const head = replacesMention ? before.replace(TYPED_MENTION, "") : before;
+    beginStep(node);
+    node.references = [...node.references, ...references];
     writePrompt(node, head + text + prompt.slice(caret), head.length + text.length);
-  }
+  };
 
   /** The editor's text has changed under the user's hands. */
   function takeTyping(node: CanvasNode) {

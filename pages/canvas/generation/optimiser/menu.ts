@@ -1,0 +1,40 @@
+import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
+import { icon } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { createCardMenu } from "../card/menu";
+import { brandMark } from "./brand-marks";
+import { optimizerOf, rememberOptimizeModel } from "./models";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    positionOptimizeModelMenu(): void;
+    closeOptimizeModelMenu(): void;
+  }
+}
+
+/** Which model rewrites first. */
+export function installOptimizeMenu(canvas: Canvas) {
+  function markup(node: CanvasNode): string {
+    const current = optimizerOf(node).id;
+    const rows = OPTIMIZE_MODELS.map(({ id, name, mark }) => {
+      const isCurrent = id === current;
+      return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" data-pick-optimize-model="${id}" aria-checked="${isCurrent}">${brandMark(mark)}<span>${name}</span>${isCurrent ? icon("check") : ""}</button>`;
+    });
+    return `<div class="menu-title">优化模型</div>${rows.join("")}`;
+  }
+
+  const menu = createCardMenu(canvas, {
+    id: "optimizeModelMenu",
+    action: "optimize-model",
+    markup,
+    left: (button, width) => button.right - width,
+    pick(node, { dataset }) {
+      node.optimizeModel = dataset.pickOptimizeModel;
+      rememberOptimizeModel(dataset.pickOptimizeModel ?? "");
+      canvas.redrawCard(node);
+      canvas.noteCardEdit(node);
+    },
+  });
+  extend(canvas, { positionOptimizeModelMenu: menu.position, closeOptimizeModelMenu: menu.close });
+}

@@ -1,0 +1,81 @@
+import { promptMarkers } from "../../../../common/models/prompt-tokens";
+import { escapeHtml } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { drawingSurface, loadNativeImage } from "../../images/pixels";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /**
+     * Copies a prompt as models read it, and beside it with its pictures for programs that show them. `plainText`
+     * stands in for a node without a prompt of its own. `images` counts the pictures that went along.
+     */
+    copyPromptWithRefs(node: CanvasNode, plainText?: string): Promise<{ ok: boolean; images: number }>;
+  }
+}
+
+/** Pictures are shown small, but a page with a sharp screen may paste them. */
+const MAX_EDGE = 720;
+
+const BLOCK = `font-family:system-ui,-apple-system,'Segoe UI','Microsoft YaHei',sans-serif;font-size:13px;line-height:1.7`;
+const PICTURE =
+  "max-width:180px;max-height:180px;vertical-align:middle;border-radius:6px;margin-left:4px;margin-right:4px";
+
+/** Line breaks are marked, since other programs fold those inside text. */
+const escapeText = (text: string) => escapeHtml(text).replaceAll("\n", "<br>");
+
+/** The picture as a JPEG that other programs can show; empty when there is none to be had. */
+async function inlinePicture(canvas: Canvas, src: string): Promise<string> {
+  if (!src || /^data:image\//i.test(src)) return src;
+  try {
+    const image = await loadNativeImage(canvas, src);
+    const { naturalWidth, naturalHeight } = image;
+    const scale = Math.min(1, MAX_EDGE / Math.max(naturalWidth, naturalHeight, 1));
+    const { surface, context } = drawingSurface(naturalWidth * scale, naturalHeight * scale);
+    // What is transparent would come out black.
+    context.fillStyle = "#ffffff";
+    context.fillRect(0, 0, surface.width, surface.height);
+    context.drawImage(image, 0, 0, surface.width, surface.height);
+    return surface.toDataURL("image/jpeg", 0.9);
+  } catch {
+    return "";
+  }
+}
+
+/** The prompt with its pictures; empty when it names none. */
+async function promptHtml(canvas: Canvas, node: CanvasNode) {
+  const prompt = node.prompt ?? "";
+  const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+  let [html, images, read] = ["", 0, 0];
+  for (const { from, to } of promptMarkers(prompt)) {
+    html += escapeText(prompt.slice(read, from));
+    read = to;
+    const slot = slots.get(prompt.slice(from, to));
+    if (!slot) continue;
+    const { kind, src, poster, name, label } = slot;
+    const picture = kind === "audio" ? "" : await inlinePicture(canvas, kind === "video" ? poster : src);
+    if (picture) images += 1;
+    const image = picture
+      ? `<img src="${escapeHtml(picture)}" alt="${escapeHtml(name)}" style="${PICTURE}">`
+      : "";
+    html += `<span data-kelvo-ref="${escapeHtml(slot.refId)}" data-kelvo-kind="${kind}" data-kelvo-label="${escapeHtml(label)}" style="display:inline-block;vertical-align:middle">${image}<span style="font-size:12px;color:#777777">@${escapeHtml(label)}</span></span>`;
+  }
+  if (read === 0) return { html: "", images: 0 };
+  return { html: `<div style="${BLOCK}">${html}${escapeText(prompt.slice(read))}</div>`, images };
+}
+
+export function installPromptCopy(canvas: Canvas) {
+  extend(canvas, {
+    async copyPromptWithRefs(node, plainText = "") {
+      const text = plainText.trim() ? plainText : canvas.promptTextForModel(node);
+      if (!text.trim()) return { ok: false, images: 0 };
+      const { html, images } = await promptHtml(canvas, node).catch(() => ({ html: "", images: 0 }));
+      canvas.forgetOwnCopy();
+      const answer = await canvas.bridge?.clipboard
+        ?.write(html ? { text, html } : { text })
+        .catch(() => undefined);
+      if (answer?.ok) return { ok: true, images };
+      return { ok: await canvas.copyPlainText(text), images: 0 };
+    },
+  });
+}
