@@ -18,7 +18,7 @@ export function installModelMenu(canvas: Canvas) {
   function row(node: CanvasNode, entry: CatalogEntry, iconName: string, name: string, detail: string) {
     const isCurrent = entry.id === node.modelId;
     const attribute = node.type === "video" ? "data-pick-video-model" : "data-pick-image-model";
-    return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" ${attribute}="${escapeHtml(entry.id)}" aria-checked="${isCurrent}">${icon(iconName)}<span>${escapeHtml(name)}${detail ? `<small>${escapeHtml(detail)}</small>` : ""}</span>${isCurrent ? icon("check") : ""}</button>`;
+    return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" ${attribute}="${escapeHtml(entry.id)}" aria-checked="${isCurrent}">${icon(iconName)}<span>${escapeHtml(name)}${detail ? `<small>${escapeHtml(detail)}</small>` : ""}</span></button>`;
   }
 
   const offered = (node: CanvasNode) =>

@@ -12,23 +12,22 @@ function caretLine(editor: HTMLElement) {
   return { left: left + 5, top: top + 9, bottom: top + 31 };
 }
 
-/** Below the caret's line, or above it where the card ends; never outside the canvas area. */
+/** Below the caret's line, or above it where the canvas ends; never over the words that are being typed. */
 export function placePicker(picker: HTMLElement, editor: HTMLElement, card: HTMLElement, area: HTMLElement) {
   const frame = card.getBoundingClientRect();
   const line = caretLine(editor);
   const width = Math.min(288, Math.max(200, frame.width - 2 * MARGIN));
   // Names wrap at the new width, so the height is read after it.
   picker.style.width = `${width}px`;
-  const height = Math.min(TALLEST, picker.scrollHeight || 200);
+  const height = Math.min(TALLEST, picker.offsetHeight || 200);
 
-  const left = Math.max(MARGIN, Math.min(line.left - frame.left, frame.width - width - MARGIN));
-  const below = line.bottom - frame.top + GAP;
-  const above = line.top - frame.top - height - GAP;
-  const wanted = below + height <= frame.height - MARGIN || above < MARGIN ? below : above;
-  const inCard = Math.max(MARGIN, Math.min(wanted, frame.height - height - MARGIN));
-  const lowest = area.getBoundingClientRect().bottom - frame.top - height - MARGIN;
+  const left = Math.max(frame.left + MARGIN, Math.min(line.left, frame.right - width - MARGIN));
+  const room = area.getBoundingClientRect();
+  const below = line.bottom + GAP;
+  const above = line.top - GAP - height;
+  const top = below + height <= room.bottom - MARGIN || above < room.top + MARGIN ? below : above;
 
   const origin = (picker.offsetParent ?? card).getBoundingClientRect();
-  picker.style.left = `${Math.round(left + frame.left - origin.left)}px`;
-  picker.style.top = `${Math.round(Math.min(inCard, lowest) + frame.top - origin.top)}px`;
+  picker.style.left = `${Math.round(left - origin.left)}px`;
+  picker.style.top = `${Math.round(top - origin.top)}px`;
 }

@@ -1,5 +1,4 @@
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
-import { icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { createCardMenu } from "../card/menu";
@@ -19,7 +18,7 @@ export function installOptimizeMenu(canvas: Canvas) {
     const current = optimizerOf(node).id;
     const rows = OPTIMIZE_MODELS.map(({ id, name, mark }) => {
       const isCurrent = id === current;
-      return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" data-pick-optimize-model="${id}" aria-checked="${isCurrent}">${brandMark(mark)}<span>${name}</span>${isCurrent ? icon("check") : ""}</button>`;
+      return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" data-pick-optimize-model="${id}" aria-checked="${isCurrent}">${brandMark(mark)}<span>${name}</span></button>`;
     });
     return `<div class="menu-title">优化模型</div>${rows.join("")}`;
   }

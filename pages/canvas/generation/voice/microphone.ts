@@ -1,0 +1,102 @@
+/** One take from the microphone. Whatever way it ends, the microphone is closed. */
+export interface Take {
+  readonly startedAt: number;
+  /** How loud it was, from 0 to 1, oldest first; empty where the page cannot measure it. */
+  readonly levels: number[];
+  /** Ends the take; settles with the compressed sound. */
+  stop(): Promise<Blob>;
+  /** Ends it for nothing. */
+  discard(): void;
+}
+
+const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/ogg;codecs=opus"];
+const LEVELS_MAX = 600;
+const SAMPLE_MS = 25;
+
+export const recordingSupported = () =>
+  typeof MediaRecorder !== "undefined" && Boolean(navigator.mediaDevices?.getUserMedia);
+
+const ERRORS: Record<string, string> = {
+  NotAllowedError: "没拿到麦克风权限：在系统设置里允许后重试",
+  SecurityError: "没拿到麦克风权限：在系统设置里允许后重试",
+  NotFoundError: "没有找到麦克风设备",
+  NotReadableError: "麦克风被其他程序占用了",
+  OverconstrainedError: "麦克风不支持当前参数，换个设备试试",
+};
+
+export const recordingErrorText = (error: any): string =>
+  ERRORS[error?.name] ?? `录音失败：${error?.message || "未知错误"}`;
+
+/** Listens along, on its own timer: frames are not drawn while the window is hidden. */
+function measure(stream: MediaStream, levels: number[]): () => void {
+  let context: AudioContext;
+  try {
+    context = new AudioContext();
+  } catch {
+    return () => undefined;
+  }
+  const analyser = context.createAnalyser();
+  analyser.fftSize = 1024;
+  context.createMediaStreamSource(stream).connect(analyser);
+  void context.resume().catch(() => undefined);
+  const samples = new Uint8Array(1024);
+  const timer = setInterval(() => {
+    analyser.getByteTimeDomainData(samples);
+    const loudest = samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample - 128)), 0);
+    levels.push(Math.min(1, (loudest / 128) * 1.35));
+    if (levels.length > LEVELS_MAX) levels.shift();
+  }, SAMPLE_MS);
+  return () => {
+    clearInterval(timer);
+    void context.close().catch(() => undefined);
+  };
+}
+
+/** `isWanted` is asked once the user has allowed it: that may take long, and nothing may listen for nobody. */
+export async function openTake(isWanted: () => boolean): Promise<Take | undefined> {
+  const audio = { channelCount: 1, echoCancellation: true, noiseSuppression: true };
+  const stream = await navigator.mediaDevices.getUserMedia({ audio });
+  const levels: number[] = [];
+  let endMeasuring = () => undefined as void;
+  const release = () => {
+    endMeasuring();
+    for (const track of stream.getTracks()) track.stop();
+  };
+  if (!isWanted()) {
+    release();
+    return undefined;
+  }
+  try {
+    const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported?.(format));
+    const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : undefined);
+    const pieces: Blob[] = [];
+    const ended = new Promise<Blob>((resolve) => {
+      recorder.ondataavailable = ({ data }) => void (data.size > 0 && pieces.push(data));
+      // Also when the microphone is pulled out.
+      recorder.onstop = () => {
+        release();
+        resolve(new Blob(pieces, { type: recorder.mimeType || "audio/webm" }));
+      };
+    });
+    recorder.start();
+    endMeasuring = measure(stream, levels);
+    const end = () => {
+      if (recorder.state !== "inactive") recorder.stop();
+    };
+    return {
+      startedAt: Date.now(),
+      levels,
+      stop() {
+        end();
+        return ended;
+      },
+      discard() {
+        release();
+        end();
+      },
+    };
+  } catch (error) {
+    release();
+    throw error;
+  }
+}
