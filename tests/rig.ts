@@ -62,6 +62,9 @@ export const launchBrowser = (): Promise<Browser> =>
       "--disable-background-networking",
       "--disable-component-update",
       "--disable-sync",
+      // A microphone that beeps, and a user who allows it.
+      "--use-fake-device-for-media-stream",
+      "--use-fake-ui-for-media-stream",
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ],
   });

@@ -11,6 +11,7 @@ import { installReferenceSound } from "./reference-sound";
 import { installResumption } from "./resume";
 import { installRuns } from "./runs";
 import { installSubmission } from "./submit";
+import { voiceModules } from "./voice";
 import "./neighbours";
 
 /** Everything that turns a node's wishes into media. */
@@ -27,4 +28,5 @@ export const generationModules: ((canvas: Canvas) => void)[] = [
   installMentions,
   ...promptClipboardModules,
   ...optimiserModules,
+  ...voiceModules,
 ];

@@ -3,10 +3,9 @@ export interface Take {
   readonly startedAt: number;
   /** How loud it was, from 0 to 1, oldest first; empty where the page cannot measure it. */
   readonly levels: number[];
-  /** Ends the take; settles with the compressed sound. */
-  stop(): Promise<Blob>;
-  /** Ends it for nothing. */
-  discard(): void;
+  /** The compressed sound, once the take has ended: by a call, or because the microphone went away. */
+  readonly sound: Promise<Blob>;
+  stop(): void;
 }
 
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/ogg;codecs=opus"];
@@ -29,12 +28,7 @@ export const recordingErrorText = (error: any): string =>
 
 /** Listens along, on its own timer: frames are not drawn while the window is hidden. */
 function measure(stream: MediaStream, levels: number[]): () => void {
-  let context: AudioContext;
-  try {
-    context = new AudioContext();
-  } catch {
-    return () => undefined;
-  }
+  const context = new AudioContext();
   const analyser = context.createAnalyser();
   analyser.fftSize = 1024;
   context.createMediaStreamSource(stream).connect(analyser);
@@ -70,31 +64,24 @@ export async function openTake(isWanted: () => boolean): Promise<Take | undefine
     const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported?.(format));
     const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : undefined);
     const pieces: Blob[] = [];
-    const ended = new Promise<Blob>((resolve) => {
+    const sound = new Promise<Blob>((resolve) => {
       recorder.ondataavailable = ({ data }) => void (data.size > 0 && pieces.push(data));
-      // Also when the microphone is pulled out.
       recorder.onstop = () => {
         release();
         resolve(new Blob(pieces, { type: recorder.mimeType || "audio/webm" }));
       };
     });
     recorder.start();
-    endMeasuring = measure(stream, levels);
-    const end = () => {
+    try {
+      endMeasuring = measure(stream, levels);
+    } catch {
+      // The take goes on without its waveform.
+    }
+    const stop = () => {
       if (recorder.state !== "inactive") recorder.stop();
+      release();
     };
-    return {
-      startedAt: Date.now(),
-      levels,
-      stop() {
-        end();
-        return ended;
-      },
-      discard() {
-        release();
-        end();
-      },
-    };
+    return { startedAt: Date.now(), levels, sound, stop };
   } catch (error) {
     release();
     throw error;
