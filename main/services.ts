@@ -14,6 +14,7 @@ import { extractDocumentText } from "./documents";
 import { createGateway } from "./gateway";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
+import { createLinkService } from "./media/links/settings";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
@@ -78,12 +79,14 @@ export function startServices(surroundings: Surroundings) {
     galleryFile,
   });
   const { defaultBaseUrl } = gateway.core;
+  const linkService = createLinkService({ userData, secrets, lines: settings.linkServiceLines });
   // Before anything reads them: what an older version stored plain is sealed first.
   sealStoredSecrets(
     {
       mirabo: gateway.migrateSecrets,
       session: () => migrateSessionSecrets(userData, secrets),
       providers: gateway.migrateProviders,
+      tikhub: linkService.migrate,
     },
     log,
   );
@@ -117,6 +120,9 @@ export function startServices(surroundings: Surroundings) {
     core: gateway.core,
     host,
     runtimes,
+    linkService,
+    settings,
+    userData,
     galleryFile,
     appDir: appRoot,
     extractDocumentText,

@@ -61,6 +61,14 @@ export const settings = {
   /** Room for one reference video of 64 MB as text, and some pictures. */
   videoRequestMaxBytes: 96 * 1024 * 1024,
 
+  /** Where the program that reads other sites' films is fetched from, with its published checksums. */
+  ytdlpReleaseUrl: env.KELVO_YTDLP_RELEASE ?? "https://github.com/yt-dlp/yt-dlp/releases/latest/download",
+  /** The link service's own address and its mirror on the mainland. */
+  linkServiceLines: {
+    standard: env.KELVO_TIKHUB_URL ?? "https://api.tikhub.io",
+    mainland: env.KELVO_TIKHUB_MAINLAND_URL ?? "https://api.tikhub.dev",
+  },
+
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
   pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",

@@ -10,7 +10,7 @@ export interface Price {
   /** The price in credits, as the catalogue quotes it. */
   credits: number;
   model: string;
-  kind: "image" | "video" | "speech" | "transcription" | "voice" | "chat" | "prompt";
+  kind: "image" | "video" | "speech" | "transcription" | "voice" | "chat" | "prompt" | "link";
   images?: number;
   seconds?: number;
 }

@@ -23,6 +23,12 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
   handle(media.export, orCancelled(tools.exportMedia));
   handle(media.exportLive, orCancelled(tools.exportLive));
   handle(media.muxRefAudio, answering(tools.muxReferenceAudio));
+  handle(media.probe, answering(tools.probe));
+  handle(media.download, answering(tools.download));
+  handle(media.ytdlpInstall, answering(tools.installYtdlp));
+  handle(media.tikhubStatus, answering(tools.linkServiceStatus));
+  handle(media.tikhubSave, answering(tools.saveLinkService));
+  handle(media.tikhubCheck, answering(tools.checkLinkService));
   handle(clipboard.read, answering(tools.clipboard.read));
   handle(clipboard.write, answering(tools.clipboard.write));
   handle(doc.extract, answering(tools.extractDocumentText));

@@ -1,16 +1,25 @@
+import { join } from "node:path";
 import type { Host } from "../../host";
 import type { GatewayCore } from "../gateway/core";
+import type { Settings } from "../settings";
 import type { Runtimes } from "../shell/runtimes";
 import { createClipboardService } from "./clipboard";
 import { createExchange } from "./exchange";
 import { createLibrary, type ExtractDocumentText } from "./library";
+import { createLinks } from "./links";
+import { createGatewayLinks } from "./links/gateway";
+import type { LinkService, LinkServicePatch } from "./links/settings";
+import { createYtdlp } from "./links/ytdlp";
 import { createMaterials, type MaterialOptions } from "./material";
 import { createReferenceSound } from "./reference-sound";
 
 export interface MediaOptions extends Pick<MaterialOptions, "galleryFile" | "appDir"> {
-  core: Pick<GatewayCore, "media" | "requests">;
+  core: Pick<GatewayCore, "media" | "requests" | "config">;
   host: Pick<Host, "dialogs" | "clipboard" | "pictures">;
   runtimes: Pick<Runtimes, "ffmpegPath" | "ffprobePath">;
+  linkService: LinkService;
+  settings: Pick<Settings, "ytdlpReleaseUrl">;
+  userData: string;
   extractDocumentText: ExtractDocumentText;
 }
 
@@ -18,20 +27,38 @@ export type MediaTools = ReturnType<typeof createMediaTools>;
 
 /** Everything that brings files into the media folder, takes them out, and moves them over the clipboard. */
 export function createMediaTools(options: MediaOptions) {
-  const { core, host, runtimes, extractDocumentText } = options;
+  const { core, host, runtimes, linkService, settings, userData, extractDocumentText } = options;
   const folder = core.media;
+  const fetch = core.requests.resilientFetch;
   const materials = createMaterials({
     ...options,
     mediaDir: folder.mediaDir,
-    fetch: core.requests.resilientFetch,
+    fetch,
     // Whole films, not what a model is shown.
     downloadMax: 600 * 1024 ** 2,
     downloadMs: 300_000,
   });
+  const ytdlp = createYtdlp({
+    binDir: join(userData, "bin"),
+    releaseUrl: settings.ytdlpReleaseUrl,
+    fetch,
+    ffmpegPath: runtimes.ffmpegPath,
+  });
+  const gateway = createGatewayLinks(core);
+  /** Links are resolved by the gateway whenever it can be used. */
+  const withGateway = (service: ReturnType<LinkService["status"]>) => {
+    const isReady = gateway.isReady();
+    return { ...service, hasKey: isReady, gateway: isReady, gatewayUrl: gateway.address() };
+  };
   return {
     ...createLibrary({ folder, extractDocumentText }),
     ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
+    ...createLinks({ folder, gateway, ytdlp, fetch }),
     muxReferenceAudio: createReferenceSound({ folder, materials, ...runtimes }),
+    installYtdlp: ytdlp.install,
+    linkServiceStatus: () => withGateway(linkService.status()),
+    saveLinkService: (patch: LinkServicePatch) => withGateway(linkService.save(patch ?? {})),
+    checkLinkService: gateway.check,
     clipboard: createClipboardService({ ...host, materials, mediaDir: folder.mediaDir }),
     extractDocumentText,
   };
