@@ -19,6 +19,7 @@ import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
 import { answerApp } from "./shell/app-channels";
+import { createLegalService } from "./shell/legal";
 import type { Life } from "./shell/life";
 import { answerWindowActions, type MainWindow } from "./shell/main-window";
 import { createPreferences } from "./shell/preferences";
@@ -55,6 +56,8 @@ export function startServices(surroundings: Surroundings) {
   answerWindowActions(channels, host);
   const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
+  const legal = createLegalService({ preferences, contact: settings.contactEmail, log });
+  legal.register(channels);
 
   const hasGateway = /^https?:\/\/./i.test(settings.gatewayUrl);
   if (!hasGateway) log(`[kelvo] 没有可用的网关地址，账号和生成暂不可用：${settings.gatewayUrl || "（空）"}`);
@@ -208,6 +211,7 @@ export function startServices(surroundings: Surroundings) {
     channels,
     secrets,
     preferences,
+    legal,
     runtimes,
     gateway,
     account,

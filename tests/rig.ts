@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import { LEGAL_VERSION } from "../main/shell/legal/docs";
 import { type RemoteControl, remoteControl } from "../practice/control";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
@@ -71,10 +72,14 @@ export const launchBrowser = (): Promise<Browser> =>
 
 export async function startProgram(
   env: Record<string, string> = {},
-  { canvasCalls = false } = {},
+  /** `consented`: as somebody who agreed to the terms earlier; else the first page asks. */
+  { canvasCalls = false, consented = true } = {},
 ): Promise<Program> {
   const script = canvasCalls ? "tests/canvas-calls.mjs" : "dist/main/index.js";
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
+  if (consented) {
+    writeFileSync(join(userData, "preferences.json"), JSON.stringify({ legal: { version: LEGAL_VERSION } }));
+  }
   const browser = await launchBrowser();
   let child: ChildProcess;
   let printed = "";
