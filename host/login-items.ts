@@ -21,7 +21,12 @@ export interface LoginItemsOptions {
 }
 
 const REGISTRY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
-const quoted = (text: string) => `"${text.replace(/(["\\`$])/g, "\\$1").replaceAll("%", "%%")}"`;
+// Quoted for the command line, then once more for the file that holds it.
+const quoted = (text: string) =>
+  `"${text
+    .replace(/(["\\`$])/g, "\\$1")
+    .replaceAll("%", "%%")
+    .replaceAll("\\", "\\\\")}"`;
 const xml = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 
 const desktopEntry = ({ name, command }: LoginItemsOptions) =>

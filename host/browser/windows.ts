@@ -170,13 +170,13 @@ export function createBrowserWindows(
       }
     }
 
-    /** Whether a crashed page may be opened again; one that falls over and over may not. */
+    /** Whether the page may be opened again; one that falls over and over may not. */
     function mayRestart(): boolean {
       const now = Date.now();
       crashes = [...crashes.filter((at) => now - at < CRASH_SPAN), now];
-      const may = crashes.length <= CRASHES;
-      log(may ? "页面崩溃，正在重新打开" : "页面反复崩溃，不再自动恢复；请关闭占用内存的程序后重新启动");
-      return may;
+      if (crashes.length <= CRASHES) return true;
+      log("页面反复崩溃，不再自动恢复；请关闭占用内存的程序后重新启动");
+      return false;
     }
 
     function launch() {
@@ -219,6 +219,7 @@ export function createBrowserWindows(
         if (/^https:/i.test(wanted)) options.openExternal(wanted);
       },
       "Inspector.targetCrashed": () => {
+        log("页面崩溃，正在重新打开");
         if (mayRestart()) void command("Page.reload");
       },
     };
@@ -276,7 +277,8 @@ export function createBrowserWindows(
       },
       browserEnded(code) {
         // It ended before it took this window, or it crashed under it.
-        if (!closing && !leavingAll && (session === "" || (code !== 0 && mayRestart()))) launch();
+        const lost = session === "" || code !== 0;
+        if (lost && !closing && !leavingAll && mayRestart()) launch();
         else shown.gone();
       },
       async filePath(token) {

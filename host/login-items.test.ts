@@ -1,0 +1,23 @@
+import { mkdtempSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createLoginItems } from "./login-items";
+import { run } from "./system/run";
+
+test("the entry starts this installation, wherever it lies, and another's entry is not taken for it", async () => {
+  const home = mkdtempSync(join(tmpdir(), "kelvo-"));
+  vi.stubEnv("XDG_CONFIG_HOME", undefined);
+  const at = (script: string) =>
+    createLoginItems({ run, id: "a.b", name: "K", command: ["/opt/node", script], home, platform: "linux" });
+  const here = at('/srv/我的 "$HOME" 100%/index.js');
+  expect(await here.enabled()).toBe(false);
+  await here.set(true);
+  expect(await here.enabled()).toBe(true);
+  expect(await at("/elsewhere/index.js").enabled()).toBe(false);
+  expect(readFileSync(join(home, ".config/autostart/a.b.desktop"), "utf8")).toContain(
+    String.raw`Exec="/opt/node" "/srv/我的 \\"\\$HOME\\" 100%%/index.js"`,
+  );
+  await here.set(false);
+  expect(await here.enabled()).toBe(false);
+});

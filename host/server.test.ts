@@ -1,0 +1,65 @@
+import { mkdtempSync } from "node:fs";
+import { get, type IncomingMessage } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { createChannels } from "./channels";
+import { type HostServer, startServer } from "./server";
+
+let server: HostServer;
+let cookie: string;
+beforeAll(async () => {
+  server = await startServer({
+    domain: "kelvo.localhost",
+    dataDir: mkdtempSync(join(tmpdir(), "kelvo-")),
+    wireDir: "",
+  });
+  for (const origin of ["main", "panel"]) server.handleOrigin(origin, () => new Response(origin));
+  createChannels(server).handle("main", "spend", () => "spent");
+  const { name, value } = server.cookie();
+  cookie = `${name}=${value}`;
+});
+afterAll(() => server.close());
+
+const named = (name: string) => `${name}.kelvo.localhost:${server.port}`;
+const request = (host: string, headers = {}, path = "/") =>
+  new Promise<IncomingMessage>((resolve, reject) => {
+    const where = { host: "127.0.0.1", port: server.port, path, headers: { host, ...headers } };
+    get(where, (response) => resolve(response.resume())).on("error", reject);
+  });
+
+/** Calls a channel as a page of `from` would; answers its reply, its error or "refused". */
+const call = (host: string, from: string, headers = { cookie }) =>
+  new Promise<string>((resolve) => {
+    const address = `ws://127.0.0.1:${server.port}/__host/socket`;
+    const socket = new WebSocket(address, { origin: `http://${from}`, headers: { host, ...headers } });
+    socket.on("error", () => resolve("refused"));
+    socket.on("open", () => socket.send(JSON.stringify({ id: 1, channel: "spend" })));
+    socket.on("message", (data) => {
+      const { reply, error } = JSON.parse(String(data));
+      resolve(reply ?? error?.message ?? error);
+      socket.close();
+    });
+  });
+
+test("only who carries the key gets an answer, and only under our own names", async () => {
+  expect((await request(named("main"))).statusCode).toBe(403);
+  expect((await request(named("main"), { cookie: `${cookie}x` })).statusCode).toBe(403);
+  expect((await request("evil.example", { cookie })).statusCode).toBe(403);
+  expect((await request(named("main"), { cookie })).statusCode).toBe(200);
+
+  const { pathname, search } = new URL(server.keyedAddress("main"));
+  const traded = await request(named("main"), {}, pathname + search);
+  expect(traded.headers.location).toBe("/");
+  expect(traded.headers["set-cookie"]?.[0]).toMatch(/HttpOnly; SameSite=Strict/);
+});
+
+test("a page reaches the channels of its own origin alone", async () => {
+  const main = named("main");
+  expect(await call(main, main)).toBe("spent");
+  expect(await call(named("panel"), named("panel"))).toContain("spend");
+  expect(await call(main, named("panel"))).toBe("refused");
+  expect(await call(main, "evil.example")).toBe("refused");
+  expect(await call(main, main, { cookie: "" })).toBe("refused");
+});
