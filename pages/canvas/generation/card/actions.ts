@@ -17,7 +17,7 @@ export function installCardActions(canvas: Canvas) {
   }
 
   canvas.cardControls.push(
-    onAction("close", canvas.closeGenerationPanel),
+    onAction("close", () => canvas.closeGenerationPanel()),
     onAction("params", (node) => canvas.openCardSheet(node, node.picker === "params" ? null : "params")),
     onAction("copy-prompt", copyPrompt),
     onAction("expand", (node) => {

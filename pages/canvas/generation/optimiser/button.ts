@@ -59,8 +59,16 @@ export function installOptimizeButton(canvas: Canvas) {
     // Until the first word the user's own text stays to be read.
     const isWritten = live && (live.text !== "" || editor.dataset.live !== undefined);
     counter.textContent = isWritten ? `${live.text.length}/${max}` : label;
-    if (!isWritten) return;
-    editor.dataset.live = "";
+    if (!isWritten) {
+      editor.style.height = "";
+      delete editor.dataset.live;
+      return;
+    }
+    if (editor.dataset.live === undefined) {
+      // The card would leap about its node while it grew.
+      editor.style.height = `${editor.offsetHeight}px`;
+      editor.dataset.live = "";
+    }
     editor.textContent = live.text;
     editor.scrollTop = editor.scrollHeight;
   }
