@@ -43,6 +43,8 @@ import { installSwitching } from "./project/switching";
 import { subjectModules } from "./subjects";
 import { toolModules } from "./tools";
 import { installAddMenu } from "./view/add-menu";
+import { installCulling } from "./view/culling";
+import { installFarView } from "./view/far-view";
 import { installMiniMap } from "./view/minimap";
 import { installView } from "./view/view";
 
@@ -88,6 +90,8 @@ export const modules: CanvasModule[] = [
   installNodeText,
   installBars,
   installMiniMap,
+  installCulling,
+  installFarView,
   installOrphanCheck,
   installResults,
   ...generationModules,

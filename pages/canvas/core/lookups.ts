@@ -12,6 +12,8 @@ declare module "./canvas" {
     hitNode(point: Point, excludeId?: string): CanvasNode | null;
     toWorld(clientX: number, clientY: number): Point;
     viewportCenter(): Point;
+    /** Where the viewport lies in the window; read once and kept, since asking costs a layout. */
+    viewportBox(): DOMRect;
     /** "node-<counter>-<time>"; unique in the project. */
     newNodeId(prefix?: "node" | "group"): string;
   }
@@ -52,8 +54,20 @@ export function installLookups(canvas: Canvas) {
     return under.find((node) => !isGroup(node)) ?? under[0] ?? null;
   }
 
+  let box: DOMRect | null = null;
+  const viewport = canvas.element("canvasViewport");
+  const forget = () => void (box = null);
+  new ResizeObserver(forget).observe(viewport);
+  window.addEventListener("resize", forget);
+
+  function viewportBox() {
+    // A hidden page has no size; that is not worth keeping.
+    if (!box?.width) box = viewport.getBoundingClientRect();
+    return box;
+  }
+
   function toWorld(clientX: number, clientY: number) {
-    const box = canvas.element("canvasViewport").getBoundingClientRect();
+    const box = viewportBox();
     return {
       x: (clientX - box.left - state.panX) / state.zoom,
       y: (clientY - box.top - state.panY) / state.zoom,
@@ -61,7 +75,7 @@ export function installLookups(canvas: Canvas) {
   }
 
   function viewportCenter() {
-    const box = canvas.element("canvasViewport").getBoundingClientRect();
+    const box = viewportBox();
     return toWorld(box.left + box.width / 2, box.top + box.height / 2);
   }
 
@@ -73,6 +87,7 @@ export function installLookups(canvas: Canvas) {
     hitNode,
     toWorld,
     viewportCenter,
+    viewportBox,
     newNodeId(prefix = "node") {
       page.counter += 1;
       return `${prefix}-${page.counter}-${timeMark()}`;

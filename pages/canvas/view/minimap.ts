@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Point } from "../core/types";
 import { unionBox } from "../groups/geometry";
+import { themeColors } from "./theme-colors";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -24,6 +25,8 @@ export interface MapLayout {
   offsetY: number;
 }
 
+/** As the markup and the stylesheet have it. */
+const SIZE = { width: 200, height: 140 };
 const PAD = 5;
 const FILL_RATIO = 0.04;
 const PULSE = { offsets: [0, 600, 1200], inner: 3, outer: 13, period: 1800 };
@@ -99,15 +102,15 @@ export function installMiniMap(canvas: Canvas) {
   const firstSeen = new Map<string, number>();
   const fade = { opacity: 0, target: 0, from: 0, startedAt: 0 };
 
-  const color = (name: string) => getComputedStyle(frameElement).getPropertyValue(name).trim() || "#888888";
+  const color = themeColors(frameElement);
 
   function view(): Box {
-    const viewport = canvas.element("canvasViewport");
+    const { width, height } = canvas.viewportBox();
     return {
       x: -state.panX / state.zoom,
       y: -state.panY / state.zoom,
-      width: viewport.clientWidth / state.zoom,
-      height: viewport.clientHeight / state.zoom,
+      width: width / state.zoom,
+      height: height / state.zoom,
     };
   }
 
@@ -139,9 +142,8 @@ export function installMiniMap(canvas: Canvas) {
     for (const node of nodes) {
       const box = project(map, node);
       pen.globalAlpha = canvas.isGroup(node) ? 0.28 : 0.5;
-      pen.beginPath();
-      pen.roundRect(box.x, box.y, Math.max(1, box.width), Math.max(1, box.height), 12 * map.scale);
-      pen.fill();
+      // At this size nobody sees round corners, and they cost ten times as much.
+      pen.fillRect(box.x, box.y, Math.max(1, box.width), Math.max(1, box.height));
     }
     return base;
   }
@@ -198,8 +200,7 @@ export function installMiniMap(canvas: Canvas) {
   function draw(now: number) {
     requested = 0;
     if (!state.miniMap || frameElement.hidden) return;
-    const width = surface.clientWidth;
-    const height = surface.clientHeight;
+    const { width, height } = SIZE;
     const pen = surface.getContext("2d");
     if (!width || !height || !pen) return;
     nodes = canvas.visibleNodes();
@@ -250,12 +251,9 @@ export function installMiniMap(canvas: Canvas) {
 
   function centerOn(point: Point) {
     cancelAnimationFrame(tween);
-    const viewport = canvas.element("canvasViewport");
+    const { width, height } = canvas.viewportBox();
     const from = { x: state.panX, y: state.panY };
-    const to = {
-      x: viewport.clientWidth / 2 - point.x * state.zoom,
-      y: viewport.clientHeight / 2 - point.y * state.zoom,
-    };
+    const to = { x: width / 2 - point.x * state.zoom, y: height / 2 - point.y * state.zoom };
     const start = performance.now();
     const step = (now: number) => {
       const progress = Math.min(1, Math.max(0, (now - start) / CENTER_MS));

@@ -10,6 +10,11 @@ declare module "../core/canvas" {
     fit(): void;
     /** Pans by the least amount that brings the node into view. */
     revealNode(node: CanvasNode | undefined): void;
+    /**
+     * Whether the nodes are seen. While a drawing stands for them they only have to be in place when the view rests,
+     * to take the pointer.
+     */
+    setWorldSeen(seen: boolean): void;
     /** Applies the view and moves what follows it. */
     applyTransform(): void;
   }
@@ -17,27 +22,45 @@ declare module "../core/canvas" {
 
 const REVEAL_MARGIN = 24;
 const GROUND_CELL = 24;
-const FAR_ZOOM = 0.25;
+export const SETTLE_MS = 120;
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 export function installView(canvas: Canvas) {
   const { state, page } = canvas;
-  const viewport = () => canvas.element("canvasViewport").getBoundingClientRect();
+  const viewport = canvas.viewportBox;
+  let shownPercent = 0;
+
+  const world = canvas.element("canvasWorld");
+  let seen = true;
+  let later: ReturnType<typeof setTimeout> | undefined;
+
+  function placeWorld() {
+    clearTimeout(later);
+    later = undefined;
+    world.style.transform = `translate(${state.panX}px, ${state.panY}px) scale(${state.zoom})`;
+  }
+
+  function placeLater() {
+    clearTimeout(later);
+    later = setTimeout(placeWorld, SETTLE_MS);
+  }
 
   function applyTransform() {
     const { zoom, panX, panY } = state;
-    canvas.element("canvasWorld").style.transform = `translate(${panX}px, ${panY}px) scale(${zoom})`;
+    if (!seen) placeLater();
+    else placeWorld();
     // Set on the element itself: an inherited property would restyle every node at every step.
     const ground = canvas.element("canvasViewport").style;
     const cell = GROUND_CELL * Math.max(zoom, 0.5);
     ground.backgroundPosition = `${panX}px ${panY}px`;
     ground.backgroundSize = `${cell}px ${cell}px`;
-    // From far away nobody reads the texts, and painting them is most of the cost of a step.
-    canvas.element("canvasWorld").classList.toggle("is-far", zoom < FAR_ZOOM);
     const percent = Math.round(zoom * 100);
-    canvas.element("zoomLabel").textContent = `${percent}%`;
-    const input = canvas.element<HTMLInputElement>("zoomInput");
-    if (document.activeElement !== input) input.value = String(percent);
+    if (percent !== shownPercent) {
+      shownPercent = percent;
+      canvas.element("zoomLabel").textContent = `${percent}%`;
+      const input = canvas.element<HTMLInputElement>("zoomInput");
+      if (document.activeElement !== input) input.value = String(percent);
+    }
     canvas.hooks.viewMoved.run();
   }
 
@@ -97,5 +120,20 @@ export function installView(canvas: Canvas) {
     applyTransform();
   }
 
-  extend(canvas, { applyTransform, zoomAt, panBy, fit, revealNode });
+  // A press must find the nodes where they are shown.
+  canvas
+    .element("canvasViewport")
+    .addEventListener("pointerdown", () => later && placeWorld(), { capture: true });
+
+  extend(canvas, {
+    setWorldSeen(now) {
+      seen = now;
+      placeWorld();
+    },
+    applyTransform,
+    zoomAt,
+    panBy,
+    fit,
+    revealNode,
+  });
 }
