@@ -115,7 +115,7 @@ export function installBars(canvas: Canvas) {
     { passive: false },
   );
   viewport.addEventListener("dblclick", (event) => {
-    if ((event.target as Element).closest("[data-node-id]")) return;
+    if (canvas.nodeElementAt(event)) return;
     const box = area.getBoundingClientRect();
     canvas.openAddMenu(canvas.toWorld(event.clientX, event.clientY), {
       x: event.clientX - box.left,

@@ -90,7 +90,7 @@ export function installContextMenu(canvas: Canvas) {
     if (canvas.takeSuppressedMenu()) return;
     const target = event.target as Element;
     if (target.closest("[data-handle-id]")) return;
-    const nodeId = target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
+    const nodeId = canvas.nodeElementAt(event)?.dataset.nodeId;
     if (nodeId) {
       canvas.hooks.contextTarget.run(target, nodeId);
       openContextMenu(event, nodeId);

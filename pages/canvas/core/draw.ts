@@ -17,6 +17,8 @@ declare module "./canvas" {
     selectNode(id: string, additive?: boolean): void;
     /** The markup of one node, as a text. */
     nodeMarkup(node: CanvasNode): string;
+    /** The element of the node under the pointer, also where a drawing stands for the nodes. */
+    nodeElementAt(event: MouseEvent): HTMLElement | null;
     /** The drawn element of a node. */
     nodeElement(id: string): HTMLElement | null;
     /** Writes a node's box to its element without redrawing it. */
@@ -194,6 +196,11 @@ export function installDrawing(canvas: Canvas) {
     renderSelection,
     selectNode,
     nodeMarkup,
+    nodeElementAt(event) {
+      const under = (event.target as Element | null)?.closest<HTMLElement>("[data-node-id]");
+      if (under || !canvas.element("canvasViewport").classList.contains("is-far")) return under ?? null;
+      return elements.get(canvas.hitNode(canvas.toWorld(event.clientX, event.clientY))?.id ?? "") ?? null;
+    },
     nodeElement: (id) => elements.get(id) ?? null,
     paintNodeGeometry(node) {
       const element = elements.get(node.id);

@@ -131,7 +131,7 @@ export function installPointer(canvas: Canvas) {
     }
     const pans = state.tool === "hand" || spacePressed || event.button === 1 || event.button === 2;
     if (!pans && isControl(element, event)) return;
-    const node = element.closest<HTMLElement>("[data-node-id]");
+    const node = canvas.nodeElementAt(event);
     if (opensEditor(event, element, node)) return;
 
     viewport.focus({ preventScroll: true });

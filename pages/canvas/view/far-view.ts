@@ -8,7 +8,7 @@ import { SETTLE_MS } from "./view";
 const FAR_ZOOM = 0.3;
 const MANY = 120;
 /** So much of the view's size is drawn around it. */
-const MARGIN = 0.4;
+const MARGIN = 0.25;
 
 /**
  * The whole of a large canvas seen from far away, drawn as one picture: blocks, pictures and curves. The nodes
@@ -139,7 +139,8 @@ export function installFarView(canvas: Canvas) {
       request();
       return;
     }
-    surface.style.transform = `translate(${x}px, ${y}px) scale(${scale})`;
+    // Whole pixels are copied, others would have to be blended.
+    surface.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px) scale(${scale})`;
     const spent = scale < 0.6 || scale > 1.8 || Math.abs(x) > width * MARGIN || Math.abs(y) > height * MARGIN;
     if (spent) request();
     clearTimeout(settling);

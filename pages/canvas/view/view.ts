@@ -10,10 +10,7 @@ declare module "../core/canvas" {
     fit(): void;
     /** Pans by the least amount that brings the node into view. */
     revealNode(node: CanvasNode | undefined): void;
-    /**
-     * Whether the nodes are seen. While a drawing stands for them they only have to be in place when the view rests,
-     * to take the pointer.
-     */
+    /** Whether the nodes are seen. While a drawing stands for them they need not follow every step. */
     setWorldSeen(seen: boolean): void;
     /** Applies the view and moves what follows it. */
     applyTransform(): void;
