@@ -19,6 +19,7 @@ import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import type { Settings } from "./settings";
 import { answerApp } from "./shell/app-channels";
+import { APP_SCHEME, serveAppFiles } from "./shell/app-files";
 import { createLegalService } from "./shell/legal";
 import type { Life } from "./shell/life";
 import { answerWindowActions, type MainWindow } from "./shell/main-window";
@@ -94,6 +95,7 @@ export function startServices(surroundings: Surroundings) {
     log,
   );
   gateway.registerProtocol();
+  host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));
   gateway.registerIpc(channels);
 
   const account = createAuthService({

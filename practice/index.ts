@@ -21,4 +21,4 @@ process.stdout.on("error", () => undefined);
 const say = (line: string) => console.log(`[practice] ${line}`);
 const { origin } = await startGateway({ dir, token: process.env.KELVO_PRACTICE_TOKEN, say });
 say(`练习网关 ${origin}`);
-process.send?.({ origin });
+if (process.connected) process.send?.({ origin });

@@ -192,7 +192,7 @@ export function createBrowserWindows(
       browser = start([`--window-size=${window.width},${window.height}`, address]);
       browser.catch((error) => {
         browser = undefined;
-        events.failed?.(`浏览器无法启动：${error.message}`);
+        events.failed?.(`浏览器无法启动（${error.message}）；请重新安装它，或用 KELVO_BROWSER 指定另一个`);
         shown.gone();
       });
     }
