@@ -2,6 +2,7 @@ import * as roles from "./audio-roles";
 import { promptPlaceholder, quotaLabelForNode } from "./card-texts";
 import { currentModel, modelListFor } from "./catalogue-rules";
 import { plevikDialogueOf, replicateDialogueOf } from "./dialogue";
+import * as risks from "./direct-risks";
 import { durationControl, longfilmEntry, submitForm, videoCostStrip } from "./duration-control";
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext, nodeTextPayload } from "./inputs";
@@ -10,6 +11,7 @@ import { paramsLabel, switchToValueDirect, switchVideoModel } from "./model-swit
 import { audioLengthState, audioNarration } from "./narration";
 import * as labels from "./prompt-labels";
 import * as prompt from "./prompt-text";
+import { matchingRatio, videoRefIssues } from "./reference-issues";
 import { referenceRow } from "./reference-row";
 import * as references from "./references";
 import * as submit from "./submit-rules";
@@ -83,6 +85,12 @@ const RULES = {
   longfilmEntry,
   videoCostStrip,
   submitForm,
+
+  videoRefIssues,
+  matchingRatio,
+  analyzeDirectVideoRisks: risks.analyzeDirectVideoRisks,
+  videoDirectRiskIssues: risks.videoDirectRiskIssues,
+  sanitizedDirectVideo: risks.sanitizedDirectVideo,
 
   promptCounter: submit.promptCounter,
   canSubmitGeneration: submit.canSubmitGeneration,

@@ -18,6 +18,7 @@ import { installMediaSize } from "./core/media-size";
 import { installModel } from "./core/model";
 import { installWash } from "./core/wash";
 import { generationModules } from "./generation";
+import { installCardOpening } from "./generation/card/opening";
 import { installConnecting } from "./gestures/connect";
 import { installGestures } from "./gestures/gesture";
 import { installGuides } from "./gestures/guides";
@@ -97,6 +98,7 @@ export const modules: CanvasModule[] = [
   ...generationModules,
   ...importModules,
   ...subjectModules,
+  installCardOpening,
   installPanoramaNodes,
   ...toolModules,
   installTableEditing,

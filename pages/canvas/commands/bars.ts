@@ -61,7 +61,9 @@ export function installBars(canvas: Canvas) {
   canvas.element("addNodeTrigger").addEventListener("click", () => canvas.openAddMenu());
   canvas.element("addNodeMenu").addEventListener("click", (event) => {
     const type = find(event, "[data-node-type]")?.dataset.nodeType;
-    if (type) canvas.addNode(type);
+    const node = type ? canvas.addNode(type) : undefined;
+    // Whoever adds an empty picture wants to say what it shows.
+    if (node && canvas.overlayNodeId === node.id) canvas.focusPromptEditor();
   });
   document.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;

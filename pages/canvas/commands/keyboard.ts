@@ -71,9 +71,9 @@ export function installKeyboard(canvas: Canvas) {
     if (elsewhere() || event.defaultPrevented || event.isComposing) return;
     const target = event.target instanceof Element ? event.target : document.body;
     if (target.closest(TYPING) || canvas.element("canvasChat").contains(target)) return;
+    // On a focused button they press the button.
+    if (["Space", "Enter"].includes(event.code) && target.closest("button, a, summary")) return;
     if (event.code === "Space") {
-      // On a focused button it presses the button.
-      if (target.closest("button, a, summary")) return;
       event.preventDefault();
       canvas.setSpacePressed(true);
       return;

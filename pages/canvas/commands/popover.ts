@@ -29,6 +29,7 @@ const KEYS: [string, string][][] = [
   [
     ["Ctrl Z", "撤销"],
     ["Delete", "删除节点"],
+    ["Enter", "写提示词"],
   ],
 ];
 const STICKERS: [string, string][] = [

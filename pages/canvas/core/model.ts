@@ -111,6 +111,8 @@ export function installModel(canvas: Canvas) {
     canvas.closeAddMenu();
     if (!page.backgroundToolContext) canvas.hooks.closePanels.run();
     canvas.renderAll();
+    // Beside its source it may lie outside the view.
+    if (connection) canvas.revealNode(node);
     canvas.hooks.changed.run(state);
     if (!silent) toast(connection ? "已创建节点并连接来源节点" : `已添加${kind.word}节点`);
     return node;

@@ -1,6 +1,5 @@
 import type { GenerationRecord } from "../../../common/models/types";
 import type { CanvasNode, Point } from "../core/types";
-import type { SubmitOptions } from "./submit";
 
 /**
  * What other subsystems add to a generation. A run does without whatever is not installed; the owner declares its
@@ -9,13 +8,6 @@ import type { SubmitOptions } from "./submit";
 export interface GenerationNeighbours {
   /** Brings a subject's members into shape. */
   ensureSubjectNode?(node: GenerationRecord): GenerationRecord;
-
-  /** Long takes that are likely to go wrong. */
-  analyzeDirectVideoRisks?(node: CanvasNode): { hasRisks: boolean };
-  /** Asks the user; going on means submitting anew with `skipDirectRiskGuard`. */
-  confirmDirectVideoSubmit?(node: CanvasNode, risks: any, options: SubmitOptions): void;
-  /** The user wants the reference video's own sound on the result. */
-  keepRefAudioOn?(node: CanvasNode): boolean;
 
   /** Sets up a film that one take cannot give; settles when its dialog is shown. */
   openLongfilmSetup?(node: CanvasNode, options: { target?: number; forceSplit?: boolean }): Promise<unknown>;

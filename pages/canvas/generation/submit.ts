@@ -77,9 +77,9 @@ export function installSubmission(canvas: Canvas) {
     if (target && canvas.openLongfilmSetup) return () => canvas.openLongfilmSetup?.(node, { target });
     const risks =
       node.type === "video" && !options.skipDirectRiskGuard
-        ? canvas.analyzeDirectVideoRisks?.(node)
+        ? canvas.analyzeDirectVideoRisks(node)
         : undefined;
-    if (risks?.hasRisks) return () => canvas.confirmDirectVideoSubmit?.(node, risks, options);
+    if (risks?.hasRisks) return () => canvas.confirmDirectVideoSubmit(node, risks, options);
 
     const refused = refusedRequest(canvas, node);
     return refused && (() => refuse(node, refused));

@@ -32,6 +32,12 @@ export function installFileDrop(canvas: Canvas) {
     return node && FILLABLE.has(node.type) ? { card, node } : {};
   }
 
+  /** Over the card of a generation they are meant for it. */
+  const referring = (event: DragEvent) =>
+    (event.target as Element).closest("#generationOverlay")
+      ? canvas.nodeById(canvas.overlayNodeId)
+      : undefined;
+
   function end() {
     depth = 0;
     showDropHint(false);
@@ -50,7 +56,8 @@ export function installFileDrop(canvas: Canvas) {
     if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
     const { card, node } = under(event);
     mark(card);
-    if (!node) showDropHint(true);
+    if (referring(event)) showDropHint(true, "松开将加为参考素材");
+    else if (!node) showDropHint(true);
     else if (node.type === "subject") showDropHint(true, `松开将把素材放进「${node.title || "主体"}」`);
     else showDropHint(true, `松开将替换「${node.title || "这个节点"}」`);
   });
@@ -64,7 +71,15 @@ export function installFileDrop(canvas: Canvas) {
     event.preventDefault();
     event.stopPropagation();
     const { node } = under(event);
+    const referrer = referring(event);
     end();
+    if (referrer) {
+      const { files } = event.dataTransfer!;
+      void canvas
+        .addReferences(referrer, [...files])
+        .catch((error) => canvas.toast(error?.message || "读取文件失败", "alert"));
+      return;
+    }
     const { clientX, clientY } = event;
     void canvas.importDroppedFiles(dataTransferFiles(event), { clientX, clientY, intoNodeId: node?.id });
   });

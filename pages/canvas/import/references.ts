@@ -1,5 +1,5 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { videoAudioLimit, videoRefLimit } from "../../../common/models/references";
+import { videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../common/models/references";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
@@ -8,49 +8,57 @@ import { onAction } from "../generation/card/controls";
 declare module "../core/canvas" {
   interface Canvas {
     /** Lets the user add files to what a node's generation refers to. */
-    pickReferences(node: CanvasNode): void;
+    pickReferences(node: CanvasNode, accept?: string): void;
+    /** The same with files that are already at hand. */
+    addReferences(node: CanvasNode, files: File[]): Promise<void>;
   }
 }
 
 /** References travel inside the request. */
 const MAX_BYTES = 20 * 1024 ** 2;
 const DEFAULT_IMAGES = 3;
+const VIDEOS = "video/mp4,video/webm";
+const KINDS = ["image", "audio", "video"] as const;
 
 const newId = () => `reference-${timeMark()}-${Math.random().toString(36).slice(2, 5)}`;
 
 export function installReferencePicker(canvas: Canvas) {
   const transfers = (node: CanvasNode) => node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
 
-  function limits(node: CanvasNode) {
-    if (node.type === "audio") return { image: 0, audio: node.modelId === "indextts2-v1" ? 2 : 3 };
-    if (node.type === "video") return { image: videoRefLimit(node), audio: videoAudioLimit(node) };
-    return { image: canvas.currentModel(node)?.maxRefImages || DEFAULT_IMAGES, audio: 0 };
+  /** How many of each kind the node's model takes. */
+  function limits(node: CanvasNode): Record<Reference["kind"], number> {
+    if (node.type === "audio") return { image: 0, audio: node.modelId === "indextts2-v1" ? 2 : 3, video: 0 };
+    if (node.type === "video") {
+      return { image: videoRefLimit(node), audio: videoAudioLimit(node), video: videoVideoLimit(node) };
+    }
+    return { image: canvas.currentModel(node)?.maxRefImages || DEFAULT_IMAGES, audio: 0, video: 0 };
   }
+
+  const present = (node: CanvasNode, kind: Reference["kind"]) =>
+    ({
+      image: canvas.referenceImagesFor,
+      audio: canvas.referenceAudiosFor,
+      video: canvas.videoVideoReferences,
+    })[kind](node).length;
 
   /** What the file would be to the node, or why it cannot be: an empty reason needs no words. */
   function judge(node: CanvasNode, file: File): { kind: Reference["kind"] } | { refusal: string } {
-    const extension = file.name.split(".").at(-1)?.toLowerCase() ?? "";
-    if (transfers(node)) {
-      if (["mp4", "webm"].includes(extension)) {
-        const isTaken = canvas.videoVideoReferences(node).length > 0;
-        return isTaken ? { refusal: "角色迁移最多使用一段参考视频" } : { kind: "video" };
-      }
-      if (!["jpg", "jpeg", "png", "webp"].includes(extension)) {
-        return {
-          refusal: `${file.name} 未添加。参考图支持 JPG、PNG、WebP，参考视频支持 MP4、WebM。`,
-        };
-      }
+    if (transfers(node) && !/\.(?:jpe?g|png|webp|mp4|webm)$/i.test(file.name)) {
+      return { refusal: `${file.name} 未添加。参考图支持 JPG、PNG、WebP，参考视频支持 MP4、WebM。` };
     }
-    const kind = file.type.startsWith("audio/") ? "audio" : "image";
-    const isImage = transfers(node) || file.type.startsWith("image/");
-    if (kind === "image" && (!isImage || node.type === "audio")) return { refusal: "" };
-    const limit = limits(node)[kind];
-    const present = kind === "audio" ? canvas.referenceAudiosFor(node) : canvas.referenceImagesFor(node);
-    if (present.length >= limit) {
-      const refusal = kind === "audio" ? `这个节点最多 ${limit} 段参考音频` : `最多添加 ${limit} 张参考图`;
-      return { refusal };
+    const kind = KINDS.find((one) => file.type.startsWith(`${one}/`));
+    const limit = kind ? limits(node)[kind] : 0;
+    if (!kind || (limit === 0 && kind !== "audio")) return { refusal: "" };
+    if (present(node, kind) >= limit) {
+      const refusals = {
+        image: `最多添加 ${limit} 张参考图`,
+        audio: `这个节点最多 ${limit} 段参考音频`,
+        video: transfers(node) ? "角色迁移最多使用一段参考视频" : `这个版本最多使用 ${limit} 段参考视频`,
+      };
+      return { refusal: refusals[kind] };
     }
-    return file.size > MAX_BYTES ? { refusal: `${file.name} 超过 20 MB，未添加` } : { kind };
+    const isTooLarge = kind !== "video" && file.size > MAX_BYTES;
+    return isTooLarge ? { refusal: `${file.name} 超过 20 MB，未添加` } : { kind };
   }
 
   async function addReference(nodeId: string, file: File, owner: string) {
@@ -74,42 +82,44 @@ export function installReferencePicker(canvas: Canvas) {
     });
   }
 
-  async function measureVideo(nodeId: string, owner: string) {
-    const reference = canvas.nodeById(nodeId)?.references.find((one) => one.kind === "video");
-    if (!reference || reference.durationSec) return;
-    const seconds = await canvas.probeMediaDuration(reference.src);
-    if (!(seconds > 0)) return;
-    await canvas.landIn(owner, "references", () => {
-      const present = canvas.nodeById(nodeId)?.references.find((one) => one.id === reference.id);
-      if (present) present.durationSec = seconds;
-    });
+  /** The length decides what the film may be; the import does not know it. */
+  async function measureVideos(nodeId: string, owner: string) {
+    for (const { id, src, kind, durationSec } of canvas.nodeById(nodeId)?.references ?? []) {
+      if (kind !== "video" || durationSec) continue;
+      const seconds = await canvas.probeMediaDuration(src);
+      if (!(seconds > 0)) continue;
+      await canvas.landIn(owner, "references", () => {
+        const reference = canvas.nodeById(nodeId)?.references.find((one) => one.id === id);
+        if (reference) reference.durationSec = seconds;
+      });
+    }
   }
 
-  function acceptedBy({ type, modelId }: CanvasNode) {
-    if (type === "audio") return "audio/*";
-    if (modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return ".jpg,.jpeg,.png,.webp,.mp4,.webm";
-    return type === "video" ? "image/*,audio/*" : "image/*";
+  function acceptedBy(node: CanvasNode) {
+    if (transfers(node)) return ".jpg,.jpeg,.png,.webp,.mp4,.webm";
+    const taken = KINDS.filter((kind) => limits(node)[kind] > 0);
+    return taken.map((kind) => (kind === "video" ? VIDEOS : `${kind}/*`)).join();
   }
 
-  function pickReferences(node: CanvasNode) {
-    const { id } = node;
+  async function addReferences({ id }: CanvasNode, files: File[]) {
     const owner = canvas.ownerProject();
     const redraw = () => canvas.redrawCard(canvas.nodeById(id));
-    canvas.chooseFiles({
-      accept: acceptedBy(node),
-      multiple: true,
-      async use(files) {
-        try {
-          for (const file of files) await addReference(id, file, owner);
-        } finally {
-          redraw();
-        }
-        await measureVideo(id, owner);
-        redraw();
-      },
-    });
+    try {
+      for (const file of files) await addReference(id, file, owner);
+    } finally {
+      redraw();
+    }
+    await measureVideos(id, owner);
+    redraw();
   }
 
-  canvas.cardControls.push(onAction("reference", pickReferences));
-  extend(canvas, { pickReferences });
+  function pickReferences(node: CanvasNode, accept = acceptedBy(node)) {
+    canvas.chooseFiles({ accept, multiple: true, use: (files) => addReferences(node, files) });
+  }
+
+  canvas.cardControls.push(
+    onAction("reference", (node) => pickReferences(node)),
+    onAction("add-refvideo", (node) => pickReferences(node, VIDEOS)),
+  );
+  extend(canvas, { pickReferences, addReferences });
 }

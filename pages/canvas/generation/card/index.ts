@@ -1,7 +1,9 @@
 import type { CanvasModule } from "../../core/canvas";
 import { installCardActions } from "./actions";
+import { installAudioSheet } from "./audio-sheet";
 import { installCardControls } from "./controls";
 import { installDuration } from "./duration";
+import { installVideoGuard } from "./guard";
 import { installImageSheet } from "./image-sheet";
 import { installCardKeys } from "./keys";
 import { installModelMenu } from "./model-menu";
@@ -24,7 +26,9 @@ export const cardModules: CanvasModule[] = [
   installModelMenu,
   installImageSheet,
   installVideoSheet,
+  installAudioSheet,
   installDuration,
   installSlots,
+  installVideoGuard,
   installCardPlacement,
 ];

@@ -173,6 +173,7 @@ export function installCardPlacement(canvas: Canvas) {
 
   hooks.selected.add(updateGenerationOverlay);
   hooks.viewMoved.add(updateGenerationOverlay);
+  hooks.changed.add(updateGenerationOverlay);
   // The menus that keep the card away open and close in many places.
   const menus = new MutationObserver(updateGenerationOverlay);
   for (const id of BLOCKING) {

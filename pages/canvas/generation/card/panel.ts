@@ -5,6 +5,7 @@ import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { referenceChipMarkup } from "./chips";
+import { videoRefGuardMarkup } from "./guard";
 import { paint } from "./paint";
 import { promptEmptyMarkup } from "./prompt-markup";
 
@@ -61,7 +62,13 @@ export function installCardPanel(canvas: Canvas) {
 
   function noticeMarkup(node: CanvasNode) {
     const missing = canvas.missingReferenceNotice(node);
-    return missing ? `<p class="notice warning">${icon("alert")}<span>${escapeHtml(missing)}</span></p>` : "";
+    const notice = missing
+      ? `<div class="notice warning">${icon("alert")}<span>${escapeHtml(missing)}</span></div>`
+      : "";
+    // While the sheet is open the warnings stand there.
+    return node.type === "video" && node.picker !== "params"
+      ? notice + videoRefGuardMarkup(canvas, node)
+      : notice;
   }
 
   function narrationMarkup(node: CanvasNode) {
@@ -114,6 +121,7 @@ export function installCardPanel(canvas: Canvas) {
   }
 
   function renderGenerationPanel(node: CanvasNode) {
+    const hadKeyboard = card.contains(document.activeElement);
     canvas.ensureGeneration(node);
     canvas.closeOptimizeModelMenu?.();
     // The microphone is never left open for a card that is gone.
@@ -146,6 +154,8 @@ export function installCardPanel(canvas: Canvas) {
     paint(part("sheet"), sheet);
     updateGenerationMeta(node);
     drawnFor = signatureOf(node);
+    // Keys must not fall through to the node behind the card, where Backspace deletes.
+    if (hadKeyboard && !card.contains(document.activeElement)) card.focus({ preventScroll: true });
 
     if (part("recording").childElementCount > 0) {
       requestAnimationFrame(() => canvas.overlayNodeId === node.id && canvas.wireRecording?.());

@@ -36,6 +36,9 @@ export function installPrompt(canvas: Canvas) {
   let editor: HTMLElement | null = null;
   let shownFor = "";
   let shownSlots = new Map<string, PromptSlot>();
+  /** The references that the text named when they were last looked at. */
+  let shownNames = "";
+  const pruned = new Map<string, Reference>();
   /** An input method is at work; touching the text now would tear its word apart. */
   let composing = false;
   /** The node whose typing has its undo step. */
@@ -56,26 +59,33 @@ export function installPrompt(canvas: Canvas) {
     });
   }
 
+  /** A new element each time: the browser's own undo must not bring back what belonged to another text. */
+  function newEditor(node: CanvasNode) {
+    const element = document.createElement("div");
+    element.id = "generationPrompt";
+    element.spellcheck = false;
+    element.setAttribute("role", "textbox");
+    element.setAttribute("aria-multiline", "true");
+    element.setAttribute("aria-label", "生成提示词");
+    element.innerHTML = promptEditorMarkup(canvas, node);
+    return element;
+  }
+
   function drawPrompt(node: CanvasNode) {
     const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
-    if (!isShown(node, slots)) {
-      const caret = hasKeyboard() && shownFor === node.id ? promptCaretOffset(editor) : null;
-      // A new element each time: the browser's own undo must not bring back what belonged to another text.
-      editor = document.createElement("div");
-      editor.id = "generationPrompt";
-      editor.spellcheck = false;
-      editor.setAttribute("role", "textbox");
-      editor.setAttribute("aria-multiline", "true");
-      editor.setAttribute("aria-label", "生成提示词");
-      editor.innerHTML = promptEditorMarkup(canvas, node);
+    const isStale = !isShown(node, slots);
+    const caret = isStale && hasKeyboard() && shownFor === node.id ? promptCaretOffset(editor) : null;
+    if (isStale) {
+      editor = newEditor(node);
       place.replaceChildren(editor);
       shownFor = node.id;
       shownSlots = slots;
-      if (caret !== null) setPromptCaret(editor, caret);
+      shownNames = namesIn(node).join();
     }
     const isLocked = canvas.isOptimizing?.(node) ?? false;
     editor?.setAttribute("contenteditable", isLocked ? "false" : "plaintext-only");
     editor?.setAttribute("aria-placeholder", canvas.promptPlaceholder(node));
+    if (caret !== null) setPromptCaret(editor, caret);
   }
 
   /** What is typed in one go is one undo step; call it before the first change. */
@@ -107,6 +117,27 @@ export function installPrompt(canvas: Canvas) {
     writePrompt(node, head + text + prompt.slice(caret), head.length + text.length);
   };
 
+  const namesIn = (node: CanvasNode) => promptMarkers(node.prompt).map((marker) => marker.refId);
+
+  /**
+   * A reference that has left the text stands among the others again, or is gone if it only lived there; it comes back
+   * when the editor's own undo brings its token back. Answers whether the text names others than before.
+   */
+  function followTokens(node: CanvasNode): boolean {
+    const names = namesIn(node);
+    const before = node.references;
+    if (!prunePromptReferences(node) && names.join() === shownNames) return false;
+    shownNames = names.join();
+    for (const reference of before) {
+      if (!node.references.includes(reference)) pruned.set(`${node.id} ${reference.id}`, reference);
+    }
+    const back = [...new Set(names)].flatMap((id) =>
+      canvas.referenceSourceOf(node, id) ? [] : (pruned.get(`${node.id} ${id}`) ?? []),
+    );
+    if (back.length > 0) node.references = [...node.references, ...back];
+    return true;
+  }
+
   /** The editor's text has changed under the user's hands. */
   function takeTyping(node: CanvasNode) {
     if (!editor || canvas.isOptimizing?.(node)) return;
@@ -122,13 +153,8 @@ export function installPrompt(canvas: Canvas) {
       canvas.toast(`提示词最多 ${max} 字，多出来的已经截掉`, "alert");
       return;
     }
-    const references = (text: string) =>
-      promptMarkers(text)
-        .map((marker) => marker.refId)
-        .join();
-    const isPruned = !composing && prunePromptReferences(node);
-    // A reference that has left the text stands among the others again, or is gone.
-    if (isPruned || references(before) !== references(typed)) canvas.redrawCard(node);
+    // In the middle of a word of an input method nothing may be redrawn.
+    if (!composing && followTokens(node)) canvas.redrawCard(node);
     else canvas.updateGenerationMeta(node);
     canvas.noteCardEdit(node);
   }
@@ -142,6 +168,14 @@ export function installPrompt(canvas: Canvas) {
     takeTyping(node);
     // News that had to wait for the word.
     canvas.updateGenerationOverlay();
+  });
+  place.addEventListener("keydown", (event) => {
+    const node = canvas.nodeById(shownFor);
+    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === "z";
+    if (!isUndo || !node || node.prompt || stepFor === shownFor) return;
+    // Nothing was written here: the user takes back what was done on the canvas before.
+    event.preventDefault();
+    canvas.undo();
   });
   place.addEventListener("focusout", ({ relatedTarget }) => {
     // A redraw takes the keyboard away too, but only for a moment.

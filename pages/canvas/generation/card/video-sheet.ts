@@ -7,11 +7,12 @@ import {
   videoModes,
   videoOrientationOf,
 } from "../../../../common/models/video-rules";
-import { escapeHtml } from "../../../markup";
+import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "./controls";
 import { videoDurationMarkup } from "./duration";
+import { videoRefAudioMarkup, videoRefGuardMarkup } from "./guard";
 import { type Option, options, ratioOption, section } from "./sheet";
 import { videoRefVideoMarkup, videoSlotMarkup } from "./slots";
 
@@ -76,7 +77,10 @@ export function installVideoSheet(canvas: Canvas) {
   }
 
   function seedSection(node: CanvasNode) {
-    if (!node.showSeed || !videoCapsOf(node.modelId)?.seed) return "";
+    if (!videoCapsOf(node.modelId)?.seed) return "";
+    if (!node.showSeed) {
+      return `<div><button type="button" class="button quiet small" data-generation-action="show-seed">${icon("lock")}固定随机种子</button></div>`;
+    }
     const isSet = node.videoSeed !== "" && node.videoSeed !== undefined;
     const field = `<input class="input" type="number" id="videoSeedInput" aria-label="随机种子" min="0" step="1" placeholder="留空每次随机" value="${escapeHtml(node.videoSeed)}" />`;
     const random = `<button type="button" class="button small" data-generation-action="seed-random">随机</button>`;
@@ -85,6 +89,11 @@ export function installVideoSheet(canvas: Canvas) {
       isSet ? "已锁定" : "自动",
       `<div class="generation-row">${field}${random}</div>`,
     );
+  }
+
+  function noticeMarkup(node: CanvasNode) {
+    const { tagline, eta } = videoCapsOf(node.modelId) ?? {};
+    return `<p class="field-hint">${escapeHtml([tagline, eta].filter(Boolean).join(" · "))}</p>`;
   }
 
   function trackingSection(node: CanvasNode) {
@@ -117,7 +126,7 @@ export function installVideoSheet(canvas: Canvas) {
         const frame = caps?.ratios?.length
           ? section("比例", pixels, ratioRow(node))
           : section("画幅", pixels, orientationRow(node));
-        return [slots, frame, tier, duration, seedSection(node)];
+        return [noticeMarkup(node), slots, frame, tier, duration, seedSection(node)];
       }
       case "h3-character-transfer":
         return [
@@ -129,16 +138,32 @@ export function installVideoSheet(canvas: Canvas) {
           slots,
         ];
       case "motion":
-        return [slots, video, section("画幅", "", orientationRow(node)), seedSection(node)];
+        return [
+          noticeMarkup(node),
+          slots,
+          video,
+          section("画幅", "", orientationRow(node)),
+          seedSection(node),
+        ];
       default:
-        return [video, section("比例", "", ratioRow(node)), tier, duration, slots, seedSection(node)];
+        return [
+          noticeMarkup(node),
+          video,
+          section("比例", "", ratioRow(node)),
+          tier,
+          duration,
+          slots,
+          seedSection(node),
+        ];
     }
   }
 
   canvas.cardSheets.video = (node) => {
     const [spec, quota] = canvas.videoCostStrip(node);
     return [
+      videoRefGuardMarkup(canvas, node),
       ...sections(node),
+      videoRefAudioMarkup(canvas, node),
       `<p class="generation-cost"><span data-video-cost>${escapeHtml(spec)}</span><span>${quota}</span></p>`,
     ].join("");
   };
@@ -161,6 +186,11 @@ export function installVideoSheet(canvas: Canvas) {
   pick("data-mode-texture", (node, texture) => pickVideoMode(node, { realistic: texture === "1" }));
 
   canvas.cardControls.push(
+    onAction("show-seed", (node) => {
+      node.showSeed = true;
+      canvas.redrawCard(node);
+      canvas.noteCardEdit(node);
+    }),
     onAction("seed-random", (node) => {
       node.videoSeed = Math.floor(Math.random() * SEEDS);
       canvas.redrawCard(node);

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { classifyVideoRefMeta, extractSubjectActorAlias, parseSubjectDefinitionsMap } from "./subject-map";
+
+test("subjects find their pictures by token, number, title, or their own number", () => {
+  const slots = new Map([["a b", 3]]);
+  const pictures = ["林晚.png", "客厅", "x", "y", "z"].map((title, place) => ({
+    img: { title },
+    slot: place + 1,
+  }));
+  const text = [
+    "<Subject 1>: 来自 @图7 的角色白底，林晚，28岁",
+    "没有标签的一行",
+    "<Subject 2>: 客厅空镜，暖光",
+    "<Subject 3>: from @<ref:a%20b> 对手，周野",
+    "<Subject 4>: 纸巾盒",
+    "<Subject 5>: 角色，特写",
+    "<Subject 6>: 配角，阿福",
+  ].join("\n");
+  const map = parseSubjectDefinitionsMap(text, slots, pictures);
+  expect([...map.bySubject]).toEqual([
+    [1, 1],
+    [2, 2],
+    [3, 3],
+    [4, 4],
+    [5, 5],
+  ]);
+  expect([map.charSubjects, map.sceneSubjects, map.productSubjects, map.keyframeSubjects]).toEqual([
+    new Set([1, 3, 6]),
+    new Set([2]),
+    new Set([4]),
+    new Set([5]),
+  ]);
+  expect(map.actorBySubject.get(1)).toBe("林晚");
+});
+
+test.each([
+  ["<Subject 1> (主角): 林晚，28岁", "林晚"],
+  ["<Subject 2>: 产品锚点，纸巾", ""],
+  ["<Subject 3>: 阿", ""],
+])("the actor of %s is %j", (line, alias) => expect(extractSubjectActorAlias(line)).toBe(alias));
+
+test.each([
+  ["产品_白底", "isProd"],
+  ["产品主角合影", "isChar"],
+  ["客厅", "isScene"],
+  ["A类 开场", "isOpeningPurePlotKf"],
+  ["Shot 1 开场 坐姿", "isLateProductKf"],
+  ["切镜 4", "isLateProductKf"],
+  ["随便", ""],
+])("a picture titled %s is %s", (title, expected) => {
+  const meaning: Record<string, unknown> = { ...classifyVideoRefMeta({ title }, 1) };
+  const kinds = ["isProd", "isChar", "isScene", "isOpeningPurePlotKf", "isLateProductKf"];
+  expect(kinds.filter((kind) => meaning[kind]).join()).toBe(expected);
+});

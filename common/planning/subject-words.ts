@@ -1,0 +1,112 @@
+/** The words by which a picture, or the line that defines a subject, tells what it shows. */
+
+const any = (chinese: string[], latin: string[] = []) => new RegExp([...chinese, ...latin].join("|"), "i");
+
+const ROLES = ["主角", "配角", "对手"];
+const ENGLISH_ROLES = ["protagonist", "antagonist"];
+
+/** A place without people in the foreground. */
+export const SCENE = any(
+  [
+    "场景空镜",
+    "场景背景",
+    "场景锚点",
+    "空镜",
+    "环境",
+    "背景",
+    "主厅",
+    "大厅",
+    "宴会厅",
+    "客厅",
+    "餐厅",
+    "卧室",
+    "房间",
+    "办公室",
+    "会议室",
+    "酒店",
+    "庭院",
+    "走廊",
+    "厨房",
+    "门口",
+  ],
+  [
+    "scene anchor",
+    "empty\\s.*(?:room|office|hotel|courtyard|corridor|kitchen)",
+    "interior backdrop",
+    "background anchor",
+    "environment",
+  ],
+);
+
+/* Lines of "subject_definitions" */
+
+export const KEYFRAME_LINE = any(["关键帧", "切镜", "实测", "特写", "反转", "逼单"], ["keyframe", "cutaway"]);
+export const PERSON_IN_SCENE = any(
+  ["角色白底", "人物白底", ...ROLES],
+  [...ENGLISH_ROLES, "character", "portrait"],
+);
+export const NOT_A_PRODUCT = any(
+  [...ROLES, "人物", "角色白底", "场景空镜", "背景"],
+  [...ENGLISH_ROLES, "scene anchor"],
+);
+export const PRODUCT_LINE = any(
+  ["产品", "商品", "实物锚点", "白底净图", "品牌", "白底.*(?:产品|实物|盒|瓶|袋)"],
+  ["featured product", "product anchor", "tissue pack", "packaging", "brand seal", "dispensing slot"],
+);
+/** The fourth subject is the product by custom, unless its line speaks of a person. */
+export const PERSON_LINE = any(
+  ["角色白底", ...ROLES, "定妆照", "瓜子脸", "桃花眼", "心形脸", "西装", "礼服", "短裙"],
+  [...ENGLISH_ROLES, "character", "portrait"],
+);
+export const NOT_A_NAME = any(
+  ["产品", "商品", "实体", "空镜", "关键帧", "构图", "背景", "环境", "分镜"],
+  ["product", "scene", "background", "environment", "keyframe", "anchor"],
+);
+
+/* Titles of pictures */
+
+export const KEYFRAME_TITLE = any(
+  ["切镜", "关键帧", "实测", "特写", "反转", "逼单"],
+  ["A类", "B类", "Shot\\s*\\d"],
+);
+export const PERSON_TITLE = any(["角色白底", "人物白底", ...ROLES]);
+export const PRODUCT_TITLE = any([
+  "产品锚点",
+  "实物锚点",
+  "白底净图",
+  "产品白底",
+  "产品实体",
+  "产品图",
+  "产品原图",
+  "商品白底",
+  "主推品",
+]);
+export const CHARACTER_TITLE = any(["角色", "人物", ...ROLES]);
+export const FITS_PRODUCT = any(["产品", "商品", "白底净图", "实物"]);
+export const FITS_KEYFRAME = any(["切镜", "关键帧", "冲突", "实测", "反转"], ["Shot"]);
+
+/** A keyframe from the middle or the end, where the product is shown. */
+export const LATE = any(
+  [
+    "含产品",
+    "实测",
+    "特写",
+    "微距",
+    "反转",
+    "逼单",
+    "护食",
+    "囤货",
+    "抱货",
+    "亮品",
+    "坐姿",
+    "坐下",
+    "沙发",
+    "切镜\\s*[2-9]",
+  ],
+  ["B类", "(?:Shot|镜)\\s*[3-9]"],
+);
+/** A keyframe of the plot before the product appears. */
+export const OPENING = any(
+  ["开场", "开篇", "纯剧情", "无产品", "未亮品", "前戏"],
+  ["A类", "(?:Shot|镜)\\s*1(?!\\w)"],
+);

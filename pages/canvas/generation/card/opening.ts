@@ -1,0 +1,35 @@
+import type { Canvas } from "../../core/canvas";
+
+/** Ways to the card beside selecting a node: a card that was closed, or whose node is finished, must be openable. */
+export function installCardOpening(canvas: Canvas) {
+  const { state } = canvas;
+
+  function candidate() {
+    const [id] = state.selected;
+    const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
+    const isIdle = node && ["empty", "ready"].includes(canvas.effectiveStatus(node));
+    return node && isIdle && ["image", "video", "audio"].includes(node.type) ? node : undefined;
+  }
+
+  function open() {
+    const node = candidate();
+    if (!node) return;
+    canvas.openGenerationFor(node);
+    canvas.focusPromptEditor();
+  }
+
+  canvas.commands.add({ name: "generate", keys: ["Enter"], when: () => !!candidate(), run: open });
+  canvas.menuEntries.push({
+    action: "generate",
+    label: "用提示词生成",
+    icon: "sparkles",
+    menu: "node",
+    order: 10,
+    when: () => !!candidate(),
+    run: open,
+  });
+  canvas.element("canvasNodes").addEventListener("dblclick", (event) => {
+    const element = (event.target as Element).closest<HTMLElement>("[data-node-status='empty']");
+    if (element && !(event.target as Element).closest("button, input, textarea")) open();
+  });
+}

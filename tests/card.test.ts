@@ -1,0 +1,81 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+let page: Page;
+beforeAll(async () => {
+  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
+  page = await program.page();
+  await signIn(program, page);
+});
+afterAll(() => program?.dispose());
+
+const NEWEST = ".canvas-node:last-child";
+
+/** Writes into the card of the node that was just added, and sends it. */
+async function wish(text: string) {
+  await page.waitForFunction(() => document.activeElement?.id === "generationPrompt");
+  await page.keyboard.type(text);
+  // A finger that rests on the key.
+  for (let count = 0; count < 4; count += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await page.waitForSelector(`${NEWEST}[data-node-status="ready"]`, { timeout: 60_000 });
+}
+
+/** Adds a node behind the newest one, by its handle. */
+async function goOnWith(type: string) {
+  await page.hover(`${NEWEST} .node-heading`);
+  await page.click(`${NEWEST} .node-handle`);
+  await page.click(`#addNodeMenu [data-node-type="${type}"]`);
+}
+
+test("with mouse and keyboard a wish becomes a picture, the picture another one, and that a film", async () => {
+  await page.click("[data-route='projects']");
+  await page.click("#createButton");
+  await page.click("[data-create='canvas']");
+  await page.waitForSelector("#canvasPage:not([hidden])");
+  await page.click("#addNodeTrigger");
+  await page.click('#addNodeMenu [data-node-type="image"]');
+  await wish("山里的湖");
+
+  await goOnWith("image");
+  const reference = await page.waitForSelector("[data-part='references'] .chip img");
+  expect(await reference?.evaluate((image) => (image as HTMLImageElement).src)).toContain("kelvo-media");
+  await wish("换成冬天");
+  expect(await program.practice.paid()).toEqual({ image: 2 });
+
+  await goOnWith("video");
+  await page.click("[data-generation-action='params']");
+  await page.click("[data-pick-video-tier='480p']");
+  await page.click("#generationPrompt");
+  await wish("雪落下来");
+  expect(await program.practice.paid()).toEqual({ image: 2, video: 1 });
+
+  const state = await page.evaluate(() => window.canvasDemo!.getState());
+  expect(state.nodes.map(({ type, status, prompt }) => [type, status, prompt])).toEqual([
+    ["image", "ready", "山里的湖"],
+    ["image", "ready", "换成冬天"],
+    ["video", "ready", "雪落下来"],
+  ]);
+  const [lake, winter, film] = state.nodes.map((node) => node.id);
+  expect(state.edges.map(({ from, to }) => [from, to])).toEqual([
+    [lake, winter],
+    [winter, film],
+  ]);
+});
+
+test("a half-written wish outlives the program", async () => {
+  await page.click("#addNodeTrigger");
+  await page.click('#addNodeMenu [data-node-type="audio"]');
+  await page.waitForFunction(() => document.activeElement?.id === "generationPrompt");
+  await page.keyboard.type("大家好，");
+  await page.waitForFunction(() => window.canvasDemo!.flushSave("edit") === undefined);
+  await program.restart();
+  page = await program.page();
+  await page.click("[data-open-workspace]");
+  await page.waitForSelector(NEWEST);
+  await page.click(`${NEWEST} .node-placeholder`);
+  expect(await page.$eval("#generationPrompt", (editor) => editor.textContent)).toBe("大家好，");
+});
