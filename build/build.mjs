@@ -1,15 +1,16 @@
 // Bundles the main process, the pages and the practice gateway into dist/.
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { assemble } from "./markup.mjs";
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const dist = join(root, process.env.KELVO_DIST ?? "dist");
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+export const dist = resolve(root, process.env.KELVO_DIST ?? "dist");
 const pages = join(root, "pages");
 
-const version = JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version;
+export const version =
+  process.env.KELVO_VERSION || JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version;
 const shared = {
   absWorkingDir: root,
   bundle: true,
@@ -51,6 +52,25 @@ await Promise.all([
     format: "esm",
     packages: "external",
     loader: { ".txt": "text", ".md": "text", ".html": "text" },
+  }),
+  build({
+    ...shared,
+    entryPoints: { "launcher/start": join(root, "main/launcher.ts") },
+    outdir: dist,
+    outExtension: { ".js": ".mjs" },
+    platform: "node",
+    target: "node20",
+    format: "esm",
+  }),
+  build({
+    ...shared,
+    entryPoints: { "main/update-apply-helper": join(root, "main/shell/updater/apply-helper.ts") },
+    outdir: dist,
+    outExtension: { ".js": ".cjs" },
+    platform: "node",
+    target: "node20",
+    format: "cjs",
+    sourcemap: false,
   }),
   build({
     ...shared,

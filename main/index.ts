@@ -8,6 +8,7 @@ import { installErrorLog } from "./shell/error-log";
 import { createLife } from "./shell/life";
 import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
 import { startPractice } from "./shell/practice";
+import { removeOldVersions } from "./shell/updater/old-versions";
 import { userDataFolder } from "./shell/user-data";
 
 const script = fileURLToPath(import.meta.url);
@@ -35,6 +36,7 @@ async function start() {
   log(`[kelvo] main boot ${process.pid}`);
   log(`[kelvo] single instance ${first}`);
   if (!first) return;
+  if (settings.archive) void removeOldVersions(userData, appRoot).catch(() => undefined);
 
   const practice = settings.gatewayUrl
     ? undefined
@@ -44,7 +46,7 @@ async function start() {
   const host = await startHost({
     name: settings.appName,
     id: settings.appId,
-    command: [process.execPath, script],
+    command: [process.execPath, settings.archive ? join(dirname(settings.archive), "start.mjs") : script],
     domain: "kelvo.localhost",
     dataDir: userData,
     wireDir: join(appRoot, "host"),

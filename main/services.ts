@@ -5,6 +5,7 @@ import { createAuthService } from "./account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "./account/channels";
 import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
+import { siteOrigin } from "./account/site";
 import { createCanvasBridge } from "./agent/canvas-bridge";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
@@ -28,6 +29,7 @@ import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
 import { createTrayMenu, NOTHING_SCHEDULED } from "./shell/tray";
+import { createUpdater } from "./shell/updater";
 import { answerGenerations, answerKnowledge, answerProjects, answerWorkspace } from "./stores/channels";
 import { createFolderStore } from "./stores/folder-store";
 import { createGenerationLedger } from "./stores/generation-ledger";
@@ -62,6 +64,19 @@ export function startServices(surroundings: Surroundings) {
 
   const hasGateway = /^https?:\/\/./i.test(settings.gatewayUrl);
   if (!hasGateway) log(`[kelvo] 没有可用的网关地址，账号和生成暂不可用：${settings.gatewayUrl || "（空）"}`);
+  const updater = createUpdater({
+    ...settings,
+    userData,
+    helper: join(appRoot, "main/update-apply-helper.cjs"),
+    defaultFeed:
+      settings.updateFeedUrl ||
+      `${siteOrigin(hasGateway ? settings.gatewayUrl : NO_GATEWAY)}/downloads/desktop/latest.json`,
+    quit: host.lifecycle.quit,
+    channels,
+    preferences,
+    log,
+  });
+  updater.start();
   const runtimes = createRuntimes({
     appRoot,
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },

@@ -31,7 +31,12 @@ export const settings = {
   /** How long the services together may take to end, in milliseconds. */
   quitCleanupTimeout: number("KELVO_QUIT_TIMEOUT_MS", 8000),
 
+  /** Where new versions are announced; empty: the gateway's own site. */
   updateFeedUrl: env.KELVO_UPDATE_FEED ?? "",
+  /** What the updater takes this system for; updates install themselves on Windows alone ("win32"). */
+  updatePlatform: env.KELVO_UPDATE_PLATFORM || process.platform,
+  /** The archive that the program runs from, as its launcher says; empty in development. */
+  archive: env.KELVO_ARCHIVE ?? "",
   contactEmail: env.KELVO_CONTACT ?? "support@kelvo.example",
 
   accountTimeout: number("KELVO_ACCOUNT_TIMEOUT_MS", 20_000),

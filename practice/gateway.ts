@@ -25,6 +25,9 @@ export function createGateway({ store, accounts }: Options): Routes {
       return { json: { keyId: id, scopes, quota, billingMode: "quota-only" } };
     },
 
+    // There is never a newer version than the one that came with this gateway.
+    "GET /downloads/desktop/latest.json": () => ({ json: { version: "0.0.0" } }),
+
     // The long random name is the permission, as with any signed link.
     "GET /files/:name": ({ params }) => {
       const type = TYPES[params.name.split(".").at(-1) ?? ""];

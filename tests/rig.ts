@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, dirname, join } from "node:path";
+import { delimiter, dirname, join, resolve } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { LEGAL_VERSION } from "../main/shell/legal/docs";
 import { type RemoteControl, remoteControl } from "../practice/control";
@@ -73,9 +73,9 @@ export const launchBrowser = (): Promise<Browser> =>
 export async function startProgram(
   env: Record<string, string> = {},
   /** `consented`: as somebody who agreed to the terms earlier; else the first page asks. */
-  { canvasCalls = false, consented = true } = {},
+  { canvasCalls = false, consented = true, script = "" } = {},
 ): Promise<Program> {
-  const script = canvasCalls ? "tests/canvas-calls.mjs" : "dist/main/index.js";
+  script ||= canvasCalls ? "tests/canvas-calls.mjs" : "dist/main/index.js";
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
   if (consented) {
     writeFileSync(join(userData, "preferences.json"), JSON.stringify({ legal: { version: LEGAL_VERSION } }));
@@ -95,7 +95,7 @@ export async function startProgram(
   }
 
   function launch(hear: (chunk: Buffer) => void): ChildProcess {
-    const started = spawn(process.execPath, [join(root, script)], {
+    const started = spawn(process.execPath, [resolve(root, script)], {
       env: {
         ...process.env,
         KELVO_HEADLESS: "1",

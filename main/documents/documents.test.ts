@@ -3,9 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { deflateRawSync, deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { zip as pack } from "../../build/zip.mjs";
 import { DocError, documentExtension, extractDocumentText, extractDocumentTextFromBuffer, listZip } from ".";
-import { pdf, zip } from "./files.fixture";
+import { pdf } from "./files.fixture";
 
+const zip = (parts: Record<string, string | Buffer>, comment = "") => pack(Object.entries(parts), comment);
 const read = (bytes: Uint8Array, name: string) => extractDocumentTextFromBuffer(bytes, name).text;
 
 function failure(bytes: Uint8Array, name: string): DocError {

@@ -1,0 +1,76 @@
+// Builds the program and packs it, with its packages and the runtime, into one folder that runs by itself.
+import { createHash } from "node:crypto";
+import {
+  constants,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { join, relative, resolve } from "node:path";
+import { dist, root, version } from "./build.mjs";
+import { zip } from "./zip.mjs";
+
+const platform = `${process.platform}-${process.arch}`;
+const windows = process.platform === "win32";
+const release = resolve(root, process.env.KELVO_RELEASE ?? "release", `kelvo-design-${version}-${platform}`);
+const resources = join(release, "resources");
+
+const filesBelow = (folder) =>
+  readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath ?? entry.path, entry.name));
+
+/** The packages that the built program loads, as the lock file names them for this system. */
+function packageFiles() {
+  const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
+  const folders = Object.keys(packages).filter(
+    (path) => path && !packages[path].dev && !packages[path].devOptional,
+  );
+  return folders.flatMap((path) => {
+    try {
+      return filesBelow(join(root, path));
+    } catch {
+      // Another system's.
+      return [];
+    }
+  });
+}
+
+const names = (base, files) => files.map((file) => [relative(base, file).replaceAll("\\", "/"), file]);
+const left = /^(?:bench|launcher)\/|\.(?:map|d\.ts|d\.mts)$/;
+const files = new Map(
+  [...names(dist, filesBelow(dist)), ...names(root, packageFiles())].filter(([name]) => !left.test(name)),
+);
+const manifest = JSON.stringify({ name: "kelvo-design", version, type: "module" });
+const contents = [...files].map(([name, file]) => [name, readFileSync(file)]);
+const archive = zip([["package.json", manifest], ...contents], " ".repeat(64));
+const digestOf = (bytes) => createHash("sha256").update(bytes).digest("hex");
+// The launcher knows by it which version this is, and whether it is whole.
+archive.write(digestOf(archive.subarray(0, -64)), archive.length - 64);
+
+rmSync(release, { recursive: true, force: true });
+mkdirSync(resources, { recursive: true });
+writeFileSync(join(resources, "app.asar"), archive);
+copyFileSync(join(dist, "launcher/start.mjs"), join(resources, "start.mjs"));
+copyFileSync(process.execPath, join(release, windows ? "node.exe" : "node"), constants.COPYFILE_FICLONE);
+if (windows) {
+  const lines = ["@echo off", 'start "" /min "%~dp0node.exe" "%~dp0resources\\start.mjs"', ""];
+  writeFileSync(join(release, "Kelvo Design.cmd"), lines.join("\r\n"));
+} else {
+  const lines = [
+    "#!/bin/sh",
+    'here=$(dirname "$(readlink -f "$0")")',
+    'exec "$here/node" "$here/resources/start.mjs"',
+    "",
+  ];
+  writeFileSync(join(release, "kelvo-design"), lines.join("\n"), { mode: 0o755 });
+}
+
+console.log(`[kelvo] ${release}`);
+console.log("[kelvo] entry of the update feed for resources/app.asar:");
+console.log(
+  JSON.stringify({ [platform]: { kind: "asar", size: archive.length, sha256: digestOf(archive) } }, null, 2),
+);

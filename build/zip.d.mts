@@ -1,0 +1,1 @@
+export declare function zip(files: Iterable<[string, string | Uint8Array]>, comment?: string): Buffer;

@@ -1,0 +1,99 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+const folder = mkdtempSync(join(tmpdir(), "kelvo-release-"));
+const site = createServer((request, response) => response.end(release[request.url!.split("?")[0]]));
+const release: Record<string, string | Buffer> = {};
+let resources: string;
+let program: Program;
+
+/** Builds and packs one version; answers the folder of its archive. */
+function pack(version: string): string {
+  const env = {
+    ...process.env,
+    KELVO_VERSION: version,
+    KELVO_DIST: join(folder, "dist"),
+    KELVO_RELEASE: folder,
+  };
+  execFileSync(process.execPath, [join(import.meta.dirname, "../build/package.mjs")], {
+    env,
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  return join(folder, readdirSync(folder).find((name) => name.includes(`-${version}-`))!, "resources");
+}
+
+/** The processes whose command line holds a path of this test. */
+const processes = (path: string) =>
+  spawnSync("pgrep", ["-f", path], { encoding: "utf8" }).stdout.split("\n").filter(Boolean).map(Number);
+
+async function endAll(path: string) {
+  for (const id of processes(path)) process.kill(id, "SIGKILL");
+  await vi.waitFor(() => expect(processes(path)).toEqual([]), 5000);
+}
+
+const versionOf = async (page: Page) => (await page.evaluate(() => window.kelvoDesktop!.app.info())).version;
+
+async function install(page: Page) {
+  await page.evaluate(() => window.kelvoDesktop!.updater.check());
+  const info = () => page.evaluate(() => window.kelvoDesktop!.updater.info());
+  await vi.waitFor(async () => expect((await info()).status).toBe("downloaded"), 20_000);
+  expect((await page.evaluate(() => window.kelvoDesktop!.updater.install())).error).toBe("");
+}
+
+beforeAll(async () => {
+  resources = pack("1.0.0");
+  const archive = readFileSync(join(pack("1.1.0"), "app.asar"));
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const sha256 = createHash("sha256").update(archive).digest("hex");
+  release["/app.asar"] = archive;
+  release["/latest.json"] = JSON.stringify({
+    version: "1.1.0",
+    files: { win32: { url: `${origin}/app.asar`, size: archive.length, sha256 } },
+  });
+  program = await startProgram(
+    { KELVO_UPDATE_FEED: `${origin}/latest.json`, KELVO_UPDATE_PLATFORM: "win32" },
+    { script: join(resources, "start.mjs") },
+  );
+});
+afterAll(async () => {
+  site.close();
+  await program?.dispose();
+  await endAll(folder);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("an update survives a power cut, takes the old version's place, and gives way to it when it is damaged", async () => {
+  const helper = join(program.userData, "updates/update-apply-helper");
+  let page = await program.page();
+  expect(await versionOf(page)).toBe("1.0.0");
+
+  await install(page);
+  await endAll(helper);
+  await program.restart();
+  page = await program.page();
+  expect(await versionOf(page)).toBe("1.0.0");
+
+  await install(page);
+  await program.ended();
+  const log = join(program.userData, "updates/update-apply.log");
+  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toContain("已重新拉起应用"), 20_000);
+  expect(processes(resources)).not.toEqual([]);
+  await endAll(resources);
+  await program.restart();
+  expect(await versionOf(await program.page())).toBe("1.1.0");
+
+  truncateSync(join(resources, "app.asar"), 5_000_000);
+  await program.restart();
+  page = await program.page();
+  expect(await versionOf(page)).toBe("1.0.0");
+  expect((await page.evaluate(() => window.kelvoDesktop!.updater.info())).error).toContain("程序文件损坏");
+});
