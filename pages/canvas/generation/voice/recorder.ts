@@ -21,6 +21,8 @@ declare module "../../core/canvas" {
     stopRecording(cancelled?: boolean): void;
     readonly recordingNodeId: string | null;
     readonly recordingPhase: "opening" | "recording" | "processing" | null;
+    /** How long the take was when it was stopped. */
+    readonly recordingSeconds: number;
     recordingSupported(): boolean;
     /** The last take until it is used; there is one in the whole page. */
     lastRecording: Recording | null;
@@ -38,6 +40,7 @@ interface Session {
   readonly nodeId: string;
   phase: "opening" | "recording" | "processing";
   take?: Take;
+  seconds?: number;
 }
 
 export function installRecorder(canvas: Canvas) {
@@ -98,7 +101,7 @@ export function installRecorder(canvas: Canvas) {
     if (!session || session.phase === "processing") return;
     const { take, nodeId } = session;
     if (cancelled || !take) session = null;
-    else session.phase = "processing";
+    else Object.assign(session, { phase: "processing", seconds: elapsed(session) });
     take?.stop();
     // A cancelled take is not redrawn: the card may already show another node.
     if (session) redraw(nodeId);
@@ -137,6 +140,9 @@ export function installRecorder(canvas: Canvas) {
     },
     get recordingPhase() {
       return session?.phase ?? null;
+    },
+    get recordingSeconds() {
+      return session?.seconds ?? 0;
     },
     get lastRecording() {
       return lastRecording;

@@ -35,7 +35,7 @@ export function installRecordingReview(canvas: Canvas) {
     const isRecording = canvas.recordingPhase === "recording";
     const hint = isRecording ? `录音中，最多 ${RECORD_MAX_SECONDS} 秒` : "正在转成音频…";
     const stop = `<button type="button" class="button small" data-generation-action="record-stop">${icon("stop")}停止</button>`;
-    return `<div class="recording-bar"><i class="recording-dot"></i><output data-recording-clock>${formatClock(0)}</output><canvas data-recording-wave></canvas><span>${hint}</span>${isRecording ? stop : ""}${button("record-cancel", "取消录音", "x", isRecording ? "" : "disabled")}</div>`;
+    return `<div class="recording-bar"><i class="recording-dot"></i><output data-recording-clock>${formatClock(canvas.recordingSeconds)}</output><canvas data-recording-wave></canvas><span>${hint}</span>${isRecording ? stop : ""}${button("record-cancel", "取消录音", "x", isRecording ? "" : "disabled")}</div>`;
   }
 
   function reviewMarkup(node: CanvasNode, seconds: number) {
