@@ -120,7 +120,7 @@ test("a rewrite that breaks off leaves the prompt as it was, whatever was typed 
   await becomes(id, { prompt: expect.stringContaining("，") });
 });
 
-test("a voice is recorded, and the microphone never stays open", async () => {
+test("a voice is recorded and cloned, and the microphone never stays open", async () => {
   await show("声音");
   const openTracks = () => page.evaluate(() => (window as any).openTracks());
 
@@ -145,4 +145,12 @@ test("a voice is recorded, and the microphone never stays open", async () => {
   expect(await openTracks()).toBe(0);
   await page.click("[data-recording-use='voice']");
   await becomes(id, { references: [{ name: "录音 1.wav", src: expect.stringMatching(/^data:audio\/wav/) }] });
+
+  await press("params");
+  await page.type("#audioVoiceName", "旁白");
+  await press("clone-voice");
+  const { references } = (await nodeOf(id))!;
+  await becomes(id, { audioVoiceName: "旁白", audioVoiceReferenceId: references[0].id });
+  const voices = await page.evaluate(() => window.kelvoDesktop!.mirabo.audioVoices());
+  expect(voices).toEqual([expect.objectContaining({ id: (await nodeOf(id))!.audioVoiceId, name: "旁白" })]);
 });

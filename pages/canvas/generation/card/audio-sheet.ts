@@ -150,7 +150,7 @@ export function installAudioSheet(canvas: Canvas) {
 
   /** Its nodes are spoken by another model from now on, which knows nothing but the description. */
   const minimaxSheet = (node: CanvasNode) =>
-    `${description(node)}<p class="field-hint">这个模型已停用：生成时改由 Qwen TTS 念出，音色描述继续有效。</p>`;
+    `${description(node)}<p class="field-hint" data-voice-status>${escapeHtml(canvas.minimaxVoiceStatusText(node))}</p><p class="field-hint">这个模型已停用：生成时改由 Qwen TTS 念出，音色描述继续有效。</p>`;
 
   canvas.cardSheets.audio = (node) => {
     if (node.modelId === DEFAULT_AUDIO_MODEL) return qwenSheet(node);
@@ -186,6 +186,7 @@ export function installAudioSheet(canvas: Canvas) {
         node.audioVoiceDesc = String(entered(element));
         // A described voice and a chosen one exclude each other there.
         if (node.audioVoiceDesc.trim() && isMinimaxAudioModel(node.modelId)) node.audioVoiceId = "";
+        canvas.updateMinimaxVoiceHint(node);
         canvas.updateGenerationMeta(node);
         canvas.noteCardEdit(node);
       },
