@@ -8,6 +8,7 @@ import { mirabo } from "./channels/mirabo";
 import { schedules } from "./channels/schedules";
 import { legal, updater } from "./channels/shell";
 import { generations, knowledge, projects, workspace } from "./channels/stores";
+import { videoTools } from "./channels/video-tools";
 
 /**
  * Every channel between the main window's page and the main process. The page's bridge, the handlers and
@@ -26,6 +27,7 @@ export const channels = {
   media,
   clipboard,
   doc,
+  videoTools,
   legal,
   updater,
   externalMcp,

@@ -3,7 +3,7 @@ import type { MainChannels } from "../channels";
 import { answering } from "./errors";
 import type { MediaTools } from "./index";
 
-const { media, clipboard, doc } = table;
+const { media, clipboard, doc, videoTools } = table;
 
 /** The user thought better of it: neither a result nor a failure. */
 const orCancelled =
@@ -23,6 +23,7 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
   handle(media.export, orCancelled(tools.exportMedia));
   handle(media.exportLive, orCancelled(tools.exportLive));
   handle(media.muxRefAudio, answering(tools.muxReferenceAudio));
+  handle(videoTools.audio, answering(tools.extractAudio));
   handle(media.probe, answering(tools.probe));
   handle(media.download, answering(tools.download));
   handle(media.ytdlpInstall, answering(tools.installYtdlp));

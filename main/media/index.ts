@@ -5,13 +5,14 @@ import type { Settings } from "../settings";
 import type { Runtimes } from "../shell/runtimes";
 import { createClipboardService } from "./clipboard";
 import { createExchange } from "./exchange";
+import { createFfmpeg } from "./ffmpeg";
 import { createLibrary, type ExtractDocumentText } from "./library";
 import { createLinks } from "./links";
 import { createGatewayLinks } from "./links/gateway";
 import type { LinkService, LinkServicePatch } from "./links/settings";
 import { createYtdlp } from "./links/ytdlp";
 import { createMaterials, type MaterialOptions } from "./material";
-import { createReferenceSound } from "./reference-sound";
+import { createSoundTools } from "./sound";
 
 export interface MediaOptions extends Pick<MaterialOptions, "galleryFile" | "appDir"> {
   core: Pick<GatewayCore, "media" | "requests" | "config">;
@@ -54,7 +55,7 @@ export function createMediaTools(options: MediaOptions) {
     ...createLibrary({ folder, extractDocumentText }),
     ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
     ...createLinks({ folder, gateway, ytdlp, fetch }),
-    muxReferenceAudio: createReferenceSound({ folder, materials, ...runtimes }),
+    ...createSoundTools({ folder, materials, ffmpeg: createFfmpeg(runtimes) }),
     installYtdlp: ytdlp.install,
     linkServiceStatus: () => withGateway(linkService.status()),
     saveLinkService: (patch: LinkServicePatch) => withGateway(linkService.save(patch ?? {})),

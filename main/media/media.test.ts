@@ -9,9 +9,10 @@ import { createMediaFolder } from "../gateway/media-folder";
 import { runProgram } from "../shell/run-program";
 import { createClipboardService } from "./clipboard";
 import { createExchange } from "./exchange";
+import { createFfmpeg } from "./ffmpeg";
 import { createLibrary } from "./library";
 import { createMaterials } from "./material";
-import { createReferenceSound } from "./reference-sound";
+import { createSoundTools } from "./sound";
 
 const png = await sharp({ create: { width: 20, height: 10, channels: 3, background: "teal" } })
   .png()
@@ -130,7 +131,7 @@ test("an export bears the ending of its content and replaces only what the user 
   expect(readdirSync(out).some((name) => name.endsWith(".part"))).toBe(false);
 });
 
-test("a film gets the reference's sound and ends with the shorter of the two", async () => {
+test("a film gives its sound away, or gets that of another and ends with the shorter of the two", async () => {
   const { folder, materials, mediaDir, stored } = desk();
   const film = (name: string, seconds: number, sound: boolean) =>
     runProgram("ffmpeg", [
@@ -139,8 +140,8 @@ test("a film gets the reference's sound and ends with the shorter of the two", a
       ...["-pix_fmt", "yuv420p", join(mediaDir, name)],
     ]);
   await Promise.all([film("made.mp4", 3, false), film("song.mp4", 1, true)]);
-  const programs = { ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" };
-  const mux = createReferenceSound({ folder, materials, ...programs });
+  const ffmpeg = createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" });
+  const { muxReferenceAudio: mux, extractAudio } = createSoundTools({ folder, materials, ffmpeg });
   const [made, song] = ["kelvo-media://media/made.mp4", "kelvo-media://media/song.mp4"];
 
   const muxed = await mux({ video: made, source: song });
@@ -151,6 +152,18 @@ test("a film gets the reference's sound and ends with the shorter of the two", a
     code: "NOT_FOUND",
   });
   expect(stored()).toHaveLength(3);
+
+  const sound = await extractAudio({ url: song });
+  expect(sound).toMatchObject({ name: expect.stringMatching(/^audio-.*\.m4a$/) });
+  expect(sound.durationSec).toBeCloseTo(1, 0);
+  for (const [url, code] of [
+    [made, "NO_AUDIO"],
+    ["blob:http://page/1", "NOT_LOCAL"],
+    ["kelvo-media://media/gone.mp4", "NOT_FOUND"],
+  ]) {
+    await expect(extractAudio({ url })).rejects.toMatchObject({ code });
+  }
+  expect(stored()).toHaveLength(4);
 });
 
 test("a copy counts only when the clipboard reads back the same, and the newest copy wins", async () => {
