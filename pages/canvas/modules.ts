@@ -28,6 +28,7 @@ import { installGroupNodes } from "./groups/group-node";
 import { installGroups } from "./groups/groups";
 import { installGroupToolbar } from "./groups/toolbar";
 import { importModules } from "./import";
+import { linkModules } from "./links";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
 import { installPanoramaNodes } from "./nodes/panorama";
@@ -99,6 +100,7 @@ export const modules: CanvasModule[] = [
   ...importModules,
   ...subjectModules,
   installCardOpening,
+  ...linkModules,
   installPanoramaNodes,
   ...toolModules,
   installTableEditing,

@@ -76,8 +76,9 @@ export function installDrawing(canvas: Canvas) {
 
   function bodyMarkup(node: CanvasNode) {
     if (isRunning(node)) return canvas.generationWash(node).ground;
-    if (node.status === "error") return errorMarkup(node);
-    return hooks.body.ask(node) ?? kinds.get(node.type).body(node);
+    const kind = kinds.get(node.type);
+    if (node.status === "error" && !kind.ownFailures) return errorMarkup(node);
+    return hooks.body.ask(node) ?? kind.body(node);
   }
 
   function planOf(node: CanvasNode): ElementPlan {

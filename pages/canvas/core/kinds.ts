@@ -15,6 +15,8 @@ export interface NodeKind {
   headless?: boolean;
   /** Cannot be connected. */
   unconnectable?: boolean;
+  /** The card tells of its failures itself, with what mends them. */
+  ownFailures?: boolean;
   /** The card below the heading: one element. */
   body(node: CanvasNode): string;
   /** A kind that draws its whole element: each entry one element or nothing. */

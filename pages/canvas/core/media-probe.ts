@@ -1,14 +1,20 @@
 import { type Canvas, extend } from "./canvas";
+import { measureMedia } from "./media-size";
 
 declare module "./canvas" {
   interface Canvas {
     /** In seconds; 0 when it cannot be told. */
     probeMediaDuration(src: string | undefined): Promise<number>;
+    /** In pixels; nothing when it cannot be told. */
+    probeMediaSize(src: string, isFilm: boolean): Promise<MediaSize | undefined>;
     /** One frame as a small JPEG data address; empty when there is none to be had. */
     grabPoster(src: string | undefined, at?: number): Promise<string>;
   }
 }
 
+export type MediaSize = Awaited<ReturnType<typeof measureMedia>>;
+
+const SIZE_MS = 5000;
 const DURATION_MS = 8000;
 const POSTER_MS = 5000;
 /** A still at the very end may be beyond the last frame. */
@@ -74,6 +80,11 @@ export function installMediaProbes(canvas: Canvas) {
         return Number.isFinite(clip.duration) ? clip.duration : 0;
       });
     },
+    probeMediaSize: (src, isFilm) =>
+      new Promise((resolve) => {
+        setTimeout(resolve, SIZE_MS);
+        measureMedia(canvas.mediaAddress(src), isFilm).then(resolve, () => resolve(undefined));
+      }),
     async grabPoster(src, at = 0.1) {
       if (!src) return "";
       return withClip("auto", async (clip) => {

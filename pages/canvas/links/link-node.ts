@@ -1,0 +1,98 @@
+import type { LinkRoute } from "../../../common/records/media";
+import { escapeHtml, icon } from "../../markup";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { clockLabel } from "../nodes/media";
+import { trimPanelMarkup } from "./trim-panel";
+
+export type LinkNode = CanvasNode & {
+  /** What the user pasted: a link, a whole share text, or the number of a work. */
+  url: string;
+  /** What came of it last. Work under way is `canvas.linkWork`, never a field: no reload or undo can bring it back. */
+  linkStatus: "idle" | "ready" | "error";
+  linkTitle?: string;
+  linkVia?: LinkRoute | "";
+  platform?: string;
+  isImageNote?: boolean;
+  trim: { open: boolean; start: number; end: number };
+  errorCode?: string;
+  errorHint?: string;
+  errorTitle?: string;
+};
+
+export function ensureLinkNode(node: CanvasNode): LinkNode {
+  const link = node as LinkNode;
+  if (typeof node.url !== "string") link.url = "";
+  if (!["idle", "ready", "error"].includes(node.linkStatus)) link.linkStatus = node.src ? "ready" : "idle";
+  if (typeof node.trim !== "object" || node.trim === null) link.trim = { open: false, start: 0, end: 0 };
+  // Older documents may hold the marks of work that ended with its page.
+  delete node.linkBusy;
+  delete node.linkStage;
+  return link;
+}
+
+/** Failures that another configuration may get over, and those that another program may. */
+const SETTINGS_HELP = /^(?:TIKHUB|GATEWAY)_(?:AUTH|QUOTA|NETWORK|NO_KEY|FAILED)$/;
+const YTDLP_HELP = [
+  "NEED_YTDLP",
+  "PARSE_FAILED",
+  "RISK_CONTROL",
+  "HLS_UNSUPPORTED",
+  "GATEWAY_NO_VIDEO",
+  "GATEWAY_FAILED",
+];
+const PLATFORMS: Record<string, string> = {
+  douyin: "抖音",
+  xiaohongshu: "小红书",
+  tiktok: "TikTok",
+  kuaishou: "快手",
+  bilibili: "B站",
+  youtube: "YouTube",
+  direct: "视频直链",
+  other: "其他站点",
+};
+
+/** What the card shows. A link that an agent resolves says so in `status`. */
+export function linkLook(canvas: Canvas, node: CanvasNode): "idle" | "loading" | "ready" | "error" {
+  if (canvas.linkWork.get(node.id)?.kind === "resolve") return "loading";
+  const byAgent = { parsing: "loading", error: "error", ready: "ready" } as const;
+  return byAgent[node.status as keyof typeof byAgent] ?? node.linkStatus;
+}
+
+export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): string {
+  const link = ensureLinkNode(node);
+  const id = escapeHtml(link.id);
+  const look = linkLook(canvas, link);
+  const work = canvas.linkWork.get(link.id);
+  const disabled = work?.kind === "resolve" ? " disabled" : "";
+  const ready = canvas.linkServiceReady;
+  const hint = ready ? "粘贴作品链接或整段分享文案" : "粘贴作品链接 / 分享文案 / 短链";
+  const parts = [
+    `<div class="link-entry"><input class="input" data-link-url="${id}" value="${escapeHtml(link.url)}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} />` +
+      `<button type="button" class="button primary" data-link-resolve="${id}"${disabled}>${disabled ? "处理中" : "解析"}</button></div>`,
+  ];
+  if (look === "loading") {
+    parts.push(`<p class="link-stage">${icon("clock")}${escapeHtml(work?.stage || "解析中…")}</p>`);
+  }
+  if (look === "error") {
+    const { errorTitle, error, errorHint, errorCode = "" } = link;
+    const settings = SETTINGS_HELP.test(errorCode)
+      ? `<button type="button" class="button small" data-link-tikhub="${id}">${ready ? "检查解析配置" : "配置链接解析"}</button>`
+      : "";
+    const install = YTDLP_HELP.includes(errorCode)
+      ? `<button type="button" class="button small" data-link-install="${id}">安装 yt-dlp</button>`
+      : "";
+    parts.push(
+      `<div class="notice danger link-error" role="alert"><div><strong>${escapeHtml(errorTitle || "解析失败")}</strong><p>${escapeHtml(error)}</p>` +
+        `${errorHint ? `<small>${escapeHtml(errorHint)}</small>` : ""}${settings || install ? `<div class="link-mends">${settings}${install}</div>` : ""}</div></div>`,
+    );
+  }
+  if (look === "ready" && (link.src || link.resolvedMediaUrl)) {
+    const seconds = Number(link.durationSec) > 0 ? ` · ${clockLabel(Number(link.durationSec))}` : "";
+    const place = link.platform ? ` · ${escapeHtml(PLATFORMS[link.platform] ?? link.platform)}` : "";
+    const result = link.isImageNote ? "图片节点" : "视频节点";
+    parts.push(`<p class="link-done">${icon("check")}已下载${seconds}${place}，${result}在右侧</p>`);
+  }
+  if (link.trim.open && look === "ready") parts.push(trimPanelMarkup(link, work !== undefined));
+  return `<div class="node-body node-link"><div class="link-card">${parts.join("")}</div></div>`;
+}

@@ -1,0 +1,198 @@
+import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
+import { dataOf, type Refused } from "../../answer";
+import { type Canvas, extend } from "../core/canvas";
+import { timeMark } from "../core/lookups";
+import type { MediaSize } from "../core/media-probe";
+import type { CanvasNode } from "../core/types";
+import { clockLabel } from "../nodes/media";
+import { ensureLinkNode, type LinkNode } from "./link-node";
+
+export interface LinkWork {
+  kind: "resolve" | "audio" | "trim";
+  /** What is being done, in words. */
+  stage?: string;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** What is being done for which link right now. */
+    readonly linkWork: Map<string, LinkWork>;
+    /** Finds the work behind a link and puts its film or pictures beside the card. */
+    resolveLinkNode(node: CanvasNode): Promise<void>;
+    /** Places a node that was made from another: to its right, below those that were made before. */
+    placeDerivedNode(source: CanvasNode, created: CanvasNode): void;
+  }
+}
+
+interface Clip {
+  durationSec: number;
+  poster: string;
+  size?: MediaSize;
+}
+
+const picturesOf = ({ images, mediaUrl }: DownloadedLink) =>
+  images?.length ? images.map((image) => image.mediaUrl) : [mediaUrl];
+
+const GAP = { right: 60, top: 40, between: 40, pictures: 30 };
+const ERROR_TITLES: Record<string, string> = {
+  NEED_YTDLP: "需要额外的解析通道",
+  RISK_CONTROL: "平台限流",
+};
+
+export function installLinkResolution(canvas: Canvas) {
+  const { state } = canvas;
+  const linkWork = new Map<string, LinkWork>();
+
+  function placeDerivedNode(source: CanvasNode, created: CanvasNode) {
+    const reached = new Set(state.edges.filter((edge) => edge.from === source.id).map((edge) => edge.to));
+    reached.delete(created.id);
+    const before = [...reached].filter((id) => canvas.nodeById(id)).length;
+    created.x = Math.round(source.x + source.width + GAP.right);
+    created.y = Math.round(source.y + GAP.top + before * (created.height + GAP.between));
+    canvas.revealNode(created);
+  }
+
+  const join = (link: CanvasNode, created: CanvasNode, mark = "") =>
+    state.edges.push({ id: `edge-${timeMark()}${mark}`, from: link.id, to: created.id });
+
+  /** A medium whose size is known before it lands overlaps nobody. */
+  function addMedium(type: "image" | "video", size: MediaSize | undefined, fields: Partial<CanvasNode>) {
+    const node = canvas.addNode(type, { status: "ready", x: 0, y: 0, ...fields, within: true }) as CanvasNode;
+    if (size) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
+    return node;
+  }
+
+  function landPictures(link: LinkNode, download: DownloadedLink, sizes: (MediaSize | undefined)[]) {
+    const { title, bytes } = download;
+    const pictures = picturesOf(download);
+    let { y } = link;
+    const nodes = pictures.map((picture, index) => {
+      const number = pictures.length > 1 ? ` ${index + 1}` : "";
+      const node = addMedium("image", sizes[index], {
+        title: `${(title || "图文").slice(0, 20)}${number}`,
+        src: picture,
+        x: Math.round(link.x + link.width + GAP.right),
+        y: Math.round(y),
+      });
+      y += node.height + GAP.pictures;
+      join(link, node, `-${index}`);
+      return node;
+    });
+    Object.assign(link, {
+      src: pictures[0],
+      bytes,
+      durationSec: 0,
+      linkTitle: `${title || "小红书图文"} · ${pictures.length} 张`,
+      isImageNote: true,
+    });
+    canvas.revealNode(nodes[0]);
+    canvas.toast(`已下载 ${pictures.length} 张图片并放到画布上`);
+  }
+
+  function landFilm(link: LinkNode, { title, mediaUrl, bytes, platform }: DownloadedLink, clip: Clip) {
+    const { durationSec, poster, size } = clip;
+    const film = addMedium("video", size, {
+      title: (title || link.linkTitle || link.title || "视频").slice(0, 40),
+      src: mediaUrl,
+      mediaKind: "video",
+      durationSec,
+      ...(poster && { poster }),
+    });
+    placeDerivedNode(link, film);
+    join(link, film);
+    Object.assign(link, {
+      src: mediaUrl,
+      bytes,
+      durationSec,
+      isImageNote: false,
+      trim: { open: false, start: 0, end: durationSec },
+      ...(title && { linkTitle: title }),
+      ...(platform && { platform }),
+    });
+    const length = durationSec > 0 ? ` ${clockLabel(durationSec)}` : "";
+    canvas.toast(`已下载${length}，视频节点放到右侧了`);
+  }
+
+  /** Without a poster a film that has only loaded its metadata is black. */
+  async function measure({ mediaUrl, durationSec }: DownloadedLink): Promise<Clip> {
+    const length = Number(durationSec) > 0 ? Number(durationSec) : await canvas.probeMediaDuration(mediaUrl);
+    const data = await canvas.grabPoster(mediaUrl);
+    const saved = data && (await canvas.bridge?.media.save({ data, prefix: "poster", ext: ".jpg" }));
+    const poster = saved && saved.ok ? saved.data.mediaUrl : "";
+    return { durationSec: length, poster, size: await canvas.probeMediaSize(mediaUrl, true) };
+  }
+
+  async function fetchWork(url: string, say: (stage: string) => void) {
+    const media = canvas.bridge?.media as NonNullable<Canvas["bridge"]>["media"];
+    say("解析链接…");
+    const info: ResolvedLink = await dataOf(media.probe({ url }), "解析失败");
+    const isNote = !!info.isImage && !!info.images?.length;
+    say(isNote ? "下载图片…" : "下载中…");
+    const download = await dataOf(media.download({ url, info }), "下载失败");
+    if (!isNote) {
+      const clip = await measure(download);
+      return { info, land: (link: LinkNode) => landFilm(link, download, clip) };
+    }
+    const sizes = await Promise.all(
+      picturesOf(download).map((picture) => canvas.probeMediaSize(picture, false)),
+    );
+    return { info, land: (link: LinkNode) => landPictures(link, download, sizes) };
+  }
+
+  async function resolveLinkNode(node: CanvasNode) {
+    const { id } = node;
+    const url = ensureLinkNode(node).url.trim();
+    if (!url) {
+      canvas.toast("先粘贴作品链接，或整段分享文案", "alert");
+      return;
+    }
+    if (!canvas.bridge) {
+      canvas.toast("链接解析需要在桌面版里使用", "alert");
+      return;
+    }
+    if (linkWork.has(id)) return;
+    const owner = canvas.ownerProject();
+    const say = (stage: string) => {
+      linkWork.set(id, { kind: "resolve", stage });
+      canvas.renderAll();
+    };
+    /** Finds the card again: meanwhile it may stand in another project, or be gone. */
+    const land = (work: (link: LinkNode) => void) =>
+      canvas.landIn(owner, "link", () => {
+        linkWork.delete(id);
+        const link = canvas.nodeById(id);
+        if (link) work(ensureLinkNode(link));
+      });
+    try {
+      const found = await fetchWork(url, say);
+      await land((link) => {
+        canvas.pushHistory();
+        const { platform, via: linkVia, title: linkTitle } = found.info;
+        Object.assign(link, { platform, linkVia, linkTitle, linkStatus: "ready", status: "ready" });
+        for (const field of ["error", "errorCode", "errorHint", "errorTitle"]) delete link[field];
+        if (linkTitle) link.title = linkTitle.slice(0, 40);
+        found.land(link);
+        link.resolvedMediaUrl = link.src;
+        // The card of a selected node would open over the link.
+        state.selected = new Set();
+      });
+    } catch (error) {
+      const { code = "", message, hint = "" } = error as Refused;
+      await land((link) => {
+        Object.assign(link, {
+          linkStatus: "error",
+          status: undefined,
+          error: message || "解析失败",
+          errorCode: code,
+          errorHint: hint,
+          errorTitle: ERROR_TITLES[code] ?? "解析失败",
+        });
+      }).catch(() => canvas.toast(message || "解析失败", "alert"));
+    } finally {
+      linkWork.delete(id);
+      canvas.renderAll();
+    }
+  }
+
+  extend(canvas, { linkWork, resolveLinkNode, placeDerivedNode });
+}

@@ -1,0 +1,116 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+const folder = mkdtempSync(join(tmpdir(), "kelvo-films-"));
+const film = join(folder, "雨.mp4");
+let program: Program;
+let page: Page;
+/** A site that has the film. */
+let site: Server;
+
+beforeAll(async () => {
+  const source = [
+    "-f",
+    "lavfi",
+    "-i",
+    "testsrc=size=160x90:rate=24:duration=2",
+    "-f",
+    "lavfi",
+    "-i",
+    "sine=duration=2",
+  ];
+  execFileSync("ffmpeg", ["-v", "error", ...source, "-pix_fmt", "yuv420p", film]);
+  site = createServer((_, response) =>
+    response.writeHead(200, { "content-type": "video/mp4" }).end(readFileSync(film)),
+  );
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  program = await startProgram();
+  page = await program.page();
+});
+afterAll(async () => {
+  site?.close();
+  await program?.dispose();
+});
+
+/** Kind and title of every node that is on the disk. */
+function stored(name: string): string[] {
+  const projects = join(program.userData, "projects");
+  const records = readdirSync(projects)
+    .filter((file) => /^[^.]+\.json$/.test(file) && file !== "index.json")
+    .map((file) => JSON.parse(readFileSync(join(projects, file), "utf8")));
+  const nodes: any[] = records.find((record) => record.projectName === name)?.doc.nodes ?? [];
+  const present = ({ src }: any) =>
+    !src || existsSync(join(program.userData, "media", decodeURIComponent(src.split("/").at(-1))));
+  return nodes.map((node) => `${node.type} ${node.title}${present(node) ? "" : " 丢失"}`);
+}
+
+async function openProject(name: string) {
+  await page.evaluate((project) => {
+    window.replica!.registerProject(project);
+    window.replica!.openWorkspace(project);
+  }, name);
+  await page.waitForSelector("#canvasPage:not([hidden])");
+}
+
+const linkCommand = async (label: string) => {
+  await page.click('[data-node-type="link"] .node-heading', { button: "right" });
+  await page.locator(`#canvasContextMenu ::-p-text(${label})`).click();
+};
+
+test("dropped, chosen and linked files land in the project that asked for them, whatever is shown then", async () => {
+  await openProject("甲");
+  await page.evaluate(async () => {
+    const picture = await new Promise<Blob | null>((resolve) =>
+      document.createElement("canvas").toBlob(resolve),
+    );
+    const dataTransfer = new DataTransfer();
+    for (const [content, name] of [
+      [picture!, "图.png"],
+      ["山里下着雨", "稿.txt"],
+      ["不是文档", "坏.docx"],
+    ] as const) {
+      dataTransfer.items.add(new File([content], name));
+    }
+    const event = { dataTransfer, bubbles: true, cancelable: true, clientX: 500, clientY: 300 };
+    document.getElementById("canvasViewport")!.dispatchEvent(new DragEvent("drop", event));
+  });
+  await page.waitForFunction(() => document.querySelector(".toast")?.textContent?.includes("坏.docx："));
+  await expect.poll(() => stored("甲"), { timeout: 10_000 }).toEqual(["image 图.png", "text 稿.txt"]);
+
+  await page.click("#addNodeTrigger");
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page.click('#addNodeMenu [data-node-type="upload"]'),
+  ]);
+  await chooser.accept([film]);
+  await openProject("乙");
+  await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("video 雨.mp4");
+
+  await openProject("甲");
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/rain.mp4`;
+  await page.evaluate(() => {
+    window.canvasDemo!.clearDemoNodes();
+    window.canvasDemo!.addNode("link", { x: 0, y: 900 });
+    window.canvasDemo!.fit();
+  });
+  await page.type("[data-link-url]", address);
+  await page.click("[data-link-resolve]");
+  await expect.poll(() => stored("甲"), { timeout: 30_000 }).toContain("video rain.mp4");
+
+  await linkCommand("分离音频");
+  await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("audio rain.mp4 · 音轨");
+  await linkCommand("裁剪片段");
+  await page.click("[data-link-trim-apply]");
+  await openProject("乙");
+  await expect.poll(() => stored("甲"), { timeout: 30_000 }).toContain("video rain.mp4 · 2.0s");
+  expect(stored("甲")).toHaveLength(7);
+  expect(stored("乙")).toEqual([]);
+  expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
+});
