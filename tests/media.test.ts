@@ -96,7 +96,6 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   await openProject("甲");
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/rain.mp4`;
   await page.evaluate(() => {
-    window.canvasDemo!.clearDemoNodes();
     window.canvasDemo!.addNode("link", { x: 0, y: 900 });
     window.canvasDemo!.fit();
   });

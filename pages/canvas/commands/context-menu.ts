@@ -88,9 +88,11 @@ export function installContextMenu(canvas: Canvas) {
   canvas.element("canvasViewport").addEventListener("contextmenu", (event) => {
     event.preventDefault();
     if (canvas.takeSuppressedMenu()) return;
-    const target = event.target as Element;
+    // Some systems ask for the menu at the press, which the viewport has captured by then.
+    const { clientX, clientY } = event;
+    const target = document.elementFromPoint?.(clientX, clientY) ?? (event.target as Element);
     if (target.closest("[data-handle-id]")) return;
-    const nodeId = canvas.nodeElementAt(event)?.dataset.nodeId;
+    const nodeId = canvas.nodeElementAt({ target, clientX, clientY })?.dataset.nodeId;
     if (nodeId) {
       canvas.hooks.contextTarget.run(target, nodeId);
       openContextMenu(event, nodeId);

@@ -18,7 +18,7 @@ declare module "./canvas" {
     /** The markup of one node, as a text. */
     nodeMarkup(node: CanvasNode): string;
     /** The element of the node under the pointer, also where a drawing stands for the nodes. */
-    nodeElementAt(event: MouseEvent): HTMLElement | null;
+    nodeElementAt(event: Pick<MouseEvent, "target" | "clientX" | "clientY">): HTMLElement | null;
     /** The drawn element of a node. */
     nodeElement(id: string): HTMLElement | null;
     /** Writes a node's box to its element without redrawing it. */

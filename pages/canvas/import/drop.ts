@@ -83,11 +83,4 @@ export function installFileDrop(canvas: Canvas) {
     const { clientX, clientY } = event;
     void canvas.importDroppedFiles(dataTransferFiles(event), { clientX, clientY, intoNodeId: node?.id });
   });
-
-  // Beside the canvas the browser would open the file in place of the page.
-  for (const type of ["dragover", "drop"] as const) {
-    window.addEventListener(type, (event) => {
-      if (dataTransferHasFiles(event)) event.preventDefault();
-    });
-  }
 }
