@@ -39,6 +39,14 @@ export const settings = {
   archive: env.KELVO_ARCHIVE ?? "",
   contactEmail: env.KELVO_CONTACT ?? "support@kelvo.example",
 
+  /** By which the service behind a webhook's address is known. */
+  webhookDomains: [
+    ["feishu.cn", "feishu"],
+    ["larksuite.com", "feishu"],
+    ["dingtalk.com", "dingtalk"],
+    ["weixin.qq.com", "wecom"],
+  ] as [domain: string, type: "feishu" | "dingtalk" | "wecom"][],
+
   accountTimeout: number("KELVO_ACCOUNT_TIMEOUT_MS", 20_000),
   /** Prints why requests for quota and keys failed. */
   debugPoints: Boolean(env.KELVO_DEBUG_POINTS),

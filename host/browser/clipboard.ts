@@ -18,7 +18,8 @@ const READ = `(async () => {
   const found = {};
   for (const item of await navigator.clipboard.read()) {
     for (const type of item.types) {
-      const blob = await item.getType(type);
+      const blob = await item.getType(type).catch(() => null);
+      if (!blob) continue;
       const address = await new Promise((resolve) => {
         const reader = new FileReader();
         reader.onload = () => resolve(reader.result);

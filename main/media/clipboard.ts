@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { basename, isAbsolute, join } from "node:path";
+import { basename, extname, isAbsolute, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import {
   type ClipboardData,
@@ -23,6 +23,9 @@ const MAX_TEXT = 200 * 1024;
 const ATTEMPTS = 4;
 const PAUSE_MS = 30;
 
+export const fileKindOf = (path: string) =>
+  extname(path).toLowerCase() === ".opus" ? "audio" : (mediaKindOf(path) ?? "document");
+
 const sameText = (a: string, b: string) => a.replaceAll("\r", "") === b.replaceAll("\r", "");
 
 /** The system's clipboard, which every program on the desktop writes to. */
@@ -44,7 +47,7 @@ export function createClipboardService({
         path,
         name: basename(path),
         bytes: stats.size,
-        kind: mediaKindOf(path) ?? "document",
+        kind: fileKindOf(path),
       });
     }
     return {

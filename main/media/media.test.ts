@@ -202,3 +202,31 @@ test("a copy counts only when the clipboard reads back the same, and the newest 
   expect((await service.read()).image?.mime).toBe("image/png");
   expect(await service.write({ image: "gone.png", text: "名字" })).toEqual({ kind: "text", length: 2 });
 });
+
+test("copied files are told once each, without folders and files that are gone", async () => {
+  const { materials, mediaDir } = desk();
+  const files = ["CLIP.MP4", "a.opus", "b.docx", "c"].map((name) => join(mediaDir, name));
+  for (const file of files) writeFileSync(file, "1234");
+  const { read } = createClipboardService({
+    materials,
+    mediaDir: () => mediaDir,
+    pictures: createPictures(),
+    clipboard: {
+      ...createOwnClipboard(),
+      read: async () => ({
+        text: "长".repeat(300_000),
+        html: "",
+        image: null,
+        files: [...files, files[0], mediaDir, join(mediaDir, "gone.png")],
+      }),
+    },
+  });
+  const held = await read();
+  expect(held.files.map(({ name, kind, bytes }) => [name, kind, bytes])).toEqual([
+    ["CLIP.MP4", "video", 4],
+    ["a.opus", "audio", 4],
+    ["b.docx", "document", 4],
+    ["c", "document", 4],
+  ]);
+  expect(held.text).toHaveLength(204_800);
+});

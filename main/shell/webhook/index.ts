@@ -1,0 +1,97 @@
+import { settings } from "../../settings";
+import { buildSignedWebhookUrl, buildWebhookPayload, type ScheduleEvent, type WebhookType } from "./notice";
+
+export { buildSignedWebhookUrl, buildWebhookPayload, type ScheduleEvent, type WebhookType } from "./notice";
+
+export type WebhookResult =
+  | { ok: true; status: number; type: WebhookType }
+  | { ok: false; status: number; type: WebhookType; error: string };
+
+export interface WebhookRequest {
+  url: string;
+  /** "auto" asks the address. */
+  type?: string;
+  secret?: string;
+  event?: ScheduleEvent;
+  timeoutMs?: number;
+}
+
+const ALLOWED_TYPES: readonly string[] = ["feishu", "dingtalk", "wecom", "custom"] satisfies WebhookType[];
+const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
+
+export function detectWebhookType(address: string, requested = "auto"): WebhookType {
+  const wanted = String(requested ?? "")
+    .trim()
+    .toLowerCase();
+  if (ALLOWED_TYPES.includes(wanted)) return wanted as WebhookType;
+  const trimmed = String(address ?? "").trim();
+  const host = URL.canParse(trimmed) ? new URL(trimmed).hostname : "";
+  const found = settings.webhookDomains.find(([domain]) => host === domain || host.endsWith(`.${domain}`));
+  return found?.[1] ?? "custom";
+}
+
+export function validateWebhookUrl(
+  address: string,
+): { ok: true; url: string } | { ok: false; url: ""; error: string } {
+  const trimmed = String(address ?? "").trim();
+  const refuse = (error: string) => ({ ok: false as const, url: "" as const, error });
+  if (!trimmed) return refuse("请填写 Webhook URL");
+  if (!URL.canParse(trimmed)) return refuse("Webhook URL 格式无效");
+  const url = new URL(trimmed);
+  if (url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK.includes(url.hostname))) {
+    return { ok: true, url: url.href };
+  }
+  return refuse("Webhook 仅支持 HTTPS 地址（本地调试允许 localhost / 127.0.0.1）");
+}
+
+function parsed(body: string): Record<string, any> {
+  try {
+    return JSON.parse(body) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** Why the service did not deliver the notice, though its answer may look like a success; empty when it did. */
+function failureOf(type: WebhookType, status: number, body: string): string {
+  const answer = parsed(body);
+  if (status < 200 || status > 299) {
+    const detail =
+      [answer.msg, answer.errmsg, answer.error, answer.message].find(Boolean) ?? body.slice(0, 200);
+    const text = typeof detail === "string" ? detail : JSON.stringify(detail);
+    return `HTTP ${status}${text && `：${text}`}`;
+  }
+  // "Busy" comes as a negative number.
+  const failed = (code: unknown) => typeof code === "number" && code !== 0;
+  if (type === "feishu" && failed(answer.code)) return String(answer.msg || `飞书错误码 ${answer.code}`);
+  if ((type === "dingtalk" || type === "wecom") && failed(answer.errcode)) {
+    return String(answer.errmsg || `错误码 ${answer.errcode}`);
+  }
+  return "";
+}
+
+/** Posts a notice once. Never fails: the answer tells what became of it. */
+export async function sendWebhook(
+  { url, type: requested, secret, event = {}, timeoutMs }: WebhookRequest,
+  request: typeof fetch | undefined = globalThis.fetch,
+): Promise<WebhookResult> {
+  const type = detectWebhookType(url, requested);
+  const refuse = (error: string, status = 0) => ({ ok: false as const, status, type, error });
+  const checked = validateWebhookUrl(url);
+  if (!checked.ok) return refuse(checked.error);
+  if (typeof request !== "function") return refuse("当前运行时不支持 fetch");
+  const nowMs = Date.now();
+  try {
+    const response = await request(buildSignedWebhookUrl(checked.url, type, secret, nowMs), {
+      method: "POST",
+      headers: { "Content-Type": "application/json; charset=utf-8" },
+      body: JSON.stringify(buildWebhookPayload(type, event, secret, { nowMs })),
+      signal: AbortSignal.timeout(Math.max(1000, Number(timeoutMs) || 10_000)),
+    });
+    const body = await response.text().catch(() => "");
+    const error = failureOf(type, response.status, body);
+    return error ? refuse(error, response.status) : { ok: true, status: response.status, type };
+  } catch (error: any) {
+    return refuse(error?.message || "Webhook 请求失败");
+  }
+}
