@@ -16,7 +16,15 @@ export type CanvasApi = ReturnType<typeof createCanvasApi>;
 
 export function createCanvasApi(canvas: Canvas) {
   const { state, page } = canvas;
+  const cardNodeId = () => (canvas.element("generationOverlay").hidden ? null : canvas.overlayNodeId);
   return {
+    /** Starts the canvas, once all modules are installed. */
+    init() {
+      canvas.bindToolBridge();
+      canvas.renderAll();
+      void canvas.restoreProjectFromDisk();
+      void canvas.syncGenerationLimit();
+    },
     addNode: canvas.addNode,
     fit: canvas.fit,
     showHelp: canvas.showHelp,
@@ -34,6 +42,7 @@ export function createCanvasApi(canvas: Canvas) {
     clearDemoNodes: canvas.clearDemoNodes,
     afterNavigate: canvas.afterNavigate,
     projectAssets: canvas.projectAssets,
+    clipboardSnapshot: canvas.clipboardSnapshot,
     getExportableNodes: canvas.getExportableNodes,
     flushSave: canvas.flushProjectSave,
     scheduleSave: canvas.scheduleProjectSave,
@@ -61,8 +70,18 @@ export function createCanvasApi(canvas: Canvas) {
       background: state.background,
       connection: state.connection && { ...state.connection },
       pendingConnection: page.pendingConnection && { ...page.pendingConnection },
+      generationNodeId: cardNodeId(),
       historyLength: page.history.length,
       futureLength: page.future.length,
+    }),
+    /** For finding out what went wrong on somebody's computer. */
+    debugState: () => ({
+      overlayNodeId: canvas.overlayNodeId,
+      overlayHidden: cardNodeId() === null,
+      selected: [...state.selected],
+      tasks: [...canvas.generationTasks.keys()],
+      closedFor: state.generationClosedFor,
+      resumeTrace: canvas.resumeTrace.slice(-12),
     }),
   };
 }

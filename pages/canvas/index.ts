@@ -6,8 +6,5 @@ const canvas = createCanvas();
 for (const install of [...coreModules, ...modules]) install(canvas);
 
 window.canvasDemo = createCanvasApi(canvas);
-canvas.bindToolBridge();
-canvas.renderAll();
-void canvas.restoreProjectFromDisk();
-void canvas.loadCatalog();
-void canvas.syncGenerationLimit();
+window.canvasDemo.init();
+void window.canvasDemo.loadCatalog();

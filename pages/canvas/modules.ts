@@ -32,6 +32,7 @@ import { linkModules } from "./links";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
 import { installPanoramaNodes } from "./nodes/panorama";
+import { installPluginNodes } from "./nodes/plugin";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
 import { installBackgroundProjects } from "./project/background";
@@ -67,6 +68,7 @@ export const coreModules: CanvasModule[] = [
   installTextNodes,
   installTableNodes,
   installLabelNodes,
+  installPluginNodes,
   // The life of a project
   installProjectNames,
   installProjectDocument,

@@ -128,5 +128,5 @@ export function installBars(canvas: Canvas) {
   for (const type of ["click", "input", "change"] as const) {
     viewport.addEventListener(type, (event) => void canvas.controls.serve(event));
   }
-  canvas.hooks.projectShown.add(showSwitches);
+  canvas.hooks.settingsLoaded.add(showSwitches);
 }

@@ -119,7 +119,7 @@ export function installPopover(canvas: Canvas) {
     popover.hidden = true;
     if (hadFocus) viewport.focus({ preventScroll: true });
   });
-  canvas.hooks.projectShown.add(
+  canvas.hooks.settingsLoaded.add(
     () => void (viewport.dataset.background = state.background === "plain" ? "" : state.background),
   );
   extend(canvas, {

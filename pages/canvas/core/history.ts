@@ -61,10 +61,10 @@ export function installHistory(canvas: Canvas) {
 
   function restoreSnapshot(snapshot: Snapshot) {
     const nodes = clonePlain(snapshot.nodes).map(keepRun);
+    for (const node of nodes) node.isNew = false;
     state.nodes = nodes;
     state.edges = clonePlain(snapshot.edges);
-    // The cut has a history of its own in its editor.
-    // Ids made since must never be made again.
+    // Ids made since must never be made again. The timeline's cut has a history of its own in its editor.
     page.counter = Math.max(page.counter, snapshot.counter);
     const ids = new Set(nodes.map((node) => node.id));
     state.selected = new Set([...state.selected].filter((id) => ids.has(id)));

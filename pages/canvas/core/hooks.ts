@@ -38,6 +38,8 @@ export interface Hooks {
   contextTarget: Hook<[target: Element, nodeId: string]>;
   /** The user closes what is open; each closes its own. */
   closePanels: Hook;
+  /** The canvas settings came from a document; their switches follow. */
+  settingsLoaded: Hook;
   /** The document changed by an operation; the document's keeper may want to save. */
   changed: Hook<[CanvasState]>;
   /** A stored document is about to be shown; each kind mends its own nodes. */
@@ -96,6 +98,7 @@ export const createHooks = (): Hooks => ({
   errorActions: question(),
   contextTarget: hook(),
   closePanels: hook(),
+  settingsLoaded: hook(),
   changed: hook(),
   opening: hook(),
   relayout: question(),

@@ -57,7 +57,11 @@ export function installLookups(canvas: Canvas) {
   let box: DOMRect | null = null;
   const viewport = canvas.element("canvasViewport");
   const forget = () => void (box = null);
-  new ResizeObserver(forget).observe(viewport);
+  new ResizeObserver(() => {
+    forget();
+    // More of the world may be seen now, and whatever follows a node has moved.
+    canvas.hooks.viewMoved.run();
+  }).observe(viewport);
   window.addEventListener("resize", forget);
 
   function viewportBox() {

@@ -63,6 +63,11 @@ export function installGroupGeometry(canvas: Canvas) {
     group.height = Math.round(Math.max(GROUP_MIN_HEIGHT, box.bottom - box.top + 2 * GROUP_PADDING + header));
   }
 
+  // Their header has grown since the first projects were saved.
+  canvas.hooks.beforeDraw.add(() => {
+    for (const node of canvas.state.nodes) if (node.replicate) syncGroupBounds(node);
+  });
+
   extend(canvas, {
     groupHeaderHeight,
     syncGroupBounds,

@@ -1,3 +1,4 @@
+import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -73,6 +74,12 @@ export function installMediaNodes(canvas: Canvas) {
     word: "视频",
     icon: "video",
     body: visual,
+    prepare(node) {
+      if (node.modelId || node.src) return;
+      node.modelId = KELVO_DEFAULT_VIDEO_MODEL;
+      const known = canvas.modelListFor?.("video").find((model) => model.id === node.modelId);
+      node.model = known?.displayName ?? "极速版 Flex";
+    },
   });
   canvas.kinds.add({
     type: "audio",
@@ -83,8 +90,9 @@ export function installMediaNodes(canvas: Canvas) {
     icon: "audio",
     body(node) {
       if (!node.src || node.status === "empty") return placeholder(node);
-      const derived = derivedAudioSourceLabel(node);
-      const caption = escapeHtml(derived || node.model || node.modelId || "AI 音频");
+      // The label counts as the sound's model from now on, wherever its model is named.
+      node.model = derivedAudioSourceLabel(node) || node.model;
+      const caption = escapeHtml(node.model || node.modelId || "AI 音频");
       return `<div class="node-body node-audio"><audio src="${escapeHtml(canvas.mediaAddress(node.src))}" controls preload="metadata"></audio><span>${caption}</span></div>`;
     },
   });

@@ -43,7 +43,7 @@ function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectStat
     history: begun?.history ?? [],
     future: begun?.future ?? [],
     loaded: true,
-    unsaved: !!begun && begun.nodes.length > 0,
+    unsaved: !!begun?.unsaved,
   };
 }
 
@@ -57,17 +57,15 @@ export function installBackgroundProjects(canvas: Canvas) {
     const answer = await canvas.bridge?.projects.load({ projectName: name });
     // Only a project that the store does not know starts from nothing; any other failure must not be written over.
     if (answer && !answer.ok && !answer.empty) throw answer.error;
+    if (name === state.projectName) return undefined;
     const held = projectStates.get(name);
     if (held?.loaded) return held;
-    if (name === state.projectName) return undefined;
     const project = answer?.ok
       ? fromDocument(answer.doc.doc as CanvasDocument, answer.projectId, held)
       : { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
     projectStates.set(name, project);
     // Every save carries the conversation; without it the stored one would be emptied.
-    const chat = answer?.ok && answer.doc.doc.chatHistory;
-    if (Array.isArray(chat) && canvas.chatHistoryOf(name).length === 0)
-      canvas.ui?.restoreChatSession?.(name, chat);
+    if (answer?.ok) canvas.restoreChat(name, answer.doc.doc.chatHistory);
     return project;
   }
 

@@ -10,6 +10,8 @@ declare module "../core/canvas" {
     projectDocument(reason: string, name?: string, project?: ProjectState): CanvasSaveRequest;
     projectFingerprint(): string;
     chatHistoryOf(projectName: string): Record<string, any>[];
+    /** Puts a stored conversation before what has been said since. */
+    restoreChat(projectName: string, stored: unknown): void;
     hasQuickCutContent(quickcut: Record<string, any> | null | undefined): boolean;
     /** Anything that the user would miss. */
     hasContent(doc: Partial<CanvasDocument> | null | undefined): boolean;
@@ -20,6 +22,13 @@ export function installProjectDocument(canvas: Canvas) {
   const { state, page } = canvas;
 
   const chatHistoryOf = (projectName: string) => canvas.ui?.exportChatHistory?.(projectName) ?? [];
+
+  function restoreChat(projectName: string, stored: unknown) {
+    if (!Array.isArray(stored)) return;
+    const known = new Set(stored.map((entry) => JSON.stringify(entry)));
+    const since = chatHistoryOf(projectName).filter((entry) => !known.has(JSON.stringify(entry)));
+    canvas.ui?.restoreChatSession?.(projectName, [...stored, ...since]);
+  }
 
   const hasQuickCutContent = (quickcut: Record<string, any> | null | undefined) =>
     !!quickcut &&
@@ -75,6 +84,7 @@ export function installProjectDocument(canvas: Canvas) {
     projectDocument,
     projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName)),
     chatHistoryOf,
+    restoreChat,
     hasQuickCutContent,
     hasContent: (doc) =>
       !!doc &&

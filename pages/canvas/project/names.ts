@@ -10,6 +10,8 @@ declare module "../core/canvas" {
 
 export interface ProjectNames {
   renamed(from: string, to: string): void;
+  /** The store refused the new name, which may be another project's. */
+  renameRefused(from: string, to: string, taken: boolean): void;
   /** A project of this name is shown or made: whatever the name meant before is over. */
   live(name: string): void;
   forget(name: string): void;
@@ -34,6 +36,11 @@ export function installProjectNames(canvas: Canvas) {
         successors.delete(to);
         successors.set(from, to);
         forgotten.delete(to);
+      },
+      renameRefused(from, to, taken) {
+        successors.delete(from);
+        // Work begun under the new name belongs to this project, unless it was begun in the other one.
+        if (!taken) successors.set(to, from);
       },
       live(name) {
         successors.delete(name);

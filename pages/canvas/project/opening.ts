@@ -67,6 +67,7 @@ export function contentOf(doc: Partial<CanvasDocument>) {
   for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
   for (const node of nodes) {
     node.reveal = false;
+    node.isNew = false;
     node.references = Array.isArray(node.references) ? node.references : [];
     mendAddresses(node, ["src", "poster", "resolvedMediaUrl"]);
     for (const reference of node.references) mendAddresses(reference, ["src", "poster"]);
@@ -142,19 +143,16 @@ export function installOpening(canvas: Canvas) {
     }
     page.history.length = 0;
     page.future.length = 0;
-    if (Array.isArray(doc.chatHistory)) {
-      canvas.ui?.restoreChatSession?.(state.projectName, [...doc.chatHistory, ...chatBegun]);
-    }
+    canvas.restoreChat(state.projectName, doc.chatHistory);
 
     const before = canvas.takeSnapshot();
     const moved = canvas.hooks.relayout.askAll().reduce((sum, count) => sum + count, 0);
     if (moved > 0) canvas.pushHistory(before);
     resetCanvasView();
-    canvas.element("canvasViewport").dataset.background =
-      state.background === "plain" ? "" : state.background;
+    canvas.hooks.settingsLoaded.run();
     canvas.renderAll();
     // Drawing fills in what old documents lack; that alone is no edit.
-    const changed = moved > 0 || hadEditors || begun.nodes.length > 0 || chatBegun.length > 0;
+    const changed = moved > 0 || hadEditors || canvas.hasContent(begun) || chatBegun.length > 0;
     autosave.lastFingerprint = changed ? "" : canvas.projectFingerprint();
     autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
     if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);

@@ -87,6 +87,30 @@ test("leaving during a write, or with a failed one, loses nothing", async () => 
   expect(texts("甲")).toEqual(["一", "二"]);
 });
 
+test("work begun in a project that could not be read yet is saved after the user has left it", async () => {
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "旧" }] } });
+  disk.next.load = () => ({ ok: false, error: { code: "READ_FAILED", message: "磁盘忙" } });
+  canvas.setProject("乙");
+  note("新");
+  canvas.setProject("甲");
+  disk.next.load = undefined;
+  await expect.poll(() => texts("乙"), { timeout: 5000 }).toEqual(["旧", "新"]);
+});
+
+test("a page that goes while it writes still sends the last edit", async () => {
+  note("一");
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  void canvas.flushProjectSave();
+  await settled();
+  note("二");
+  disk.next.save = undefined;
+  window.dispatchEvent(new Event("pagehide"));
+  await settled();
+  expect(texts("甲")).toEqual(["一", "二"]);
+  finish();
+});
+
 test("a refused rename keeps the old name, and the project can still be saved", async () => {
   disk.files.set("乙", { projectId: "other", doc: { nodes: [{ id: "x", text: "别人的" }] } });
   note("一");
@@ -96,6 +120,25 @@ test("a refused rename keeps the old name, and the project can still be saved", 
   note("二");
   expect(await canvas.flushProjectSave()).toBe(true);
   expect([texts("甲"), texts("乙")]).toEqual([["一", "二"], ["别人的"]]);
+});
+
+test("a name that another project of this page has is refused, and its results stay its own", async () => {
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "别人的" }] } });
+  await canvas.landIn("乙", "generation", () => note("结果"));
+  disk.files.set("丙", { projectId: "c", doc: { nodes: [{ id: "y", type: "text", text: "丙的" }] } });
+  note("一");
+  await canvas.flushProjectSave();
+  // The page works on the one; the other is known to the store alone.
+  for (const name of ["乙", "丙"]) {
+    expect(await canvas.renameCurrentProject(name)).toBe("甲");
+    await canvas.landIn(name, "generation", () => note("更多"));
+  }
+  expect(await canvas.renameProject("乙", "甲")).toBe(false);
+  expect([texts("甲"), texts("乙"), texts("丙")]).toEqual([
+    ["一"],
+    ["别人的", "结果", "更多"],
+    ["丙的", "更多"],
+  ]);
 });
 
 test("results find a renamed project, and a new one of the old name stays its own", async () => {

@@ -1,3 +1,4 @@
+import type { ProjectSaveReply } from "../../../common/records/projects";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasSaveRequest, ProjectState } from "./types";
 
@@ -35,8 +36,8 @@ declare module "../core/canvas" {
       reason: string,
       background?: boolean,
     ): Promise<boolean>;
-    /** Writes a project that is not shown under its new name; answers whether the store took it. */
-    storeNewName(from: string, to: string, project: ProjectState): Promise<boolean>;
+    /** Has the store move a project to the request's name, between the writes under either name. */
+    storeNewName(from: string, request: CanvasSaveRequest): Promise<ProjectSaveReply | undefined>;
     /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
     writeAlone(job: () => Promise<boolean>): Promise<boolean>;
     /** The first failure is shown, until something succeeds. */
@@ -45,15 +46,7 @@ declare module "../core/canvas" {
 }
 
 /** An empty canvas must not replace stored content for these reasons; a user's deleting is none of them. */
-const GUARD_REASONS = new Set([
-  "switch-away",
-  "switch-in",
-  "new-creation",
-  "rename",
-  "hide",
-  "unload",
-  "leave",
-]);
+const GUARD_REASONS = new Set(["switch-away", "switch-in", "new-creation", "rename", "hide", "unload"]);
 const SCHEDULE_MS = 600;
 const TICK_MS = 3000;
 
@@ -107,7 +100,9 @@ export function installSaving(canvas: Canvas) {
   }
 
   async function write(request: CanvasSaveRequest): Promise<any> {
-    if (await wouldErase(request)) return { ok: true, skipped: true };
+    // It may have been deleted while this waited for its turn.
+    if (canvas.projectNames.isForgotten(request.projectName) || (await wouldErase(request)))
+      return { ok: true, skipped: true };
     const answer = await store()?.save(request);
     if (!answer?.ok) throw answer?.error ?? true;
     return answer;
@@ -156,24 +151,28 @@ export function installSaving(canvas: Canvas) {
     return writing;
   }
 
+  /** A rename may have changed the name while the write waited for its turn. */
+  const nameOf = (project: ProjectState) => [...projectStates].find(([, held]) => held === project)?.[0];
+
+  const backgroundRequest = (name: string, project: ProjectState, reason: string, background: boolean) => {
+    const request = canvas.projectDocument(reason, name, project);
+    // The store keeps the folder of a project that nobody looks at.
+    if (background) Object.assign(request, { folderId: undefined, background });
+    if (project.projectId) request.expectedProjectId = project.projectId;
+    return request;
+  };
+
   async function saveProjectState(name: string, project: ProjectState, reason: string, background = true) {
     if (!store() || !project.loaded || canvas.projectNames.isForgotten(name)) return false;
     const mark = (asked.get(project) ?? 0) + 1;
     asked.set(project, mark);
     project.unsaved = true;
     try {
-      const answer = await inTurn(name, () => {
-        const request = canvas.projectDocument(reason, name, project);
-        // The store keeps the folder of a project that nobody looks at.
-        if (background) delete request.folderId;
-        return write({
-          ...request,
-          ...(background && { background }),
-          ...(project.projectId && { expectedProjectId: project.projectId }),
-        });
-      });
+      const answer = await inTurn(name, () =>
+        write(backgroundRequest(nameOf(project) ?? name, project, reason, background)),
+      );
       if (answer.projectId) project.projectId = answer.projectId;
-      if (asked.get(project) === mark) project.unsaved = false;
+      if (asked.get(project) === mark && !answer.skipped) project.unsaved = false;
       reportSave(null);
       return true;
     } catch (error) {
@@ -182,25 +181,28 @@ export function installSaving(canvas: Canvas) {
     }
   }
 
-  async function storeNewName(from: string, to: string, project: ProjectState): Promise<boolean> {
-    if (!store()) return true;
+  function storeNewName(from: string, request: CanvasSaveRequest) {
     const earlier = inTurn(from, async () => {});
-    const answer = await inTurn(to, async () => {
+    return inTurn(request.projectName, async () => {
       await earlier;
-      const { folderId: _, ...request } = canvas.projectDocument("rename", to, project);
-      return store()?.save({ ...request, renameFrom: from, background: true });
+      return store()?.save({ ...request, renameFrom: from });
     }).catch(() => undefined);
-    return answer?.ok === true;
   }
 
   async function flushProjectSaveFor(given: string, reason = "auto"): Promise<boolean> {
     const name = canvas.resolveProjectName(given);
-    if (!name) return false;
+    if (!name || canvas.projectNames.isForgotten(name)) return false;
     if (name === state.projectName) {
       await canvas.whenProjectLoaded();
       if (name === state.projectName) return (await flushProjectSave(reason)) ?? !!store();
     }
-    const project = await canvas.ensureBackgroundProjectState(name);
+    let project: ProjectState | undefined;
+    try {
+      project = await canvas.ensureBackgroundProjectState(name);
+    } catch (error) {
+      reportSave(error);
+      return false;
+    }
     if (!project) return flushProjectSaveFor(name, reason);
     const chat = canvas.chatHistoryOf(name);
     if (project.nodes.length === 0 && chat.length === 0 && !canvas.hasQuickCutContent(project.quickcut))
@@ -234,17 +236,39 @@ export function installSaving(canvas: Canvas) {
   });
   if (!store()) return;
 
+  const hasChanged = () => autosave.loaded && canvas.projectFingerprint() !== autosave.lastFingerprint;
+  const unsavedElsewhere = () =>
+    [...projectStates].filter(([name, project]) => project.unsaved && name !== state.projectName);
+
   setInterval(() => {
-    if (document.hidden) return;
-    if (autosave.loaded && canvas.projectFingerprint() !== autosave.lastFingerprint)
-      scheduleProjectSave("edit");
-    for (const [name, project] of projectStates) {
-      if (project.unsaved && name !== state.projectName && !turns.has(name))
-        void saveProjectState(name, project, "edit");
-    }
+    // Nobody edits a hidden page, but what could not be written is tried again there, too.
+    if ((!document.hidden || autosave.failure) && hasChanged()) scheduleProjectSave("edit");
+    for (const [name] of unsavedElsewhere()) if (!turns.has(name)) void flushProjectSaveFor(name, "edit");
   }, TICK_MS);
   document.addEventListener("visibilitychange", () => document.hidden && void flushProjectSave("hide"));
-  window.addEventListener("pagehide", () => void flushProjectSave("unload"));
+
+  /** A page that goes hears no more answers: what would wait for one is sent at once. */
+  function sendRest() {
+    const rest = unsavedElsewhere().map(([name, project]) => ({ name, project, background: true }));
+    if (hasChanged()) {
+      rest.push({ name: state.projectName, project: canvas.captureProject(), background: false });
+    }
+    for (const { name, project, background } of rest) {
+      const request = backgroundRequest(name, project, "unload", background);
+      const isOurs = project.loaded && !canvas.projectNames.isForgotten(name);
+      if (isOurs && canvas.hasContent(request.doc))
+        void store()
+          ?.save(request)
+          .catch(() => undefined);
+    }
+  }
+  window.addEventListener("pagehide", sendRest);
   // Closing the window waits for this.
-  canvas.bridge?.beforeClose?.(() => flushProjectSaveFor(state.projectName, "unload"));
+  canvas.bridge?.beforeClose?.(() =>
+    Promise.all(
+      [state.projectName, ...unsavedElsewhere().map(([name]) => name)].map((name) =>
+        flushProjectSaveFor(name, "unload"),
+      ),
+    ),
+  );
 }

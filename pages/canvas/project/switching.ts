@@ -1,5 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
-import { emptyProjectState, UNNAMED_PROJECT } from "./types";
+import { type CanvasSaveRequest, emptyProjectState, UNNAMED_PROJECT } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -38,15 +38,18 @@ export function installSwitching(canvas: Canvas) {
     }
     const project = canvas.captureProject();
     projectStates.set(name, project);
-    if (!project.loaded) return;
+    if (!project.loaded) {
+      // Begun before the stored document came: it is put on top of that as soon as it can be read.
+      project.unsaved = canvas.hasContent(canvas.projectDocument("switch-away").doc);
+      return;
+    }
     const pending = autosave.writing !== null || canvas.projectFingerprint() !== autosave.lastFingerprint;
     if (pending) void canvas.saveProjectState(name, project, "switch-away", false);
   }
 
   function show(name: string) {
-    const held = projectStates.get(name);
-    const usable = held?.loaded;
-    const project = usable ? held : { ...emptyProjectState(), projectId: held?.projectId ?? "" };
+    const project = projectStates.get(name) ?? emptyProjectState();
+    projectStates.delete(name);
     state.projectName = name;
     const { nodes, edges, quickcut, zoom, panX, panY } = project;
     Object.assign(state, { nodes, edges, quickcut, zoom, panX, panY });
@@ -56,18 +59,14 @@ export function installSwitching(canvas: Canvas) {
       history: [...project.history],
       future: [...project.future],
     });
-    autosave.loaded = !!usable;
+    autosave.loaded = project.loaded;
     autosave.dirty = false;
     canvas.resetCanvasView();
     canvas.renderAll();
     // What the last write did not take is still an edit.
-    autosave.lastFingerprint = usable && held?.unsaved ? "" : canvas.projectFingerprint();
+    autosave.lastFingerprint = project.unsaved ? "" : canvas.projectFingerprint();
     canvas.fitWhenShown();
-    if (!usable) {
-      projectStates.delete(name);
-      if (held && held.nodes.length > 0) Object.assign(state, { nodes: held.nodes, edges: held.edges });
-      void canvas.loadProjectDocFromDisk(name);
-    }
+    if (!project.loaded) void canvas.loadProjectDocFromDisk(name);
   }
 
   function refreshConversation() {
@@ -96,17 +95,35 @@ export function installSwitching(canvas: Canvas) {
     canvas.ui?.dispatchQueuedChat?.();
   }
 
-  function takeName(from: string, to: string, renamed?: Renamed) {
-    projectNames.renamed(from, to);
+  /** Another project that this page works on goes by the name; the store may not know it yet. */
+  function isTaken(name: string) {
+    const other = projectStates.get(name);
+    return name === state.projectName || (!!other && (other.projectId !== "" || canvas.hasContent(other)));
+  }
+
+  function moveName(from: string, to: string, renamed?: Renamed) {
     const held = projectStates.get(from);
-    if (held && !projectStates.has(to)) projectStates.set(to, held);
     projectStates.delete(from);
+    projectStates.delete(to);
+    if (held) projectStates.set(to, held);
     const isShown = state.projectName === from;
     if (isShown) state.projectName = to;
     renamed?.(from, to);
     if (!isShown) return;
     refreshConversation();
     canvas.hooks.projectShown.run(to);
+  }
+
+  /** The new name holds at once, so that nobody meets one under which nothing is found; the store may refuse it. */
+  async function moveProject(from: string, to: string, request: () => CanvasSaveRequest, renamed?: Renamed) {
+    projectNames.renamed(from, to);
+    moveName(from, to, renamed);
+    if (!canvas.bridge?.projects) return { ok: true, projectId: "" } as const;
+    const answer = await canvas.storeNewName(from, request());
+    if (answer?.ok) return answer;
+    projectNames.renameRefused(from, to, answer?.error.code === "PROJECT_EXISTS");
+    moveName(to, from, renamed);
+    return answer;
   }
 
   async function renameCurrentProject(given: string): Promise<string> {
@@ -119,25 +136,20 @@ export function installSwitching(canvas: Canvas) {
   /** Answers nothing when another project has been opened before it could begin. */
   async function renameShown(from: string, to: string, renamed?: Renamed): Promise<boolean | undefined> {
     await canvas.whenProjectLoaded();
-    await autosave.writing;
+    while (autosave.writing) await autosave.writing;
     if (state.projectName !== from) return undefined;
-    takeName(from, to, renamed);
+    if (isTaken(to)) {
+      canvas.toast(`已存在项目「${to}」`, "alert");
+      return false;
+    }
     autosave.lastFingerprint = "";
-    const store = canvas.bridge?.projects;
-    if (!store) return true;
-
     // Until the store knows the new name it would refuse every other save.
     return canvas.writeAlone(async () => {
-      const request = { ...canvas.projectDocument("rename"), renameFrom: from };
-      const answer = await store.save(request).catch(() => null);
-      if (!answer?.ok) {
-        takeName(to, from, renamed);
-        canvas.toast(answer?.error.message || RENAME_FAILED, "alert");
-        return false;
-      }
-      if (state.projectName === to && answer.projectId) page.activeProjectId = answer.projectId;
+      const answer = await moveProject(from, to, () => canvas.projectDocument("rename"), renamed);
       autosave.dirty = true;
-      return true;
+      if (answer?.ok && state.projectName === to) page.activeProjectId = answer.projectId;
+      if (!answer?.ok) canvas.toast(answer?.error.message || RENAME_FAILED, "alert");
+      return answer?.ok === true;
     });
   }
 
@@ -147,10 +159,13 @@ export function installSwitching(canvas: Canvas) {
     if (project === undefined) {
       return (await renameShown(from, to, renamed)) ?? renameProject(from, to, renamed);
     }
-    if (project) {
-      takeName(from, to, renamed);
-      if (await canvas.storeNewName(from, to, project)) return true;
-      takeName(to, from, renamed);
+    if (project && !isTaken(to)) {
+      const request = () => ({
+        ...canvas.projectDocument("rename", to, project),
+        folderId: undefined,
+        background: true,
+      });
+      if ((await moveProject(from, to, request, renamed))?.ok) return true;
     }
     canvas.toast(HIDDEN_RENAME_FAILED, "alert");
     return false;

@@ -21,6 +21,11 @@ const MENU_WIDTH = 252;
 const MENU_HEIGHT = 470;
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
 
+interface CharacterGallery {
+  importPortraitFromCanvas?(picture: { src: string; title: string; width: number; height: number }): void;
+}
+const gallery = (): CharacterGallery | undefined => (window as any).kelvoCharactersPage;
+
 export function installAddMenu(canvas: Canvas) {
   const { state, page } = canvas;
   const menu = canvas.element("addNodeMenu");
@@ -30,6 +35,24 @@ export function installAddMenu(canvas: Canvas) {
     trigger.innerHTML = icon(open ? "x" : "plus");
     trigger.setAttribute("aria-expanded", String(open));
   }
+
+  /** The picture from whose handle the menu was opened. */
+  function sourcePicture() {
+    const source = canvas.nodeById(page.pendingConnection?.sourceId);
+    return source?.type === "image" && source.src ? source : undefined;
+  }
+
+  canvas.element("addMenuImportCharacter").addEventListener("click", () => {
+    const picture = sourcePicture();
+    closeAddMenu();
+    if (!picture) {
+      canvas.toast("请先选择或连接一张图片再导入人物库", "alert");
+      return;
+    }
+    const { src = "", title, mediaWidth, mediaHeight, width, height } = picture;
+    const size = { width: mediaWidth ?? width, height: mediaHeight ?? height };
+    gallery()?.importPortraitFromCanvas?.({ src, title, ...size });
+  });
 
   function closeAddMenu() {
     if (page.backgroundToolContext) return;
@@ -55,8 +78,8 @@ export function installAddMenu(canvas: Canvas) {
     page.pendingPosition = position ?? canvas.viewportCenter();
     page.pendingConnection = options.connection ?? null;
     if (!options.preserveConnection) state.connection = null;
-    const source = canvas.nodeById(page.pendingConnection?.sourceId);
-    canvas.element("addMenuImportCharacter").hidden = !(source?.type === "image" && source.src);
+    canvas.element("addMenuImportCharacter").hidden =
+      !sourcePicture() || !gallery()?.importPortraitFromCanvas;
     menu.hidden = false;
     menu.classList.toggle("is-floating", !!screen);
     if (screen) {

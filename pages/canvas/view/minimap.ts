@@ -32,6 +32,7 @@ const FILL_RATIO = 0.04;
 const PULSE = { offsets: [0, 600, 1200], inner: 3, outer: 13, period: 1800 };
 const FADE_MS = 180;
 const FRAME_MIN = 12;
+const FRAME_FILL = 0.42;
 const CENTER_MS = 250;
 
 /** Fits a world box into the map, with a margin of a few map pixels. */
@@ -187,11 +188,14 @@ export function installMiniMap(canvas: Canvas) {
       const box = project(map, shown);
       const width = Math.max(FRAME_MIN, box.width);
       const height = Math.max(FRAME_MIN, box.height);
-      pen.globalAlpha = fade.opacity;
       pen.strokeStyle = color("--accent");
       pen.lineWidth = 0.5 + fade.opacity;
       pen.beginPath();
       pen.roundRect(box.x + (box.width - width) / 2, box.y + (box.height - height) / 2, width, height, 2);
+      pen.fillStyle = color("--surface");
+      pen.globalAlpha = fade.opacity * FRAME_FILL;
+      pen.fill();
+      pen.globalAlpha = fade.opacity;
       pen.stroke();
     }
     return progress < 1;
@@ -354,6 +358,6 @@ export function installMiniMap(canvas: Canvas) {
   });
   canvas.hooks.viewMoved.add(renderMiniMap);
   canvas.hooks.selected.add(renderMiniMap);
-  canvas.hooks.projectShown.add(show);
+  canvas.hooks.settingsLoaded.add(show);
   show();
 }

@@ -108,7 +108,10 @@ export function installView(canvas: Canvas) {
     const top = node.y * state.zoom + state.panY;
     const x = shift(left, left + node.width * state.zoom, width);
     const y = shift(top, top + node.height * state.zoom, height);
-    if (x || y) panBy(Math.round(x), Math.round(y));
+    if (!x && !y) return;
+    state.panX = Math.round(state.panX + x);
+    state.panY = Math.round(state.panY + y);
+    applyTransform();
   }
 
   function panBy(x: number, y: number) {

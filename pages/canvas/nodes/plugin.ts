@@ -1,0 +1,17 @@
+import { escapeHtml, icon } from "../../markup";
+import type { Canvas } from "../core/canvas";
+
+/** The card of a panel plugin. */
+export function installPluginNodes(canvas: Canvas) {
+  canvas.kinds.add({
+    type: "plugin",
+    title: "面板插件",
+    width: 320,
+    height: 200,
+    word: "面板插件",
+    icon: "plug",
+    headless: true,
+    body: ({ title }) =>
+      `<div class="node-body node-placeholder">${icon("plug")}<strong>${escapeHtml(title)}</strong></div>`,
+  });
+}
