@@ -93,7 +93,9 @@ async function landImages(canvas: Canvas, run: Run, { files, model, credits }: M
   if (isTransparent === false) {
     canvas.toast("上游没有返回透明背景，结果已按普通图片落盘；换一个模型或重试一次", "alert");
   }
-  canvas.toast(`已生成 ${model}${layers.length > 0 ? ` · 拆出 ${files.length} 个图层` : ""}`);
+  const isLayered = layers.some((layer) => layer.layerName);
+  const more = isLayered ? ` · 拆出 ${files.length} 个图层` : ` · 共 ${files.length} 张`;
+  canvas.toast(`已生成 ${model}${layers.length > 0 ? more : ""}`);
 }
 
 /** Every further layer becomes a picture of its own beside the node, the lowest first. */

@@ -14,6 +14,7 @@ test.each<[string, string, Partial<CanvasNode>]>([
   ["连一个文本或表格节点，或直接写下要念的内容", "audio", {}],
   ["口播稿 3001 字，超过当前模型上限 3000 字", "audio", { prompt: "长".repeat(3001) }],
   ["提示词 7501 字，超过服务器上限 7500 字：删掉 1 字", "image", { prompt: "长".repeat(7501), src: "x" }],
+  ["单条最长 15 秒", "video", { modelId: "video-fast", prompt: "风", videoSeconds: 60 }],
   ["ref_image_0 是必填", "video", { modelId: "video-frames", prompt: "风" }],
   [
     "z-image 只在点了 logo 里那个 s 之后可用",

@@ -9,6 +9,7 @@ export function installNavigate(shell: Shell): void {
   const appBody = document.getElementById("appBody");
 
   function showPage(route: Route): void {
+    document.body.dataset.page = route;
     for (const name of ROUTES) {
       const page = document.getElementById(`${name}Page`);
       if (page) page.hidden = name !== route;

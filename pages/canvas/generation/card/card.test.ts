@@ -110,6 +110,12 @@ test("a held key and an impatient finger buy one picture", async () => {
   signIn(true);
   await vi.waitFor(() => expect(canvas.nodeById(node.id)?.status).toBe("ready"));
   expect(sent).toHaveLength(1);
+
+  canvas.openGenerationFor(canvas.nodeById(node.id)!);
+  key("Enter");
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  await vi.waitFor(() => expect(canvas.nodeById(node.id)?.status).toBe("ready"));
+  expect(card().hidden).toBe(true);
 });
 
 test.each<[string, string]>([

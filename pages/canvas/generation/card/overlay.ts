@@ -43,7 +43,11 @@ export function installCardPlacement(canvas: Canvas) {
     const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
     if (!node || !["image", "video", "audio"].includes(node.type)) return null;
     const status = canvas.effectiveStatus(node);
-    if (status !== "empty" && status !== "ready") return null;
+    if (status !== "empty" && status !== "ready") {
+      // What was opened to make it anew is not wanted over the new result.
+      state.generationOpenedFor = null;
+      return null;
+    }
     if (state.generationOpenedFor === node.id || status === "empty" || !node.src) return node;
     // A finished picture is looked at; a sound cut from a film is not to be spoken anew by chance.
     return node.type === "audio" && !canvas.derivedAudioSourceLabel(node) ? node : null;
@@ -54,14 +58,27 @@ export function installCardPlacement(canvas: Canvas) {
     (canvas.ui?.state && canvas.ui.state.route !== "canvas") ||
     BLOCKING.some((id) => !canvas.element(id).hidden);
 
+  /*
+   * Asking the page for sizes in the middle of a change makes it lay everything out at once, at every step of a pan. They
+   * are noted when they change instead, which is in time for the same frame.
+   */
+  let frame = { left: 0, width: 0, height: 0 };
+  let cardHeight = USUAL_HEIGHT;
+
+  function show(visible: boolean) {
+    card.hidden = !visible;
+    // News must not cover what is being written.
+    document.getElementById("toastRegion")?.classList.toggle("is-above-card", visible);
+  }
+
   function isOffScreen({ x, y, width, height }: CanvasNode) {
     const left = x * state.zoom + state.panX;
     const top = y * state.zoom + state.panY;
     return (
       left + width * state.zoom <= 0 ||
       top + height * state.zoom <= 0 ||
-      left >= area.clientWidth ||
-      top >= area.clientHeight
+      left >= frame.width ||
+      top >= frame.height
     );
   }
 
@@ -71,7 +88,7 @@ export function installCardPlacement(canvas: Canvas) {
   function leaveView() {
     const editor = canvas.promptEditor();
     if (!card.hidden && editor && editor === document.activeElement) caret = promptCaretOffset(editor);
-    card.hidden = true;
+    show(false);
   }
 
   function comeBack() {
@@ -85,7 +102,7 @@ export function installCardPlacement(canvas: Canvas) {
     if (overlayNodeId === null) return;
     overlayNodeId = null;
     const hadKeyboard = card.contains(document.activeElement);
-    card.hidden = true;
+    show(false);
     canvas.closeVideoModelMenu();
     canvas.closeOptimizeModelMenu?.();
     if (hadKeyboard) viewport.focus({ preventScroll: true });
@@ -108,28 +125,26 @@ export function installCardPlacement(canvas: Canvas) {
       canvas.renderGenerationPanel(node);
     }
     const returns = card.hidden;
-    card.hidden = false;
+    show(true);
     positionGenerationOverlay(node);
     if (returns) comeBack();
   }
 
   function positionGenerationOverlay({ x, y, width, height }: CanvasNode) {
     const { zoom, panX, panY } = state;
-    const box = area.getBoundingClientRect();
-    const toWindowEdge = window.innerWidth - box.left;
+    const toWindowEdge = window.innerWidth - frame.left;
     const cardWidth = Math.max(
       WIDTH.min,
-      Math.min(WIDTH.max, box.width - 2 * MARGIN, toWindowEdge - 2 * MARGIN),
+      Math.min(WIDTH.max, frame.width - 2 * MARGIN, toWindowEdge - 2 * MARGIN),
     );
     card.style.width = `${cardWidth}px`;
-    const cardHeight = card.offsetHeight || USUAL_HEIGHT;
 
     const below = (y + height) * zoom + panY + GAP;
     const above = y * zoom + panY - cardHeight - GAP;
-    const lowest = box.height - cardHeight - MARGIN;
+    const lowest = frame.height - cardHeight - MARGIN;
     const top = below <= lowest ? below : above >= MARGIN ? above : Math.max(MARGIN, lowest);
     const centre = (x + width / 2) * zoom + panX;
-    const rightmost = Math.max(MARGIN, Math.min(box.width, toWindowEdge) - cardWidth - MARGIN);
+    const rightmost = Math.max(MARGIN, Math.min(frame.width, toWindowEdge) - cardWidth - MARGIN);
     card.style.left = `${Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost))}px`;
     card.style.top = `${Math.round(top)}px`;
     canvas.positionVideoModelMenu();
@@ -179,8 +194,13 @@ export function installCardPlacement(canvas: Canvas) {
   for (const id of BLOCKING) {
     menus.observe(canvas.element(id), { attributes: true, attributeFilter: ["hidden"] });
   }
+  new ResizeObserver(() => {
+    frame = area.getBoundingClientRect();
+    updateGenerationOverlay();
+  }).observe(area);
   // It grows while the user writes, and must not grow over its node.
   new ResizeObserver(() => {
+    cardHeight = card.offsetHeight || cardHeight;
     const node = shown();
     if (node) positionGenerationOverlay(node);
   }).observe(card);

@@ -37,7 +37,10 @@ const SETTING =
 export function installCardPanel(canvas: Canvas) {
   const { state, hooks } = canvas;
   const card = canvas.element("generationOverlay");
-  const part = (name: string) => card.querySelector<HTMLElement>(`[data-part="${name}"]`)!;
+  const parts = new Map(
+    [...card.querySelectorAll<HTMLElement>("[data-part]")].map((part) => [part.dataset.part, part]),
+  );
+  const part = (name: string) => parts.get(name)!;
   let drawnFor = "";
   const cardSheets: Canvas["cardSheets"] = {};
 
@@ -92,7 +95,7 @@ export function installCardPanel(canvas: Canvas) {
     const label = isVideo ? "切换版本" : "切换模型";
     const button = 'class="button quiet small"';
     const model = `${icon(node.type === "audio" ? "audio" : "sparkles")}<span>${escapeHtml(node.model)}</span>${icon("chevron-down")}`;
-    const params = `${icon("sliders")}<span data-params-label>${escapeHtml(canvas.paramsLabel(node))}</span>`;
+    const params = `${icon("sliders")}<span>${escapeHtml(canvas.paramsLabel(node))}</span>`;
     return [
       action("model", label, model, `${button} aria-haspopup="menu"`),
       action("params", "生成参数", params, `${button} aria-expanded="${node.picker === "params"}"`),
