@@ -244,3 +244,15 @@ test("speech lasts as long as its text and is understood again, re-encoded and c
   expect(heard.text).toBe("今天给大家介绍一款新的咖啡机。它小巧安静，三十秒就能出一杯浓缩咖啡。");
   expect(heard.words.at(-1).end).toBeLessThan(heard.duration_ms);
 });
+
+test("a link gives a film, a note its pictures, each for one unit of text", async () => {
+  await start();
+  const { key } = await signIn();
+  const [, , texts] = await left(key);
+  const extract = async (url: string) => (await ask("/v1/extract/video", { key, body: { url } })).json;
+  const film = await extract("https://v.douyin.com/a/");
+  expect((await fetch(film.video_url)).headers.get("content-type")).toBe("video/mp4");
+  expect((await extract("https://www.xiaohongshu.com/explore/1")).images).toHaveLength(3);
+  expect((await extract("nothing")).error.code).toBe("invalid_url");
+  expect((await left(key))[2]).toBe(texts - 2);
+});

@@ -8,6 +8,7 @@ import { createGateway } from "./gateway";
 import { startHttp } from "./http";
 import { createImages } from "./images";
 import { createLedger } from "./ledger";
+import { createLinks } from "./links";
 import { createPay } from "./pay";
 import { createSite } from "./site";
 import { openStore } from "./store";
@@ -43,6 +44,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
       ...createImages({ store, accounts, ledger, eyes }),
       ...createVideos({ accounts, tasks }),
       ...createAudio({ store, accounts, ledger, tasks }),
+      ...createLinks({ store, accounts, ledger }),
       ...tasks.routes,
       ...chat.routes,
       ...site.routes,

@@ -42,13 +42,14 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
     }
   };
 
-  /** Where a short link leads. */
+  /** Where a short link leads; the gateway can follow one that cannot be followed from here. */
   async function expand(address: string): Promise<string> {
     let place = address;
     for (let hop = 0; hop < MAX_HOPS && isShortLink(place); hop += 1) {
-      const response = await readPage(place, { headers: BROWSER_HEADERS, redirect: "manual" });
-      void response.body?.cancel().catch(() => undefined);
-      const next = response.headers.get("location");
+      const init = { headers: BROWSER_HEADERS, redirect: "manual" } as const;
+      const response = await readPage(place, init).catch(() => undefined);
+      void response?.body?.cancel().catch(() => undefined);
+      const next = response?.headers.get("location");
       if (!next) break;
       place = new URL(next, place).href;
     }

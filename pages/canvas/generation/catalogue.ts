@@ -60,7 +60,7 @@ export function installCatalogue(canvas: Canvas) {
       return canvas.ui?.state?.unlockedModels;
     },
     normalizeTableData,
-    ensureSubjectNode: (node) => canvas.ensureSubjectNode?.(node) ?? node,
+    ensureSubjectNode: (node) => canvas.ensureSubjectNode(node),
     normalizeKelvoMediaUrl,
     derivedAudioSourceLabel: (node) => canvas.derivedAudioSourceLabel(node as never),
   };

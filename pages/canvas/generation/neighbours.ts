@@ -1,4 +1,3 @@
-import type { GenerationRecord } from "../../../common/models/types";
 import type { CanvasNode, Point } from "../core/types";
 
 /**
@@ -6,9 +5,6 @@ import type { CanvasNode, Point } from "../core/types";
  * member again in its own module, without the question mark.
  */
 export interface GenerationNeighbours {
-  /** Brings a subject's members into shape. */
-  ensureSubjectNode?(node: GenerationRecord): GenerationRecord;
-
   /** Sets up a film that one take cannot give; settles when its dialog is shown. */
   openLongfilmSetup?(node: CanvasNode, options: { target?: number; forceSplit?: boolean }): Promise<unknown>;
   /** Asks how a long film that the node holds is to be made anew in segments. */

@@ -6,12 +6,6 @@ import type { CanvasNode } from "../core/types";
  * is not installed; the owner declares its member again in its own module, without the question mark.
  */
 export interface ToolNeighbours {
-  addSubjectMembers?(
-    node: CanvasNode,
-    items: { src: string; name?: string; role?: string }[],
-  ): ArrayLike<unknown>;
-  removeSubjectMember?(node: CanvasNode, memberId: string): boolean;
-
   openQuickCutWorkspace?(options?: { anchor?: CanvasNode }): unknown;
   /** The open editor of the project's cut. */
   readonly quickWorkspace?: { send(type: string, payload: unknown): void } | null;

@@ -105,7 +105,6 @@ export function installNodeTools(canvas: Canvas) {
     }
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
-    if (kind === "subject") canvas.ensureSubjectNode?.(node);
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);

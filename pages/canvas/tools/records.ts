@@ -21,7 +21,7 @@ const OWN: Record<string, (node: CanvasNode, canvas: Canvas) => Record<string, u
     platform: node.platform || undefined,
     resolvedMediaUrl: node.resolvedMediaUrl || undefined,
   }),
-  subject: (node, canvas) => ({ memberCount: canvas.ensureSubjectNode?.(node).members?.length ?? 0 }),
+  subject: (node, canvas) => ({ memberCount: canvas.ensureSubjectNode(node).members.length }),
   panorama: (node) => ({
     camera: node.camera ?? AGENT_CAMERA,
     panorama: true,

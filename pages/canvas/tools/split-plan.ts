@@ -26,9 +26,7 @@ export function installSplitPlanTool(canvas: Canvas) {
 
   function card(kind: "role" | "scene", name: string): CanvasNode {
     const splitSlot = { kind, name, ...(kind === "role" && { originalName: name }) };
-    const made = node("subject", { title: name, members: [], splitSlot });
-    canvas.ensureSubjectNode?.(made);
-    return made;
+    return node("subject", { title: name, members: [], splitSlot });
   }
 
   const lane = (splitLane: string, title: string) => node("label", { title, splitLane });
@@ -93,9 +91,6 @@ export function installSplitPlanTool(canvas: Canvas) {
     if (!Array.isArray(frames) || frames.length === 0) return refuse("缺少拆解帧数据 frames");
     const roles = namesOf(cast?.roles);
     const scenes = namesOf(cast?.scenes);
-    if (roles.length + scenes.length > 0 && !canvas.kinds.has("subject")) {
-      return refuse("画布还不能放角色和场景卡片");
-    }
     canvas.pushHistory();
     const stamp = timeMark();
     const roleCards = roles.slice(0, MAX_ROLES).map((name) => card("role", name));

@@ -2,20 +2,13 @@ import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { refuse, type ToolResult } from "./registry";
 
-interface Member {
-  id: string;
-  name: string;
-  src: string;
-  role: string;
-}
-
 /** Agents gather the pictures of one character, product or place into a subject. */
 export function installSubjectTool(canvas: Canvas) {
-  const members = (node: CanvasNode): Member[] => canvas.ensureSubjectNode?.(node).members ?? [];
+  const members = (node: CanvasNode) => canvas.ensureSubjectNode(node).members;
   const described = (node: CanvasNode) => members(node).map(({ id, name, src }) => ({ id, name, src }));
 
   function add(node: CanvasNode, { member_node_ids, role }: any): number {
-    return canvas.addSubjectMembers?.(node, candidates(member_node_ids, role)).length ?? 0;
+    return canvas.addSubjectMembers(node, candidates(member_node_ids, role)).length;
   }
 
   const candidates = (ids: unknown, role: unknown) =>
@@ -53,15 +46,12 @@ export function installSubjectTool(canvas: Canvas) {
       const id = String(member_id);
       if (!members(node).some((member) => member.id === id)) return `找不到成员 ${id}`;
       canvas.pushHistory();
-      canvas.removeSubjectMember?.(node, id);
+      canvas.removeSubjectMember(node, id);
       return { count: members(node).length };
     },
   };
 
   function run(args: any): ToolResult {
-    if (!canvas.ensureSubjectNode || !canvas.addSubjectMembers || !canvas.removeSubjectMember) {
-      return refuse("画布还不能使用角色主体库");
-    }
     const action = String(args.action ?? "").trim();
     if (action === "create") return create(args);
     const id = String(args.node_id ?? "");

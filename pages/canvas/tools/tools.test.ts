@@ -304,3 +304,21 @@ test("media from a web page is on the canvas at once", () => {
     title: "网页视频",
   });
 });
+
+test("agents gather pictures in a subject, each once, and a generation gets them all", () => {
+  const pictures = ["正面", "侧面"].map((title) => image(title, { status: "ready", src: `${title}.png` }));
+  const [front, side] = ids(...pictures);
+  const subject = (action: string, args: object = {}) => run("canvas_subject_op", { action, ...args });
+  const made = subject("create", { title: "阿明", member_node_ids: [front, note("字").id], role: "道具" });
+  expect(made.data).toMatchObject({ title: "阿明", addedCount: 1, members: [{ name: "正面" }] });
+  const node_id = made.node_id;
+  const added = subject("add_members", { node_id, member_node_ids: [front, side] });
+  expect(added.data).toMatchObject({ addedCount: 1 });
+
+  const video = write({ kind: "video", reference_node_ids: [node_id] });
+  expect(canvas.videoImageReferences(video).map(({ name }) => name)).toEqual(["阿明 · 正面", "阿明 · 侧面"]);
+  const [{ id, role }] = (subject("list_members", { node_id }).data as any).members;
+  expect(role).toBe("道具");
+  expect(subject("remove_member", { node_id, member_id: id }).data).toMatchObject({ count: 1 });
+  expect(subject("remove_member", { node_id, member_id: id })).toMatchObject({ ok: false });
+});

@@ -31,7 +31,7 @@ export function installReferenceRemoval(canvas: Canvas) {
     const { kind, id, sourceId = "" } = origin;
     if (kind === "member") {
       const subject = canvas.nodeById(sourceId)!;
-      canvas.removeSubjectMember?.(subject, id);
+      canvas.removeSubjectMember(subject, id);
       if (!canvas.scene.ensureSubjectNode(subject).members?.length) disconnect(sourceId, node.id);
     } else if (kind === "edge") disconnect(sourceId, node.id);
     dropReference(node, id);
