@@ -90,6 +90,29 @@ test("a PDF gives the text of its streams, whatever state its tables are in", ()
   expect(read(Buffer.concat([title, pdf(first)]), "a.pdf")).toBe("Hello\na)A");
 });
 
+/** A page whose font says what its codes mean; its objects are packed, as most programs write them. */
+function chinesePdf(page: string): Buffer {
+  const codes =
+    "1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar <0001> <4F60> <0002> <597D> endbfchar 2 beginbfrange <0003> <0004> <4E00> <0005> <0006> [<4E09> <56DB>] endbfrange";
+  const objects = [
+    "<< /Type /Page /Contents [1 0 R] /Parent 11 0 R >> ",
+    "<< /Type /Pages /Resources << /Font 12 0 R >> >> ",
+    "<< /F1 13 0 R >> ",
+    "<< /ToUnicode 2 0 R >> ",
+  ];
+  const offsets = objects
+    .map((_, index) => `${10 + index} ${objects.slice(0, index).join("").length} `)
+    .join("");
+  const data = deflateSync(offsets + objects.join(""));
+  return pdf(page, codes, { dictionary: `/Type /ObjStm /N 4 /First ${offsets.length}`, data });
+}
+
+test("a PDF's codes are read as the characters they stand for, and lines as they stand on the page", () => {
+  const page = `BT /F1 9 Tf 1 0 0 1 5 90 Tm <0001> Tj 9 0 Td <0002> Tj ET
+    BT 1 0 0 1 23 90 Tm /Span << /ActualText <FEFF9875> >> BDC <0003> Tj EMC 0 -12 Td [<0003> -300 <0004> 20 <00050006>] TJ ET`;
+  expect(read(chinesePdf(page), "a.pdf")).toBe("你好页\n一 丁三四");
+});
+
 test("pictures and sealed pages of a PDF give no garbage", () => {
   const data = Buffer.from("\u0001\u0002\u0003BT (garbage) Tj ET");
   const scan = pdf({ dictionary: "/Subtype /Image /Filter /DCTDecode", data }, { dictionary: "", data });
@@ -137,6 +160,7 @@ test.each([
     "PDF_NO_TEXT",
   ],
   ["PDF texts that never close", "a.pdf", () => pdf(`BT ET (${"\\(".repeat(4 * MB)}`), "PDF_NO_TEXT"],
+  ["a PDF page of nothing but numbers", "a.pdf", () => chinesePdf("1 ".repeat(10 * MB)), "PDF_NO_TEXT"],
   ["spaces without end", "a.txt", () => Buffer.concat([Buffer.alloc(40 * MB, " "), Buffer.from("x")]), ""],
 ])("%s end soon", (_what, name, make, code) => {
   const bytes = make();

@@ -1,11 +1,14 @@
 import { inflateRawSync, inflateSync } from "node:zlib";
 import { DocError } from "./errors";
 import { pdfContentToText } from "./pdf-content";
+import { createPdfObjects, type PdfStream } from "./pdf-objects";
+import { pdfPageToText } from "./pdf-page";
 import { tidy } from "./text";
 
 /** What one stream may unfold to, and all of them together. */
 const STREAM_MAX = 64 * 1024 ** 2;
 const DOCUMENT_MAX = 2 * STREAM_MAX;
+const MOST_STREAMS = 200_000;
 
 /**
  * Pictures, fonts, and data packed in ways that are not undone here. By chance their bytes hold text operators
@@ -42,32 +45,50 @@ function isKeyword(bytes: Buffer, at: number): boolean {
 }
 
 export function pdfToText(bytes: Buffer): string {
-  const texts: string[] = [];
+  const objects = createPdfObjects();
+  const streams: PdfStream[] = [];
   let left = DOCUMENT_MAX;
+  function contentOf(dictionary: string, data: Buffer): Buffer | null {
+    if (left <= 0 || NO_CONTENT.test(dictionary)) return null;
+    const max = Math.min(STREAM_MAX, left);
+    const content = unpack(data, max);
+    left -= content?.length ?? max;
+    return content;
+  }
+
   let at = 0;
-  while (left > 0) {
-    const keyword = bytes.indexOf("stream", at, "latin1");
-    if (keyword < 0) break;
-    let start = keyword + 6;
-    if (!isKeyword(bytes, keyword)) {
-      at = start;
-      continue;
-    }
+  let searched = 0;
+  while (streams.length < MOST_STREAMS) {
+    const keyword = bytes.indexOf("stream", searched, "latin1");
+    searched = keyword + 6;
+    if (keyword >= 0 && !isKeyword(bytes, keyword)) continue;
+    const end = keyword < 0 ? -1 : bytes.indexOf("endstream", searched, "latin1");
+    const between = bytes.toString("latin1", at, end < 0 ? bytes.length : keyword);
+    const id = objects.addText(between);
+    if (end < 0) break;
+    let start = searched;
     if (bytes[start] === 13) start += 1;
     if (bytes[start] === 10) start += 1;
-    const end = bytes.indexOf("endstream", start, "latin1");
-    if (end < 0) break;
-    const before = bytes.toString("latin1", Math.max(at, keyword - 2048), keyword);
-    const dictionary = before.slice(before.lastIndexOf("obj") + 1);
+    const dictionary = between.slice(between.lastIndexOf("obj") + 1);
+    let content: Buffer | null | undefined;
+    const stream = {
+      id,
+      dictionary,
+      content: () => (content ??= contentOf(dictionary, bytes.subarray(start, end))),
+    };
+    streams.push(stream);
+    objects.addStream(stream);
     at = end + 9;
-    if (NO_CONTENT.test(dictionary)) continue;
-    const max = Math.min(STREAM_MAX, left);
-    const content = unpack(bytes.subarray(start, end), max);
-    left -= content?.length ?? max;
-    const text = content ? pdfContentToText(content) : "";
-    if (text.trim()) texts.push(text);
+    searched = at;
   }
-  const text = tidy(texts.join("\n\n"));
+
+  const texts = streams.map((stream) => {
+    const content = stream.content();
+    if (!content) return "";
+    const fonts = objects.fontsOf(stream);
+    return fonts.size > 0 ? pdfPageToText(content, fonts) : pdfContentToText(content);
+  });
+  const text = tidy(texts.filter((one) => one.trim()).join("\n\n"));
   if (text) return text;
   throw new DocError(
     "这份 PDF 读不出文字（多半是扫描件或图片型页面）",
