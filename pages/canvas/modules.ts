@@ -5,6 +5,7 @@ import { installContextMenu } from "./commands/context-menu";
 import { installConversation } from "./commands/conversation";
 import { installKeyboard } from "./commands/keyboard";
 import { installNodeText } from "./commands/node-text";
+import { installNudge } from "./commands/nudge";
 import { installPopover } from "./commands/popover";
 import { installSelectionCommands } from "./commands/selection";
 import { installTableEditing } from "./commands/table-edit";
@@ -89,6 +90,7 @@ export const modules: CanvasModule[] = [
   installSelectionCommands,
   installPopover,
   installKeyboard,
+  installNudge,
   installConnecting,
   installPointer,
   installNodeText,

@@ -1,6 +1,18 @@
 import type { Canvas } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
 
+/** How far one event zooms: a pinch comes in many small steps, a wheel's notch in one that must not leap. */
+function wheelDelta({ deltaY, deltaMode }: WheelEvent): number {
+  const exponent = -deltaY * (deltaMode === 0 ? 0.01 : 0.25);
+  return Math.max(-0.25, Math.min(0.25, exponent));
+}
+
+/** A long text or table that is being written in scrolls under the wheel; any other lets the view move. */
+function isRead(target: Element): boolean {
+  const scroller = target.closest<HTMLElement>("textarea, .node-table");
+  return !!scroller?.contains(document.activeElement) && scroller.scrollHeight > scroller.clientHeight;
+}
+
 /** The bars and menus around the canvas, the wheel, and the controls inside the nodes. */
 export function installBars(canvas: Canvas) {
   const { state } = canvas;
@@ -61,9 +73,14 @@ export function installBars(canvas: Canvas) {
   canvas.element("addNodeTrigger").addEventListener("click", () => canvas.openAddMenu());
   canvas.element("addNodeMenu").addEventListener("click", (event) => {
     const type = find(event, "[data-node-type]")?.dataset.nodeType;
-    const node = type ? canvas.addNode(type) : undefined;
-    // Whoever adds an empty picture wants to say what it shows.
-    if (node && canvas.overlayNodeId === node.id) canvas.focusPromptEditor();
+    if (!type) return;
+    const kind = canvas.kinds.get(type);
+    const node = canvas.addNode(type, kind.blank?.());
+    if (!node) return;
+    canvas.revealNode(node);
+    // Whoever adds an empty node wants to say what is in it.
+    if (canvas.overlayNodeId === node.id) canvas.focusPromptEditor();
+    else kind.write?.(node);
   });
   document.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;
@@ -71,11 +88,11 @@ export function installBars(canvas: Canvas) {
     if (!zoomMenu.hidden && !within("#zoomDropdown")) canvas.closeZoomMenu();
     if (
       !canvas.element("addNodeMenu").hidden &&
-      !within("#addNodeMenu, #addNodeTrigger, [data-handle-id], #canvasViewport")
+      !within("#addNodeMenu, #addNodeTrigger, [data-handle-id], [data-group-add]")
     ) {
       canvas.closeAddMenu();
     }
-    if (!within("#canvasContextMenu, #canvasViewport")) canvas.closeContextMenu();
+    if (!within("#canvasContextMenu")) canvas.closeContextMenu();
   });
 
   zoomLabel.addEventListener("click", () => {
@@ -103,11 +120,10 @@ export function installBars(canvas: Canvas) {
       const scrolls = (event.target as Element).closest<HTMLElement>(
         "[data-drama-open], [data-wheel-scroll]",
       );
-      if (!event.ctrlKey && scrolls) return;
+      if (!event.ctrlKey && (scrolls || isRead(event.target as Element))) return;
       event.preventDefault();
       if (event.ctrlKey) {
-        const unit = event.deltaMode === 1 ? 0.05 : event.deltaMode === 2 ? 1 : 0.002;
-        canvas.zoomAt(state.zoom * 2 ** (-event.deltaY * unit * 5), event.clientX, event.clientY);
+        canvas.zoomAt(state.zoom * 2 ** wheelDelta(event), event.clientX, event.clientY);
         return;
       }
       const unit = (event.deltaMode === 1 ? 20 : 1) * PAN_ON_SCROLL_SPEED;

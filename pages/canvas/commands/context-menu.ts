@@ -1,6 +1,7 @@
 import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { Point } from "../core/types";
+import { hideMenu, walkMenu } from "../view/menu-keys";
 
 /** One line of the right-click menu; the module that owns the operation registers it. */
 export interface MenuEntry {
@@ -51,14 +52,14 @@ export function installContextMenu(canvas: Canvas) {
       .join("");
   }
 
-  function closeContextMenu() {
-    menu.hidden = true;
-  }
+  const viewport = canvas.element("canvasViewport");
+  const closeContextMenu = () => hideMenu(menu, viewport);
+  walkMenu(menu);
 
   function openContextMenu(event: MouseEvent, nodeId: string | undefined) {
     canvas.closeMenus();
-    // A right-click on one of several selected nodes means them all.
-    if (nodeId && !state.selected.has(nodeId)) canvas.selectNode(nodeId, event.shiftKey);
+    // A right-click on one of several selected nodes means them all; with Shift it adds or takes out, as a click does.
+    if (nodeId && (event.shiftKey || !state.selected.has(nodeId))) canvas.selectNode(nodeId, event.shiftKey);
     const kind = state.selected.size > 0 ? "node" : "canvas";
     const entries = menuEntries
       .filter((entry) => entry.menu === kind && (entry.when?.() ?? true))
@@ -85,14 +86,8 @@ export function installContextMenu(canvas: Canvas) {
     entry.run();
   });
 
-  canvas.element("canvasViewport").addEventListener("contextmenu", (event) => {
-    event.preventDefault();
-    if (canvas.takeSuppressedMenu()) return;
-    // Some systems ask for the menu at the press, which the viewport has captured by then.
-    const { clientX, clientY } = event;
-    const target = document.elementFromPoint?.(clientX, clientY) ?? (event.target as Element);
-    if (target.closest("[data-handle-id]")) return;
-    const nodeId = canvas.nodeElementAt({ target, clientX, clientY })?.dataset.nodeId;
+  function open(event: MouseEvent, target: Element) {
+    const nodeId = canvas.nodeElementAt(event)?.dataset.nodeId;
     if (nodeId) {
       canvas.hooks.contextTarget.run(target, nodeId);
       openContextMenu(event, nodeId);
@@ -109,6 +104,19 @@ export function installContextMenu(canvas: Canvas) {
       x: event.clientX - area.left,
       y: event.clientY - area.top,
     });
+  }
+
+  viewport.addEventListener("contextmenu", (event) => {
+    event.preventDefault();
+    const target = event.target as Element;
+    // Asked for with the keyboard, it belongs to what is selected.
+    const [first] = event.button === -1 ? state.selected : [];
+    const card = canvas.nodeElement(first ?? "");
+    if (card) {
+      const { left, top } = card.getBoundingClientRect();
+      canvas.hooks.contextTarget.run(card, first);
+      openContextMenu(new MouseEvent("contextmenu", { clientX: left + 12, clientY: top + 36 }), first);
+    } else if (!target.closest("[data-handle-id]")) canvas.openAfterPress(() => open(event, target));
   });
 
   extend(canvas, { menuEntries, openContextMenu, closeContextMenu });

@@ -37,10 +37,24 @@ export function installKeyboard(canvas: Canvas) {
     canvas.renderSelection();
   }
 
+  const writable = () => {
+    const node = state.selected.size === 1 ? canvas.nodeById([...state.selected][0]) : undefined;
+    return node && canvas.kinds.get(node.type).write ? node : undefined;
+  };
+
   commands.add(
     { name: "select-tool", keys: ["V"], run: () => setTool("select") },
     { name: "hand-tool", keys: ["H"], run: () => setTool("hand") },
     { name: "add-node", keys: ["N"], run: () => canvas.openAddMenu() },
+    {
+      name: "write",
+      keys: ["Enter"],
+      when: () => !!writable(),
+      run() {
+        const node = writable();
+        if (node) canvas.kinds.get(node.type).write?.(node);
+      },
+    },
     { name: "fit", keys: ["Shift+1", "Shift+!"], run: canvas.fit },
     {
       name: "zoom-in",

@@ -29,7 +29,10 @@ const KEYS: [string, string][][] = [
   [
     ["Ctrl Z", "撤销"],
     ["Delete", "删除节点"],
-    ["Enter", "写提示词"],
+  ],
+  [
+    ["Enter", "写提示词或内容"],
+    ["方向键", "微移节点"],
   ],
 ];
 const STICKERS: [string, string][] = [

@@ -107,6 +107,7 @@ const ACTIONS: Record<string, TableAction> = {
 export function installTableEditing(canvas: Canvas) {
   const { state } = canvas;
   const host = canvas.element("canvasNodes");
+  const viewport = canvas.element("canvasViewport");
   let edit: CellEdit | null = null;
   let context: CellPlace | null = null;
 
@@ -150,9 +151,9 @@ export function installTableEditing(canvas: Canvas) {
     edit = null;
     const { cell, nodeId, row, col, beforeText, beforeValue, snapshot } = ended;
     const typed = cell.textContent ?? "";
+    if (cell.contains(document.activeElement)) viewport.focus({ preventScroll: true });
     cell.removeAttribute("contenteditable");
     cell.classList.remove("is-cell-editing");
-    if (cell.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
     const node = canvas.nodeById(nodeId);
     if (!node) return;
     const value = tableCellText(typed) || (row < 0 ? `列 ${col + 1}` : "");
@@ -199,15 +200,9 @@ export function installTableEditing(canvas: Canvas) {
     canvas.toast(action.done);
   }
 
-  // Before the canvas's own press logic, which would start a drag.
-  host.addEventListener("pointerdown", (event) => {
-    if (event.button !== 0) return;
-    const hit = cellHit(event.target);
-    if (!hit || hit.cell === edit?.cell) return;
-    if (!canvas.isDoublePress(`cell:${hit.nodeId}:${hit.row}:${hit.col}`)) return;
-    event.preventDefault();
-    event.stopPropagation();
-    begin(hit);
+  canvas.hooks.doublePress.add((element) => {
+    const hit = cellHit(element);
+    return hit ? { key: `cell:${hit.nodeId}:${hit.row}:${hit.col}`, open: () => void begin(hit) } : undefined;
   });
   host.addEventListener("input", (event) => {
     const node = canvas.nodeById(edit?.nodeId);

@@ -4,7 +4,7 @@
  */
 export interface Command {
   name: string;
-  /** Keys as "Mod+Shift+G", "Delete", "N"; Mod is Ctrl, on macOS Cmd. */
+  /** Keys as "Mod+Shift+G", "Delete", "N"; Mod is Ctrl or Cmd. */
   keys?: string[];
   /** Absent: always. */
   when?(): boolean;
@@ -19,13 +19,10 @@ export interface Commands {
   forKey(event: KeyboardEvent): Command | undefined;
 }
 
-const isMac = () => /mac/i.test(navigator.platform);
-
 export function keyName(event: KeyboardEvent): string {
-  const mod = isMac() ? event.metaKey : event.ctrlKey;
   const key = /^Digit\d$/.test(event.code) ? event.code.slice(5) : event.key;
   return [
-    mod && "Mod",
+    (event.ctrlKey || event.metaKey) && "Mod",
     event.altKey && "Alt",
     event.shiftKey && "Shift",
     key.length === 1 ? key.toUpperCase() : key,

@@ -131,6 +131,7 @@ export function installDrawing(canvas: Canvas) {
   function renderNodes() {
     if (page.backgroundToolContext) return;
     const host = canvas.element("canvasNodes");
+    const hadFocus = host.contains(document.activeElement);
     const visible = canvas.visibleNodes();
     const order = [...visible.filter(canvas.isGroup), ...visible.filter((node) => !canvas.isGroup(node))];
     const ids = new Set(order.map((node) => node.id));
@@ -155,6 +156,9 @@ export function installDrawing(canvas: Canvas) {
       previous = element;
     }
     canvas.element("canvasEmptyGuide").hidden = state.nodes.length > 0;
+    // The button that was pressed may have been replaced; the keyboard stays on the canvas.
+    if (hadFocus && document.activeElement === document.body)
+      canvas.element("canvasViewport").focus({ preventScroll: true });
     shownSelection = new Set(state.selected);
     hooks.nodesDrawn.run();
     hooks.selected.run();

@@ -34,6 +34,8 @@ export interface Hooks {
   groupBar: Question<[CanvasNode], string>;
   /** Buttons of an error card in place of "重试". */
   errorActions: Question<[CanvasNode], string>;
+  /** What a double press there opens; the key tells whether both presses meant the same thing. */
+  doublePress: Question<[Element], { key: string; open(): void }>;
   /** A right-click on a node, before its menu opens. */
   contextTarget: Hook<[target: Element, nodeId: string]>;
   /** The user closes what is open; each closes its own. */
@@ -96,6 +98,7 @@ export const createHooks = (): Hooks => ({
   mediaBadge: question(),
   groupBar: question(),
   errorActions: question(),
+  doublePress: question(),
   contextTarget: hook(),
   closePanels: hook(),
   settingsLoaded: hook(),

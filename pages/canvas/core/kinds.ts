@@ -29,6 +29,10 @@ export interface NodeKind {
   };
   /** Fills in the kind's own fields; runs on every new node. */
   prepare?(node: CanvasNode): void;
+  /** What a node has from the start that a person adds from the menu. */
+  blank?(): Partial<CanvasNode>;
+  /** Puts the caret into the node, for whoever writes into it next. */
+  write?(node: CanvasNode): void;
 }
 
 export interface Kinds {

@@ -23,11 +23,22 @@ export function followTyping(canvas: Canvas, { attribute, read, write }: TypedFi
     before = { element, held, snapshot: canvas.takeSnapshot() };
   }
 
+  // The keyboard goes back to the canvas, which ends the edit as a press elsewhere does.
+  canvas.element("canvasNodes").addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || event.isComposing || !(event.target as Element).hasAttribute(attribute))
+      return;
+    event.preventDefault();
+    event.stopPropagation();
+    canvas.element("canvasViewport").focus({ preventScroll: true });
+  });
   canvas.element("canvasNodes").addEventListener("focusin", (event) => {
     const element = event.target as Element;
     if (!element.hasAttribute(attribute)) return;
     const node = nodeOf(element);
-    if (node) remember(element, node);
+    if (!node) return;
+    remember(element, node);
+    // The next Delete must mean the node that was written in.
+    if (!canvas.state.selected.has(node.id)) canvas.selectNode(node.id);
   });
 
   canvas.controls.add(

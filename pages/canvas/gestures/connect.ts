@@ -44,8 +44,12 @@ export function installConnecting(canvas: Canvas) {
           pointerId: event.pointerId,
           move(now) {
             if (!moved && distance(now, press) <= 1) return;
+            if (!moved) {
+              // An open menu would be closed, not opened, where the connection ends.
+              canvas.closeMenus();
+              canvas.gesture.capture(now.pointerId);
+            }
             moved = true;
-            canvas.gesture.capture(now.pointerId);
             const point = canvas.toWorld(now.clientX, now.clientY);
             const targetId = canvas.hitNode(point, sourceId)?.id ?? null;
             state.connection = { sourceId, ...point, targetId };
@@ -108,15 +112,21 @@ export function installConnecting(canvas: Canvas) {
   // A press anywhere begins a new click; a mark that was never used must not eat it.
   document.addEventListener("pointerdown", () => void (swallowClick = false), { capture: true });
 
+  let drawn: HTMLElement | null = null;
   viewport.addEventListener("pointermove", (event) => {
-    const handle = handleOf(event);
-    if (!handle || canvas.gesture.current) return;
-    const box = handle.getBoundingClientRect();
-    const pull = (offset: number) => Math.max(-MAGNET.reach, Math.min(MAGNET.reach, offset * MAGNET.pull));
-    const x = pull(event.clientX - box.left - box.width / 2);
-    const y = pull(event.clientY - box.top - box.height / 2);
+    const handle = canvas.gesture.current ? null : handleOf(event);
+    if (drawn && drawn !== handle) drawn.style.transform = "";
+    drawn = handle;
+    const card = handle?.parentElement;
+    if (!handle || !card) return;
+    // Where the handle rests, not where it has been drawn to.
+    const box = card.getBoundingClientRect();
+    const { zoom } = state;
+    const pull = (offset: number) =>
+      Math.max(-MAGNET.reach, Math.min(MAGNET.reach, offset * MAGNET.pull)) / zoom;
+    const x = pull(event.clientX - box.left - (handle.offsetLeft + handle.offsetWidth / 2) * zoom);
+    const y = pull(event.clientY - box.top - handle.offsetTop * zoom);
     handle.style.transform = `translate(${x}px, ${y}px)`;
-    handle.addEventListener("pointerleave", () => void (handle.style.transform = ""), { once: true });
   });
 
   extend(canvas, { updateConnectionTarget });

@@ -5,17 +5,36 @@ import { unionBox } from "../groups/geometry";
 import { distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
 import { findAlignment } from "./guides";
 
-/** Drags the selection, groups with their children; the document is redrawn only when it is let go. */
+/** What moves along: a group takes its children with it. */
+export function draggedWith(canvas: Canvas, ids: Iterable<string>): Set<string> {
+  const all = new Set(ids);
+  for (const id of [...all]) {
+    if (canvas.isGroup(canvas.nodeById(id))) for (const child of canvas.groupChildren(id)) all.add(child.id);
+  }
+  return all;
+}
+
+/** Moved nodes are shown where they are now, with the frames around them; nothing is redrawn. */
+export function paintMoved(canvas: Canvas, ids: Set<string>) {
+  canvas.syncGroupsOf(ids);
+  const touched = new Set(ids);
+  for (const id of ids) touched.add(canvas.nodeById(id)?.parentId ?? "");
+  for (const id of touched) {
+    const node = canvas.nodeById(id);
+    if (node) canvas.paintNodeGeometry(node);
+  }
+  canvas.renderEdges();
+  canvas.hooks.viewMoved.run();
+}
+
+/** Drags the selection; the document is redrawn only when it is let go. */
 export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: string) {
   const { state } = canvas;
   const keepSelection = !event.shiftKey && state.selected.has(clickedId) && state.selected.size > 1;
   if (!keepSelection) canvas.selectNode(clickedId, event.shiftKey);
   canvas.renderGuides([]);
 
-  const ids = new Set(state.selected);
-  for (const id of [...ids, clickedId]) {
-    if (canvas.isGroup(canvas.nodeById(id))) for (const child of canvas.groupChildren(id)) ids.add(child.id);
-  }
+  const ids = draggedWith(canvas, state.selected);
   const dragged = [...ids].map(canvas.nodeById).filter((node): node is CanvasNode => !!node);
   if (dragged.length === 0) return;
   const originals = dragged.map(({ id, x, y }) => ({ id, x, y }));
@@ -23,7 +42,8 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
   const press = { x: event.clientX, y: event.clientY };
   const snapshot = canvas.takeSnapshot();
   const frames = dragged.map((node) => node.parentId ?? "");
-  const others = state.nodes.filter((node) => !ids.has(node.id) && !canvas.isGroup(node));
+  // Nobody would see what a hidden node attracts to.
+  const others = canvas.visibleNodes().filter((node) => !ids.has(node.id) && !canvas.isGroup(node));
   const single = dragged.length === 1 && !canvas.isGroup(dragged[0]) ? dragged[0] : null;
   let moved = false;
 
@@ -50,25 +70,16 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
       if (!moved) canvas.gesture.capture(now.pointerId);
       moved = true;
       const { dx, dy } = snapped((now.clientX - press.x) / state.zoom, (now.clientY - press.y) / state.zoom);
-      const touched = new Set<string>();
       for (const original of originals) {
         const node = canvas.nodeById(original.id);
         if (!node) continue;
         node.x = original.x + dx;
         node.y = original.y + dy;
-        touched.add(node.id);
-        if (node.parentId) touched.add(node.parentId);
       }
-      canvas.syncGroupsOf(ids);
-      for (const id of touched) {
-        const node = canvas.nodeById(id);
-        if (node) canvas.paintNodeGeometry(node);
-      }
-      canvas.renderEdges();
+      paintMoved(canvas, ids);
       canvas.setDropTargetGroup(
         single ? canvas.groupAtClient(now.clientX, now.clientY, single.parentId)?.id : null,
       );
-      canvas.hooks.viewMoved.run();
     },
     end(now, cancelled) {
       canvas.renderGuides([]);

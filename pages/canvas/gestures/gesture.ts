@@ -65,10 +65,14 @@ export function installGestures(canvas: Canvas) {
     },
   });
 
-  viewport.addEventListener("pointermove", (event) => {
-    if (current?.pointerId === event.pointerId) current.move(event);
+  // On the window: before it is captured, the pointer may already have reached a bar beside the canvas.
+  window.addEventListener("pointermove", (event) => {
+    if (current?.pointerId !== event.pointerId) return;
+    // Released where nobody told the page.
+    if (event.buttons === 0) finish(event, true);
+    else current.move(event);
   });
-  viewport.addEventListener("pointerup", (event) => finish(event, false));
-  viewport.addEventListener("pointercancel", (event) => finish(event, true));
+  window.addEventListener("pointerup", (event) => finish(event, false));
+  window.addEventListener("pointercancel", (event) => finish(event, true));
   viewport.addEventListener("lostpointercapture", (event) => finish(event, true));
 }

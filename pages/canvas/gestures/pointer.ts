@@ -1,16 +1,17 @@
 import { type Canvas, extend } from "../core/canvas";
 import { beginNodeDrag } from "./drag-nodes";
-import { DOUBLE_PRESS_MS, distance, PANE_CLICK_DISTANCE } from "./gesture";
+import { DOUBLE_PRESS_MS, distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
 import { beginNodeResize } from "./resize";
 
 declare module "../core/canvas" {
   interface Canvas {
     /** Space is held: a press pans. */
     setSpacePressed(pressed: boolean): void;
-    /** True once, after a right-button drag has panned: its context menu must not open. */
-    takeSuppressedMenu(): boolean;
-    /** Answers whether this press is the second one on the same thing within the double-press window. */
-    isDoublePress(key: string): boolean;
+    /**
+     * Opens the menu of a right-click. Some systems ask for it at the press already: then it waits for the release,
+     * and a drag has panned instead.
+     */
+    openAfterPress(open: () => void): void;
   }
 }
 
@@ -31,15 +32,26 @@ export function installPointer(canvas: Canvas) {
   const { state } = canvas;
   const viewport = canvas.element("canvasViewport");
   let spacePressed = false;
+  /** A right-button drag has panned: its context menu must not open. */
   let suppressMenu = false;
-  let lastPress = { key: "", at: 0 };
+  let waitingMenu: (() => void) | undefined;
+  let rightPressed = false;
+  let lastPress = { key: "", at: 0, x: 0, y: 0 };
   let hovered = "";
 
-  function isDoublePress(key: string) {
+  /** The second press on the same thing opens it: a text, a group's name, a table's cell. */
+  function opensEditor(event: PointerEvent, element: Element): boolean {
+    const opener = event.button === 0 ? canvas.hooks.doublePress.ask(element) : undefined;
     const now = performance.now();
-    const double = key !== "" && lastPress.key === key && now - lastPress.at < DOUBLE_PRESS_MS;
-    lastPress = double ? { key: "", at: 0 } : { key, at: now };
-    return double;
+    const second = opener?.key === lastPress.key && now - lastPress.at < DOUBLE_PRESS_MS;
+    const key = second || !opener ? "" : opener.key;
+    lastPress = { key, at: now, x: event.clientX, y: event.clientY };
+    if (!second) return false;
+    event.stopPropagation();
+    // The rest of this press would take the keyboard away again.
+    viewport.addEventListener("mousedown", (rest) => rest.preventDefault(), { once: true, capture: true });
+    opener?.open();
+    return true;
   }
 
   function beginPan(event: PointerEvent) {
@@ -48,18 +60,27 @@ export function installPointer(canvas: Canvas) {
     const { panX, panY } = state;
     let moved = false;
     viewport.classList.add("is-panning");
-    canvas.gesture.begin({
+    rightPressed = event.button === 2;
+    waitingMenu = undefined;
+    const gesture: Gesture = {
       pointerId: event.pointerId,
       move(now) {
         if (!moved && distance(now, press) < PANE_CLICK_DISTANCE) return;
+        if (!moved) canvas.gesture.capture(now.pointerId);
         moved = true;
-        if (event.button === 2) suppressMenu = true;
         state.panX = panX + now.clientX - press.x;
         state.panY = panY + now.clientY - press.y;
         canvas.applyTransform();
       },
-      end: () => viewport.classList.toggle("is-panning", spacePressed),
-    });
+      end(_, cancelled) {
+        viewport.classList.toggle("is-panning", spacePressed);
+        suppressMenu = rightPressed && moved && !waitingMenu;
+        rightPressed = false;
+        if (!moved && !cancelled) waitingMenu?.();
+      },
+    };
+    // Captured only once it moves: a captured pointer would hide from the menu what was pressed.
+    canvas.gesture.begin(gesture, { capture: false });
   }
 
   function beginMarquee(event: PointerEvent) {
@@ -100,26 +121,6 @@ export function installPointer(canvas: Canvas) {
     });
   }
 
-  /** The second press on a text card's edge opens its text, on a group's title its name. */
-  function opensEditor(event: PointerEvent, element: Element, node: HTMLElement | null): boolean {
-    const title = element.closest<HTMLElement>("[data-group-title]")?.dataset.groupTitle;
-    const card = node?.dataset.nodeType === "text" ? node.dataset.nodeId : undefined;
-    if (event.button !== 0 || !isDoublePress(title ? `title:${title}` : card ? `text:${card}` : ""))
-      return false;
-    event.preventDefault();
-    event.stopPropagation();
-    if (title) {
-      canvas.beginGroupRename(title);
-      return true;
-    }
-    const field = node?.querySelector<HTMLTextAreaElement>("[data-node-text]");
-    if (!field || !card) return false;
-    canvas.selectNode(card);
-    field.focus({ preventScroll: true });
-    field.setSelectionRange(field.value.length, field.value.length);
-    return true;
-  }
-
   viewport.addEventListener("pointerdown", (event) => {
     const element = event.target as Element;
     const handle = element.closest<HTMLElement>("[data-resize-dir]");
@@ -132,7 +133,7 @@ export function installPointer(canvas: Canvas) {
     const pans = state.tool === "hand" || spacePressed || event.button === 1 || event.button === 2;
     if (!pans && isControl(element, event)) return;
     const node = canvas.nodeElementAt(event);
-    if (opensEditor(event, element, node)) return;
+    if (!pans && opensEditor(event, element)) return;
 
     viewport.focus({ preventScroll: true });
     canvas.closeMenus();
@@ -141,6 +142,11 @@ export function installPointer(canvas: Canvas) {
     else if (event.button !== 0) return;
     else if (node?.dataset.nodeId) beginNodeDrag(canvas, event, node.dataset.nodeId);
     else beginMarquee(event);
+  });
+
+  // What was dragged was not pressed: a click right after it is a first one.
+  window.addEventListener("pointerup", (event) => {
+    if (distance(event, lastPress) >= PANE_CLICK_DISTANCE) lastPress.key = "";
   });
 
   // The handles reach beyond the node, so they answer only on the node under the pointer.
@@ -154,15 +160,14 @@ export function installPointer(canvas: Canvas) {
   });
 
   extend(canvas, {
-    isDoublePress,
     setSpacePressed(pressed) {
       spacePressed = pressed;
       viewport.classList.toggle("is-panning", pressed);
     },
-    takeSuppressedMenu() {
-      const suppressed = suppressMenu;
+    openAfterPress(open) {
+      if (rightPressed) waitingMenu = open;
+      else if (!suppressMenu) open();
       suppressMenu = false;
-      return suppressed;
     },
   });
 }

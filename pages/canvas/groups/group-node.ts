@@ -62,6 +62,11 @@ export function installGroupNodes(canvas: Canvas) {
     },
   );
 
+  canvas.hooks.doublePress.add((element) => {
+    const id = element.closest<HTMLElement>("[data-group-title]")?.dataset.groupTitle;
+    return id ? { key: `title:${id}`, open: () => canvas.beginGroupRename(id) } : undefined;
+  });
+
   const host = canvas.element("canvasNodes");
   const renameField = (event: Event) => {
     const field = event.target as HTMLInputElement;
@@ -70,7 +75,7 @@ export function installGroupNodes(canvas: Canvas) {
   host.addEventListener("keydown", (event) => {
     const field = renameField(event);
     if (!field?.dataset.groupRename || event.isComposing) return;
-    if (event.key === "Enter") field.blur();
+    if (event.key === "Enter") canvas.element("canvasViewport").focus({ preventScroll: true });
     else if (event.key === "Escape") canvas.endGroupRename(field.dataset.groupRename);
     else return;
     event.preventDefault();

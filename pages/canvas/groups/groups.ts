@@ -222,7 +222,9 @@ export function installGroups(canvas: Canvas) {
       hooks.changed.run(state);
     }
     delete group.editing;
-    (document.activeElement as HTMLElement | null)?.blur?.();
+    const field = canvas.nodeElement(id)?.querySelector("[data-group-rename]");
+    if (field && field === document.activeElement)
+      canvas.element("canvasViewport").focus({ preventScroll: true });
     canvas.renderNodes();
   }
 

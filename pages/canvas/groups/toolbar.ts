@@ -17,6 +17,9 @@ const TIDY: [TidyKind, string][] = [
   ["vertical", "垂直布局"],
 ];
 
+/** The bars at the top, and the height of a menu. */
+const MENU_ROOM = 190;
+
 export function installGroupToolbar(canvas: Canvas) {
   const { state } = canvas;
   const toolbar = canvas.element("canvasNodeToolbar");
@@ -35,7 +38,6 @@ export function installGroupToolbar(canvas: Canvas) {
         ? `<span class="tidy-offer">整理完成</span>${button("tidy-undo", "撤销", "撤销", 'class="button small"')}${button("tidy-keep", "保留", "保留", 'class="button small primary"')}`
         : "";
     const menus = {
-      "": "",
       tidy: `<div class="menu">${TIDY.map(([kind, label]) => button("tidy", label, label, `class="menu-item" data-tidy-kind="${kind}"`)).join("")}</div>`,
       color: `<div class="menu swatches">${GROUP_COLORS.map(({ id, label, swatch: value }) =>
         button(
@@ -46,9 +48,11 @@ export function installGroupToolbar(canvas: Canvas) {
         ),
       ).join("")}</div>`,
     };
+    const drop = (menu: keyof typeof menus, opener: string) =>
+      `<span class="toolbar-drop">${opener}${state.groupMenu === menu ? menus[menu] : ""}</span>`;
     return [
-      button("tidy-menu", "整理", `整理${icon("chevron-down")}`, open("tidy")),
-      button("color-menu", "背景颜色", `背景颜色${swatch(color.swatch)}`, open("color")),
+      drop("tidy", button("tidy-menu", "整理", `整理${icon("chevron-down")}`, open("tidy"))),
+      drop("color", button("color-menu", "背景颜色", `背景颜色${swatch(color.swatch)}`, open("color"))),
       button(
         "collapse",
         group.collapsed ? "展开" : "折叠",
@@ -57,7 +61,6 @@ export function installGroupToolbar(canvas: Canvas) {
       ),
       button("ungroup", "解组", icon("ungroup"), 'class="icon-button small"'),
       offer,
-      menus[state.groupMenu],
     ].join("");
   }
 
@@ -69,7 +72,10 @@ export function installGroupToolbar(canvas: Canvas) {
     const height = toolbar.offsetHeight || 34;
     const left = Math.max(8, Math.min(group.x * state.zoom + state.panX, area.clientWidth - width - 8));
     toolbar.style.left = `${left}px`;
-    toolbar.style.top = `${Math.max(8, group.y * state.zoom + state.panY - height - 10)}px`;
+    const top = Math.max(8, group.y * state.zoom + state.panY - height - 10);
+    toolbar.style.top = `${top}px`;
+    // Its menus leave the group in sight where they can.
+    toolbar.classList.toggle("opens-up", top > MENU_ROOM);
   }
 
   function renderNodeToolbar() {
@@ -77,7 +83,15 @@ export function installGroupToolbar(canvas: Canvas) {
     const next = group ? markup(group) : "";
     toolbar.hidden = !group;
     toolbar.dataset.groupId = group?.id ?? "";
-    if (next !== painted) toolbar.innerHTML = next;
+    if (next !== painted) {
+      const pressed = toolbar.contains(document.activeElement)
+        ? (document.activeElement as HTMLElement).dataset.groupAction
+        : undefined;
+      toolbar.innerHTML = next;
+      // The keyboard stays on the same button, or on the canvas when that is gone.
+      const again = toolbar.querySelector<HTMLElement>(`[data-group-action="${pressed}"]`);
+      if (pressed) (again ?? canvas.element("canvasViewport")).focus({ preventScroll: true });
+    }
     painted = next;
     position();
   }

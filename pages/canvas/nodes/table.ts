@@ -12,6 +12,9 @@ export function installTableNodes(canvas: Canvas) {
     word: "表格",
     icon: "table",
     resizable: true,
+    // Without a cell there would be nothing to write in.
+    blank: () => ({ columns: ["列 1", "列 2", "列 3"], rows: [0, 1, 2].map(() => ["", "", ""]) }),
+    write: (node) => void canvas.focusTableCell(node.id, 0, 0),
     body(node: CanvasNode) {
       const table = normalizeTableData(node.columns, node.rows, { keepEmptyRows: true });
       if (!table.ok) {

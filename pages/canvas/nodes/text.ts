@@ -3,6 +3,12 @@ import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
 export function installTextNodes(canvas: Canvas) {
+  function write({ id }: CanvasNode) {
+    const field = canvas.nodeElement(id)?.querySelector<HTMLTextAreaElement>("[data-node-text]");
+    field?.focus({ preventScroll: true });
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }
+
   canvas.kinds.add({
     type: "text",
     title: "文本",
@@ -11,9 +17,24 @@ export function installTextNodes(canvas: Canvas) {
     word: "文本",
     icon: "text",
     resizable: true,
+    write,
     body(node: CanvasNode) {
       const hint = node.splitDialogue ? "输入这一镜要念的台词" : "双击输入创意文本...";
       return `<div class="node-body node-text"><textarea data-node-text="${escapeHtml(node.id)}" aria-label="文本节点内容" placeholder="${hint}" spellcheck="false">${escapeHtml(node.text)}</textarea></div>`;
     },
+  });
+
+  // The text itself takes its presses; these are the card's edges.
+  canvas.hooks.doublePress.add((element) => {
+    const card = element.closest<HTMLElement>("[data-node-type='text']");
+    const node = canvas.nodeById(card?.dataset.nodeId);
+    if (!node) return undefined;
+    return {
+      key: `text:${node.id}`,
+      open() {
+        canvas.selectNode(node.id);
+        write(node);
+      },
+    };
   });
 }

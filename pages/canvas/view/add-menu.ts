@@ -1,6 +1,7 @@
 import { icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { PendingConnection, Point } from "../core/types";
+import { hideMenu, walkMenu } from "./menu-keys";
 
 export interface AddMenuOptions {
   connection?: PendingConnection;
@@ -30,6 +31,8 @@ export function installAddMenu(canvas: Canvas) {
   const { state, page } = canvas;
   const menu = canvas.element("addNodeMenu");
   const trigger = canvas.element("addNodeTrigger");
+  walkMenu(menu);
+  walkMenu(canvas.element("zoomMenu"));
 
   function showTrigger(open: boolean) {
     trigger.innerHTML = icon(open ? "x" : "plus");
@@ -56,7 +59,7 @@ export function installAddMenu(canvas: Canvas) {
 
   function closeAddMenu() {
     if (page.backgroundToolContext) return;
-    menu.hidden = true;
+    hideMenu(menu, canvas.element("canvasViewport"));
     menu.classList.remove("is-floating");
     menu.style.removeProperty("left");
     menu.style.removeProperty("top");
@@ -98,7 +101,7 @@ export function installAddMenu(canvas: Canvas) {
     openAddMenu,
     closeAddMenu,
     closeZoomMenu() {
-      canvas.element("zoomMenu").hidden = true;
+      hideMenu(canvas.element("zoomMenu"), canvas.element("canvasViewport"));
       canvas.element("zoomLabel").setAttribute("aria-expanded", "false");
     },
   });

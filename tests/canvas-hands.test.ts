@@ -1,0 +1,208 @@
+import type { KeyInput, MouseButton, Page } from "puppeteer-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+let page: Page;
+beforeAll(async () => {
+  program = await startProgram();
+  page = await program.page();
+});
+afterAll(() => program?.dispose());
+
+let projects = 0;
+/** Every test works on a canvas of its own. */
+beforeEach(async () => {
+  projects += 1;
+  await page.evaluate((name) => {
+    window.replica!.registerProject(name);
+    window.replica!.openWorkspace(name);
+  }, `手 ${projects}`);
+  await page.waitForSelector("#canvasPage:not([hidden])");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 0);
+});
+
+const state = () => page.evaluate(() => window.canvasDemo!.getState());
+const node = async (type: string) => (await state()).nodes.find((one) => one.type === type)!;
+const hidden = (selector: string) => page.$eval(selector, (element) => (element as HTMLElement).hidden);
+
+async function box(selector: string) {
+  const found = await page.waitForSelector(selector, { visible: true });
+  const { x, y, width, height } = (await found!.boundingBox())!;
+  return { x, y, right: x + width, bottom: y + height, middle: x + width / 2, centre: y + height / 2 };
+}
+
+async function drag(from: [number, number], to: [number, number], button: MouseButton = "left") {
+  await page.mouse.move(...from);
+  await page.mouse.down({ button });
+  await page.mouse.move(...to, { steps: 5 });
+  await page.mouse.up({ button });
+}
+
+/** "Control+Shift+z", as somebody presses it. */
+async function press(keys: string) {
+  const held = keys.split("+") as KeyInput[];
+  const last = held.pop() as KeyInput;
+  for (const key of held) await page.keyboard.down(key);
+  await page.keyboard.press(last);
+  for (const key of held.reverse()) await page.keyboard.up(key);
+}
+
+test("a text is made, written, moved, resized and connected to a table, which is filled with the keyboard", async () => {
+  await page.mouse.click(500, 300, { count: 2 });
+  await page.click("#addNodeMenu [data-node-type='text']");
+  await page.keyboard.type("v 有 h");
+  await press("Escape");
+  expect(await node("text")).toMatchObject({ text: "v 有 h", width: 260, height: 175 });
+  expect((await state()).tool).toBe("select");
+
+  const before = await node("text");
+  let card = await box("[data-node-type='text']");
+  await drag([card.x + 60, card.y + 10], [card.x + 160, card.y + 60]);
+  expect(await node("text")).toMatchObject({ x: before.x + 100, y: before.y + 50 });
+  card = await box("[data-node-type='text']");
+  await drag([card.right, card.bottom], [card.right + 40, card.bottom + 30]);
+  expect(await node("text")).toMatchObject({ width: 300, height: 205 });
+  await page.mouse.click(card.x + 60, card.y + 10, { count: 2 });
+  await page.keyboard.type("!");
+  await press("Escape");
+  expect((await node("text")).text).toBe("v 有 h!");
+
+  const handle = await box(".node-handle");
+  await drag([handle.middle, handle.centre], [handle.middle + 150, handle.centre + 120]);
+  await page.click("#addNodeMenu [data-node-type='table']");
+  expect((await state()).edges).toHaveLength(1);
+  await page.keyboard.type("甲");
+  await press("Tab");
+  await page.keyboard.type("乙");
+  await press("Enter");
+  await page.keyboard.type("丙");
+  await press("Enter");
+  const filled = [
+    ["甲", "乙", ""],
+    ["", "丙", ""],
+    ["", "", ""],
+  ];
+  expect((await node("table")).rows).toEqual(filled);
+  await press("Escape");
+  const cell = await box("[data-table-cell='2,2']");
+  await page.mouse.click(cell.middle, cell.centre, { count: 2 });
+  await page.keyboard.type("丁");
+  await press("Enter");
+  expect((await node("table")).rows![2]).toEqual(["", "", "丁"]);
+  await press("Control+z");
+  expect((await node("table")).rows).toEqual(filled);
+  await press("Control+Shift+z");
+  expect((await node("table")).rows![2]).toEqual(["", "", "丁"]);
+});
+
+test("nodes are gathered, grouped, tidied and taken back, and one more is dropped into the group", async () => {
+  await page.evaluate(() => {
+    const places = [
+      [60, 200],
+      [360, 260],
+      [700, 420],
+    ];
+    for (const [x, y] of places) window.canvasDemo!.addNode("text", { x, y, height: 120, isNew: false });
+  });
+  const places = async () =>
+    (await state()).nodes.filter(({ type }) => type === "text").map(({ x, y }) => [x, y]);
+  const start = await places();
+  await drag([280, 150], [900, 440]);
+  expect((await state()).selectedCount).toBe(2);
+  await press("Control+g");
+  await page.click("[data-group-action='tidy-menu']");
+  await page.click("[data-tidy-kind='vertical']");
+  expect((await places())[1][0]).toBe(start[0][0]);
+  await page.click("[data-group-action='tidy-undo']");
+  expect(await places()).toEqual(start);
+
+  const title = await box("[data-group-title]");
+  await page.mouse.click(title.middle, title.centre, { count: 2 });
+  await page.keyboard.type("片场");
+  await press("Enter");
+  const group = await node("group");
+  expect(group.label).toBe("片场");
+
+  const frame = await box("[data-node-type='group']");
+  const loose = await box("[data-node-type='text']:last-child");
+  await drag([loose.x + 60, loose.y + 10], [frame.middle, frame.bottom - 20]);
+  expect((await state()).nodes.filter(({ parentId }) => parentId === group.id)).toHaveLength(3);
+  await press("Control+z");
+  expect(await places()).toEqual(start);
+
+  // Copies of the group and its children, gone with one key and back with another.
+  const grip = await box("[data-node-type='group'] .badge");
+  await page.mouse.click(grip.right + 30, grip.centre);
+  await press("Control+c");
+  await press("Control+v");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
+  await press("Delete");
+  expect((await state()).nodes).toHaveLength(4);
+  await press("Control+z");
+  expect((await state()).nodes).toHaveLength(7);
+});
+
+test("the view follows the hand, and a right button that dragged it opens no menu", async () => {
+  await page.evaluate(() => void window.canvasDemo!.addNode("text", { x: 300, y: 200, isNew: false }));
+  const view = async () => {
+    const { panX, panY, zoom } = await state();
+    return [panX, panY, zoom];
+  };
+  const card = await box("[data-node-type='text']");
+  await page.mouse.click(400, 700);
+  const [x, y] = await view();
+  await page.keyboard.down("Space");
+  await drag([card.middle, card.centre], [card.middle + 50, card.centre + 40]);
+  await page.keyboard.up("Space");
+  expect(await view()).toEqual([x + 50, y + 40, 1]);
+  await page.mouse.wheel({ deltaX: 10, deltaY: 100 });
+  await drag([card.middle, card.centre], [card.middle - 40, card.centre + 60], "right");
+  expect(await view()).toEqual([x, y, 1]);
+  expect([await hidden("#canvasContextMenu"), await hidden("#addNodeMenu")]).toEqual([true, true]);
+
+  await page.mouse.move(card.x, card.y);
+  await page.keyboard.down("Control");
+  await page.mouse.wheel({ deltaY: -100 });
+  await page.keyboard.up("Control");
+  await page.waitForFunction(() => window.canvasDemo!.getState().zoom > 1.1);
+  // What lay under the pointer still does.
+  const zoomed = await box("[data-node-type='text']");
+  expect([Math.round(zoomed.x - card.x), Math.round(zoomed.y - card.y)]).toEqual([0, 0]);
+
+  await page.mouse.click(card.x + 60, card.y + 10, { button: "right" });
+  const menu = await box("#canvasContextMenu");
+  expect(menu.x).toBeGreaterThan(card.x);
+  await press("Escape");
+  await page.mouse.click(1420, 940, { button: "right" });
+  const adding = await box("#addNodeMenu");
+  expect([adding.right < 1440, adding.bottom < 960]).toEqual([true, true]);
+  await press("Escape");
+});
+
+test("everything can be done without the mouse", async () => {
+  await page.focus("#canvasViewport");
+  await press("n");
+  await press("ArrowDown");
+  await press("ArrowUp");
+  await press("Enter");
+  await page.keyboard.type("字");
+  await press("Escape");
+  const { x, y } = await node("text");
+  await press("ArrowRight");
+  await press("ArrowRight");
+  await press("Shift+ArrowDown");
+  expect(await node("text")).toMatchObject({ x: x + 2, y: y + 10, text: "字" });
+  await press("Control+z");
+  expect(await node("text")).toMatchObject({ x, y, text: "字" });
+  await press("Enter");
+  await page.keyboard.type("句");
+  await press("Escape");
+  await press("Shift+F10");
+  expect(await page.$eval("#canvasContextMenu", (menu) => menu.contains(document.activeElement))).toBe(true);
+  await press("ArrowDown");
+  await press("Enter");
+  expect((await state()).nodes.map((one) => one.text)).toEqual(["字句", "字句"]);
+  await press("Backspace");
+  expect((await state()).nodes).toHaveLength(1);
+});
