@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ProjectRow } from "../../common/records/projects";
-import { replaceFile } from "./project-files";
+import { type Staged, stageFile } from "./large-files";
 
 export interface IndexEntry {
   /** The name of the project's file, without a folder. */
@@ -39,11 +39,11 @@ const isRecord = (value: unknown): value is Record<string, any> =>
 
 const indexFile = (dir: string) => join(dir, "index.json");
 
-export async function readIndex(dir: string): Promise<ProjectIndex> {
+export function readIndex(dir: string): ProjectIndex {
   const empty: ProjectIndex = { lastProject: "", projects: new Map() };
   let text: string;
   try {
-    text = await readFile(indexFile(dir), "utf8");
+    text = readFileSync(indexFile(dir), "utf8");
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "ENOENT" ? empty : { ...empty, closed: true };
   }
@@ -59,7 +59,7 @@ export async function readIndex(dir: string): Promise<ProjectIndex> {
   }
 }
 
-export async function writeIndex(dir: string, index: ProjectIndex) {
+export async function stageIndex(dir: string, index: ProjectIndex): Promise<Staged> {
   if (index.closed) throw new Error("项目目录无法读取");
   const { lastProject, projects } = index;
   const text = JSON.stringify(
@@ -67,7 +67,11 @@ export async function writeIndex(dir: string, index: ProjectIndex) {
     null,
     2,
   );
-  await replaceFile(indexFile(dir), [Buffer.from(text)], "nothing");
+  return stageFile(indexFile(dir), [Buffer.from(text)]);
+}
+
+export async function writeIndex(dir: string, index: ProjectIndex) {
+  await (await stageIndex(dir, index)).commit("nothing");
 }
 
 /** Projects saved before there were ids get one that stays the same as long as their entry does. */

@@ -15,7 +15,7 @@ import { build } from "esbuild";
 import { expect, test } from "vitest";
 import { packSave, unpackLoad } from "../../common/records/projects";
 import { previousName } from "../shell/json-files";
-import { fileFor } from "./project-files";
+import { fileFor } from "./project-names";
 import { createProjectStore, MAX_DOC_BYTES } from "./project-store";
 
 const ANN = "kelvo:ann";

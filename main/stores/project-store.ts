@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, stat } from "node:fs/promises";
+import { existsSync, mkdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import {
   isPackedDocument,
@@ -16,7 +16,7 @@ import {
   packDocument,
 } from "../../common/records/projects";
 import { previousName } from "../shell/json-files";
-import { fileFor, removeVersions, replaceFile, UNNAMED } from "./project-files";
+import { checksum, removeVersions, type Staged, stageFile } from "./large-files";
 import {
   type IndexEntry,
   indexedProjectId,
@@ -24,9 +24,11 @@ import {
   type ProjectIndex,
   projectRows,
   readIndex,
+  stageIndex,
   writeIndex,
 } from "./project-index";
-import { checksum, readVersion, recordOf, unlistedEntry, type Version } from "./project-versions";
+import { fileFor, UNNAMED } from "./project-names";
+import { readVersion, recordOf, unlistedEntry, type Version } from "./project-versions";
 
 export const SCHEMA_VERSION = 1;
 export const MAX_DOC_BYTES = 48 * 1024 * 1024;
@@ -72,11 +74,6 @@ const changed = () => refuse("PROJECT_CHANGED", "目标项目已改名或删除�
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 const folderIdOf = (value: unknown) => trimmed(value).slice(0, 80);
-const exists = (path: string) =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );
 
 const askerOf = (scope: ProjectScope | undefined): Asker => {
   const given = scope?.ownerKey;
@@ -117,8 +114,11 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
 
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = last.then(async () => {
-      // A folder that cannot be made shows in the operation's own failure.
-      await mkdir(dir, { recursive: true }).catch(() => undefined);
+      try {
+        mkdirSync(dir, { recursive: true });
+      } catch {
+        // It shows in the operation's own failure.
+      }
       return work();
     });
     last = result.catch(() => undefined);
@@ -133,20 +133,20 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     }
   }
 
-  async function onDisk(name: string) {
+  function onDisk(name: string) {
     const path = join(dir, fileFor(name));
-    return (await exists(path)) || exists(previousName(path));
+    return existsSync(path) || existsSync(previousName(path));
   }
 
-  async function writeProject(file: string, parts: Uint8Array[]) {
-    await replaceFile(join(dir, file), parts, damaged.has(file) ? "damaged" : "previous");
+  async function place(file: string, staged: Staged) {
+    await staged.commit(damaged.has(file) ? "damaged" : "previous");
     damaged.delete(file);
   }
 
-  async function removeProjectFiles(name: string, entry: IndexEntry | undefined, keep = "") {
+  function removeProjectFiles(name: string, entry: IndexEntry | undefined, keep = "") {
     const listed = entry?.file && basename(entry.file) === entry.file ? entry.file : "";
     for (const file of new Set([fileFor(name), listed])) {
-      if (file && file !== keep) await removeVersions(join(dir, file));
+      if (file && file !== keep) removeVersions(join(dir, file));
     }
   }
 
@@ -175,15 +175,14 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     // A rename that was cut off before the index knew of it left its own new file.
     const formerId = idOf(before, old);
     const unfinished = formerId !== "" && !index.projects.has(name) && idOf(name, current) === formerId;
-    const taken =
-      request.createOnly === true ? current || (await onDisk(name)) : renames && current && !unfinished;
+    const taken = request.createOnly === true ? current || onDisk(name) : renames && current && !unfinished;
     if (taken) {
       if (scoped && normalizeOwnerKey(current?.ownerKey) !== owner) return denied();
       return refuse("PROJECT_EXISTS", `已存在项目「${name}」`);
     }
     if (request.expectedProjectId && request.expectedProjectId !== idOf(name, current)) return changed();
 
-    const orphan = !existing && ((await onDisk(name)) || (renames && (await onDisk(before))));
+    const orphan = !existing && (onDisk(name) || (renames && onDisk(before)));
     if (scoped && (orphan || (existing && !existingOwner))) return denied();
     const folderId = request.folderId === undefined ? existing?.folderId : request.folderId;
     return {
@@ -201,7 +200,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     actor: string | null,
     document: PackedDocument | ProjectRefusal,
   ): Promise<ProjectSaveReply> {
-    const index = await readIndex(dir);
+    const index = readIndex(dir);
     const identity = await identify(index, request, asker, actor);
     if ("error" in identity) return identity;
     if ("error" in document) return document;
@@ -219,24 +218,28 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     if (bytes > MAX_DOC_BYTES) return tooLarge(bytes);
 
     const file = fileFor(name);
-    try {
-      await writeProject(file, parts);
-    } catch (error) {
-      return refuse("WRITE_FAILED", `保存失败：${reasonOf(error)}`);
-    }
-
+    // Both files go to the disk side by side, and the sum is made meanwhile; the project moves into place first.
+    const staging = stageFile(join(dir, file), parts);
     if (!request.background || index.lastProject === former?.name) index.lastProject = name;
     if (former) index.projects.delete(former.name);
     const { nodes, edges } = document;
     const entry = { file, projectId, ownerKey, folderId, savedAt, reason, nodes, edges, bytes };
     index.projects.set(name, { ...entry, crc32: checksum(parts) });
+    const directory = stageIndex(dir, index);
+    directory.catch(() => undefined);
     try {
-      await writeIndex(dir, index);
+      await place(file, await staging);
+    } catch (error) {
+      await directory.then((staged) => staged.discard()).catch(() => undefined);
+      return refuse("WRITE_FAILED", `保存失败：${reasonOf(error)}`);
+    }
+    try {
+      await (await directory).commit("nothing");
     } catch (error) {
       if (former) return refuse("WRITE_FAILED", "保存了项目内容，但未能更新项目目录");
       log?.(`[kelvo] 项目目录未能写入：${reasonOf(error)}`);
     }
-    if (former) await removeProjectFiles(former.name, former.entry, file);
+    if (former) removeProjectFiles(former.name, former.entry, file);
     return { ok: true, file, bytes, savedAt, projectId, folderId };
   }
 
@@ -244,7 +247,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     request: ProjectLoadRequest,
     { scoped, owner }: Asker,
   ): Promise<(LoadedProject<Version> & { folderId: string }) | ProjectRefusal> {
-    const index = await readIndex(dir);
+    const index = readIndex(dir);
     const name = trimmed(request.projectName || index.lastProject);
     if (!name) return missing("还没有保存过任何项目");
     const entry = index.projects.get(name);
@@ -274,7 +277,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   async function claim(projectId: string, ownerKey: string) {
     const owner = normalizeOwnerKey(ownerKey);
     if (!owner || typeof projectId !== "string" || !projectId) return denied();
-    const index = await readIndex(dir);
+    const index = readIndex(dir);
     const found = [...index.projects].find(([name, entry]) => indexedProjectId(name, entry) === projectId);
     if (!found) return refuse("NO_PROJECT", "找不到指定画布");
     const [name, entry] = found;
@@ -302,7 +305,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       // The index reserves the owner first: should the next write fail, no other account can claim the project.
       index.projects.set(name, { ...claimed, ownerPending: true });
       await writeIndex(dir, index);
-      await writeProject(file, [text]);
+      await place(file, await stageFile(join(dir, file), [text]));
       index.projects.set(name, claimed);
       await writeIndex(dir, index);
       return done;
@@ -333,7 +336,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
 
     list: (scope?: ProjectScope): Promise<ProjectListReply> =>
       inTurn(async () => {
-        const index = await readIndex(dir);
+        const index = readIndex(dir);
         const { scoped, owner } = askerOf(scope);
         const isShown = (entry: IndexEntry) =>
           !scoped || (owner !== null && entry.ownerKey === owner && !entry.ownerPending);
@@ -345,7 +348,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     listUnowned: (): Promise<{ ok: true; projects: ProjectRow[] }> =>
       inTurn(async () => {
         const isUnowned = (entry: IndexEntry) => normalizeOwnerKey(entry.ownerKey) === null;
-        return { ok: true, projects: projectRows(await readIndex(dir), isUnowned) };
+        return { ok: true, projects: projectRows(readIndex(dir), isUnowned) };
       }),
 
     /** Binds a project of nobody to an account. */
@@ -355,7 +358,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       inTurn(async () => {
         const projectName = trimmed(request.projectName);
         if (!projectName) return refuse("BAD_REQUEST", "缺少项目名");
-        const index = await readIndex(dir);
+        const index = readIndex(dir);
         const entry = index.projects.get(projectName);
         if (!entry) return refuse("NO_PROJECT", `找不到项目「${projectName}」`);
         entry.folderId = folderIdOf(request.folderId);
@@ -372,7 +375,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       const wanted = trimmed(folderId);
       if (!wanted) return { ok: true, cleared: 0 };
       return inTurn(async () => {
-        const index = await readIndex(dir);
+        const index = readIndex(dir);
         const bound = [...index.projects.values()].filter((entry) => trimmed(entry.folderId) === wanted);
         for (const entry of bound) entry.folderId = "";
         if (bound.length > 0) await writeIndex(dir, index).catch(() => undefined);
@@ -384,8 +387,8 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       inTurn(async () => {
         const name = trimmed(request.projectName);
         if (!name) return refuse("BAD_REQUEST", "缺少项目名");
-        const index = await readIndex(dir);
-        await removeProjectFiles(name, index.projects.get(name));
+        const index = readIndex(dir);
+        removeProjectFiles(name, index.projects.get(name));
         index.projects.delete(name);
         if (index.lastProject === name) index.lastProject = index.projects.keys().next().value ?? "";
         await writeIndex(dir, index).catch(() => undefined);

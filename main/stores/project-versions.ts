@@ -1,9 +1,9 @@
 import { basename, join } from "node:path";
-import zlib from "node:zlib";
 import type { ProjectRecord } from "../../common/records/projects";
 import { previousName } from "../shell/json-files";
-import { fileFor, readWhole } from "./project-files";
+import { readLarge } from "./large-files";
 import type { IndexEntry } from "./project-index";
+import { fileFor } from "./project-names";
 
 /** A readable version of a project's file. */
 export interface Version {
@@ -16,9 +16,6 @@ export interface Version {
   record?: ProjectRecord;
 }
 
-export const checksum = (parts: Uint8Array[]): number | undefined =>
-  zlib.crc32 && parts.reduce((sum, part) => zlib.crc32(part, sum), 0);
-
 /** Reads one file of the projects folder; "damaged" when it is there and holds no project. */
 export async function readVersion(
   dir: string,
@@ -26,14 +23,15 @@ export async function readVersion(
   listed?: { name: string; entry: IndexEntry },
 ): Promise<Version | "damaged" | null> {
   if (!file || basename(file) !== file) return null;
-  const bytes = await readWhole(join(dir, file));
-  if (!bytes) return null;
+  const stored = await readLarge(join(dir, file));
+  if (!stored) return null;
+  const { bytes, crc32 } = stored;
   const entry = listed?.entry;
   const asWritten =
     entry?.crc32 !== undefined &&
     entry.file === file &&
     entry.bytes === bytes.length &&
-    entry.crc32 === checksum([bytes]);
+    entry.crc32 === crc32;
   if (asWritten) {
     return { bytes, projectName: listed?.name, projectId: entry.projectId, ownerKey: entry.ownerKey };
   }

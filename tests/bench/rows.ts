@@ -13,3 +13,6 @@ export async function timed(work: () => unknown): Promise<number> {
 }
 
 export const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1];
+
+/** The lower quartile: whatever else runs on the machine can only add to a figure. */
+export const usual = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 2];

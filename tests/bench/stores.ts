@@ -15,7 +15,7 @@ import { join } from "node:path";
 import { packDocument } from "../../common/records/projects";
 import { createKnowledgeBase } from "../../main/stores/knowledge-base";
 import { createProjectStore } from "../../main/stores/project-store";
-import { median, type Row, timed } from "./rows";
+import { type Row, timed, usual } from "./rows";
 
 const node = (index: number) => ({
   id: `node-${index}`,
@@ -29,7 +29,7 @@ const node = (index: number) => ({
   references: [{ label: "图1", src: `kelvo-media://media/ref-${index}.png` }],
 });
 
-/** The same bytes with the same steps: written beside, flushed, the old version kept, moved into place, read. */
+/** Written beside, flushed to the disk, the old version kept, moved into place. */
 function bareWrite(file: string, bytes: Uint8Array) {
   const handle = openSync(`${file}.tmp`, "w");
   writeFileSync(handle, bytes);
@@ -43,19 +43,26 @@ function bareWrite(file: string, bytes: Uint8Array) {
 async function measureProjects(folder: string): Promise<Row[]> {
   mkdirSync(folder);
   const store = createProjectStore({ userData: folder });
-  const nodes = Array.from({ length: 33_000 }, (_, index) => node(index));
-  const doc = packDocument({ nodes, edges: [] });
+  const doc = packDocument({ nodes: Array.from({ length: 35_000 }, (_, index) => node(index)) });
   const file = join(folder, "bare.json");
+  const list = join(folder, "bare-index.json");
   writeFileSync(file, doc.packed);
+  writeFileSync(list, "");
   const ours: number[] = [];
   const bare: number[] = [];
-  for (let round = 0; round < 9; round += 1) {
+  // What one round leaves to the disk must not be counted in the next.
+  const settle = () => bareWrite(list, Buffer.alloc(1));
+  for (let round = 0; round < 25; round += 1) {
+    settle();
     bare.push(
+      // The same two files as a save writes, and the large one read back.
       await timed(() => {
         bareWrite(file, doc.packed);
+        bareWrite(list, Buffer.alloc(500));
         readFileSync(file);
       }),
     );
+    settle();
     ours.push(
       await timed(async () => {
         await store.save({ projectName: "长片", doc });
@@ -65,7 +72,7 @@ async function measureProjects(folder: string): Promise<Row[]> {
   }
   const size = (doc.packed.length / 1_000_000).toFixed(0);
   return [
-    { name: `Save and open a project of ${size} MB`, value: median(ours), unit: "ms", beside: median(bare) },
+    { name: `Save and open a project of ${size} MB`, value: usual(ours), unit: "ms", beside: usual(bare) },
   ];
 }
 
@@ -76,7 +83,7 @@ async function measureList(folder: string): Promise<Row[]> {
   }
   const times: number[] = [];
   for (let round = 0; round < 9; round += 1) times.push(await timed(() => store.list()));
-  return [{ name: "List 1,000 projects", value: median(times), unit: "ms" }];
+  return [{ name: "List 1,000 projects", value: usual(times), unit: "ms" }];
 }
 
 async function measureSearch(folder: string): Promise<Row[]> {
@@ -95,7 +102,7 @@ async function measureSearch(folder: string): Promise<Row[]> {
   for (let round = 0; round < 9; round += 1) times.push(await timed(search));
   return [
     { name: "Search 500 knowledge entries, the first time", value: first, unit: "ms" },
-    { name: "Search 500 knowledge entries", value: median(times), unit: "ms" },
+    { name: "Search 500 knowledge entries", value: usual(times), unit: "ms" },
   ];
 }
 

@@ -1,0 +1,158 @@
+import fs, {
+  closeSync,
+  fstatSync,
+  linkSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from "node:fs";
+import { copyFile, unlink } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
+import zlib from "node:zlib";
+import { previousName } from "../shell/json-files";
+
+// What moves many bytes runs beside the program; the small steps between are quicker done than handed over.
+const read = promisify(fs.read);
+const write = promisify(fs.write);
+const flush = promisify(fs.fsync);
+
+const SMALL = 64 * 1024;
+const PIECE = 8 * 1024 * 1024;
+
+async function withFile<Result>(path: string, flags: string, work: (file: number) => Promise<Result>) {
+  const file = openSync(path, flags);
+  try {
+    return await work(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Undefined on a Node.js that has no such function; files are then parsed to know that they are whole. */
+export const checksum = (parts: Uint8Array[]): number | undefined =>
+  zlib.crc32 && parts.reduce((sum, part) => zlib.crc32(part, sum), 0);
+
+/** The file with its checksum, which is made while the next piece is read; null when it cannot be read. */
+export async function readLarge(path: string): Promise<{ bytes: Buffer; crc32?: number } | null> {
+  try {
+    return await withFile(path, "r", async (file) => {
+      const { size } = fstatSync(file);
+      const bytes = Buffer.allocUnsafe(size);
+      const piece = (from: number) => read(file, bytes, from, Math.min(PIECE, size - from), from);
+      let crc32 = checksum([]);
+      let filled = 0;
+      let next = piece(0);
+      while (filled < size) {
+        const from = filled;
+        const { bytesRead } = await next;
+        if (bytesRead === 0) break;
+        filled += bytesRead;
+        if (filled < size) next = piece(filled);
+        if (crc32 !== undefined) crc32 = zlib.crc32(bytes.subarray(from, filled), crc32);
+      }
+      return { bytes: bytes.subarray(0, filled), crc32 };
+    });
+  } catch {
+    return null;
+  }
+}
+
+function endsWhole(path: string): boolean {
+  const file = openSync(path, "r");
+  try {
+    const last = Buffer.alloc(1);
+    readSync(file, last, 0, 1, Math.max(0, fstatSync(file).size - 1));
+    return last.toString() === "}";
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** What was found damaged is kept too: somebody may still get the last minutes of work out of it. */
+const asideName = (path: string) => path.replace(/\.json$/, ".damaged.json");
+
+/** A damaged version goes aside; it must not push out the good one before it. */
+async function keepVersion(path: string, damaged: boolean) {
+  try {
+    const isWhole = !damaged && endsWhole(path);
+    const copy = isWhole ? previousName(path) : asideName(path);
+    await unlink(copy).catch(() => undefined);
+    try {
+      linkSync(path, copy);
+    } catch {
+      await copyFile(path, copy);
+    }
+  } catch {
+    // There was no version before, or the copy failed: the save itself goes on.
+  }
+}
+
+/** Virus scanners hold a file for a moment, and some systems then refuse to replace it. */
+async function move(from: string, to: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      const isHeld = ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
+      if (!isHeld || attempt === 8) throw error;
+      await sleep(attempt * 20);
+    }
+  }
+}
+
+function removeQuietly(path: string) {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // It stays.
+  }
+}
+
+/** A complete new version on the disk, beside the file that it will replace. */
+export interface Staged {
+  /** Moves it into place; `keep` says what becomes of the version before. */
+  commit(keep: "nothing" | "previous" | "damaged"): Promise<void>;
+  discard(): void;
+}
+
+/** Writes beside the file, so that the folder holds a complete version at every moment. */
+export async function stageFile(path: string, parts: Uint8Array[]): Promise<Staged> {
+  const temporary = `${path}.tmp`;
+  const discard = () => removeQuietly(temporary);
+  try {
+    await withFile(temporary, "w", async (file) => {
+      for (const part of parts) {
+        for (let at = 0; at < part.length; ) {
+          const rest = part.length - at;
+          at += rest < SMALL ? writeSync(file, part, at) : (await write(file, part, at, rest)).bytesWritten;
+        }
+      }
+      // On the disk itself, so that a power cut after the move cannot leave an empty file.
+      await flush(file);
+    });
+  } catch (error) {
+    discard();
+    throw error;
+  }
+  return {
+    discard,
+    async commit(keep) {
+      try {
+        if (keep !== "nothing") await keepVersion(path, keep === "damaged");
+        await move(temporary, path);
+      } catch (error) {
+        discard();
+        throw error;
+      }
+    },
+  };
+}
+
+/** Deletes a file with all that was kept beside it; what cannot be deleted stays. */
+export function removeVersions(path: string) {
+  for (const each of [path, previousName(path), asideName(path), `${path}.tmp`]) removeQuietly(each);
+}
