@@ -34,8 +34,11 @@ export interface HostOptions {
   wireDir: string;
   /** The browser that shows the windows; empty: the one that is found. */
   browser?: string;
-  /** No window opens; the terminal prints an address for any browser. */
+  /** The name of the setting in which a user names another browser. */
+  browserSetting: string;
+  /** No window opens; `announce` hears an address for any browser. */
   headless: boolean;
+  announce(address: string): void;
 }
 
 /** The desktop as the program sees it. */
@@ -71,6 +74,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const browserWindows = program
     ? createBrowserWindows({
         program,
+        setting: options.browserSetting,
         profile: join(dataDir, "browser"),
         server,
         channels,
@@ -81,7 +85,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const windows =
     browserWindows ??
     createHeadlessWindows(channels, (window) =>
-      console.log(`[kelvo] open ${server.keyedAddress(window.origin, window.path)}`),
+      options.announce(server.keyedAddress(window.origin, window.path)),
     );
   channels.handleAll(FILE_PATH, ({ token }, page) => windows.filePath(page, String(token)));
   const lifecycle = createLifecycle(async () => {

@@ -51,7 +51,9 @@ async function start() {
     dataDir: userData,
     wireDir: join(appRoot, "host"),
     browser: settings.browser,
+    browserSetting: "KELVO_BROWSER",
     headless,
+    announce: (address) => log(`[kelvo] open ${address}`),
   }).catch((error) => giveUp(error.code === "EACCES" ? problem : `无法启动：${error.message}`));
   if (!headless && !host.screen) {
     log(

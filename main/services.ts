@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { channels as table } from "../common/channels";
 import type { Host } from "../host";
 import { createAuthService } from "./account/auth-service";
@@ -79,6 +79,7 @@ export function startServices(surroundings: Surroundings) {
   updater.start();
   const runtimes = createRuntimes({
     appRoot,
+    resourcesDir: settings.archive && dirname(settings.archive),
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
     pipIndexUrl: settings.pipIndexUrl,
   });
@@ -105,10 +106,10 @@ export function startServices(surroundings: Surroundings) {
       mirabo: gateway.migrateSecrets,
       session: () => migrateSessionSecrets(userData, secrets),
       providers: gateway.migrateProviders,
-      tikhub: linkService.migrate,
     },
     log,
   );
+  if (linkService.migrate().migrated) log("[kelvo] tikhub 明文 Key 已加密落盘");
   gateway.registerProtocol();
   host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));
   gateway.registerIpc(channels);

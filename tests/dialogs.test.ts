@@ -23,7 +23,9 @@ beforeAll(async () => {
     domain: "kelvo.localhost",
     dataDir: folder,
     wireDir: join(import.meta.dirname, "../dist/host"),
+    browserSetting: "",
     headless: true,
+    announce: () => undefined,
   });
   host.server.handleOrigin(
     "main",

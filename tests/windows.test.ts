@@ -51,7 +51,9 @@ beforeAll(async () => {
     dataDir: folder,
     wireDir: join(import.meta.dirname, "../dist/host"),
     browser: browser.script,
+    browserSetting: "",
     headless: false,
+    announce: () => undefined,
   });
   const html = { headers: { "content-type": "text/html; charset=utf-8" } };
   for (const origin of ["main", "second"]) {

@@ -13,6 +13,8 @@ import { type DrivenBrowser, startBrowser } from "./start";
 
 export interface BrowserWindowsOptions {
   program: string;
+  /** Where a user names another program. */
+  setting: string;
   profile: string;
   server: HostServer;
   channels: Channels;
@@ -192,7 +194,9 @@ export function createBrowserWindows(
       browser = start([`--window-size=${window.width},${window.height}`, address]);
       browser.catch((error) => {
         browser = undefined;
-        events.failed?.(`浏览器无法启动（${error.message}）；请重新安装它，或用 KELVO_BROWSER 指定另一个`);
+        events.failed?.(
+          `浏览器无法启动（${error.message}）；请重新安装它，或用 ${options.setting} 指定另一个`,
+        );
         shown.gone();
       });
     }

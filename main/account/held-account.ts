@@ -1,11 +1,12 @@
+import type { AccountName } from "../gateway/types";
 import type { AuthService } from "./auth-service";
 import { MiraboAuthError } from "./errors";
 
-/** The name under which the signed-in account's keys are kept; empty when nobody is signed in. */
-export function currentAccount(auth: Pick<AuthService, "_readState">): string {
-  const { user } = auth._readState();
-  return (user?.username || user?.phone || "").trim();
-}
+/** The name under which an account's keys are kept; empty for nobody. */
+export const accountName = (user: AccountName | null | undefined) =>
+  (user?.username || user?.phone || "").trim();
+
+export const currentAccount = (auth: Pick<AuthService, "_readState">) => accountName(auth._readState().user);
 
 /** Answers a check that fails once the account is no longer the one of now, or is just changing. */
 export function holdAccount(auth: Pick<AuthService, "_readState" | "_accountEpoch">): () => void {

@@ -1,6 +1,6 @@
+import { accountName } from "../account/held-account";
 import { MiraboError } from "./errors";
 import type {
-  AccountName,
   BillingScope,
   CapturedCredential,
   KeyProvisioning,
@@ -16,7 +16,6 @@ export interface PayerOptions {
   defaultBaseUrl: string;
 }
 
-const nameOf = (user: AccountName | null | undefined) => (user?.username || user?.phone || "").trim();
 const unconfirmed = () =>
   new MiraboError("尚未核对当前账号的额度，请重新登录后再试", { code: "ACCOUNT_QUOTA_REQUIRED" });
 
@@ -24,7 +23,7 @@ const unconfirmed = () =>
 export function createPayer({ readConfig, account, points, defaultBaseUrl }: PayerOptions) {
   async function requireModelLogin() {
     const session = await account().requireSignedIn();
-    const name = nameOf(session.user);
+    const name = accountName(session.user);
     if (name && name !== readConfig().accountKeyOwner) {
       const { ownsKey } = await points().ensureKey();
       if (ownsKey !== true || readConfig().accountKeyOwner !== name) throw unconfirmed();
@@ -33,7 +32,7 @@ export function createPayer({ readConfig, account, points, defaultBaseUrl }: Pay
   }
 
   function refuseForeignKey() {
-    const name = nameOf(account()._readState().user);
+    const name = accountName(account()._readState().user);
     const { accountKeyOwner } = readConfig();
     if (name && accountKeyOwner && name !== accountKeyOwner) throw unconfirmed();
   }

@@ -5,6 +5,7 @@ import {
   formatCharacterTransferPrompt,
 } from "../../common/models/character-transfer";
 import { normalizeVideoGatewayResolution } from "../../common/models/resolution";
+import { decodedBytes } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { References } from "./references";
 import type { MiraboModelCatalog } from "./types";
@@ -15,8 +16,6 @@ export interface VideoRequestOptions {
   /** The largest inline reference image. */
   maxImageBytes: number;
 }
-
-export type VideoRequests = ReturnType<typeof createVideoRequests>;
 
 export const VIDEO_IMAGE_LIMITS = { compressLarge: true, maxBytes: 500 * 1024, maxSide: 1440 };
 
@@ -30,13 +29,10 @@ export function requirePrompt(prompt: unknown): string {
   return text;
 }
 
-/** The decoded size of an inline image; null for anything else, web addresses included. */
-export function dataUriImageBytes(value: string): number | null {
+/** The decoded size of an inline image; 0 for anything else, web addresses included. */
+function inlineImageBytes(value: string): number {
   const head = /^data:image\/[a-z0-9.+-]+;base64,/i.exec(value);
-  if (!head) return null;
-  const payload = value.slice(head[0].length).replace(/\s+/g, "");
-  const padding = payload.endsWith("==") ? 2 : payload.endsWith("=") ? 1 : 0;
-  return Math.max(0, Math.floor((payload.length * 3) / 4) - padding);
+  return head ? decodedBytes(value.slice(head[0].length).replace(/\s+/g, "")) : 0;
 }
 
 /** Turns a video request into the body that the gateway takes. */
@@ -45,7 +41,7 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
     (await references.resolveReferenceImages([slot], VIDEO_IMAGE_LIMITS))[0];
 
   function checkSizes(images: string[]) {
-    if (images.every((image) => (dataUriImageBytes(image) ?? 0) <= maxImageBytes)) return;
+    if (images.every((image) => inlineImageBytes(image) <= maxImageBytes)) return;
     throw new MiraboError("单张视频参考图不能超过 30 MB", {
       code: "REF_IMAGE_TOO_LARGE",
       hint: "压缩图片或改用公网图片链接后重试",

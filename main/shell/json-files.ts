@@ -61,11 +61,6 @@ export function writeFileAtomic(
 
 export const previousName = (file: string) => file.replace(/\.json$/i, ".prev.json");
 
-/** The newest readable version: the file, else the one before it. */
-export function readJsonOrPrevious(file: string): unknown {
-  return readJson(file) ?? readJson(previousName(file));
-}
-
 /** Writes the file and keeps the version before it, unless that one is torn. */
 export function writeJsonKeepingPrevious(file: string, data: unknown, mode?: number) {
   writeFileAtomic(file, JSON.stringify(data, null, 2), mode, () => {
