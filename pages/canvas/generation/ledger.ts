@@ -87,7 +87,7 @@ export function installLedger(canvas: Canvas) {
   async function onGenerationWatchEvent({ job }: GenerationChange) {
     if (!job?.nodeId) return;
     canvas.traceResume("watch:event", `${job.state} ${job.nodeId} project=${job.projectName}`);
-    const project = canvas.resolveProjectName(job.projectName) || canvas.state.projectName;
+    const project = canvas.projectOfNode(job.projectName, job.nodeId) || canvas.state.projectName;
     const isOurs = await canvas.workIn(project, () => {
       // Our own query gets the result, or the resume pass takes the node.
       const node = canvas.nodeById(job.nodeId);

@@ -8,7 +8,7 @@ import type { CanvasNode } from "../core/types";
 export interface Run {
   readonly id: string;
   readonly nodeId: string;
-  /** Where the node was when the run began. */
+  /** Where the node is now. */
   readonly project: string;
   /** False once another run has taken the node over; this one then ends without a word. */
   isCurrent(): boolean;
@@ -60,26 +60,29 @@ export function installRuns(canvas: Canvas) {
   const { state, projectStates } = canvas;
   const generationTasks = new Map<string, string>();
 
-  function startRun(kind: string, nodeId: string, project: string): Run {
+  function startRun(kind: string, nodeId: string, begunIn: string): Run {
     const id = `${kind}-${Date.now().toString(36)}`;
     generationTasks.set(nodeId, id);
     const read = new Map<unknown, unknown>();
     const isCurrent = () => generationTasks.get(nodeId) === id;
-    const isShown = () => canvas.resolveProjectName(project) === state.projectName;
+    const project = () => canvas.projectOfNode(begunIn, nodeId);
+    const isShown = () => project() === state.projectName;
     const node = () =>
       isShown()
         ? canvas.nodeById(nodeId)
-        : projectStates.get(canvas.resolveProjectName(project))?.nodes.find((one) => one.id === nodeId);
+        : projectStates.get(project())?.nodes.find((one) => one.id === nodeId);
 
     return {
       id,
       nodeId,
-      project,
+      get project() {
+        return project();
+      },
       isCurrent,
       wait: (ms) => sleepCancellableSlice(ms, () => !isCurrent()),
       node,
       read: <T>(reader: (node: CanvasNode, canvas: Canvas) => T) =>
-        canvas.workIn(project, () => {
+        canvas.workIn(project(), () => {
           const found = canvas.nodeById(nodeId);
           if (found) read.set(reader, reader(found, canvas));
           return read.get(reader) as T | undefined;
@@ -92,7 +95,7 @@ export function installRuns(canvas: Canvas) {
       },
       land: (reason, work, saved) =>
         canvas.landIn(
-          project,
+          project(),
           reason,
           () => {
             const found = isCurrent() ? canvas.nodeById(nodeId) : undefined;

@@ -26,6 +26,11 @@ declare module "../core/canvas" {
     ): Promise<T | undefined>;
     /** The project that is being worked on right now. */
     ownerProject(): string;
+    /**
+     * Where a node is now, given the name that its project had: that may have been renamed, and its old name given to
+     * another project.
+     */
+    projectOfNode(projectName: string, nodeId: string): string;
   }
 }
 
@@ -134,7 +139,16 @@ export function installBackgroundProjects(canvas: Canvas) {
     return result;
   }
 
+  function projectOfNode(projectName: string, nodeId: string): string {
+    const holds = (name: string) =>
+      (name === state.projectName ? state : projectStates.get(name))?.nodes.some(({ id }) => id === nodeId);
+    // After a restart only the open project itself can tell that it once had the name.
+    const candidates = [...canvas.projectNames.bearers(projectName), state.projectName];
+    return candidates.find(holds) ?? canvas.resolveProjectName(projectName);
+  }
+
   extend(canvas, {
+    projectOfNode,
     ensureBackgroundProjectState,
     withWorkspaceState,
     workIn,

@@ -14,6 +14,8 @@ export interface ProjectNames {
   renameRefused(from: string, to: string, taken: boolean): void;
   /** A project of this name is shown or made: whatever the name meant before is over. */
   live(name: string): void;
+  /** All projects that the name has meant while the page is open, under their present names. */
+  bearers(name: string): string[];
   forget(name: string): void;
   isForgotten(name: string): boolean;
 }
@@ -22,6 +24,8 @@ export interface ProjectNames {
 export function installProjectNames(canvas: Canvas) {
   const successors = new Map<string, string>();
   const forgotten = new Set<string>();
+  /** What became of the projects whose old names were given to new ones. */
+  const former = new Map<string, string[]>();
 
   extend(canvas, {
     resolveProjectName(name) {
@@ -43,9 +47,12 @@ export function installProjectNames(canvas: Canvas) {
         if (!taken) successors.set(to, from);
       },
       live(name) {
+        const successor = successors.get(name);
+        if (successor) former.set(name, [...(former.get(name) ?? []), successor]);
         successors.delete(name);
         forgotten.delete(name);
       },
+      bearers: (name) => [name, ...(former.get(name) ?? [])].map(canvas.resolveProjectName),
       forget: (name) => void forgotten.add(name),
       isForgotten: (name) => forgotten.has(name),
     },

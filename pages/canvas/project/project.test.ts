@@ -124,7 +124,9 @@ test("a refused rename keeps the old name, and the project can still be saved", 
 
 test("a name that another project of this page has is refused, and its results stay its own", async () => {
   disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "别人的" }] } });
+  disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
   await canvas.landIn("乙", "generation", () => note("结果"));
+  disk.next.save = undefined;
   disk.files.set("丙", { projectId: "c", doc: { nodes: [{ id: "y", type: "text", text: "丙的" }] } });
   note("一");
   await canvas.flushProjectSave();
