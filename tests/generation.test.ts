@@ -1,5 +1,6 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -7,10 +8,7 @@ let page: Page;
 beforeAll(async () => {
   program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
   page = await program.page();
-  const phone = "13800000004";
-  await page.evaluate((request) => window.kelvoDesktop!.account.sendSms(request), { phone });
-  const code = (await program.practice.code(phone))!;
-  await page.evaluate((request) => window.kelvoDesktop!.account.verifySms(request), { phone, code });
+  await signIn(program, page, "13800000004");
 });
 afterAll(() => program?.dispose());
 
