@@ -1,5 +1,6 @@
 /** The canvas's page object, as far as the shell uses it. Its script runs after the shell's. */
 export interface CanvasPage {
+  addNode(type: string, fields?: Record<string, unknown>): unknown;
   getProjectName(): string;
   setProject(name: string): void;
   /** Answers the name that the shown project has afterwards. */

@@ -36,6 +36,12 @@ export function installHomePrompt(shell: Shell): void {
 
   async function sendFirstMessage(text: string, mentions: any[]): Promise<void> {
     canvas()?.clearDemoNodes?.();
+    if (!shell.sendChatMessage && text && canvas()?.addNode) {
+      // Without a conversation the wish becomes a picture to be: written down, priced, and made when the user says so.
+      canvas()!.addNode!("image", { prompt: text, silent: true });
+      shell.showToast("创意已放到画布上，确认参数后即可生成");
+      return;
+    }
     const sent = await Promise.resolve(shell.sendChatMessage?.(text, { mentions })).catch(() => false);
     if (sent) return;
     // What was typed must survive: in the chat input, or where it came from.
