@@ -7,6 +7,7 @@ import type {
   PublicUser,
   SmsSent,
 } from "../../common/channels/account";
+import { isRecord } from "../../common/values";
 import type { SecretStore } from "../shell/secret-store";
 import { createCookieJar } from "./cookie-jar";
 import { createAccountEpoch } from "./epoch";
@@ -14,7 +15,7 @@ import { codeOf, isNetworkFailure, MiraboAuthError, messageOf, statusOf } from "
 import { createAccountIdentity } from "./identity";
 import { createPromptQuota } from "./prompt-quota";
 import { AVATAR_MAX_CHARS, AVATAR_RE, PHONE_RE, publicUser } from "./public-user";
-import { asNumber, asText, type Fetch, isRecord } from "./site";
+import { asNumber, asText, type Fetch } from "./site";
 import { createSiteRequests } from "./site-requests";
 
 /** A session that a paid call may use; an unverified one was let through because the site could not be reached. */

@@ -1,11 +1,12 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { PublicUser } from "../../common/channels/account";
+import { isRecord } from "../../common/values";
 import { readJson } from "../shell/json-files";
 import type { SecretStore } from "../shell/secret-store";
 import { publicUser } from "./public-user";
 import { parseCookie } from "./set-cookie";
-import { asNumber, isRecord } from "./site";
+import { asNumber } from "./site";
 
 export const SESSION_FILE = "mirabo-session.json";
 /** A cookie is renewed on disk only in its last day; the site sends a new expiry with every answer. */

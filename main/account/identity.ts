@@ -1,8 +1,9 @@
+import { isRecord } from "../../common/values";
 import type { BillingScope } from "../gateway/types";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
 import { accountChanged, MiraboAuthError, statusOf } from "./errors";
-import { asText, isRecord } from "./site";
+import { asText } from "./site";
 import { KELVO_TENANT, type SiteRequestOptions, type SiteRequests } from "./site-requests";
 
 const IDENTITY_PATH = "/api/image/mcp/identity";

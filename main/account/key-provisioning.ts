@@ -1,11 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
 import type { KeyProvisionResult } from "../../common/channels/account";
+import { isRecord } from "../../common/values";
 import type { ConfigPatch, GatewayConfig, MiraboConfig } from "../gateway/types";
 import type { AuthService } from "./auth-service";
 import { errorRecord, MiraboAuthError, statusOf } from "./errors";
 import { currentAccount, holdAccount } from "./held-account";
 import type { PointsRequests } from "./points-requests";
-import { asNumber, asText, isRecord } from "./site";
+import { asNumber, asText } from "./site";
 
 const DESKTOP_KEY_PATH = "/api/image/keys/desktop";
 const KEYS_PATH = "/api/image/keys";

@@ -8,8 +8,9 @@ import type {
   UsageSpan,
   UsageWindow,
 } from "../../common/channels/account";
+import { isRecord } from "../../common/values";
 import { BUCKETS } from "../gateway/quota";
-import { asText, isRecord } from "./site";
+import { asText } from "./site";
 
 const SPANS: readonly UsageSpan[] = ["today", "yesterday", "week", "last30d", "month", "all"];
 

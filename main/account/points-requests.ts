@@ -1,6 +1,7 @@
+import { isRecord } from "../../common/values";
 import type { AuthService } from "./auth-service";
 import { MiraboAuthError } from "./errors";
-import { type Fetch, isRecord, readBody, siteHost, siteOrigin, unreachable } from "./site";
+import { type Fetch, readBody, siteHost, siteOrigin, unreachable } from "./site";
 
 const REQUEST_TIMEOUT = 20_000;
 

@@ -5,6 +5,7 @@ import type {
   PointsUsage,
   QuotaBucket,
 } from "../../common/channels/account";
+import { isRecord } from "../../common/values";
 import { accountQuota, BUCKETS } from "../gateway/quota";
 import type { GatewayConfig } from "../gateway/types";
 import type { AuthService } from "./auth-service";
@@ -13,7 +14,7 @@ import { holdAccount } from "./held-account";
 import { createKeyProvisioning } from "./key-provisioning";
 import { grants, orderQrPath, readOrder, readPlans, readUsage } from "./points-records";
 import { createPointsRequests } from "./points-requests";
-import { asText, type Fetch, isRecord } from "./site";
+import { asText, type Fetch } from "./site";
 
 export interface PointsServiceOptions {
   auth: Pick<AuthService, "_cookieHeader" | "_readState" | "_issuedImageKey" | "_accountEpoch">;

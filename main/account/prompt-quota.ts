@@ -1,5 +1,5 @@
+import { isRecord } from "../../common/values";
 import { isNetworkFailure, MiraboAuthError, statusOf } from "./errors";
-import { isRecord } from "./site";
 import type { SiteRequests } from "./site-requests";
 
 const CHARGE_PATH = "/api/image/prompt/charge-quota";

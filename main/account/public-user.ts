@@ -1,5 +1,6 @@
 import type { PublicUser } from "../../common/channels/account";
-import { asText, isRecord } from "./site";
+import { isRecord } from "../../common/values";
+import { asText } from "./site";
 
 export const PHONE_RE = /^1[3-9]\d{9}$/;
 export const AVATAR_MAX_CHARS = 700 * 1024;

@@ -1,7 +1,8 @@
+import { isRecord } from "../../common/values";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
 import { MiraboAuthError } from "./errors";
-import { type Fetch, isRecord, readBody, siteHost, siteOrigin, unreachable } from "./site";
+import { type Fetch, readBody, siteHost, siteOrigin, unreachable } from "./site";
 
 /** The pool of accounts in which the site looks up or creates the one that signs in. */
 export const KELVO_TENANT = "kelvo";

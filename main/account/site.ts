@@ -2,8 +2,6 @@ import { MiraboAuthError } from "./errors";
 
 export type Fetch = typeof globalThis.fetch;
 
-export const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 export const asText = (value: unknown) =>
   typeof value === "string" ? value : typeof value === "number" ? String(value) : "";
 export const asNumber = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);

@@ -1,3 +1,4 @@
+import { asText } from "../../common/values";
 /** What is read of a failed model call; anything thrown may be asked. */
 export interface ModelError {
   code?: unknown;
@@ -48,12 +49,11 @@ const EMPTY_MESSAGE =
 const TRANSIENT_MESSAGE_RE =
   /等待首字|首字超|没有返回正文|没有返回内容|返回空|空字符串|ECONNRESET|ETIMEDOUT|ECONNABORTED|terminated|socket hang up|fetch failed|network error|temporarily unavailable/i;
 
-const text = (value: unknown) => (value === undefined || value === null ? "" : String(value));
-const codeOf = (error: ModelError) => text(error.code).toUpperCase();
+const codeOf = (error: ModelError) => asText(error.code).toUpperCase();
 
 /** The gateway sends this as an error, or as a short plain answer in place of the body. */
 export const isFirstTokenTimeoutMessage = (message: unknown) =>
-  FIRST_TOKEN_TIMEOUT.test(text(message).trim());
+  FIRST_TOKEN_TIMEOUT.test(asText(message).trim());
 
 export function isModelTimeout(error: ModelError | null | undefined): boolean {
   if (!error) return false;
@@ -64,13 +64,13 @@ export function isModelTimeout(error: ModelError | null | undefined): boolean {
     TIMEOUT_CODES.has(codeOf(error)) ||
     isFirstTokenTimeoutMessage(error.message) ||
     isFirstTokenTimeoutMessage(error.upstream) ||
-    TIMEOUT_MESSAGE.test(text(error.message))
+    TIMEOUT_MESSAGE.test(asText(error.message))
   );
 }
 
 export function isEmptyOrTimeoutError(error: ModelError | null | undefined): boolean {
   if (!error) return false;
-  return isModelTimeout(error) || EMPTY_CODES.has(codeOf(error)) || EMPTY_MESSAGE.test(text(error.message));
+  return isModelTimeout(error) || EMPTY_CODES.has(codeOf(error)) || EMPTY_MESSAGE.test(asText(error.message));
 }
 
 /** Whether the upstream merely hiccupped; a request that is wrong, refused or already billed is final. */
@@ -84,7 +84,7 @@ export function isTransientModelError(error: ModelError | null | undefined): boo
     TRANSIENT_CODES.has(code) ||
     status === 429 ||
     (status >= 500 && status <= 599) ||
-    TRANSIENT_MESSAGE_RE.test(text(error.message))
+    TRANSIENT_MESSAGE_RE.test(asText(error.message))
   );
 }
 

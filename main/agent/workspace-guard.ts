@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { trimmedText } from "../../common/values";
 import {
   applyEdits,
   atomicWrite,
@@ -71,7 +72,6 @@ function answer<Data>(work: () => Data): WorkspaceReply<Data> {
   }
 }
 
-const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 const positive = (value: unknown, fallback: number) => (Number(value) > 0 ? Number(value) : fallback);
 const within = (value: unknown, fallback: number, most: number) =>
   Math.min(most, Math.max(1, Math.trunc(Number(value)) || fallback));
@@ -110,7 +110,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
   }
 
   function scopedRoot(root: unknown): WorkspaceRoot {
-    const path = textOf(root);
+    const path = trimmedText(root);
     if (roots.length === 0) throw new Error(NOTHING_REGISTERED);
     const record = isAbsolutePath(path) ? pickRoot(path) : undefined;
     if (!record) throw new Error(`工作区未授权：${path}`);
@@ -118,10 +118,10 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
   }
 
   function rootFor(rel: unknown, root: unknown): WorkspaceRoot {
-    if (textOf(root)) return scopedRoot(root);
+    if (trimmedText(root)) return scopedRoot(root);
     if (roots.length === 0) throw new Error(NOTHING_REGISTERED);
-    const record = pickRoot(textOf(rel));
-    if (!record) throw new Error(`路径越界：${textOf(rel)}`);
+    const record = pickRoot(trimmedText(rel));
+    if (!record) throw new Error(`路径越界：${trimmedText(rel)}`);
     return record;
   }
 
@@ -184,7 +184,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
 
   for (const entry of Array.isArray(options.allowList) ? options.allowList : []) {
     try {
-      if (!addRoot(textOf(entry))) log(`[workspace] 忽略无效授权目录：${entry}`);
+      if (!addRoot(trimmedText(entry))) log(`[workspace] 忽略无效授权目录：${entry}`);
     } catch {
       log(`[workspace] 忽略无效授权目录：${entry}`);
     }
@@ -192,7 +192,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
 
   return {
     register(rootPath: string): ({ ok: true } & WorkspaceRoot) | WorkspaceRefusal {
-      const path = textOf(rootPath);
+      const path = trimmedText(rootPath);
       if (!path) return refusal("缺少工作区路径");
       try {
         const before = roots.length;
@@ -206,7 +206,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     },
 
     unregister(rootPath: string): { ok: true; removed: boolean } | WorkspaceRefusal {
-      const path = textOf(rootPath);
+      const path = trimmedText(rootPath);
       if (!path) return refusal("缺少工作区路径");
       const keys = [resolve(path), realpathLoose(path)].map(pathKey);
       const kept = roots.filter(({ root }) => !keys.includes(pathKey(root)));
@@ -218,7 +218,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     listRoots: (): WorkspaceRoot[] => roots.map((record) => ({ ...record })),
 
     resolve(rootPath: string): { ok: true; root: string } | WorkspaceRefusal {
-      if (!textOf(rootPath)) return refusal("缺少工作区路径");
+      if (!trimmedText(rootPath)) return refusal("缺少工作区路径");
       try {
         return { ok: true, root: scopedRoot(rootPath).root };
       } catch (error) {
@@ -229,7 +229,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     list(rel?: string, { root, depth, limit }: InRoot & { depth?: number; limit?: number } = {}) {
       return answer(() => {
         const record = rootFor(rel, root);
-        const target = vet(record, textOf(rel) || ".", "read");
+        const target = vet(record, trimmedText(rel) || ".", "read");
         const stats = statOf(target.path);
         if (!stats) throw new Error(`路径不存在：${target.text}`);
         if (!stats.isDirectory()) throw new Error("只能列举目录");
@@ -276,9 +276,9 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
       { root, maxResults, glob }: InRoot & { maxResults?: number; glob?: string } = {},
     ): WorkspaceReply<{ matches: SearchMatch[]; truncated: boolean; scanned: number; root: string }> {
       return answer(() => {
-        const wanted = textOf(query);
+        const wanted = trimmedText(query);
         if (!wanted) throw new Error("缺少检索关键字");
-        return searchFolder(rootFor("", root).root, wanted, within(maxResults, 60, 500), textOf(glob));
+        return searchFolder(rootFor("", root).root, wanted, within(maxResults, 60, 500), trimmedText(glob));
       });
     },
 
@@ -353,8 +353,8 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     /** Whether the path, links resolved, lies in the root or in the narrower folder that is named. */
     isInside(rootPath: string, path: string): boolean {
       try {
-        const scopePath = textOf(rootPath);
-        const wanted = textOf(path);
+        const scopePath = trimmedText(rootPath);
+        const wanted = trimmedText(path);
         const record = pickRoot(scopePath);
         if (!record || !wanted || wanted.includes("\0")) return false;
         const scope = realpathLoose(resolve(record.root, scopePath));

@@ -1,5 +1,6 @@
 import type { ChatAttachment, ChatMessage } from "../../common/chat";
-import { isBlank, isRecord } from "./types";
+import { isRecord } from "../../common/values";
+import { isBlank } from "./types";
 
 const LABELS: Record<ChatAttachment["kind"], string> = {
   image: "图片",

@@ -1,6 +1,6 @@
+import { isRecord } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { networkReason } from "../gateway/network";
-import { isRecord } from "./types";
 
 export interface EventStreamReader {
   /** Hears the JSON record of each event; a false answer ends the reading. */

@@ -1,11 +1,11 @@
 import type { ImagePromptResult } from "../../common/chat";
+import { asText } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
 import { LIVE_PROMPT_REINFORCE, LIVE_PROMPT_SYSTEM } from "./prompts/live-photo";
 import { REVERSE_PROMPT_REINFORCE, REVERSE_PROMPT_SYSTEM } from "./prompts/reverse-prompt";
 import { cleanOptimized } from "./text-rules";
 import { askTwice } from "./two-tries";
-import { asText } from "./types";
 
 export const LIVE_PROMPT_MODEL = "gemini-4-hydrogen";
 export const REVERSE_PROMPT_MODEL = "gemini-4-hydrogen";

@@ -1,10 +1,10 @@
 import type { LayerCandidate, LayerScanResult } from "../../common/chat";
+import { asText, isRecord } from "../../common/values";
 import { type Complete, imagePart } from "./completion";
 import { allowedVisionModel, missingImage, unreadableImage, VISION_TIMEOUT } from "./image-prompts";
 import { outermostObject, withoutFence } from "./lenient-json";
 import { LAYER_SCAN_REINFORCE, LAYER_SCAN_SYSTEM } from "./prompts/layer-scan";
 import { addCredits } from "./two-tries";
-import { asText, isRecord } from "./types";
 
 export const LAYER_SCAN_MODEL = "gemini-4-hydrogen";
 

@@ -1,7 +1,8 @@
 import type { PlanChatRequest, PlanChatResult } from "../../common/chat";
+import { asText } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
-import { asText, isBlank } from "./types";
+import { isBlank } from "./types";
 
 /** The small model that tells others what a picture shows. */
 export const UNDERSTAND_MODEL = "qwen3.8-omni-flash";

@@ -1,6 +1,6 @@
 import type { OptimizeReference, OptimizeRequest } from "../../common/chat";
 import { spokenLanguageName } from "../../common/planning/spoken-language";
-import { asText, isRecord } from "./types";
+import { asText, isRecord } from "../../common/values";
 
 const REALISM_MAX = 4;
 

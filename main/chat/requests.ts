@@ -6,10 +6,11 @@ import {
   KELVO_CHAT_MODELS,
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
+import { asText, isRecord } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { usableAttachments, userTurn } from "./attachments";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
-import { asText, type BuiltRequest, type ChatCall, isBlank, isRecord } from "./types";
+import { type BuiltRequest, type ChatCall, isBlank } from "./types";
 
 /** The models that users choose from; the first one is the default. */
 export const CHAT_MODELS = KELVO_CHAT_MODELS.map(({ id }) => id);

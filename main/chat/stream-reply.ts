@@ -1,3 +1,4 @@
+import { asText, isRecord } from "../../common/values";
 import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
 import type { Clock } from "./clock";
 import { createPageHold } from "./page-hold";
@@ -5,7 +6,6 @@ import { creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";
 import type { StreamWatch } from "./stream-watch";
 import type { ChatTiming } from "./timing";
 import { toolCallsToEnvelopeContent } from "./tool-calls";
-import { asText, isRecord } from "./types";
 
 /** Hears each new piece, and all that has come so far. */
 export type OnPiece = (piece: string, whole: string) => void;

@@ -1,4 +1,5 @@
 import type { ChatResult } from "../../common/chat";
+import { asText } from "../../common/values";
 import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
 import {
   isAbortLikeError,
@@ -17,7 +18,7 @@ import { createStreamSender, type StreamSenderOptions } from "./stream-send";
 import { createStreamWatch } from "./stream-watch";
 import { type ChatLimits, givenLimit } from "./timeouts";
 import type { ChatTiming } from "./timing";
-import { asText, type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
+import { type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
 
 export interface StreamedChatOptions extends StreamSenderOptions {
   config: StreamSenderOptions["config"] & Pick<GatewayConfig, "readConfig" | "orderedKeysForGeneration">;

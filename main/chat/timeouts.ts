@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatPart } from "../../common/chat";
-import { asText, type ChatCall, isStoryboardStep } from "./types";
+import { asText } from "../../common/values";
+import { type ChatCall, isStoryboardStep } from "./types";
 
 /** How long a chat may take, in milliseconds; 0 is for ever. */
 export interface ChatLimits {

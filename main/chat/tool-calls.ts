@@ -1,4 +1,4 @@
-import { asText, isRecord } from "./types";
+import { asText, isRecord } from "../../common/values";
 
 export function parseToolArguments(value: unknown): Record<string, unknown> {
   if (isRecord(value)) return value;

@@ -22,11 +22,6 @@ export interface BuiltRequest {
 /** The drama storyboard step waits by rules of its own. */
 export const isStoryboardStep = (request: ChatCall) => request.textPhase === "duanju-storyboard";
 
-export const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
-export const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
-
 export const isBlank = (value: unknown) => typeof value !== "string" || value.trim() === "";
 
 /** A page's request may carry anything in place of a signal. */

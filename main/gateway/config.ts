@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { KeyEdit, KeyRow, MiraboPublicConfig } from "../../common/channels/mirabo";
+import { asText, isRecord } from "../../common/values";
 import { readJson } from "../shell/json-files";
 import type { SecretStore } from "../shell/secret-store";
 import { applyKeyEdit } from "./key-edit";
@@ -18,9 +19,6 @@ export interface ConfigurationOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
 const texts = (list: unknown) => (Array.isArray(list) ? list.map(asText).filter(Boolean) : []);
 const unique = (list: string[]) => [...new Set(list)].filter(Boolean);
 

@@ -1,3 +1,4 @@
+import { isRecord, trimmedText } from "../../common/values";
 import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
 
 export interface MiraboErrorOptions {
@@ -49,10 +50,6 @@ export const cancelled = () => new MiraboError("已停止生成", { code: "CANCE
 export const noKey = () =>
   new MiraboError("尚未配置 mirabo API Key", { code: "NO_KEY", hint: "点「模型」→ 填入 sk- 开头的 Key" });
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null;
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
-
 /** Whether a failure belongs to the key, so that another key may do better. */
 export function isKeyLevelError(error: any): boolean {
   if (error?.status === 402 || error?.code === "ACCOUNT_QUOTA_REQUIRED") return false;
@@ -66,8 +63,8 @@ export const UNKNOWN_MODEL = /未知.{0,6}模型|unknown model|model not found|d
 
 /** Whether the gateway says that it does not know the model that was asked for. */
 export const isUnknownModelError = (error: any): boolean =>
-  /^(?:unknown_model|model_not_found)$/i.test(asText(error?.code)) ||
-  UNKNOWN_MODEL.test(`${asText(error?.upstream)}\n${asText(error?.message)}`);
+  /^(?:unknown_model|model_not_found)$/i.test(trimmedText(error?.code)) ||
+  UNKNOWN_MODEL.test(`${trimmedText(error?.upstream)}\n${trimmedText(error?.message)}`);
 
 /** Whether a request ended by an abort or a time-out rather than by the network. */
 export function isAbortLikeError(error: any, signal?: AbortSignal | null): boolean {

@@ -1,3 +1,4 @@
+import { isRecord } from "../../common/values";
 import { MiraboError, UNKNOWN_MODEL } from "./errors";
 
 const ARREARS = /上游.{0,12}(?:欠费|余额不足)|226638/s;
@@ -12,8 +13,6 @@ const OVERFLOW = new RegExp(
 );
 const CHINESE = /[\u4e00-\u9fa5]/;
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null;
 const asText = (value: unknown) =>
   typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
 

@@ -1,7 +1,6 @@
 import type { KeyEdit } from "../../common/channels/mirabo";
+import { asText } from "../../common/values";
 import type { ConfigPatch, MiraboConfig } from "./types";
-
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
 
 /** However a user lists keys: blanks, lines, commas and semicolons of either width. */
 const splitKeys = (text: unknown) => asText(text).split(/[\s,;，；]+/);

@@ -1,13 +1,12 @@
+import { trimmedText } from "../../common/values";
 import type { Delay } from "./deadline";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError } from "./errors";
 
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
-
 /** What went wrong on the way: the cause says it better than the failure around it. */
 export function describeNetworkError(error: any): { netCode: string; detail: string } {
   const source = error?.cause ?? error;
-  return { netCode: asText(source?.code), detail: asText(source?.message) };
+  return { netCode: trimmedText(source?.code), detail: trimmedText(source?.message) };
 }
 
 /** The same for the user, short and in brackets; empty when nothing is known. */

@@ -1,13 +1,11 @@
 import { join, resolve } from "node:path";
+import { isRecord } from "../../common/values";
 import { readJson } from "../shell/json-files";
 import type { SecretStore } from "../shell/secret-store";
 
 export interface VideoProviderSettings {
   gateway: { key: string; baseUrl: string };
 }
-
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const withoutSlash = (address: string) => address.trim().replace(/\/+$/, "");
 

@@ -1,4 +1,5 @@
 import type { MiraboVideoRequest } from "../../common/gateway";
+import { isGiven } from "../../common/values";
 import type { SecretStore } from "../shell/secret-store";
 import { isAbortLikeError } from "./errors";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
@@ -74,7 +75,6 @@ const TIMEOUT = 180_000;
 const SPEC_REJECTION =
   "上游没有这一档清晰度/画幅：换一档清晰度（例如 720p 或 2K）或换回 9:16 / 16:9 再试；这不是网络问题，也不是模型不可用。";
 
-const given = (value: unknown) => value !== undefined && value !== null && value !== "";
 const jsonStart = (reply: unknown) =>
   (typeof reply === "string" ? reply : JSON.stringify(reply ?? null)).slice(0, 300);
 
@@ -110,7 +110,7 @@ const addressOf = (video: any): string => (typeof video === "string" ? video : v
 /** The one place where the client's words become the server's. */
 export function toServerBody(request: MiraboVideoRequest): Record<string, unknown> {
   const { refImages = [], refAudios = [], refVideos = [], audioRoles = [], stylePreset, seed } = request;
-  const seeded = given(seed) && { seed: Number(seed) };
+  const seeded = isGiven(seed) && { seed: Number(seed) };
   if (request.kind === "motion") {
     return {
       ref_image: refImages[0] ?? "",
@@ -134,7 +134,7 @@ export function toServerBody(request: MiraboVideoRequest): Record<string, unknow
     ...some("ref_audios", refAudios, 3),
     ...some("ref_audio_slots", audioRoles, 3),
     ...some("ref_videos", refVideos.map(addressOf), 1),
-    ...(given(stylePreset) && { style_preset: Number(stylePreset) }),
+    ...(isGiven(stylePreset) && { style_preset: Number(stylePreset) }),
     ...seeded,
   };
 }

@@ -1,5 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
+import { trimmedText } from "../../common/values";
 import { createImageCompression, type ImageBudget, toDataUrl } from "./image-compression";
 import { localPathFromValue } from "./local-paths";
 
@@ -63,8 +64,6 @@ const isDataOf = (kind: string, value: string) =>
   new RegExp(`^data:${kind}/[a-z0-9.+-]+;base64,`, "i").test(value);
 const isVectorOrAnimated = (type: string) => /svg|gif/i.test(type);
 
-const textOf = (value: unknown) => String(value ?? "").trim();
-
 async function readLocalFile(file: string): Promise<Buffer> {
   try {
     return await readFile(file);
@@ -89,7 +88,7 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
   /** Resolves one value after another; `resolve` answers undefined for what is to be left out. */
   async function resolveEach(values: unknown, resolve: (value: string) => Promise<string | undefined>) {
     const seen = new Set<string>();
-    for (const value of Array.isArray(values) ? values.map(textOf) : []) {
+    for (const value of Array.isArray(values) ? values.map(trimmedText) : []) {
       if (value === "" || seen.has(value)) continue;
       const result = await resolve(value);
       if (result) seen.add(result);
@@ -153,9 +152,9 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
     const videos = new Map<string, ReferenceVideo>();
     for (const item of Array.isArray(values) ? values : []) {
       const record = typeof item === "object" && item !== null ? item : { src: item };
-      const value = textOf(record.src);
+      const value = trimmedText(record.src);
       if (value === "" || videos.has(value)) continue;
-      const mime = textOf(record.mime);
+      const mime = trimmedText(record.mime);
       let resolved = { mime, src: value };
       if (!isWeb(value) && !isDataOf("video", value)) {
         const file = isData(value) ? undefined : localPath(value);
@@ -163,7 +162,7 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
         resolved = await videoFile(file, mime);
       }
       const { src } = resolved;
-      const about = { name: textOf(record.name), durationSec: Number(record.durationSec) || 0 };
+      const about = { name: trimmedText(record.name), durationSec: Number(record.durationSec) || 0 };
       if (!videos.has(src)) videos.set(src, { ...about, mime: resolved.mime, src });
     }
     return [...videos.values()];

@@ -5,6 +5,7 @@ import {
   MINIMAX_AUDIO_MODELS,
   SEED_AUDIO_MODEL,
 } from "../../common/models/catalogue";
+import { isGiven, trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
 
 /** What was resolved for the request: recordings as data addresses. */
@@ -21,12 +22,10 @@ export interface SpeechBody {
   format: string;
 }
 
-const text = (value: unknown) => String(value ?? "").trim();
-const given = (value: unknown) => value !== undefined && value !== null && value !== "";
 const channelsOf = ({ channels }: MiraboAudioRequest) => (Number(channels) === 2 ? 2 : 1);
-const descriptionOf = (request: MiraboAudioRequest) => text(request.voiceDesc ?? request.voice_desc);
+const descriptionOf = (request: MiraboAudioRequest) => trimmedText(request.voiceDesc ?? request.voice_desc);
 
-export const voiceIdOf = (request: MiraboAudioRequest) => text(request.voiceId ?? request.voice_id);
+export const voiceIdOf = (request: MiraboAudioRequest) => trimmedText(request.voiceId ?? request.voice_id);
 
 function qwenBody(request: MiraboAudioRequest, { model, prompt, references }: SpeechInput): SpeechBody {
   const format = ["wav", "mp3", "pcm"].includes(request.format) ? request.format : "wav";
@@ -39,7 +38,7 @@ function qwenBody(request: MiraboAudioRequest, { model, prompt, references }: Sp
   if (references.length > 0) input.references = references.map((audio) => ({ audio_data: audio }));
   const compressedOnly = ["enable_cbr", "bit_rate", "quality"];
   for (const name of ["volume", ...compressedOnly, "rate", "seed", "enable_aigc_tag"]) {
-    if (given(request[name]) && (format === "mp3" || !compressedOnly.includes(name))) {
+    if (isGiven(request[name]) && (format === "mp3" || !compressedOnly.includes(name))) {
       input[name] = request[name];
     }
   }
@@ -82,19 +81,19 @@ export function minimaxAudioBody(request: MiraboAudioRequest, { model, prompt }:
   const format = request.format === "wav" ? "wav" : "mp3";
   const { previewText, sampleRate, bitrate, vol, pitch, enable_aigc_tag } = request;
   const speed = request.speed ?? request.rate;
-  const emotion = text(request.emotion).toLowerCase();
-  const language = text(request.languageBoost || request.language);
+  const emotion = trimmedText(request.emotion).toLowerCase();
+  const language = trimmedText(request.languageBoost || request.language);
   const body = {
     model,
     input: prompt,
     ...(description ? { voice_desc: description } : { voice_id: voiceId }),
     format,
     channels: channelsOf(request),
-    ...(text(previewText) && { preview_text: text(previewText) }),
-    ...(given(sampleRate) && { sample_rate: Number(sampleRate) }),
-    ...(given(bitrate) && format === "mp3" && { bitrate: Number(bitrate) }),
-    ...(given(speed) && { speed: Number(speed) }),
-    ...(given(vol) && { vol: Number(vol) }),
+    ...(trimmedText(previewText) && { preview_text: trimmedText(previewText) }),
+    ...(isGiven(sampleRate) && { sample_rate: Number(sampleRate) }),
+    ...(isGiven(bitrate) && format === "mp3" && { bitrate: Number(bitrate) }),
+    ...(isGiven(speed) && { speed: Number(speed) }),
+    ...(isGiven(vol) && { vol: Number(vol) }),
     ...(Number(pitch) && { pitch: Number(pitch) }),
     ...(emotion && { emotion }),
     ...(language && { language_boost: language }),
@@ -115,7 +114,7 @@ function cloneBody(request: MiraboAudioRequest, { model, prompt, emotionAudio }:
     response_format: "wav",
     emo_method: request.emotionMode || "与音色参考音频相同",
     ...(emotionAudio && { emo_ref_audio: emotionAudio }),
-    ...(given(request.emotionVector) && { emo_vector: request.emotionVector }),
+    ...(isGiven(request.emotionVector) && { emo_vector: request.emotionVector }),
   };
   return { body, format: "wav" };
 }

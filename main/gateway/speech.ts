@@ -1,5 +1,6 @@
 import type { MiraboAudioRequest, MiraboAudioSubmission, MiraboAudioTask } from "../../common/gateway";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../common/models/catalogue";
+import { isRecord, trimmedText } from "../../common/values";
 import { AUDIO_MODEL_ALLOWLIST } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError, missingTaskId, normalizeTaskError } from "./errors";
@@ -29,13 +30,9 @@ const SUBMIT_TIMEOUT = 300_000;
 const POLL_TIMEOUT = 60_000;
 const DOWNLOAD_TIMEOUT = 300_000;
 
-const text = (value: unknown) => String(value ?? "").trim();
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null;
-
 /** The extension that a format, a media type or an address tells; empty when it tells none. */
 export function audioExtension(value: unknown): string {
-  const told = text(value).toLowerCase();
+  const told = trimmedText(value).toLowerCase();
   const known: [extension: string, pattern: RegExp][] = [
     [".mp3", /\.mp3(?:$|[?#])|^audio\/(?:mpeg|mp3)\b|^mp3$/],
     [".ogg", /\.ogg(?:$|[?#])|^audio\/ogg\b|^ogg$/],
@@ -69,8 +66,8 @@ export function createSpeech(options: SpeechOptions) {
 
   async function synthesizeAudio(request: MiraboAudioRequest): Promise<MiraboAudioSubmission> {
     await requests.requireModelLogin();
-    const prompt = text(request.prompt);
-    const model = text(request.model) || DEFAULT_AUDIO_MODEL;
+    const prompt = trimmedText(request.prompt);
+    const model = trimmedText(request.model) || DEFAULT_AUDIO_MODEL;
     await checkText(prompt, model);
 
     const mediaDir = media.mediaDir();
@@ -92,8 +89,8 @@ export function createSpeech(options: SpeechOptions) {
         key,
         timeout: SUBMIT_TIMEOUT,
       });
-      const taskId = text(answer?.id || answer?.task_id);
-      const pollUrl = text(answer?.poll_url);
+      const taskId = trimmedText(answer?.id || answer?.task_id);
+      const pollUrl = trimmedText(answer?.poll_url);
       if (!taskId && !pollUrl) throw missingTaskId(answer);
       config.markKeyOk(key);
       if (pollUrl) formats.set(pollUrl, format);
@@ -115,8 +112,8 @@ export function createSpeech(options: SpeechOptions) {
         pollUrl,
         state: answer.state || "queued",
         model,
-        voiceId: text(answer.voice_id) || voiceIdOf(request),
-        voiceName: text(answer.voice_name),
+        voiceId: trimmedText(answer.voice_id) || voiceIdOf(request),
+        voiceName: trimmedText(answer.voice_name),
         reserved: billing?.reserved_credits ?? null,
         budget: billing?.key_budget ?? null,
         credits: billing?.cost_credits ?? null,
@@ -149,7 +146,7 @@ export function createSpeech(options: SpeechOptions) {
     if (!inline) {
       throw new MiraboError("音频任务成功但没有返回音频文件", { code: "EMPTY_RESULT" });
     }
-    const bytes = Buffer.from(text(inline).replace(/^data:audio\/[^,]*,/i, ""), "base64");
+    const bytes = Buffer.from(trimmedText(inline).replace(/^data:audio\/[^,]*,/i, ""), "base64");
     return { ...(await media.saveMedia(bytes, "audio", extension)), kind: "audio" };
   }
 
@@ -159,11 +156,11 @@ export function createSpeech(options: SpeechOptions) {
     });
     const task = reply?.task ?? reply ?? {};
     const output = isRecord(task.output) ? task.output : {};
-    const state = text(task.state || task.status || "running").toLowerCase();
+    const state = trimmedText(task.state || task.status || "running").toLowerCase();
     const failed = ["failed", "fail", "error"].includes(state);
     const cost = isRecord(task.cost) ? task.cost.credits : task.cost;
     const result: MiraboAudioTask = {
-      taskId: text(task.id || task.task_id),
+      taskId: trimmedText(task.id || task.task_id),
       state,
       durationSec: output.duration_sec ?? task.duration_sec ?? null,
       voiceId: output.voice_id ?? task.voice_id ?? null,
@@ -185,7 +182,7 @@ export function createSpeech(options: SpeechOptions) {
     pollUrl: string,
     { source }: { source?: string } = {},
   ): Promise<MiraboAudioTask> {
-    const address = text(pollUrl);
+    const address = trimmedText(pollUrl);
     const task = await config.withTaskQuery(`audio:${address}`, source, () => getAudioTaskUncached(address));
     // Whoever follows the task may know it by its id alone.
     config.markTaskTouch(task.taskId && `audio:${task.taskId}`, source);

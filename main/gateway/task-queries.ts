@@ -1,3 +1,4 @@
+import { trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
 import type { GatewayConfig, GatewayRequests, MiraboRequestOptions } from "./types";
 
@@ -7,13 +8,11 @@ const MAX_TOUCHES = 40;
 /** The task is not to be seen with this key; another may own it. */
 const OTHER_KEY_STATUS = [401, 403, 404];
 
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
-
 /** A gateway may say with a success status that it has no such task. */
 function looksMissingTask(task: any): boolean {
-  const state = asText(task?.state ?? task?.status).toLowerCase();
+  const state = trimmedText(task?.state ?? task?.status).toLowerCase();
   if (state) return /^(?:not[_ ]?found|missing)$/.test(state);
-  return /not_?found/i.test(asText(task?.error?.code ?? task?.code));
+  return /not_?found/i.test(trimmedText(task?.error?.code ?? task?.code));
 }
 
 type Tasks = Pick<
@@ -34,7 +33,7 @@ export function createTaskMemory({
   const running = new Map<string, Promise<any>>();
 
   function markTaskTouch(key: string, source?: string) {
-    const name = asText(key);
+    const name = trimmedText(key);
     if (!name) return;
     touches.set(name, { at: now(), source: source || "renderer" });
     if (touches.size <= MAX_TOUCHES) return;
@@ -43,18 +42,18 @@ export function createTaskMemory({
 
   return {
     bindTaskKey(id, key) {
-      const task = asText(id);
+      const task = trimmedText(id);
       if (task && key) bindings.set(task, key);
     },
-    boundTaskKey: (id) => bindings.get(asText(id)),
+    boundTaskKey: (id) => bindings.get(trimmedText(id)),
     markTaskTouch,
     /** Callers know the bare task id or poll address; queries record it with its kind in front. */
     lastTaskTouch(key) {
-      const name = asText(key);
+      const name = trimmedText(key);
       return touches.get(name) ?? touches.get(`task:${name}`) ?? touches.get(`audio:${name}`) ?? null;
     },
     withTaskQuery(key, source, run) {
-      const name = asText(key);
+      const name = trimmedText(key);
       if (!name) return run();
       // A page that joins a running background query still counts as a page that asked.
       markTaskTouch(name, source);
@@ -77,7 +76,7 @@ interface TaskRequestOptions {
 /** Asks for a task with the key that owns it, wherever that key is by now. */
 export function createRequestForTask({ apiRequest, config }: TaskRequestOptions) {
   return async function apiRequestForTask(pathname: string, id: string, options: MiraboRequestOptions = {}) {
-    const task = asText(id);
+    const task = trimmedText(id);
     // The submitting key comes first even when it has left the pool: the task was paid with it.
     const candidates = [...new Set([config.boundTaskKey(task), ...config.orderedKeysForGeneration()])]
       .filter((key) => key !== undefined)

@@ -1,4 +1,5 @@
 import { KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
+import { trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
 import { DIRECT_15S_VIDEO_MODELS } from "./models";
 import type { MiraboModelEntry } from "./types";
@@ -18,8 +19,6 @@ const VIDEO_SERVER_MODEL_ALIASES = new Map(
   ),
 );
 
-const textOf = (value: unknown) => String(value ?? "").trim();
-
 /**
  * The gateway's id of the wanted model. An unknown name is never replaced by a guess: it would be billed as another
  * model.
@@ -29,7 +28,7 @@ export function resolveVideoModelId(
   videoModels: readonly Pick<MiraboModelEntry, "id">[] = [],
 ): string {
   const ids = videoModels.map(({ id }) => id).filter(Boolean);
-  const candidates = [textOf(apiModel), textOf(model)].filter(Boolean);
+  const candidates = [trimmedText(apiModel), trimmedText(model)].filter(Boolean);
   for (const candidate of candidates) {
     if (ids.includes(candidate)) return candidate;
     const alias = VIDEO_SERVER_MODEL_ALIASES.get(candidate);
@@ -45,7 +44,7 @@ export function resolveVideoModelId(
 export function secondsRange(entry: MiraboModelEntry | null | undefined): [number, number] {
   const range = entry?.pricing?.seconds_range;
   const [shortest, longest] = Array.isArray(range) && range.length === 2 ? range : [4, 15];
-  const bounded = DIRECT_15S_VIDEO_MODELS.has(textOf(entry?.id));
+  const bounded = DIRECT_15S_VIDEO_MODELS.has(trimmedText(entry?.id));
   return [shortest, bounded ? Math.min(15, Number(longest) || 15) : longest];
 }
 

@@ -5,6 +5,7 @@ import {
   formatCharacterTransferPrompt,
 } from "../../common/models/character-transfer";
 import { normalizeVideoGatewayResolution } from "../../common/models/resolution";
+import { isGiven } from "../../common/values";
 import { decodedBytes } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { References } from "./references";
@@ -20,7 +21,6 @@ export interface VideoRequestOptions {
 export const VIDEO_IMAGE_LIMITS = { compressLarge: true, maxBytes: 500 * 1024, maxSide: 1440 };
 
 const refuse = (message: string, hint = "") => new MiraboError(message, { code: "BAD_REQUEST", hint });
-const given = (value: unknown) => value !== undefined && value !== null && value !== "";
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0;
 
 export function requirePrompt(prompt: unknown): string {
@@ -89,8 +89,8 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
       ...(Boolean(request.duration) && { duration: seconds }),
       ...(resolutionTier && { resolution_tier: resolutionTier }),
       ...(orientation && { orientation }),
-      ...(given(stylePreset) && { style_preset: Number(stylePreset) }),
-      ...(given(seed) && { seed: Number(seed) }),
+      ...(isGiven(stylePreset) && { style_preset: Number(stylePreset) }),
+      ...(isGiven(seed) && { seed: Number(seed) }),
       ...(isFilledList(refSlots) && { ref_image_slots: refSlots }),
       ...(isFilledList(audioRoles) && { ref_audio_slots: audioRoles }),
       ...(images.length > 0 && { ref_images: images }),

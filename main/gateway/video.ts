@@ -1,6 +1,7 @@
 import type { MiraboVideoRequest, MiraboVideoSubmission } from "../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
 import { quoteVideoCredits } from "../../common/models/prices";
+import { trimmedText } from "../../common/values";
 import { MiraboError, missingTaskId } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Providers } from "./providers";
@@ -29,8 +30,6 @@ export interface VideoOptions {
 
 const SUBMIT_TIMEOUT = 300_000;
 
-const textOf = (value: unknown) => String(value ?? "").trim();
-
 /** The size of a body as it will be sent; inline media are counted without being written out. */
 function jsonBytes(body: object): number {
   let inline = 0;
@@ -55,7 +54,7 @@ export function createVideo(options: VideoOptions) {
     request: MiraboVideoRequest,
     scope?: BillingScope | null,
   ): Promise<MiraboVideoSubmission> {
-    const transfer = textOf(request.apiModel || request.model) === CHARACTER_TRANSFER_VIDEO_MODEL;
+    const transfer = trimmedText(request.apiModel || request.model) === CHARACTER_TRANSFER_VIDEO_MODEL;
     if (request.vendor && !transfer) {
       if (!scope) return submitVideoViaProvider(request);
       throw new MiraboError("外部生成必须使用当前 Kelvo 账号额度", { code: "MCP_BILLING_UNVERIFIED" });
@@ -82,7 +81,7 @@ export function createVideo(options: VideoOptions) {
         timeout: SUBMIT_TIMEOUT,
         ...credential,
       });
-      const taskId = textOf(answer?.id || answer?.task_id);
+      const taskId = trimmedText(answer?.id || answer?.task_id);
       if (!taskId) throw missingTaskId(answer);
       config.markKeyOk(key);
       const { model, seconds } = body;

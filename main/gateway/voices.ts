@@ -1,4 +1,5 @@
 import type { ClonedVoice, MinimaxVoice } from "../../common/gateway";
+import { asText } from "../../common/values";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { GatewayRequests, MediaFolder } from "./types";
@@ -7,19 +8,18 @@ const CLONE_TIMEOUT = 300_000;
 /** What 20 MB of audio take in base64, with some room. */
 const CLONE_MAX_CHARS = 28 * 1024 * 1024;
 
-const text = (value: unknown) => String(value ?? "");
 const listOf = (answer: any): any[] => {
   const list = Array.isArray(answer) ? answer : answer?.data;
   return Array.isArray(list) ? list.filter(Boolean) : [];
 };
 
 function clonedVoice(record: any, otherwise = ""): ClonedVoice {
-  const id = text(record?.id || record?.voice_id);
+  const id = asText(record?.id || record?.voice_id);
   return {
     id,
-    name: text(record?.name || record?.display_name || otherwise || id || "音色"),
+    name: asText(record?.name || record?.display_name || otherwise || id || "音色"),
     durationSec: Number(record?.duration_sec) || null,
-    previewUrl: text(record?.preview_url),
+    previewUrl: asText(record?.preview_url),
   };
 }
 
@@ -42,9 +42,9 @@ export function createVoices({ requests, media }: VoicesOptions) {
 
   async function createAudioVoice(request: { name: string; audioBase64: string }): Promise<ClonedVoice> {
     await requireModelLogin();
-    const name = text(request?.name).trim().slice(0, 80);
+    const name = asText(request?.name).trim().slice(0, 80);
     if (!name) throw new MiraboError("请给克隆音色命名", { code: "BAD_REQUEST" });
-    const audio = text(request.audioBase64);
+    const audio = asText(request.audioBase64);
     if (!audio) throw new MiraboError("请选择音色参考音频", { code: "BAD_REQUEST" });
     if (audio.length > CLONE_MAX_CHARS) {
       throw new MiraboError("音色参考音频不能超过 20 MB", { code: "VOICE_AUDIO_TOO_LARGE" });
@@ -59,7 +59,7 @@ export function createVoices({ requests, media }: VoicesOptions) {
 
   async function deleteAudioVoice(voiceId: string) {
     await requireModelLogin();
-    const id = text(voiceId).trim();
+    const id = asText(voiceId).trim();
     if (!id) throw new MiraboError("缺少音色 ID", { code: "BAD_REQUEST" });
     const answer = await apiRequest(`/v1/audio/voices/${encodeURIComponent(id)}`, { method: "DELETE" });
     return answer?.data ?? answer ?? { id, deleted: true };
@@ -67,14 +67,14 @@ export function createVoices({ requests, media }: VoicesOptions) {
 
   async function listMinimaxVoices(voiceType?: string): Promise<MinimaxVoice[]> {
     await requireModelLogin();
-    const type = encodeURIComponent(text(voiceType).trim() || "all");
+    const type = encodeURIComponent(asText(voiceType).trim() || "all");
     const answer = await apiRequest(`/v1/audio/minimax/voices?voice_type=${type}`);
     return listOf(answer)
       .map((record) => ({
-        id: text(record.id || record.voice_id),
-        name: text(record.name || record.id || record.voice_id),
-        description: text(record.description),
-        category: text(record.category),
+        id: asText(record.id || record.voice_id),
+        name: asText(record.name || record.id || record.voice_id),
+        description: asText(record.description),
+        category: asText(record.category),
         createdTime: record.created_time ?? null,
       }))
       .filter(({ id }) => id);

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord } from "../../common/values";
 import { previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
@@ -7,9 +8,6 @@ export type Preferences = { update: Record<string, any> } & Partial<
   Record<PreferenceSection, Record<string, any>>
 >;
 export type PreferencesStore = ReturnType<typeof createPreferences>;
-
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Where the system seals nothing, a section may hold a plain key. */
 const PRIVATE = 0o600;

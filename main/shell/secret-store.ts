@@ -1,3 +1,4 @@
+import { asText, isRecord } from "../../common/values";
 import type { SecretBox } from "../../host";
 import { readJson, writeFileAtomic } from "./json-files";
 
@@ -16,10 +17,6 @@ const BACKENDS: Partial<Record<NodeJS.Platform, string>> = { win32: "dpapi", dar
 
 export const isSealed = (value: unknown): value is string =>
   typeof value === "string" && value.startsWith(PREFIX);
-
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Settings files keep their secrets private to the user and no older copy of them. */
 export function writeJsonAtomic(file: string, data: unknown) {

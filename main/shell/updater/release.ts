@@ -1,10 +1,9 @@
 import { win32 } from "node:path";
 import type { LatestUpdate, UpdateKind } from "../../../common/channels/shell";
+import { isRecord } from "../../../common/values";
 
 type Version = [number, number, number];
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const asText = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Three numbers, or null; what stands behind "-" or "+" does not count. */

@@ -1,4 +1,5 @@
 import { createHmac } from "node:crypto";
+import { asText } from "../../../common/values";
 
 export type WebhookType = "feishu" | "dingtalk" | "wecom" | "custom";
 
@@ -32,7 +33,6 @@ const TRIGGER: Record<string, string> = {
   test: "配置测试",
 };
 
-const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
 const asNumber = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0);
 const hmac = (key: string, message: string) => createHmac("sha256", key).update(message).digest("base64");
 

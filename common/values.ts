@@ -1,0 +1,12 @@
+/** How values that came from outside are read. */
+
+export const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Empty for what is absent. */
+export const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
+
+export const trimmedText = (value: unknown) => asText(value).trim();
+
+/** Whether there is anything to send on; 0 and false count. */
+export const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
