@@ -131,6 +131,8 @@ test("nodes are gathered, grouped, tidied and taken back, and one more is droppe
   await press("Control+z");
   expect(await places()).toEqual(start);
 
+  // Text marked somewhere else must not keep the canvas from its keys.
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector("#zoomLabel")!));
   // Copies of the group and its children, gone with one key and back with another.
   const grip = await box("[data-node-type='group'] .badge");
   await page.mouse.click(grip.right + 30, grip.centre);
@@ -139,6 +141,13 @@ test("nodes are gathered, grouped, tidied and taken back, and one more is droppe
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
   await press("Delete");
   expect((await state()).nodes).toHaveLength(4);
+  await page.mouse.wheel({ deltaY: 3000 });
+  await page.waitForFunction(() => window.canvasDemo!.getState().panY < -2000);
+  await press("Control+v");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
+  const pasted = await box("[data-node-type='group'].is-selected");
+  expect(pasted.y > 0 && pasted.bottom < 960).toBe(true);
+  await press("Control+z");
   await press("Control+z");
   expect((await state()).nodes).toHaveLength(7);
 });
@@ -198,6 +207,9 @@ test("everything can be done without the mouse", async () => {
   await press("Enter");
   await page.keyboard.type("句");
   await press("Escape");
+  await press("Control+z");
+  expect((await node("text")).text).toBe("字");
+  await press("Control+Shift+z");
   await press("Shift+F10");
   expect(await page.$eval("#canvasContextMenu", (menu) => menu.contains(document.activeElement))).toBe(true);
   await press("ArrowDown");

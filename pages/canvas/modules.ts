@@ -49,6 +49,7 @@ import { toolModules } from "./tools";
 import { installAddMenu } from "./view/add-menu";
 import { installCulling } from "./view/culling";
 import { installFarView } from "./view/far-view";
+import { installHandleSize } from "./view/handle-size";
 import { installMiniMap } from "./view/minimap";
 import { installView } from "./view/view";
 
@@ -98,6 +99,7 @@ export const modules: CanvasModule[] = [
   installMiniMap,
   installCulling,
   installFarView,
+  installHandleSize,
   installOrphanCheck,
   installResults,
   ...generationModules,

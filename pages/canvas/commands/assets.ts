@@ -99,7 +99,12 @@ export function installAssets(canvas: Canvas) {
     canvas.addNode(kind, { title: asset.assetTitle, src: asset.assetSrc, mediaKind: kind });
     show(false);
   });
-  canvas.commands.add({ name: "close-assets", run: () => show(false) });
+  panel.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || event.isComposing) return;
+    event.preventDefault();
+    show(false);
+    canvas.element("canvasViewport").focus({ preventScroll: true });
+  });
   canvas.hooks.drawn.add(renderAssets);
   canvas.hooks.closePanels.add(() => {
     if (!panel.hidden && !panel.contains(document.activeElement)) show(false);

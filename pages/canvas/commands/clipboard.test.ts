@@ -70,6 +70,9 @@ test("an edited cell is one undo step, an abandoned one none, and rows come and 
   };
   expect(canvas.focusTableCell(node.id, 0, 0)).toBe(true);
   type(" a   b ");
+  // The progress of some generation redraws everything meanwhile.
+  canvas.renderAll();
+  expect(document.querySelector(".is-cell-editing")?.textContent).toBe(" a   b ");
   canvas.endTableCellEdit();
   expect(node.rows).toEqual([["a b", "2"]]);
   canvas.focusTableCell(node.id, -1, 1);

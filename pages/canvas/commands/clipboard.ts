@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode, Point } from "../core/types";
+import { unionBox } from "../groups/geometry";
 
 interface OwnCopy {
   /** The selected nodes, and of selected groups their children, as they were. */
@@ -31,6 +32,20 @@ const STEP = 35;
 const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
 const pad = (value: number) => String(value).padStart(2, "0");
+
+/** The oldest way, which works where a page may not reach the clipboard. */
+function copyByHand(text: string): boolean {
+  const field = document.createElement("textarea");
+  const focused = document.activeElement as HTMLElement | null;
+  Object.assign(field, { value: text, readOnly: true });
+  field.style.cssText = "position:fixed;left:-9999px";
+  document.body.append(field);
+  field.select();
+  const copied = document.execCommand?.("copy") ?? false;
+  field.remove();
+  focused?.focus({ preventScroll: true });
+  return copied;
+}
 
 export function installClipboard(canvas: Canvas) {
   const { state, page } = canvas;
@@ -91,13 +106,26 @@ export function installClipboard(canvas: Canvas) {
     copiedText = "";
   }
 
+  /** With its corner on the given point; else beside what was copied, or in the middle when that is out of sight. */
+  function pasteOffset(nodes: CanvasNode[], anchor: Point | null): Point {
+    const { left, top, right, bottom, centerX, centerY } = unionBox(nodes);
+    if (anchor) return { x: anchor.x - left, y: anchor.y - top };
+    const beside = { x: STEP + 5, y: STEP + 5 };
+    const { width, height } = canvas.viewportBox();
+    const center = canvas.viewportCenter();
+    const away = (from: number, to: number, middle: number, size: number) =>
+      size > 0 && (from > middle + size / state.zoom / 2 || to < middle - size / state.zoom / 2);
+    const unseen =
+      away(left + beside.x, right + beside.x, center.x, width) ||
+      away(top + beside.y, bottom + beside.y, center.y, height);
+    return unseen ? { x: center.x - centerX, y: center.y - centerY } : beside;
+  }
+
   function pasteNodes(anchor: Point | null): boolean {
     if (!own || own.nodes.length === 0) return false;
     canvas.pushHistory();
     const { nodes, children } = own;
-    const left = Math.min(...nodes.map((node) => node.x));
-    const top = Math.min(...nodes.map((node) => node.y));
-    const by = anchor ? { x: anchor.x - left, y: anchor.y - top } : { x: STEP + 5, y: STEP + 5 };
+    const by = pasteOffset(nodes, anchor);
     const copy = (node: CanvasNode, parentId: string | null | undefined) =>
       canvas.copyNode(node, {
         x: Math.round(node.x + by.x),
@@ -222,7 +250,7 @@ export function installClipboard(canvas: Canvas) {
     async copyPlainText(text) {
       if (!text.trim()) return false;
       forgetOwnCopy();
-      return writeText(text);
+      return (await writeText(text)) || copyByHand(text);
     },
     performPaste,
     forgetOwnCopy,

@@ -2,6 +2,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
+import { canImportPortrait, importPortrait } from "../portrait";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -121,6 +122,10 @@ export function installSelectionCommands(canvas: Canvas) {
     state.nodes.filter(
       (node) => state.selected.has(node.id) && !canvas.isGroup(node) && node.type !== "label",
     ).length > 1;
+  const portrait = () => {
+    const node = state.selected.size === 1 ? canvas.nodeById([...state.selected][0]) : undefined;
+    return node?.type === "image" && node.src ? node : undefined;
+  };
   canvas.menuEntries.push(
     {
       action: "group",
@@ -139,6 +144,18 @@ export function installSelectionCommands(canvas: Canvas) {
       order: 110,
       when: () => !!canvas.selectedGroup(),
       run: () => canvas.ungroupNode([...state.selected][0]),
+    },
+    {
+      action: "import-character",
+      label: "导入人物库",
+      icon: "user-plus",
+      menu: "node",
+      order: 120,
+      when: () => !!portrait() && canImportPortrait(),
+      run() {
+        const picture = portrait();
+        if (picture) importPortrait(picture);
+      },
     },
     {
       action: "duplicate",

@@ -93,7 +93,7 @@ export function installDrawing(canvas: Canvas) {
     ];
     const handle = kind.unconnectable
       ? ""
-      : `<button type="button" class="node-handle" data-handle-id="${escapeHtml(node.id)}" aria-label="添加或连接节点">${icon("plus")}</button>`;
+      : `<button type="button" class="node-handle" data-handle-id="${escapeHtml(node.id)}" aria-label="添加或连接节点"><span>${icon("plus")}</span></button>`;
     return {
       className: classes.filter(Boolean).join(" "),
       attributes: {

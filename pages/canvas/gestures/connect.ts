@@ -115,18 +115,15 @@ export function installConnecting(canvas: Canvas) {
   let drawn: HTMLElement | null = null;
   viewport.addEventListener("pointermove", (event) => {
     const handle = canvas.gesture.current ? null : handleOf(event);
-    if (drawn && drawn !== handle) drawn.style.transform = "";
-    drawn = handle;
-    const card = handle?.parentElement;
-    if (!handle || !card) return;
-    // Where the handle rests, not where it has been drawn to.
-    const box = card.getBoundingClientRect();
-    const { zoom } = state;
-    const pull = (offset: number) =>
-      Math.max(-MAGNET.reach, Math.min(MAGNET.reach, offset * MAGNET.pull)) / zoom;
-    const x = pull(event.clientX - box.left - (handle.offsetLeft + handle.offsetWidth / 2) * zoom);
-    const y = pull(event.clientY - box.top - handle.offsetTop * zoom);
-    handle.style.transform = `translate(${x}px, ${y}px)`;
+    const knob = handle?.querySelector<HTMLElement>("span") ?? null;
+    if (drawn && drawn !== knob) drawn.style.transform = "";
+    drawn = knob;
+    if (!handle || !knob) return;
+    const box = handle.getBoundingClientRect();
+    const pull = (offset: number) => Math.max(-MAGNET.reach, Math.min(MAGNET.reach, offset * MAGNET.pull));
+    const x = pull(event.clientX - box.left - box.width / 2);
+    const y = pull(event.clientY - box.top - box.height / 2);
+    knob.style.transform = `translate(${x}px, ${y}px)`;
   });
 
   extend(canvas, { updateConnectionTarget });

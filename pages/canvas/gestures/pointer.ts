@@ -136,6 +136,8 @@ export function installPointer(canvas: Canvas) {
     if (!pans && opensEditor(event, element)) return;
 
     viewport.focus({ preventScroll: true });
+    // A text selected beside the canvas would keep the keys that now mean the nodes.
+    getSelection()?.removeAllRanges();
     canvas.closeMenus();
     suppressMenu = false;
     if (pans) beginPan(event);

@@ -1,6 +1,7 @@
 import { icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { PendingConnection, Point } from "../core/types";
+import { canImportPortrait, importPortrait } from "../portrait";
 import { hideMenu, walkMenu } from "./menu-keys";
 
 export interface AddMenuOptions {
@@ -21,11 +22,6 @@ declare module "../core/canvas" {
 const MENU_WIDTH = 252;
 const MENU_HEIGHT = 470;
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
-
-interface CharacterGallery {
-  importPortraitFromCanvas?(picture: { src: string; title: string; width: number; height: number }): void;
-}
-const gallery = (): CharacterGallery | undefined => (window as any).kelvoCharactersPage;
 
 export function installAddMenu(canvas: Canvas) {
   const { state, page } = canvas;
@@ -52,9 +48,7 @@ export function installAddMenu(canvas: Canvas) {
       canvas.toast("请先选择或连接一张图片再导入人物库", "alert");
       return;
     }
-    const { src = "", title, mediaWidth, mediaHeight, width, height } = picture;
-    const size = { width: mediaWidth ?? width, height: mediaHeight ?? height };
-    gallery()?.importPortraitFromCanvas?.({ src, title, ...size });
+    importPortrait(picture);
   });
 
   function closeAddMenu() {
@@ -81,8 +75,7 @@ export function installAddMenu(canvas: Canvas) {
     page.pendingPosition = position ?? canvas.viewportCenter();
     page.pendingConnection = options.connection ?? null;
     if (!options.preserveConnection) state.connection = null;
-    canvas.element("addMenuImportCharacter").hidden =
-      !sourcePicture() || !gallery()?.importPortraitFromCanvas;
+    canvas.element("addMenuImportCharacter").hidden = !sourcePicture() || !canImportPortrait();
     menu.hidden = false;
     menu.classList.toggle("is-floating", !!screen);
     if (screen) {

@@ -1,0 +1,23 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { modules } from "../modules";
+import { testCanvas } from "../testing";
+
+test.each([
+  ["a right-click, asked for at the press", ["pointerdown", "contextmenu", "pointerup"], true],
+  ["a right-click, asked for at the release", ["pointerdown", "pointerup", "contextmenu"], true],
+  ["a drag, asked for at the press", ["pointerdown", "contextmenu", "pointermove", "pointerup"], false],
+  ["a drag, asked for at the release", ["pointerdown", "pointermove", "pointerup", "contextmenu"], false],
+])("the menu after %s", (_, events, shown) => {
+  const { canvas } = testCanvas(...modules);
+  const node = canvas.addNode("text", { x: 0, y: 0 })!;
+  const card = canvas.nodeElement(node.id)!;
+  let clientX = 10;
+  for (const type of events) {
+    if (type === "pointermove") clientX += 50;
+    const options = { bubbles: true, cancelable: true, button: 2, buttons: 2, pointerId: 1, clientX };
+    card.dispatchEvent(new PointerEvent(type, options));
+  }
+  expect(canvas.element("canvasContextMenu").hidden).toBe(!shown);
+  expect(canvas.state.panX).toBe(shown ? 0 : 50);
+});

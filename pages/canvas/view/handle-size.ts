@@ -1,0 +1,22 @@
+import type { Canvas } from "../core/canvas";
+
+/** Below this scale a text is not written in but moved about. */
+const SMALL_ZOOM = 0.5;
+
+/**
+ * Handles and the frame of the selection keep a size on the screen that a hand can hit and an eye can see. In steps of
+ * two, since each step restyles all nodes.
+ */
+export function installHandleSize(canvas: Canvas) {
+  const world = canvas.element("canvasWorld");
+  const viewport = canvas.element("canvasViewport");
+  let shown = 1;
+  canvas.hooks.viewMoved.add(() => {
+    const { zoom } = canvas.state;
+    viewport.classList.toggle("is-small", zoom < SMALL_ZOOM);
+    const size = 2 ** Math.floor(0.3 - Math.log2(zoom));
+    if (size === shown) return;
+    shown = size;
+    world.style.setProperty("--handle", String(size));
+  });
+}
