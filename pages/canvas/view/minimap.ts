@@ -31,6 +31,9 @@ const PAD = 5;
 const FILL_RATIO = 0.04;
 const PULSE = { offsets: [0, 600, 1200], inner: 3, outer: 13, period: 1800 };
 const FADE_MS = 180;
+const GLOW = 5;
+/** A glow is slow to draw, and among many nobody sees it. */
+const GLOWING = 50;
 const FRAME_MIN = 12;
 const FRAME_FILL = 0.42;
 const CENTER_MS = 250;
@@ -236,15 +239,18 @@ export function installMiniMap(canvas: Canvas) {
     pen.fill("evenodd");
 
     pen.fillStyle = color("--accent");
+    pen.shadowColor = color("--accent");
     for (const node of nodes) {
       const selected = state.selected.has(node.id);
       if (!selected && node.id !== hoverId) continue;
       const box = project(map, node);
       pen.globalAlpha = selected ? 1 : 0.45;
+      pen.shadowBlur = selected && state.selected.size <= GLOWING ? GLOW * ratio : 0;
       pen.beginPath();
       pen.roundRect(box.x, box.y, Math.max(4, box.width), Math.max(4, box.height), 2);
       pen.fill();
     }
+    pen.shadowBlur = 0;
     const fading = drawFrame(pen, map, shown, now);
     if (pulsing || fading) renderMiniMap();
   }

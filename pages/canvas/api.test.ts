@@ -1,0 +1,113 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { createCanvasApi } from "./api";
+import type { Canvas } from "./core/canvas";
+import { modules } from "./modules";
+import { fakeProjects, testCanvas } from "./testing";
+
+let canvas: Canvas;
+let toasts: string[];
+let disk: ReturnType<typeof fakeProjects>;
+const media = { export: vi.fn(), exportLive: vi.fn(), importFiles: vi.fn() };
+
+beforeEach(async () => {
+  vi.resetAllMocks();
+  disk = fakeProjects();
+  window.kelvoDesktop = { projects: disk.projects, media, pathForFile: () => "" } as never;
+  ({ canvas, toasts } = testCanvas(...modules));
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+});
+
+const add = (type: string, fields: object) => canvas.addNode(type, { x: 0, y: 0, silent: true, ...fields })!;
+const measured = { mediaWidth: 1, mediaHeight: 1 };
+
+test("only finished work can be delivered, each piece as what it shows", () => {
+  add("table", { columns: [], rows: [] });
+  add("text", { text: "  " });
+  add("video", { status: "generating" });
+  add("label", { title: "第一幕" });
+  add("text", { text: "雨夜", title: "" });
+  add("image", { src: "kelvo-media://media/a.mp4", title: "动图", ...measured });
+  expect(createCanvasApi(canvas).getExportableNodes()).toMatchObject([
+    { kind: "text", title: "文稿", text: "雨夜" },
+    { kind: "video", type: "video", title: "动图", status: "ready", src: "kelvo-media://media/a.mp4" },
+  ]);
+});
+
+test("the state that other pages see is a copy, and follows undo", () => {
+  const api = createCanvasApi(canvas);
+  add("text", { text: "一" });
+  add("image", {});
+  const before = api.getState();
+  before.nodes[0].text = "改";
+  expect(canvas.state.nodes[0].text).toBe("一");
+  canvas.undo();
+  const { historyLength, futureLength, generationNodeId } = api.getState();
+  expect([historyLength, futureLength, generationNodeId]).toEqual([before.historyLength - 1, 1, null]);
+});
+
+test("the settings of an opened project show on their switches", async () => {
+  const doc = {
+    nodes: [{ id: "a", type: "text", text: "一" }],
+    miniMap: false,
+    snap: true,
+    background: "grid",
+  };
+  disk.files.set("乙", { projectId: "b", doc });
+  createCanvasApi(canvas).setProject("乙");
+  await canvas.whenProjectLoaded();
+  expect(canvas.element("miniMap").hidden).toBe(true);
+  expect(document.querySelector('[data-canvas-action="magnet"]')!.getAttribute("aria-pressed")).toBe("true");
+  expect(canvas.element("canvasViewport").dataset.background).toBe("grid");
+});
+
+test("paths without a name are named after their file, and nothing is no import", async () => {
+  const api = createCanvasApi(canvas);
+  for (const none of [[], " ", { path: "" }]) expect(await api.importLocalPaths(none)).toBe(0);
+  media.importFiles.mockImplementation(async ({ paths: [path] }) => {
+    const item = {
+      ok: true,
+      name: "",
+      kind: "image",
+      fileName: "x.png",
+      bytes: 1,
+      mediaUrl: "kelvo-media://media/x.png",
+    };
+    return { ok: true, data: { items: path ? [item] : [] } };
+  });
+  expect(await api.importLocalPaths(" C:\\画\\a.png ")).toBe(1);
+  expect(canvas.state.nodes[0].title).toBe("a.png");
+});
+
+const picture = { src: "kelvo-media://media/a.png", title: "", ...measured };
+const live = {
+  outputs: [
+    { mediaUrl: "kelvo-media://media/l.mov", name: "l.mov" },
+    { path: "/l.jpg", name: "l.jpg" },
+  ],
+};
+test.each([
+  [picture, { ok: true, data: { name: "a.png" } }, ["已导出：a.png"]],
+  [picture, { ok: false, canceled: true }, []],
+  [picture, { ok: false, error: { message: "磁盘已满" } }, ["磁盘已满"]],
+  [{ ...picture, live }, { ok: true, data: { dir: "/照片", files: [1, 2] } }, ["已导出 2 个文件到 /照片"]],
+])("the download button says what became of the file", async (fields, answer, told) => {
+  const request = "live" in fields ? media.exportLive : media.export;
+  request.mockResolvedValue(answer);
+  const { id } = add("image", fields);
+  canvas.nodeElement(id)!.querySelector<HTMLElement>("[data-node-download]")!.click();
+  await vi.waitFor(() => expect(toasts).toEqual(told));
+  expect(request).toHaveBeenCalledWith(
+    expect.objectContaining(
+      "live" in fields
+        ? {
+            items: [
+              { url: "kelvo-media://media/l.mov", name: "l.mov" },
+              { path: "/l.jpg", name: "l.jpg" },
+            ],
+          }
+        : { url: "kelvo-media://media/a.png", fileName: "media" },
+    ),
+  );
+});
