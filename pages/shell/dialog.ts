@@ -10,12 +10,17 @@ export function installDialog(shell: Shell): void {
   const page = document.querySelector<HTMLElement>(".app");
   let locked = false;
   let openedFrom: HTMLElement | null = null;
+  /** The list that it stood in: what was deleted takes its own controls along. */
+  let openedIn: Element | null | undefined = null;
 
   function openModal(content: string, options: ModalOptions = {}): HTMLElement | undefined {
     if (locked && !options.locked) return undefined;
     closeMenus(shell);
     // A dialog that replaces another gives the focus back to where the first one took it.
-    if (root.hidden) openedFrom = document.activeElement as HTMLElement | null;
+    if (root.hidden) {
+      openedFrom = document.activeElement as HTMLElement | null;
+      openedIn = openedFrom?.parentElement?.closest("[id]");
+    }
     locked = Boolean(options.locked);
 
     const classes = ["modal", options.wide && "wide", options.variant].filter(Boolean).join(" ");
@@ -41,7 +46,14 @@ export function installDialog(shell: Shell): void {
     root.replaceChildren();
     if (page) page.inert = false;
     shell.stopPointsPolling?.();
-    if (openedFrom) inPlaceOf(openedFrom)?.focus();
+    if (openedFrom) {
+      const neighbour = openedIn?.querySelector<HTMLElement>("button:not(:disabled)");
+      (
+        inPlaceOf(openedFrom) ??
+        neighbour ??
+        document.querySelector<HTMLElement>(".nav-item.active")
+      )?.focus();
+    }
     openedFrom = null;
   }
 

@@ -128,7 +128,8 @@ export function installSubmission(canvas: Canvas) {
     const project = options.originProject || canvas.ownerProject();
     const instead = await canvas.workIn(project, () => {
       const node = canvas.nodeById(given.id);
-      return node ? (insteadOf(node, options) ?? "go") : undefined;
+      // Whoever answers a question comes back with these options, perhaps from another project.
+      return node ? (insteadOf(node, { ...options, originProject: project }) ?? "go") : undefined;
     });
     if (instead !== "go") {
       await instead?.();

@@ -55,7 +55,7 @@ export const aboutPaneMarkup = (): string => `<div class="about-product">
       <button class="switch" type="button" role="switch" id="updAutoToggle" aria-checked="true" aria-labelledby="updAutoLabel"></button>
     </div>
     <details class="more"><summary>更新服务器地址</summary>
-      <form class="input-row" id="updFeedForm">
+      <form class="input-row" id="updFeedForm" novalidate>
         <input class="input" id="updFeedInput" type="url" placeholder="https://…/latest.json" aria-label="更新服务器地址" autocomplete="off" spellcheck="false" />
         <button class="button" type="submit" id="updFeedSave">保存</button>
       </form>

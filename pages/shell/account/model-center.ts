@@ -167,7 +167,9 @@ export function installModelCenter(shell: Shell): void {
     const form = element<HTMLFormElement>("miraboForm");
     if (!form) return;
     const field = form.querySelector("textarea")!;
-    if (focusKey) field.dataset.autofocus = "";
+    // Otherwise the keyboard would start on the removal of a key.
+    const first = focusKey ? field : shell.modalRoot.querySelector<HTMLElement>(".modal-close")!;
+    first.dataset.autofocus = "";
     /** Never brings back a dialog that the user has left meanwhile. */
     const rebuild = () => openModelCenter(false, () => form.isConnected);
     const keysChanged = () => {

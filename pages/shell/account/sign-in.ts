@@ -10,7 +10,7 @@ const markup = (withAgents: boolean) => `${modalTitle("登录", "user")}
   <p class="modal-lead">使用手机号验证码登录。首次登录会自动开通 ${escapeHtml(SITE_NAME)} 账号，后续可继续用同一手机号验证码登录。</p>
   <form class="sign-in" id="loginForm" novalidate>
     <label class="field"><span>手机号</span>
-      <input class="input" id="loginPhone" type="tel" inputmode="numeric" autocomplete="tel" maxlength="11" placeholder="请输入 11 位手机号" aria-describedby="authMessage" required data-autofocus />
+      <input class="input" id="loginPhone" type="tel" inputmode="numeric" autocomplete="tel" placeholder="请输入 11 位手机号" aria-describedby="authMessage" required data-autofocus />
     </label>
     <div class="field"><label for="loginCode">短信验证码</label>
       <div class="sign-in-code">

@@ -14,6 +14,8 @@ export function installPageInput(shell: Shell): void {
   });
 
   document.addEventListener("keydown", (event) => {
+    // The Escape that gives up a half-written word must not close the dialog with all that was typed.
+    if (event.isComposing) return;
     if (event.key === "Escape") {
       if (!shell.modalRoot.hidden) shell.closeModal();
       closeMenus(shell);

@@ -47,6 +47,9 @@ test("Escape closes the dialog and gives the focus back to where it was first ta
   await frame();
   replica.openModal("<button>二</button>");
   await frame();
+  // Gives up a half-written word.
+  key("Escape", document.body, { isComposing: true });
+  expect(modal().hidden).toBe(false);
   key("Escape");
   expect(modal().hidden).toBe(true);
   expect(document.activeElement).toBe(opener);

@@ -85,6 +85,15 @@ test("whoever deletes the canvas at hand goes on with a fresh one, which takes n
   expect(replica.state.chatSessions[name]).toBeUndefined();
 });
 
+test("the keyboard goes from a deleted project to its neighbour", async () => {
+  await open(["甲", "乙"], fakeCanvas(""));
+  document.querySelector<HTMLElement>("[data-delete-project='id-甲']")!.focus();
+  press("[data-delete-project='id-甲']");
+  press("[data-confirm]");
+  await vi.waitFor(() => expect(modal().hidden).toBe(true));
+  expect((document.activeElement as HTMLElement).dataset.openWorkspace).toBe("乙");
+});
+
 test("many projects are deleted in one go, after their names were shown", async () => {
   const names = Array.from({ length: 10 }, (_, index) => `画布 ${index}`);
   const replica = await open(names, fakeCanvas("另一张"));
