@@ -1,4 +1,5 @@
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { channels as table } from "../common/channels";
 import type { Host } from "../host";
 import { createAuthService } from "./account/auth-service";
@@ -181,6 +182,10 @@ export function startServices(surroundings: Surroundings) {
   life.work.generations = () =>
     generations.debugState().jobs.filter(({ state }) => state !== "succeeded" && state !== "failed").length;
   generations.start();
+  life.onCleanUp(async () => {
+    // What has just been sent is paid for, and nobody finds it again without its task.
+    while (generations.listInflight().nodes.length > 0) await sleep(100);
+  });
 
   const canvas = createCanvasBridge({ channels, log });
   canvas.bindWindow(mainWindow.get);

@@ -174,6 +174,19 @@ test("a film whose task was still unknown is never bought twice", async () => {
   expect(await paid("video")).toBe(before + 2);
 });
 
+test("a program that is asked to end waits for the task of a film that it has just sent", async () => {
+  const before = await paid("video");
+  const id = await add("video");
+  await practice.fail({ path: "/v1/videos", delay: 2000 });
+  void submit(id).catch(() => undefined);
+  await becomes(id, { awaitingTask: true });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await program.quit();
+  await killAndReturn();
+  await becomes(id, { status: "ready" }, 60_000);
+  expect(await paid("video")).toBe(before + 1);
+});
+
 test("an old task that finishes late does not replace the newer film", async () => {
   const before = await paid("video");
   const id = await add("video");
