@@ -16,9 +16,24 @@ test.skipIf(process.platform === "win32")(
     await new Promise((resolve) => killed.once("exit", resolve));
 
     let called = 0;
-    const starts = Array.from({ length: 6 }, () => takeInstanceLock(dataDir, () => void (called += 1)));
+    const starts = Array.from({ length: 6 }, () => takeInstanceLock(dataDir, () => (called += 1) > 0));
     const won = (await Promise.all(starts)).filter(Boolean);
     expect(won).toHaveLength(1);
     expect(called).toBeGreaterThanOrEqual(5);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "a start that meets an ending program takes its place",
+  async () => {
+    const dataDir = mkdtempSync(join(tmpdir(), "kelvo-"));
+    const script = `require("net").createServer((socket) => {
+    socket.end("ending");
+    setTimeout(process.exit, 300);
+  }).listen(process.argv[1], () => console.log("up"))`;
+    const old = spawn(process.execPath, ["-e", script, join(dataDir, "instance.sock")]);
+    await new Promise((resolve) => old.stdout.once("data", resolve));
+    expect(await takeInstanceLock(dataDir, () => true)).toBe(true);
+    expect(old.exitCode).toBe(0);
   },
 );

@@ -6,7 +6,8 @@ import { join } from "node:path";
 
 // Longer paths cannot name a socket.
 const LONGEST = 100;
-const TRIES = 50;
+// As long as a program may take to end.
+const TRIES = 200;
 const WAIT = 100;
 const STALE = 5000;
 
@@ -19,14 +20,13 @@ function addressOf(dataDir: string): string {
 
 /**
  * Makes the program a single instance for its user-data folder. Answers false when another one runs; that one
- * hears of it through `onSecond`.
+ * hears of it through `onSecond`, and says whether it goes on. One that is about to end is waited for.
  */
-export async function takeInstanceLock(dataDir: string, onSecond: () => void): Promise<boolean> {
+export async function takeInstanceLock(dataDir: string, onSecond: () => boolean): Promise<boolean> {
   const path = addressOf(dataDir);
   const server = createServer((socket) => {
     socket.on("error", () => undefined);
-    socket.end("running");
-    onSecond();
+    socket.end(onSecond() ? "running" : "ending");
   });
   server.unref();
   const take = () =>
@@ -39,11 +39,14 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => void): P
         resolve(true);
       });
     });
-  const alive = () =>
-    new Promise<boolean>((resolve) => {
+  /** What the other instance says of itself; empty when there is none. */
+  const other = () =>
+    new Promise<string>((resolve) => {
       const socket = connect(path);
-      socket.on("error", () => resolve(false));
-      socket.on("data", () => resolve(true));
+      socket.on("data", (said) => resolve(String(said)));
+      socket.on("error", () => resolve(""));
+      // It ended before it could say anything.
+      socket.on("close", () => resolve(""));
     });
 
   // A killed program leaves its socket behind. Only one start at a time may clear it away, or two that come
@@ -61,13 +64,14 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => void): P
   };
   for (let attempt = 0; attempt < TRIES; attempt += 1) {
     if (await take()) return true;
-    if (await alive()) return false;
-    if (!begin()) {
+    const found = await other();
+    if (found === "running") return false;
+    if (found || !begin()) {
       await new Promise((resolve) => setTimeout(resolve, WAIT));
       continue;
     }
     try {
-      if (await alive()) return false;
+      if (await other()) continue;
       rmSync(path, { force: true });
       if (await take()) return true;
     } finally {

@@ -29,7 +29,7 @@ async function start() {
   try {
     mkdirSync(userData, { recursive: true });
     // A second start can come before the first one's window is there; then that window is on its way.
-    first = await takeInstanceLock(userData, () => mainWindow?.show());
+    first = await takeInstanceLock(userData, () => mainWindow?.claim() ?? true);
   } catch {
     giveUp(problem);
   }

@@ -113,6 +113,8 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     onCleanUp: (cleanUp: () => Promise<unknown>) => void cleanUps.push(cleanUp),
     /** From now on a closed window is closed and not hidden, also when the user then stays. */
     force: () => void (forceQuitting = true),
+    /** Nothing can stop the quit any more. */
+    ending: () => quitting,
     /** Whether a closing window goes for good. */
     leaves: () => forceQuitting || quitting || osShuttingDown,
   };

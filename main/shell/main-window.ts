@@ -90,6 +90,12 @@ export function createMainWindow({ host, life, log }: MainWindowOptions) {
 
   return {
     show,
+    /** Another start wants the window; false when this program is about to end. */
+    claim(): boolean {
+      if (life.ending()) return false;
+      show();
+      return true;
+    },
     /** The window, or undefined while it is closed. */
     get: () => window,
     /** A page of the main window can no longer answer: what waits for it must be given up. */
