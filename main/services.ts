@@ -12,7 +12,7 @@ import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
-import { extractDocumentText } from "./documents";
+import { createDocumentReader } from "./documents/reader";
 import { createGateway } from "./gateway";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
@@ -138,6 +138,7 @@ export function startServices(surroundings: Surroundings) {
     fetch: requests.resilientFetch,
     appDir: appRoot,
   });
+  const documents = createDocumentReader({ script: join(appRoot, "main/documents-worker.js") });
   const mediaTools = createMediaTools({
     core: gateway.core,
     host,
@@ -147,7 +148,7 @@ export function startServices(surroundings: Surroundings) {
     userData,
     galleryFile,
     appDir: appRoot,
-    extractDocumentText,
+    extractDocumentText: documents.extractDocumentText,
   });
   registerMediaChannels(channels, mediaTools);
   const sight = createSight({ materials, ...runtimes });
@@ -240,6 +241,7 @@ export function startServices(surroundings: Surroundings) {
     account,
     points,
     materials,
+    documents,
     mediaTools,
     sight,
     chat,

@@ -10,7 +10,7 @@ export class DocError extends Error {
   }
 }
 
-const tooLarge = () => new DocError("文档展开后的内容太大，暂不支持", "TOO_LARGE");
+export const tooLarge = () => new DocError("文档展开后的内容太大，暂不支持", "TOO_LARGE");
 
 /**
  * How much a document may still unfold. A few kilobytes can name gigabytes, so everything that is unpacked or

@@ -28,6 +28,7 @@ function looksBinary(bytes: Buffer): boolean {
 
 /** The stream's content; null when there is nothing to read in it or it is larger than `maxBytes`. */
 function unpack(data: Buffer, maxBytes: number): Buffer | null {
+  if (data.length === 0) return null;
   for (const inflate of [inflateSync, inflateRawSync]) {
     try {
       return inflate(data, { maxOutputLength: maxBytes });
