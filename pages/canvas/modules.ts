@@ -27,6 +27,7 @@ import { installPointer } from "./gestures/pointer";
 import { installGroupGeometry } from "./groups/geometry";
 import { installGroupNodes } from "./groups/group-node";
 import { installGroups } from "./groups/groups";
+import { installReplicateBar } from "./groups/replicate-bar";
 import { installGroupToolbar } from "./groups/toolbar";
 import { importModules } from "./import";
 import { linkModules } from "./links";
@@ -87,6 +88,7 @@ export const modules: CanvasModule[] = [
   installGroups,
   installGroupNodes,
   installGroupToolbar,
+  installReplicateBar,
   installContextMenu,
   installSelectionCommands,
   installPopover,

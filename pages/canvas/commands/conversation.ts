@@ -1,4 +1,6 @@
+import type { PickerKind } from "../../shell/state";
 import type { Canvas } from "../core/canvas";
+import { openConversationOptions } from "./conversation-options";
 
 /** What the canvas gives to the conversation beside it, and what it takes from its composer. */
 export function installConversation(canvas: Canvas) {
@@ -60,10 +62,39 @@ export function installConversation(canvas: Canvas) {
     canvas.toast("消息未发送，输入已保留", "alert");
   }
 
-  canvas.element("chatComposer").addEventListener("submit", (event) => {
+  async function copyConversation() {
+    // biome-ignore lint/performance/useDomNodeTextContent: what the user sees, with its lines
+    const text = canvas.element("chatMessages").innerText;
+    if (!navigator.clipboard) return canvas.toast("请手动选择演示文本复制", "alert");
+    canvas.forgetOwnCopy();
+    await navigator.clipboard.writeText(text).then(
+      () => canvas.toast("演示对话已复制"),
+      () => canvas.toast("浏览器未允许复制，请手动选择文本", "alert"),
+    );
+  }
+
+  const pick = (kind: PickerKind) => (button: HTMLElement) => canvas.ui.openComposerPicker?.(kind, button);
+  const actions: Record<string, (button: HTMLElement) => unknown> = {
+    auto: pick("version"),
+    model: pick("model"),
+    skill: pick("skill"),
+    slash: pick("skill"),
+    mention: pick("mention"),
+    step: () => canvas.ui.toggleStepByStepMode?.(),
+    add: () => document.getElementById("chatFileInput")?.click(),
+    copy: copyConversation,
+  };
+
+  const composer = canvas.element("chatComposer");
+  composer.addEventListener("submit", (event) => {
     event.preventDefault();
     void send();
   });
+  composer.addEventListener("click", (event) => {
+    const button = (event.target as Element).closest<HTMLElement>("[data-chat-action]");
+    if (button) actions[button.dataset.chatAction ?? ""]?.(button);
+  });
+  canvas.element("chatMoreButton").addEventListener("click", () => openConversationOptions(canvas));
   canvas.menuEntries.push({
     action: "chat",
     label: "添加到对话",

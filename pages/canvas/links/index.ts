@@ -32,6 +32,9 @@ function installLinkNodes(canvas: Canvas) {
     icon: "link",
     ownFailures: true,
     body: (node) => linkNodeMarkup(canvas, node),
+    write({ id }) {
+      canvas.nodeElement(id)?.querySelector<HTMLElement>("[data-link-url]")?.focus({ preventScroll: true });
+    },
     prepare(node) {
       ensureLinkNode(node);
       void canvas.refreshTikhubStatus();

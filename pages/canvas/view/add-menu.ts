@@ -33,6 +33,8 @@ export function installAddMenu(canvas: Canvas) {
   function showTrigger(open: boolean) {
     trigger.innerHTML = icon(open ? "x" : "plus");
     trigger.setAttribute("aria-expanded", String(open));
+    // A notice stands where the menu opens.
+    document.querySelector(".toast-region")?.classList.toggle("is-above-menu", open);
   }
 
   /** The picture from whose handle the menu was opened. */
