@@ -9,7 +9,7 @@ interface Course {
 
 /**
  * Lets the bar of a run move whose real progress nobody reports; answers how to stop it. A queued node holds still:
- * it waits for its turn.
+ * it waits for its turn. One that has its result while that is still being written stays full.
  */
 export function startProgressTicker(
   run: Run,
@@ -18,7 +18,7 @@ export function startProgressTicker(
   let value = from;
   const timer = setInterval(() => {
     if (!run.isCurrent()) return clearInterval(timer);
-    if (run.node()?.status === "queued") return;
+    if (run.node()?.status !== "generating") return;
     value = Math.min(ceiling, value + step);
     run.show({ progress: Math.round(value) });
   }, interval);
