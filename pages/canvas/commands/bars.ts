@@ -1,5 +1,6 @@
 import type { Canvas } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
+import { hideMenu } from "../view/menu-keys";
 
 /** How far one event zooms: a pinch comes in many small steps, a wheel's notch in one that must not leap. */
 function wheelDelta({ deltaY, deltaMode }: WheelEvent): number {
@@ -59,7 +60,7 @@ export function installBars(canvas: Canvas) {
 
   area.addEventListener("click", (event) => {
     const panel = find(event, "[data-close-panel]")?.dataset.closePanel;
-    if (panel) canvas.element(panel).hidden = true;
+    if (panel) hideMenu(canvas.element(panel), viewport);
     const tool = find(event, "[data-canvas-tool]")?.dataset.canvasTool;
     if (tool) canvas.setTool(tool as "select" | "hand");
     const action = find(event, "[data-canvas-action]")?.dataset.canvasAction ?? "";

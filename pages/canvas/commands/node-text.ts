@@ -17,8 +17,9 @@ export function installNodeText(canvas: Canvas) {
     stop: true,
     run({ node }) {
       if (!node) return;
+      // With one step back a paid picture can be fetched again after all.
       canvas.pushHistory();
-      Object.assign(node, { status: "empty", progress: 0 });
+      Object.assign(node, { status: "empty", progress: 0, recoveryId: "" });
       delete node.error;
       state.selected = new Set([node.id]);
       state.generationClosedFor = null;

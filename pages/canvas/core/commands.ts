@@ -47,7 +47,10 @@ export function createCommands(): Commands {
     },
     forKey(event) {
       const pressed = keyName(event);
-      return [...commands.values()].find((command) => command.keys?.includes(pressed) && applies(command));
+      // A tool that is open takes the canvas's keys: it was added later.
+      return [...commands.values()]
+        .reverse()
+        .find((command) => command.keys?.includes(pressed) && applies(command));
     },
   };
 }
