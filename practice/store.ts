@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 
 /** The three quotas of a key: images, seconds of video, text calls. */
@@ -183,6 +192,7 @@ export function openStore(dir: string) {
 
   /** Results are fetched soon after they are made; what is older than a week goes. */
   function tidy(now = Date.now()) {
+    if (!existsSync(files)) return;
     const kept = new Set(Object.values(state.voices).map((voice) => voice.file));
     for (const name of readdirSync(files)) {
       const file = join(files, name);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Host, startHost } from "../host";
-import { choosePath, pressButton } from "./boxes";
+import { boxComplains, choosePath, pressButton } from "./boxes";
 import { launchBrowser } from "./rig";
 
 let folder: string;
@@ -63,14 +63,14 @@ test("the chooser gives only paths that exist and asks before it replaces a file
   const files = join(folder, "files");
   const picked = host.dialogs.pickFiles({ defaultPath: files });
   await choosePath(page, join(files, "missing.txt"), "打开");
-  await page.waitForSelector('host-box >>> [role="alert"]:not(:empty)');
+  await boxComplains(page);
   await choosePath(page, join(files, "a.txt"), "打开");
   expect(await picked).toEqual([join(files, "a.txt")]);
 
   let saved: string | null | undefined;
   const saving = host.dialogs.saveFile({ defaultPath: join(files, "a.txt") }).then((path) => (saved = path));
   await pressButton(page, "保存");
-  await page.waitForSelector('host-box >>> [role="alert"]:not(:empty)');
+  await boxComplains(page);
   expect(saved).toBeUndefined();
   await pressButton(page, "替换");
   expect(await saving).toBe(join(files, "a.txt"));

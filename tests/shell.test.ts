@@ -39,5 +39,10 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   expect(await cardNames(again)).toEqual(names);
   await again.click(".card-open");
   await again.click("[data-open-canvas-project]");
-  await again.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.text === "第一镜");
+  await again.waitForFunction(() => {
+    const { nodes } = window.canvasDemo!.getState();
+    return (
+      nodes.some((node) => node.text === "第一镜") && nodes.some((node) => node.prompt === "一座雨夜的城市")
+    );
+  });
 });
