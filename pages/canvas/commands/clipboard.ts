@@ -213,7 +213,7 @@ export function installClipboard(canvas: Canvas) {
     anchor?: Point | null;
   } = {}) {
     if (!takes(event)) return false;
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     const files = filesOf(event);
     const typed = event?.clipboardData?.getData("text/plain") ?? "";
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.

@@ -166,7 +166,7 @@ export function installImport(canvas: Canvas) {
   async function importDroppedFiles(given: (FileEntry | null | undefined)[], place: DropPlace = {}) {
     const files = given.filter((file): file is FileEntry => !!file);
     if (files.length === 0) return 0;
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     const into = canvas.nodeById(place.intoNodeId)?.id;
     const anchor = anchorFor(files.length, !!into, place);
     const created: string[] = [];

@@ -102,7 +102,7 @@ export function installReferencePicker(canvas: Canvas) {
   }
 
   async function addReferences({ id }: CanvasNode, files: File[]) {
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     const redraw = () => canvas.redrawCard(canvas.nodeById(id));
     try {
       for (const file of files) await addReference(id, file, owner);

@@ -137,7 +137,7 @@ export function installDerivedMedia(canvas: Canvas) {
     make: () => Promise<(link: CanvasNode) => { type: string; fields: Partial<CanvasNode>; done: string }>,
   ) {
     if (canvas.linkWork.has(id)) return;
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     canvas.linkWork.set(id, { kind });
     canvas.renderAll();
     try {

@@ -151,7 +151,7 @@ export function installLinkResolution(canvas: Canvas) {
       return;
     }
     if (linkWork.has(id)) return;
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     const say = (stage: string) => {
       linkWork.set(id, { kind: "resolve", stage });
       canvas.renderAll();

@@ -111,7 +111,7 @@ export function installLinkSettings(canvas: Canvas) {
   async function installYtdlp({ id }: CanvasNode) {
     const media = canvas.bridge?.media;
     if (!media) return;
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     canvas.toast("开始下载 yt-dlp（约 20MB）…");
     try {
       await dataOf(media.ytdlpInstall(), "yt-dlp 安装失败");

@@ -2,8 +2,13 @@ import { type Canvas, extend } from "../core/canvas";
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** The name under which a project is known now; "" when there is none. */
+    /** The name under which a project is known now, by an earlier name or by its mark; "" when there is none. */
     resolveProjectName(name: string | null | undefined): string;
+    /**
+     * The project that is being worked on right now, as a mark that names it whatever becomes of its name. Work that
+     * takes a while keeps it and gives it to `landIn`.
+     */
+    projectMark(): string;
     readonly projectNames: ProjectNames;
   }
 }
@@ -26,23 +31,46 @@ export function installProjectNames(canvas: Canvas) {
   const forgotten = new Set<string>();
   /** What became of the projects whose old names were given to new ones. */
   const former = new Map<string, string[]>();
+  /** Each project of this page under a mark of its own, since names are given anew. */
+  const marks = new Map<string, string>();
+  const marked = new Map<string, string>();
+
+  function markOf(name: string): string {
+    const mark = marks.get(name) ?? `\u0000project-${marked.size + 1}`;
+    marks.set(name, mark);
+    marked.set(mark, name);
+    return mark;
+  }
+
+  function moveMark(from: string, to: string) {
+    const mark = marks.get(from);
+    marks.delete(from);
+    if (!mark) return;
+    marks.set(to, mark);
+    marked.set(mark, to);
+  }
 
   extend(canvas, {
     resolveProjectName(name) {
+      const own = marked.get(name ?? "");
+      if (own !== undefined) return own;
       let current = (name ?? "").trim();
       for (let steps = successors.size; steps > 0 && successors.has(current); steps -= 1) {
         current = successors.get(current) as string;
       }
       return current;
     },
+    projectMark: () => markOf(canvas.ownerProject()),
     projectNames: {
       renamed(from, to) {
+        moveMark(from, to);
         successors.delete(to);
         successors.set(from, to);
         forgotten.delete(to);
       },
       renameRefused(from, to, taken) {
         successors.delete(from);
+        moveMark(to, from);
         // Work begun under the new name belongs to this project, unless it was begun in the other one.
         if (!taken) successors.set(to, from);
       },
@@ -53,7 +81,13 @@ export function installProjectNames(canvas: Canvas) {
         forgotten.delete(name);
       },
       bearers: (name) => [name, ...(former.get(name) ?? [])].map(canvas.resolveProjectName),
-      forget: (name) => void forgotten.add(name),
+      forget(name) {
+        forgotten.add(name);
+        const mark = marks.get(name);
+        marks.delete(name);
+        // What still works for it has nowhere to land.
+        if (mark) marked.set(mark, "");
+      },
       isForgotten: (name) => forgotten.has(name),
     },
   });

@@ -218,3 +218,16 @@ test("a result lands in its own project while another is shown", async () => {
   expect(canvas.state.nodes).toHaveLength(0);
   expect(texts("甲")).toEqual(["完成"]);
 });
+
+test("work under way stays with its project when the name goes to another", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  const mark = canvas.projectMark();
+  expect(await canvas.renameCurrentProject("乙")).toBe("乙");
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+  await canvas.landIn(mark, "import", () => note("迟到"));
+  expect([texts("乙"), canvas.state.nodes.length]).toEqual([["一", "迟到"], 0]);
+  canvas.forgetProject("乙");
+  expect(await canvas.landIn(mark, "import", () => note("无处可去"))).toBeUndefined();
+});

@@ -81,7 +81,7 @@ export function installSubjectActions(canvas: Canvas) {
       canvas.toast("先选一个素材再上传新版本", "alert");
       return;
     }
-    const owner = canvas.ownerProject();
+    const owner = canvas.projectMark();
     canvas.chooseFiles({
       accept: "image/*",
       async use([file]) {

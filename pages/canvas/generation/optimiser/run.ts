@@ -115,7 +115,7 @@ export function installOptimizeRuns(canvas: Canvas) {
 
   async function rewrite(node: CanvasNode) {
     const { id: nodeId, type, prompt: before = "" } = node;
-    const project = canvas.ownerProject();
+    const project = canvas.projectMark();
     const live = startLive(requestId());
     const sent = request(node, live.id);
     listen();

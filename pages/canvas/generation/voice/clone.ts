@@ -50,7 +50,7 @@ export function installVoiceCloning(canvas: Canvas) {
       canvas.toast(missing || "", "alert");
       return;
     }
-    const project = canvas.ownerProject();
+    const project = canvas.projectMark();
     cloning.add(node.id);
     canvas.redrawCard(node);
     try {
