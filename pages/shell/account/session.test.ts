@@ -70,6 +70,17 @@ test("an answer that was asked for before signing in changes nothing", async () 
   expect(label()).toBe("138****0001");
 });
 
+test("who was offline is confirmed by itself when the network is back", async () => {
+  let offline = true;
+  const session = async () => data({ user: anna, credits: 0, offline });
+  const replica = await openPage({ desktop: desktop({ account: { session } }) });
+  await replica.refreshAccountSession();
+  expect(label()).toBe("138****0001 · 离线");
+  offline = false;
+  window.dispatchEvent(new Event("online"));
+  await vi.waitFor(() => expect(label()).toBe("138****0001"));
+});
+
 test("a key of another account is told until it was switched", async () => {
   const ensureKey = vi.fn(async (request?: { force?: boolean }) =>
     data({ ownsKey: Boolean(request?.force) }),

@@ -68,6 +68,13 @@ export function installAccountSession(shell: Shell): void {
     return shell.accountSession;
   }
 
+  // The user is told that this happens by itself. A service that was down sends no news, but the user comes back.
+  for (const news of ["online", "focus"]) {
+    window.addEventListener(news, () => {
+      if (shell.accountSession.offline && !shell.accountReading) void refreshAccountSession();
+    });
+  }
+
   async function provisionKelvoKey(options?: { force?: boolean }) {
     const bridge = pointsBridge();
     if (!bridge?.ensureKey) return null;

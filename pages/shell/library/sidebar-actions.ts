@@ -64,6 +64,8 @@ function installClicks(shell: Shell, area: HTMLElement): void {
       const button = (event.target as Element).closest<HTMLElement>(`[${attribute}]`);
       if (!button) continue;
       if (stops) event.stopPropagation();
+      // The second press of a double click would make a second canvas.
+      if (attribute === "data-new-in-folder" && event.detail > 1) return;
       void run(button.getAttribute(attribute)!, button);
       return;
     }
