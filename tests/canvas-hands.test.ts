@@ -14,9 +14,11 @@ let projects = 0;
 /** Every test works on a canvas of its own. */
 beforeEach(async () => {
   projects += 1;
-  await page.evaluate((name) => {
+  await page.evaluate(async (name) => {
     window.replica!.registerProject(name);
     window.replica!.openWorkspace(name);
+    // The view and the keyboard are set when the page has been drawn.
+    for (const _ of [1, 2]) await new Promise(requestAnimationFrame);
   }, `手 ${projects}`);
   await page.waitForSelector("#canvasPage:not([hidden])");
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 0);
@@ -32,7 +34,9 @@ async function box(selector: string) {
   return { x, y, right: x + width, bottom: y + height, middle: x + width / 2, centre: y + height / 2 };
 }
 
-async function drag(from: [number, number], to: [number, number], button: MouseButton = "left") {
+async function drag(start: [number, number], end: [number, number], button: MouseButton = "left") {
+  // A new card still grows into its place; a mouse moves in whole steps.
+  const [from, to] = [start, end].map(([x, y]) => [Math.round(x), Math.round(y)] as const);
   await page.mouse.move(...from);
   await page.mouse.down({ button });
   await page.mouse.move(...to, { steps: 5 });
@@ -217,4 +221,10 @@ test("everything can be done without the mouse", async () => {
   expect((await state()).nodes.map((one) => one.text)).toEqual(["字句", "字句"]);
   await press("Backspace");
   expect((await state()).nodes).toHaveLength(1);
+  await press("Escape");
+  expect((await state()).selectedCount).toBe(0);
+  // Whatever the keyboard reaches inside a node selects it.
+  await press("Tab");
+  await press("Escape");
+  expect((await state()).selectedCount).toBe(1);
 });

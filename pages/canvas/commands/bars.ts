@@ -133,6 +133,8 @@ export function installBars(canvas: Canvas) {
     },
     { passive: false },
   );
+  // Over the bars and cards a pinch would enlarge the whole page.
+  area.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
   viewport.addEventListener("dblclick", (event) => {
     if (canvas.nodeElementAt(event)) return;
     const box = area.getBoundingClientRect();

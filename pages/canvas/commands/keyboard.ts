@@ -100,6 +100,13 @@ export function installKeyboard(canvas: Canvas) {
     event.preventDefault();
     command.run();
   });
+  // The keyboard has reached something in a node: the keys that follow mean this node.
+  canvas.element("canvasNodes").addEventListener("focusin", (event) => {
+    const target = event.target as Element;
+    const node = canvas.nodeById(target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId);
+    if (node && !state.selected.has(node.id) && target.matches(":focus-visible")) canvas.selectNode(node.id);
+  });
+
   const release = () => canvas.setSpacePressed(false);
   document.addEventListener("keyup", (event) => event.code === "Space" && release());
   // The release may happen in another window.

@@ -35,10 +35,7 @@ export function followTyping(canvas: Canvas, { attribute, read, write }: TypedFi
     const element = event.target as Element;
     if (!element.hasAttribute(attribute)) return;
     const node = nodeOf(element);
-    if (!node) return;
-    remember(element, node);
-    // The next Delete must mean the node that was written in.
-    if (!canvas.state.selected.has(node.id)) canvas.selectNode(node.id);
+    if (node) remember(element, node);
   });
 
   canvas.controls.add(
