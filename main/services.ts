@@ -180,8 +180,10 @@ export function startServices(surroundings: Surroundings) {
     },
   });
   answerGenerations(channels, generations);
+  const isPending = ({ state }: { state: string }) => state !== "succeeded" && state !== "failed";
+  life.work.pictures = gateway.imagesUnderWay;
   life.work.generations = () =>
-    generations.debugState().jobs.filter(({ state }) => state !== "succeeded" && state !== "failed").length;
+    generations.debugState().jobs.filter(isPending).length + gateway.imagesUnderWay();
   generations.start();
   life.onCleanUp(async () => {
     // What has just been sent is paid for, and nobody finds it again without its task.

@@ -9,6 +9,21 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
+test("a quit while a picture is painted asks first, and the picture arrives", async () => {
+  const page = await program.page();
+  await signIn(program, page, "13800000012");
+  await program.practice.fail({ path: "/v1/images", delay: 3000 });
+  const painted = page.evaluate(
+    async () => (await window.kelvoDesktop!.mirabo.image({ prompt: "湖" })).files.length,
+  );
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await page.evaluate(() => window.kelvoDesktop!.app.quit());
+  await program.waitForOutput(/当前还有 1 个生成任务 正在执行/);
+  await pressButton(page, "继续在后台运行");
+  expect(await painted).toBe(1);
+  await page.close();
+});
+
 test("a quit with a film under way asks first; a second start only shows the first one's window", async () => {
   const page = await program.page();
   await signIn(program, page, "13800000011");

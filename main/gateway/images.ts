@@ -47,6 +47,7 @@ const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(valu
 export function createImages(options: ImagesOptions) {
   const { config, requests, media, references, pace, now = Date.now, wait } = options;
 
+  let underWay = 0;
   /** Answers that were paid for and could not be saved, oldest first. */
   const pending = new Map<string, { data: unknown; parameters: ImageParameters; createdAt: number }>();
 
@@ -185,6 +186,7 @@ export function createImages(options: ImagesOptions) {
 
     const run = { config, scoped: Boolean(credential), busyKeyMovesOn: true };
     const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
+    underWay += 1;
     try {
       return await withGenerationKeys({ ...run, keys }, async (key) => {
         const answer = await withModelRetry(() => submit(key), {
@@ -202,6 +204,8 @@ export function createImages(options: ImagesOptions) {
       const { message, status, code } = error as MiraboError;
       const hint = `网关模型表还没注册 ${SEEDREAM_MODEL}：在网关后台用同一把 Ark Key 加上这个模型即可`;
       throw new MiraboError(message, { status, code, hint });
+    } finally {
+      underWay -= 1;
     }
   }
 
@@ -225,5 +229,12 @@ export function createImages(options: ImagesOptions) {
     }
   }
 
-  return { generateImage, recoverImageDownload, parseAndDownloadImages, prunePendingImageDownloads };
+  return {
+    generateImage,
+    recoverImageDownload,
+    parseAndDownloadImages,
+    prunePendingImageDownloads,
+    /** How many requests are on their way or being saved. */
+    imagesUnderWay: () => underWay,
+  };
 }

@@ -38,13 +38,14 @@ test("running work is asked about first, and who stays keeps everything running"
     throw new Error("stuck");
   });
   life.onStop(() => void (stopped += 1));
-  life.work.generations = () => 1;
+  life.work.generations = life.work.pictures = () => 1;
   life.work.schedules = () => 2;
 
   host.lifecycle.quit();
   host.lifecycle.quit();
   await settle();
   expect(state.asked.map((box) => box.message)).toEqual(["当前还有 1 个生成任务和2 个定时任务 正在执行"]);
+  expect(state.asked[0].detail).toMatch(/^正在生成的图片.*丢失/);
   expect([state.ended, stopped, life.leaves()]).toEqual([false, 0, false]);
 
   host.lifecycle.quit();
@@ -81,7 +82,8 @@ test("a count that fails counts as nothing", () => {
   const broken = () => {
     throw new Error("no ledger");
   };
-  expect(describeWork({ generations: broken, schedules: () => 0, agentJobs: () => 3 })).toBe(
+  const none = () => 0;
+  expect(describeWork({ generations: broken, pictures: none, schedules: none, agentJobs: () => 3 })).toBe(
     "3 个外部 Agent 任务",
   );
 });

@@ -3,6 +3,8 @@ import type { Host } from "../../host";
 /** Work that a quit would break off; each service that has such work counts its own. */
 export interface RunningWork {
   generations: () => number;
+  /** Those of the generations that answer only once: after a quit nobody can fetch them. */
+  pictures: () => number;
   schedules: () => number;
   agentJobs: () => number;
 }
@@ -25,6 +27,7 @@ const UNITS = {
 const DETAIL =
   "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。\n" +
   "你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
+const PICTURES_LOST = "正在生成的图片无法在下次打开时接回：现在退出就会丢失，费用可能已经产生。\n";
 const STAY = 0;
 
 /** "2 个生成任务和1 个定时任务"; empty when nothing runs. A count that fails counts as nothing. */
@@ -44,7 +47,7 @@ export function describeWork(work: RunningWork): string {
 /** From the wish to quit to its end: asks when work is running, stops the services, and never hangs on one. */
 export function createLife({ host, timeout, log }: LifeOptions) {
   const none = () => 0;
-  const work: RunningWork = { generations: none, schedules: none, agentJobs: none };
+  const work: RunningWork = { generations: none, pictures: none, schedules: none, agentJobs: none };
   const stops: (() => void)[] = [];
   const cleanUps: (() => Promise<unknown>)[] = [];
   let forceQuitting = false;
@@ -61,7 +64,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       type: "warning",
       title: "还有任务正在运行",
       message: `当前还有 ${running} 正在执行`,
-      detail: DETAIL,
+      detail: (work.pictures() > 0 ? PICTURES_LOST : "") + DETAIL,
       buttons: ["继续在后台运行", "仍然彻底退出"],
       defaultId: STAY,
       cancelId: STAY,
