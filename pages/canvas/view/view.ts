@@ -42,8 +42,23 @@ export function installView(canvas: Canvas) {
     later = setTimeout(placeWorld, SETTLE_MS);
   }
 
+  let shifting: ReturnType<typeof setTimeout> | undefined;
+  let placed = { zoom: 1, panX: 0, panY: 0 };
+
+  /** A view that only shifts moves a finished picture; at a new scale everything must be drawn anew. */
+  function markShift(now: typeof placed) {
+    const shifts = seen && now.zoom === placed.zoom && (now.panX !== placed.panX || now.panY !== placed.panY);
+    const zooms = now.zoom !== placed.zoom;
+    placed = now;
+    if (!shifts && !zooms) return;
+    clearTimeout(shifting);
+    world.classList.toggle("is-shifting", shifts);
+    if (shifts) shifting = setTimeout(() => world.classList.remove("is-shifting"), 4 * SETTLE_MS);
+  }
+
   function applyTransform() {
     const { zoom, panX, panY } = state;
+    markShift({ zoom, panX, panY });
     if (!seen) placeLater();
     else placeWorld();
     // Set on the element itself: an inherited property would restyle every node at every step.
