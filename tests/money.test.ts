@@ -73,6 +73,13 @@ const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
 const becomes = (id: string, expected: Partial<CanvasNode>, timeout = 30_000) =>
   expect.poll(() => nodeOf(id), { timeout, interval: 200 }).toMatchObject(expected);
 
+/** The program has the submission; before that, nobody could know of it after a reload. */
+async function isSent(id: string) {
+  await becomes(id, { awaitingTask: true });
+  const inflight = () => page.evaluate(() => window.kelvoDesktop!.generations.inflight());
+  await expect.poll(inflight).toMatchObject({ nodes: [{ nodeId: id }] });
+}
+
 async function killAndReturn() {
   await page.close();
   await program.restart();
@@ -158,7 +165,7 @@ test("a film whose task was still unknown is never bought twice", async () => {
 
   // The program lives on and hears of the task.
   void submit(reloaded).catch(() => undefined);
-  await becomes(reloaded, { awaitingTask: true });
+  await isSent(reloaded);
   await page.reload();
   await showCanvas();
   await becomes(reloaded, { status: "ready" }, 60_000);
@@ -179,8 +186,7 @@ test("a program that is asked to end waits for the task of a film that it has ju
   const id = await add("video");
   await practice.fail({ path: "/v1/videos", delay: 2000 });
   void submit(id).catch(() => undefined);
-  await becomes(id, { awaitingTask: true });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await isSent(id);
   await program.quit();
   await killAndReturn();
   await becomes(id, { status: "ready" }, 60_000);
