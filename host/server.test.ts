@@ -1,18 +1,21 @@
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, utimesSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { createChannels } from "./channels";
 import { type HostServer, startServer } from "./server";
 
 let server: HostServer;
 let cookie: string;
+const dataDir = mkdtempSync(join(tmpdir(), "kelvo-"));
 beforeAll(async () => {
+  for (const copy of ["old", "new"]) mkdirSync(join(dataDir, "picked", copy), { recursive: true });
+  utimesSync(join(dataDir, "picked/old"), 0, Date.now() / 1000 - 90_000);
   server = await startServer({
     domain: "kelvo.localhost",
-    dataDir: mkdtempSync(join(tmpdir(), "kelvo-")),
+    dataDir,
     wireDir: "",
   });
   for (const origin of ["main", "panel"]) server.handleOrigin(origin, () => new Response(origin));
@@ -63,3 +66,6 @@ test("a page reaches the channels of its own origin alone", async () => {
   expect(await call(main, "evil.example")).toBe("refused");
   expect(await call(main, main, { cookie: "" })).toBe("refused");
 });
+
+test("copies of files that were picked on earlier days are gone after a start", () =>
+  vi.waitFor(() => expect(readdirSync(join(dataDir, "picked"))).toEqual(["new"])));

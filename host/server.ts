@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream, createWriteStream, statSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { basename, extname, join, sep } from "node:path";
 import { Readable } from "node:stream";
@@ -82,6 +82,16 @@ async function listen(server: ReturnType<typeof createServer>, wanted: number[])
   return typeof address === "object" && address ? address.port : 0;
 }
 
+const DAY = 86_400_000;
+
+/** Copies of picked files serve the page that sent them; those of earlier days belong to nobody. */
+async function removeOldCopies(folder: string) {
+  for (const name of await readdir(folder)) {
+    const copy = join(folder, name);
+    if (Date.now() - (await stat(copy)).mtimeMs > DAY) await rm(copy, { recursive: true, force: true });
+  }
+}
+
 export async function startServer(options: ServerOptions): Promise<HostServer> {
   const { domain, dataDir, wireDir } = options;
   const key = randomBytes(32).toString("base64url");
@@ -91,6 +101,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   let stranger: (window: string) => Promise<void> | undefined = () => undefined;
   const picked = join(dataDir, "picked");
   const portFile = join(dataDir, "port");
+  void removeOldCopies(picked).catch(() => undefined);
 
   const server = createServer();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });

@@ -5,6 +5,7 @@ import { startHost, takeInstanceLock } from "../host";
 import { startServices } from "./services";
 import { settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
+import { removeUnfinished } from "./shell/json-files";
 import { createLife } from "./shell/life";
 import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
 import { startPractice } from "./shell/practice";
@@ -36,6 +37,7 @@ async function start() {
   log(`[kelvo] main boot ${process.pid}`);
   log(`[kelvo] single instance ${first}`);
   if (!first) return;
+  for (const folder of [userData, join(userData, "projects")]) removeUnfinished(folder);
   if (settings.archive) void removeOldVersions(userData, appRoot).catch(() => undefined);
 
   const practice = settings.gatewayUrl

@@ -164,6 +164,7 @@ export function startServices(surroundings: Surroundings) {
   registerChatChannels(channels, chat);
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
+  void projects.restore();
   answerProjects(channels, projects);
   const generations = createGenerationLedger({
     userData,

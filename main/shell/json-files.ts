@@ -2,16 +2,18 @@ import {
   chmodSync,
   closeSync,
   copyFileSync,
+  existsSync,
   fsyncSync,
   linkSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 
 /** The file's content, or undefined when it is missing or unreadable. */
 export function readJson(file: string): unknown {
@@ -60,20 +62,33 @@ export function writeFileAtomic(
 }
 
 export const previousName = (file: string) => file.replace(/\.json$/i, ".prev.json");
+/** What was found damaged is kept too: somebody may still get the last minutes of work out of it. */
+export const damagedName = (file: string) => file.replace(/\.json$/i, ".damaged.json");
 
-/** Writes the file and keeps the version before it, unless that one is torn. */
+/** Writes the file and keeps the version before it; a torn one goes aside and not over the good one before. */
 export function writeJsonKeepingPrevious(file: string, data: unknown, mode?: number) {
   writeFileAtomic(file, JSON.stringify(data, null, 2), mode, () => {
-    if (readJson(file) === undefined) return;
-    const previous = previousName(file);
+    if (!existsSync(file)) return;
+    const copy = readJson(file) === undefined ? damagedName(file) : previousName(file);
     try {
-      rmSync(previous, { force: true });
-      linkSync(file, previous);
+      rmSync(copy, { force: true });
+      linkSync(file, copy);
     } catch {
       try {
         // Not every file system has links; a missing copy must not keep the new version from the disk.
-        copyFileSync(file, previous);
+        copyFileSync(file, copy);
       } catch {}
     }
   });
+}
+
+/** Deletes what killed programs had half written. Only for a start that writes nothing yet itself. */
+export function removeUnfinished(folder: string) {
+  try {
+    for (const name of readdirSync(folder)) {
+      if (/\.json(?:\.\d+)?\.tmp$/.test(name)) rmSync(join(folder, name), { force: true });
+    }
+  } catch {
+    // They only take up space.
+  }
 }

@@ -24,8 +24,8 @@ test("a patch keeps everything else, also after the file was damaged", () => {
     legal: { version: "2" },
   });
 
-  writeFileSync(file, "[]");
+  writeFileSync(file, "{ torn");
   writeFileSync(join(dir, "preferences.prev.json"), "");
   createPreferences({ dir, log }).patch("legal", { version: "3" });
-  expect(readFileSync(`${file}.damaged`, "utf8")).toBe("[]");
+  expect(readFileSync(join(dir, "preferences.damaged.json"), "utf8")).toBe("{ torn");
 });

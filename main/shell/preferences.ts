@@ -1,7 +1,7 @@
-import { copyFileSync, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "../../common/values";
-import { previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
+import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
 export type Preferences = { update: Record<string, any> } & Partial<
@@ -17,9 +17,7 @@ export function createPreferences({ dir, log }: { dir: string; log: (line: strin
   const file = join(dir, "preferences.json");
   const stored = [file, previousName(file)].map(readJson).find(isRecord);
   if (!stored && existsSync(file)) {
-    // The next change would replace accounts and consent for good; the damaged file may still be mended by hand.
-    copyFileSync(file, `${file}.damaged`);
-    log(`[kelvo] 偏好设置无法读取，已从默认值开始；原文件保存为 ${file}.damaged`);
+    log(`[kelvo] 偏好设置无法读取，已从默认值开始；下次更改时原文件会保存为 ${damagedName(file)}`);
   }
   let sections: Record<string, any> = stored ?? {};
 

@@ -228,7 +228,7 @@ export function createFolderStore(options: FolderStoreOptions) {
       return { ok: true, data: { exists: true, fileName, content, rootPath, truncated } };
     }
     const [fileName] = CONTEXT_FILES;
-    return { ok: true, data: { exists: closed, fileName, content: "", rootPath, truncated: closed } };
+    return { ok: true, data: { exists: false, fileName, content: "", rootPath, truncated: closed } };
   }
 
   /** The folder's context for the agent's prompt; empty when there is none. */

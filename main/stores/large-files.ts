@@ -12,7 +12,7 @@ import { copyFile, unlink } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import zlib from "node:zlib";
-import { previousName } from "../shell/json-files";
+import { damagedName, previousName } from "../shell/json-files";
 
 // What moves many bytes runs beside the program; the small steps between are quicker done than handed over.
 const read = promisify(fs.read);
@@ -35,8 +35,13 @@ async function withFile<Result>(path: string, flags: string, work: (file: number
 export const checksum = (parts: Uint8Array[]): number | undefined =>
   zlib.crc32 && parts.reduce((sum, part) => zlib.crc32(part, sum), 0);
 
-/** The file with its checksum, which is made while the next piece is read; null when it cannot be read. */
-export async function readLarge(path: string): Promise<{ bytes: Buffer; crc32?: number } | null> {
+/**
+ * The file with its checksum, which is made while the next piece is read; null when there is none, and "unreadable"
+ * when it is there: what replaces it must not take it for missing.
+ */
+export async function readLarge(
+  path: string,
+): Promise<{ bytes: Buffer; crc32?: number } | "unreadable" | null> {
   try {
     return await withFile(path, "r", async (file) => {
       const { size } = fstatSync(file);
@@ -55,8 +60,8 @@ export async function readLarge(path: string): Promise<{ bytes: Buffer; crc32?: 
       }
       return { bytes: bytes.subarray(0, filled), crc32 };
     });
-  } catch {
-    return null;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "ENOENT" ? null : "unreadable";
   }
 }
 
@@ -71,14 +76,11 @@ function endsWhole(path: string): boolean {
   }
 }
 
-/** What was found damaged is kept too: somebody may still get the last minutes of work out of it. */
-const asideName = (path: string) => path.replace(/\.json$/, ".damaged.json");
-
 /** A damaged version goes aside; it must not push out the good one before it. */
 async function keepVersion(path: string, damaged: boolean) {
   try {
     const isWhole = !damaged && endsWhole(path);
-    const copy = isWhole ? previousName(path) : asideName(path);
+    const copy = isWhole ? previousName(path) : damagedName(path);
     await unlink(copy).catch(() => undefined);
     try {
       linkSync(path, copy);
@@ -154,5 +156,5 @@ export async function stageFile(path: string, parts: Uint8Array[]): Promise<Stag
 
 /** Deletes a file with all that was kept beside it; what cannot be deleted stays. */
 export function removeVersions(path: string) {
-  for (const each of [path, previousName(path), asideName(path), `${path}.tmp`]) removeQuietly(each);
+  for (const each of [path, previousName(path), damagedName(path), `${path}.tmp`]) removeQuietly(each);
 }

@@ -27,6 +27,8 @@ export interface ProjectIndex {
   projects: Map<string, IndexEntry>;
   /** The file is there and could not be read: it must not be replaced by an empty one. */
   closed?: true;
+  /** There is none, or it holds no index: projects may lie in the folder that nobody lists any more. */
+  lost?: true;
 }
 
 const OWNER_KEY = /^kelvo:[A-Za-z0-9_-]{1,128}$/;
@@ -40,12 +42,14 @@ const isRecord = (value: unknown): value is Record<string, any> =>
 const indexFile = (dir: string) => join(dir, "index.json");
 
 export function readIndex(dir: string): ProjectIndex {
-  const empty: ProjectIndex = { lastProject: "", projects: new Map() };
+  const empty: ProjectIndex = { lastProject: "", projects: new Map(), lost: true };
   let text: string;
   try {
     text = readFileSync(indexFile(dir), "utf8");
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "ENOENT" ? empty : { ...empty, closed: true };
+    return (error as NodeJS.ErrnoException).code === "ENOENT"
+      ? empty
+      : { lastProject: "", projects: new Map(), closed: true };
   }
   try {
     const stored = JSON.parse(text);
@@ -71,7 +75,7 @@ export async function stageIndex(dir: string, index: ProjectIndex): Promise<Stag
 }
 
 export async function writeIndex(dir: string, index: ProjectIndex) {
-  await (await stageIndex(dir, index)).commit("nothing");
+  await (await stageIndex(dir, index)).commit(index.lost ? "damaged" : "nothing");
 }
 
 /** Projects saved before there were ids get one that stays the same as long as their entry does. */

@@ -240,6 +240,34 @@ test("without an index every project can still be saved and stays who and whose 
   expect(stored("a").ownerKey).toBe(ANN);
 });
 
+test("a lost index lists every project again, each once", async () => {
+  const { store, userData, signIn, files, path } = setUp();
+  signIn(ANN);
+  for (const name of ["a", "b", "c"]) await store.save({ projectName: name, folderId: "fld_1", doc: doc(1) });
+  await store.save({ projectName: "c", doc: doc(1, 2) });
+  const { projects } = await store.list();
+  // A rename that was cut off.
+  writeFileSync(
+    path("old c"),
+    readFileSync(previousName(path("c")))
+      .toString()
+      .replace('"c"', '"old c"'),
+  );
+  writeFileSync(path("c"), readFileSync(path("b")).toString().slice(0, 50));
+  const index = join(userData, "projects/index.json");
+
+  for (const recover of [() => store.restore(), () => store.save({ projectName: "d", doc: doc() })]) {
+    writeFileSync(index, '{ "projects": { "a"');
+    await recover();
+    const names = (await store.list()).projects.map(({ name }) => name);
+    expect(names).toEqual(expect.arrayContaining(["a", "b"]));
+    expect(names.filter((name) => name.endsWith("c"))).toHaveLength(1);
+  }
+  expect(files()).toContain("index.damaged.json");
+  const again = (await store.list()).projects.find(({ name }) => name === "a");
+  expect(again).toEqual(projects.find(({ name }) => name === "a"));
+});
+
 test("an outside agent reaches only what belongs to its account", async () => {
   const { store, signIn } = setUp();
   await store.save({ projectName: "nobody's", doc: doc(1) });

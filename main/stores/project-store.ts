@@ -28,7 +28,7 @@ import {
   writeIndex,
 } from "./project-index";
 import { fileFor, UNNAMED } from "./project-names";
-import { readVersion, recordOf, unlistedEntry, type Version } from "./project-versions";
+import { readVersion, recordOf, relist, unlistedEntry, type Version } from "./project-versions";
 
 export const SCHEMA_VERSION = 1;
 export const MAX_DOC_BYTES = 48 * 1024 * 1024;
@@ -138,6 +138,11 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     return existsSync(path) || existsSync(previousName(path));
   }
 
+  /** An index that was lost is never written anew without what it listed. */
+  async function complete(index: ProjectIndex) {
+    if (index.lost) await relist(dir, index).catch((error) => log?.(`[kelvo] ${reasonOf(error)}`));
+  }
+
   async function place(file: string, staged: Staged) {
     await staged.commit(damaged.has(file) ? "damaged" : "previous");
     damaged.delete(file);
@@ -218,6 +223,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     if (bytes > MAX_DOC_BYTES) return tooLarge(bytes);
 
     const file = fileFor(name);
+    await complete(index);
     // Both files go to the disk side by side, and the sum is made meanwhile; the project moves into place first.
     const staging = stageFile(join(dir, file), parts);
     if (!request.background || index.lastProject === former?.name) index.lastProject = name;
@@ -234,7 +240,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       return refuse("WRITE_FAILED", `保存失败：${reasonOf(error)}`);
     }
     try {
-      await (await directory).commit("nothing");
+      await (await directory).commit(index.lost ? "damaged" : "nothing");
     } catch (error) {
       if (former) return refuse("WRITE_FAILED", "保存了项目内容，但未能更新项目目录");
       log?.(`[kelvo] 项目目录未能写入：${reasonOf(error)}`);
@@ -315,6 +321,16 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   }
 
   return {
+    /** Finds the projects again whose index was lost. */
+    restore: () =>
+      inTurn(async () => {
+        const index = readIndex(dir);
+        await complete(index);
+        if (!index.lost || index.projects.size === 0) return;
+        await writeIndex(dir, index).catch(() => undefined);
+        log?.(`[kelvo] 项目目录丢失或损坏，已从项目文件重新列出 ${index.projects.size} 个项目`);
+      }),
+
     /** The document is taken as it is at the call, whatever changes while the save waits for its turn. */
     async save(request: ProjectSaveRequest<unknown>, scope?: ProjectScope): Promise<ProjectSaveReply> {
       const asker = askerOf(scope);
@@ -389,6 +405,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
         if (!name) return refuse("BAD_REQUEST", "缺少项目名");
         const index = readIndex(dir);
         removeProjectFiles(name, index.projects.get(name));
+        await complete(index);
         index.projects.delete(name);
         if (index.lastProject === name) index.lastProject = index.projects.keys().next().value ?? "";
         await writeIndex(dir, index).catch(() => undefined);

@@ -1,8 +1,9 @@
+import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ProjectRecord } from "../../common/records/projects";
 import { previousName } from "../shell/json-files";
 import { readLarge } from "./large-files";
-import type { IndexEntry } from "./project-index";
+import type { IndexEntry, ProjectIndex } from "./project-index";
 import { fileFor } from "./project-names";
 
 /** A readable version of a project's file. */
@@ -25,6 +26,7 @@ export async function readVersion(
   if (!file || basename(file) !== file) return null;
   const stored = await readLarge(join(dir, file));
   if (!stored) return null;
+  if (stored === "unreadable") return "damaged";
   const { bytes, crc32 } = stored;
   const entry = listed?.entry;
   const asWritten =
@@ -60,4 +62,33 @@ export async function unlistedEntry(dir: string, name: string): Promise<IndexEnt
     return { projectId, ownerKey, folderId };
   }
   return undefined;
+}
+
+/** Lists again every project of the folder that a lost index no longer knows. */
+export async function relist(dir: string, index: ProjectIndex): Promise<void> {
+  const files = readdirSync(dir).filter(
+    (file) => /\.json$/i.test(file) && !/^index\.json$|\.(?:prev|damaged)\.json$/i.test(file),
+  );
+  const found: [name: string, entry: IndexEntry][] = [];
+  for (const file of files) {
+    for (const each of [file, previousName(file)]) {
+      const version = await readVersion(dir, each);
+      if (version === null || version === "damaged" || !version.projectName) continue;
+      const { projectName, projectId, ownerKey, folderId } = version;
+      const { savedAt, reason, doc } = recordOf(version);
+      const counts = { nodes: doc.nodes.length, edges: doc.edges?.length ?? 0, bytes: version.bytes.length };
+      found.push([projectName, { file, projectId, ownerKey, folderId, savedAt, reason, ...counts }]);
+      break;
+    }
+  }
+  const timeOf = ([, { savedAt }]: (typeof found)[number]) => Date.parse(savedAt ?? "") || 0;
+  found.sort((a, b) => timeOf(b) - timeOf(a));
+  const ids = new Set([...index.projects.values()].map(({ projectId }) => projectId));
+  for (const [name, entry] of found) {
+    // A rename that was cut off left the project under both names; the newer file is the project.
+    if (index.projects.has(name) || (entry.projectId && ids.has(entry.projectId))) continue;
+    ids.add(entry.projectId);
+    index.projects.set(name, entry);
+  }
+  index.lastProject ||= found[0]?.[0] ?? "";
 }

@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { UpdateInfo } from "../../../common/channels/shell";
 import { key, openPage, press, type } from "../../../tests/page";
-import { data, desktop, refusal, text, title, toast } from "./account.fixture";
+import { data, desktop, refusal, signedIn, text, title, toast } from "./account.fixture";
 
 const status = {
   version: "2026-11-26",
@@ -37,6 +37,20 @@ test("the consent gate stays until it is answered, and an acceptance that was no
   await vi.waitFor(() => expect(modal().hidden).toBe(true));
   replica.openLoginModal();
   expect(title()).toBe("登录");
+});
+
+test("whoever is not signed in reads the terms through the help menu, and comes back to it", async () => {
+  const accepted = async () => data({ ...status, accepted: true });
+  const account = { session: async () => signedIn(null) };
+  const replica = await openPage({ desktop: desktop({ account, legal: { ...legal, status: accepted } }) });
+  await replica.refreshAccountSession();
+  press("[data-native-menu='帮助']");
+  press("#nativeMenu button:last-child");
+  await vi.waitFor(() => expect(text("#legalStatusText")).toBe("已同意"));
+  press("#legalTermsBtn");
+  await vi.waitFor(() => expect(title()).toBe("terms"));
+  press("#legalDocClose");
+  await vi.waitFor(() => expect(document.querySelector<HTMLElement>("#acctPane-about")!.hidden).toBe(false));
 });
 
 test("services that are not there block nobody and are not offered", async () => {

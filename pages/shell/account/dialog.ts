@@ -56,6 +56,9 @@ const pointsMarkup = () => `
     <li>文本额度以 DeepSeek V4.1 Flash 的单次调用为计量基准。</li>
   </ul></section>`;
 
+/** Panes that need no account. */
+const FOR_EVERYBODY = ["agent", "about"];
+
 /** The one place for the signed-in account: quota, use, outside agents, version and consent. */
 export function installAccountDialog(shell: Shell): void {
   let accountOpenSeq = 0;
@@ -119,7 +122,8 @@ export function installAccountDialog(shell: Shell): void {
   }
 
   async function openAccount(initialTab = "overview"): Promise<void> {
-    if (!shell.accountSession.user && initialTab !== "agent") return shell.openLoginModal();
+    const needsAccount = !FOR_EVERYBODY.includes(initialTab);
+    if (!shell.accountSession.user && needsAccount) return shell.openLoginModal();
     shell.stopPointsPolling();
     accountOpenSeq += 1;
     const opened = accountOpenSeq;
@@ -156,7 +160,7 @@ export function installAccountDialog(shell: Shell): void {
     await Promise.all([shell.refreshAccountSession(), shell.provisionKelvoKey()]);
     if (!isCurrent()) return;
     const { user } = shell.accountSession;
-    if (!user && initialTab !== "agent") return sessionExpired();
+    if (!user && !FOR_EVERYBODY.includes(initialTab)) return sessionExpired();
     paintState();
     if (!user) return;
     await readFigures();

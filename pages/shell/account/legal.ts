@@ -58,7 +58,7 @@ export function installLegal(shell: Shell): void {
     );
     element("legalDocClose")?.addEventListener("click", () => {
       shell.closeModal();
-      if (back) void shell.openAccount();
+      if (back) void shell.openAccount(shell.accountSession.user ? undefined : "about");
     });
   }
 

@@ -43,6 +43,7 @@ export function installNativeMenu(shell: Shell): void {
     帮助: [
       { label: "使用指南", run: () => shell.openTutorialModal?.() },
       { label: "无限画布快捷键", run: onCanvas(() => canvas()?.showHelp?.()) },
+      { label: "关于 Kelvo Design", run: () => shell.openAccount?.("about") },
     ],
   };
   let opener: HTMLElement | null = null;
