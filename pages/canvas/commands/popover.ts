@@ -12,28 +12,18 @@ declare module "../core/canvas" {
   }
 }
 
-const KEYS: [string, string][][] = [
-  [
-    ["V", "移动 / 选择"],
-    ["H", "小手工具"],
-  ],
-  [
-    ["Space", "临时平移"],
-    ["滚轮", "平移画布"],
-  ],
-  [
-    ["Ctrl 滚轮", "缩放画布"],
-    ["Shift 1", "适应视图"],
-    ["N", "添加节点"],
-  ],
-  [
-    ["Ctrl Z", "撤销"],
-    ["Delete", "删除节点"],
-  ],
-  [
-    ["Enter", "写提示词或内容"],
-    ["方向键", "微移节点"],
-  ],
+const KEYS: [string, string][] = [
+  ["V", "移动 / 选择"],
+  ["H", "小手工具"],
+  ["Space", "临时平移"],
+  ["滚轮", "平移画布"],
+  ["Ctrl 滚轮", "缩放画布"],
+  ["Shift 1", "适应视图"],
+  ["N", "添加节点"],
+  ["Ctrl Z", "撤销"],
+  ["Enter", "写提示词"],
+  ["Delete", "删除节点"],
+  ["方向键", "微移节点"],
 ];
 const STICKERS: [string, string][] = [
   ["tag", "创意标签"],
@@ -65,7 +55,7 @@ export function installPopover(canvas: Canvas) {
 
   const contents = {
     help: () =>
-      `${heading("画布快捷键")}${KEYS.map((line) => `<p>${line.map(([key, label]) => `<kbd>${key}</kbd> ${label}`).join("　")}</p>`).join("")}<p>空白处拖动框选；Shift 点击可多选。双击画布也能添加节点。</p><p>表格节点可拖四边或四角改尺寸，双击单元格直接改内容。</p>`,
+      `${heading("画布快捷键")}<div class="keys">${KEYS.map(([key, label]) => `<span><kbd>${key}</kbd> ${label}</span>`).join("")}</div><p>空白处拖动框选；Shift 点击可多选。双击画布也能添加节点。</p><p>表格节点可拖四边或四角改尺寸，双击单元格直接改内容。</p>`,
     stickers: () =>
       `${heading("Stickers")}<p>添加一个本地视觉标记</p><div class="choices">${STICKERS.map(([kind, label]) => choice("data-sticker", kind, label, false, icon(kind))).join("")}</div>`,
     settings: () => {
