@@ -66,6 +66,25 @@ test("with mouse and keyboard a wish becomes a picture, the picture another one,
   ]);
 });
 
+test("the card stays under its node while a long wish is written", async () => {
+  await page.click("#addNodeTrigger");
+  await page.click('#addNodeMenu [data-node-type="image"]');
+  await page.waitForFunction(() => document.activeElement?.id === "generationPrompt");
+  // Down to where there is room for the card, but for no larger one.
+  await page.mouse.move(400, 200);
+  await page.mouse.wheel({ deltaY: -60 });
+  const topOf = (selector: string) =>
+    page.$eval(selector, (element) => Math.round(element.getBoundingClientRect().top));
+  const height = () => page.$eval("#generationOverlay", (card) => (card as HTMLElement).offsetHeight);
+  const [top, small] = [await topOf(NEWEST), await height()];
+  for (let line = 0; line < 8; line += 1) {
+    await page.keyboard.type("清晨的湖面上飘着薄雾，一只小船停在岸边，远处的山被初升的太阳染成金色。");
+    expect(await topOf("#generationOverlay")).toBeGreaterThan(top);
+  }
+  expect(await height()).toBeGreaterThan(small + 50);
+  await page.keyboard.press("Escape");
+});
+
 test("a half-written wish outlives the program", async () => {
   await page.click("#addNodeTrigger");
   await page.click('#addNodeMenu [data-node-type="audio"]');

@@ -67,6 +67,14 @@ function installLinkNodes(canvas: Canvas) {
       node.url = typed;
     },
   });
+  canvas.element("canvasNodes").addEventListener("keydown", (event) => {
+    const field = event.target as HTMLElement;
+    if (event.key !== "Enter" || event.isComposing || !field.matches("[data-link-url]")) return;
+    event.preventDefault();
+    // A card that is written in is not redrawn.
+    canvas.element("canvasViewport").focus({ preventScroll: true });
+    field.closest("[data-node-id]")?.querySelector<HTMLElement>("[data-link-resolve]")?.click();
+  });
   const press = (attribute: string, run: (node: CanvasNode) => unknown) =>
     controls.add({
       on: "click",

@@ -35,7 +35,10 @@ export function installSubjectActions(canvas: Canvas) {
 
   function addMembers(subject: SubjectNode, items: NewMember[], done: string, none: string) {
     canvas.pushHistory();
-    const { length } = addSubjectMembers(subject, items);
+    const added = addSubjectMembers(subject, items);
+    // They are looked for where they were added.
+    for (const member of added) member.section = subject.subjectSection;
+    const { length } = added;
     show();
     canvas.toast(length > 0 ? `${done} ${length} 张素材` : none);
   }
@@ -109,6 +112,7 @@ export function installSubjectActions(canvas: Canvas) {
         `<input class="input" name="section" maxlength="${SECTION_LENGTH}" autocomplete="off" data-autofocus value="${escapeHtml("新分区")}" /></label>` +
         `<div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
     );
+    dialog?.querySelector("input")?.select();
     dialog?.querySelector("form")?.addEventListener("submit", (event) => {
       event.preventDefault();
       const name = dialog.querySelector("input")?.value.trim();

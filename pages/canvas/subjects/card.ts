@@ -129,6 +129,8 @@ function memberList(canvas: Canvas, subject: SubjectNode): string {
   if (subject.subjectView === "preview") return preview(canvas, subject);
   const { members, subjectSection, subjectLayout, subjectColumns } = subject;
   const shown = members.filter((member) => !subjectSection || member.section === subjectSection);
+  if (shown.length === 0)
+    return '<p class="subject-none">这个分区还没有素材，可以在「全部」里把素材移过来</p>';
   const cells = shown.map((member) => subjectMemberMarkup(canvas, subject, member)).join("");
   return `<div class="subject-${subjectLayout}" style="--columns:${Number(subjectColumns)}">${cells}</div>`;
 }

@@ -89,6 +89,17 @@ test("members are kept by hand: cover, role, versions, name; each edit is one un
   expect(names(node())).toEqual(["a", "b"]);
 });
 
+test("what is added while a section is shown is seen there", () => {
+  canvas.addNode("image", { title: "正面", src: "a.png", status: "ready" });
+  const members = [{ id: "b", src: "b.png", name: "背面" }];
+  const { id } = canvas.addNode("subject", { members, subjectSections: ["造型"], subjectSection: "造型" })!;
+  press('[data-subject-action="add-canvas"]');
+  const fields = [
+    ...document.querySelectorAll<HTMLInputElement>(`[data-node-id="${id}"] [data-subject-name]`),
+  ];
+  expect(fields.map((field) => field.value)).toEqual(["正面"]);
+});
+
 test("the picker offers finished media and gives them back in canvas order", () => {
   const dialog = document.createElement("div");
   Object.assign(canvas.ui, {

@@ -130,7 +130,14 @@ export function installCardPlacement(canvas: Canvas) {
     if (returns) comeBack();
   }
 
-  function positionGenerationOverlay({ x, y, width, height }: CanvasNode) {
+  /** On which side of its node the card stands, and where it was written in last: there it keeps its side. */
+  let isAbove = false;
+  let writtenAt = "";
+  const standing = ({ id, x, y, width, height, picker }: CanvasNode) =>
+    [id, x, y, width, height, picker, state.zoom, state.panX, state.panY, frame.width, frame.height].join();
+
+  function positionGenerationOverlay(node: CanvasNode) {
+    const { x, y, width, height } = node;
     const { zoom, panX, panY } = state;
     const toWindowEdge = window.innerWidth - frame.left;
     const cardWidth = Math.max(
@@ -142,7 +149,11 @@ export function installCardPlacement(canvas: Canvas) {
     const below = (y + height) * zoom + panY + GAP;
     const above = y * zoom + panY - cardHeight - GAP;
     const lowest = frame.height - cardHeight - MARGIN;
-    const top = below <= lowest ? below : above >= MARGIN ? above : Math.max(MARGIN, lowest);
+    if (writtenAt !== standing(node)) {
+      writtenAt = "";
+      isAbove = below > lowest && above >= MARGIN;
+    }
+    const top = Math.max(MARGIN, isAbove ? above : Math.min(below, lowest));
     const centre = (x + width / 2) * zoom + panX;
     const rightmost = Math.max(MARGIN, Math.min(frame.width, toWindowEdge) - cardWidth - MARGIN);
     card.style.left = `${Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost))}px`;
@@ -152,6 +163,16 @@ export function installCardPlacement(canvas: Canvas) {
   }
 
   const shown = () => (card.hidden ? undefined : canvas.nodeById(overlayNodeId));
+
+  // Before anything is drawn for it: a card that changes sides takes the line away from under the writer's eyes.
+  card.addEventListener(
+    "input",
+    () => {
+      const node = shown();
+      if (node) writtenAt = standing(node);
+    },
+    { capture: true },
+  );
 
   extend(canvas, {
     get overlayNodeId() {

@@ -30,9 +30,9 @@ export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
   ];
   const imageRole = (place: number) => (isTransfer(node) ? "替换角色" : place === 9 ? "场景" : "人物");
   const rows = [
-    ...slotRows(canvas, images.length > 1 ? images : [], imageRole),
-    ...slotRows(canvas, audios, (place) => `角色 ${place}`),
-    ...slotRows(canvas, videos, () => "参考视频"),
+    ...slotRows(canvas, images.length > 1 ? images : [], videoRefLimit(node), imageRole),
+    ...slotRows(canvas, audios, videoAudioLimit(node), (place) => `角色 ${place}`),
+    ...slotRows(canvas, videos, videoVideoLimit(node), () => "参考视频"),
   ];
   return section(
     "出场顺序",
@@ -41,7 +41,13 @@ export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
   );
 }
 
-function slotRows(canvas: Canvas, references: ReferenceRecord[], roleOf: (place: number) => string) {
+/** What stands behind the model's limit is not sent, until it is moved up. */
+function slotRows(
+  canvas: Canvas,
+  references: ReferenceRecord[],
+  limit: number,
+  roleOf: (place: number) => string,
+) {
   const arrow = (reference: ReferenceRecord, step: number, disabled: boolean) => {
     const label = step < 0 ? "往前挪" : "往后挪";
     return `<button type="button" class="icon-button small" data-move-slot="${reference.kind || "image"}" data-move-key="${escapeHtml(videoRefKey(reference))}" data-move-dir="${step}" aria-label="${label}" title="${label}" ${disabled ? "disabled" : ""}>${step < 0 ? "↑" : "↓"}</button>`;
@@ -49,7 +55,8 @@ function slotRows(canvas: Canvas, references: ReferenceRecord[], roleOf: (place:
   return references.map((reference, index) => {
     const name = escapeHtml(reference.name || "素材");
     const thumb = inlineMediaThumbMarkup(canvas, reference) || mediaGlyph(reference.kind);
-    return `<li><b>${index + 1}</b>${thumb}<span title="${name}">${name}</span><small>${roleOf(index + 1)}</small>${arrow(reference, -1, index === 0)}${arrow(reference, 1, index === references.length - 1)}</li>`;
+    const idle = index < limit ? "" : ' class="is-idle" title="超出这个版本的上限，不会送出"';
+    return `<li${idle}><b>${index + 1}</b>${thumb}<span title="${name}">${name}</span><small>${roleOf(index + 1)}</small>${arrow(reference, -1, index === 0)}${arrow(reference, 1, index === references.length - 1)}</li>`;
   });
 }
 
