@@ -1,6 +1,15 @@
 /** The records of the canvas document. They are saved field for field. */
 
-export type NodeStatus = "empty" | "queued" | "generating" | "ready" | "error";
+export type NodeStatus =
+  | "empty"
+  | "queued"
+  | "generating"
+  | "ready"
+  | "error"
+  // Set by agents: a link that is being resolved, and drafts that are left to the user.
+  | "parsing"
+  | "awaiting_user"
+  | "idle";
 export type MediaKind = "image" | "video" | "audio";
 
 export interface Reference {

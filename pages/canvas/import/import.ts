@@ -33,13 +33,6 @@ declare module "../core/canvas" {
     importDroppedFiles(files: (FileEntry | null | undefined)[], place?: DropPlace): Promise<number>;
     /** The same for files that another page only knows by their paths. */
     importLocalPaths(paths: LocalPath | LocalPath[]): Promise<number>;
-    /** Makes a replacement slot's picture its only one. */
-    setPlevikSlotImage?(
-      node: CanvasNode,
-      src: string,
-      name: string,
-      options?: { skipRender?: boolean },
-    ): unknown;
   }
 }
 
@@ -116,7 +109,7 @@ export function installImport(canvas: Canvas) {
     const { src, kind } = result;
     if (isSubject(node)) {
       if (!node.plevikSlot) return canvas.addSubjectMembers(node, [{ src, name: title }]).length > 0;
-      canvas.setPlevikSlotImage?.(node, src, title, { skipRender: true });
+      canvas.setPlevikSlotImage(node, src, title, { skipRender: true });
       return true;
     }
     Object.assign(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, reveal: true });

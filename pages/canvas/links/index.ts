@@ -54,7 +54,7 @@ function installLinkNodes(canvas: Canvas) {
     const links = nodes.filter((node) => node.type === "link");
     for (const link of links) {
       // Whoever was at work on it has ended with the page.
-      if (link.status === ("parsing" as string)) delete link.status;
+      if (link.status === "parsing") delete link.status;
       ensureLinkNode(link);
     }
     if (links.length > 0) void canvas.refreshTikhubStatus();

@@ -59,7 +59,7 @@ export function installSubjectActions(canvas: Canvas) {
         const [{ src, name }] = chosen;
         if (!src) return;
         canvas.pushHistory();
-        canvas.setPlevikSlotImage?.(node, src, name || "替换图");
+        canvas.setPlevikSlotImage(node, src, name || "替换图");
         canvas.toast(`已替换「${node.title}」`);
       },
     });

@@ -13,6 +13,7 @@ import {
   type SubjectMember,
   type SubjectNode,
 } from "./members";
+import { installReplacementSlots } from "./replacement";
 import { slotMarkup } from "./slots";
 
 declare module "../core/canvas" {
@@ -62,4 +63,8 @@ function installSubjectNodes(canvas: Canvas) {
   });
 }
 
-export const subjectModules: ((canvas: Canvas) => void)[] = [installAssetPicker, installSubjectNodes];
+export const subjectModules: ((canvas: Canvas) => void)[] = [
+  installAssetPicker,
+  installReplacementSlots,
+  installSubjectNodes,
+];

@@ -80,8 +80,8 @@ export interface NewMember {
   role?: string;
 }
 
-const memberName = (name: string | undefined) =>
-  (name || NAMELESS).replace(/\.[^.]+$/, "").slice(0, NAME_LENGTH) || NAMELESS;
+export const memberName = (name: string | undefined, nameless = NAMELESS) =>
+  (name || nameless).replace(/\.[^.]+$/, "").slice(0, NAME_LENGTH) || nameless;
 
 /** Takes in what is not there yet; answers the new members. */
 export function addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[] {

@@ -100,6 +100,19 @@ test("what is added while a section is shown is seen there", () => {
   expect(fields.map((field) => field.value)).toEqual(["正面"]);
 });
 
+test("a replacement slot holds the picture that was given to it last, until it is cleared", () => {
+  const slot = canvas.addNode("subject", { title: "女主", plevikSlot: { kind: "role" } })!;
+  for (const title of ["一.png", "二.png"]) {
+    canvas.connectNodes(canvas.addNode("image", { title, src: title })!.id, slot.id);
+  }
+  expect(names(canvas.nodeById(slot.id))).toEqual(["二"]);
+  expect([canvas.state.edges.length, toasts.at(-1)]).toEqual([0, "已将「二.png」填入「女主」替换槽"]);
+  press("[data-plevik-clear-slot]");
+  expect(names(canvas.nodeById(slot.id))).toEqual([]);
+  canvas.undo();
+  expect(names(canvas.nodeById(slot.id))).toEqual(["二"]);
+});
+
 test("the picker offers finished media and gives them back in canvas order", () => {
   const dialog = document.createElement("div");
   Object.assign(canvas.ui, {

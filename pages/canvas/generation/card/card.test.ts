@@ -25,6 +25,7 @@ const tokenOf = (id: string) => `@<ref:${id}>`;
 
 test.each<[string, Partial<CanvasNode>, boolean]>([
   ["an empty picture", {}, true],
+  ["a draft that an agent left to the user", { type: "video", status: "awaiting_user" }, true],
   ["a running one", { status: "generating" }, false],
   ["a failed one", { status: "error" }, false],
   ["a finished one", { src: "kelvo-media://media/a.png" }, false],

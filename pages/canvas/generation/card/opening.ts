@@ -1,4 +1,5 @@
 import type { Canvas } from "../../core/canvas";
+import { RUNNING_OR_FAILED } from "./overlay";
 
 /** Ways to the card beside selecting a node: a card that was closed, or whose node is finished, must be openable. */
 export function installCardOpening(canvas: Canvas) {
@@ -7,7 +8,7 @@ export function installCardOpening(canvas: Canvas) {
   function candidate() {
     const [id] = state.selected;
     const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
-    const isIdle = node && ["empty", "ready"].includes(canvas.effectiveStatus(node));
+    const isIdle = node && !RUNNING_OR_FAILED.includes(canvas.effectiveStatus(node));
     return node && isIdle && ["image", "video", "audio"].includes(node.type) ? node : undefined;
   }
 
@@ -29,7 +30,9 @@ export function installCardOpening(canvas: Canvas) {
     run: open,
   });
   canvas.element("canvasNodes").addEventListener("dblclick", (event) => {
-    const element = (event.target as Element).closest<HTMLElement>("[data-node-status='empty']");
+    const element = (event.target as Element).closest<HTMLElement>(
+      "[data-node-status]:not([data-node-status='ready'])",
+    );
     if (element && !(event.target as Element).closest("button, input, textarea")) open();
   });
 }

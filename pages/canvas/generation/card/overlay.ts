@@ -26,6 +26,8 @@ const GAP = 16;
 const MARGIN = 8;
 /** Until the card has been measured. */
 const USUAL_HEIGHT = 272;
+/** Their own faces say what goes on. All others, a draft that waits for the user too, can be generated. */
+export const RUNNING_OR_FAILED = ["queued", "generating", "error"];
 const BLOCKING = ["addNodeMenu", "canvasContextMenu", "canvasPopover"];
 
 export function installCardPlacement(canvas: Canvas) {
@@ -43,12 +45,12 @@ export function installCardPlacement(canvas: Canvas) {
     const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
     if (!node || !["image", "video", "audio"].includes(node.type)) return null;
     const status = canvas.effectiveStatus(node);
-    if (status !== "empty" && status !== "ready") {
+    if (RUNNING_OR_FAILED.includes(status)) {
       // What was opened to make it anew is not wanted over the new result.
       state.generationOpenedFor = null;
       return null;
     }
-    if (state.generationOpenedFor === node.id || status === "empty" || !node.src) return node;
+    if (state.generationOpenedFor === node.id || status !== "ready" || !node.src) return node;
     // A finished picture is looked at; a sound cut from a film is not to be spoken anew by chance.
     return node.type === "audio" && !canvas.derivedAudioSourceLabel(node) ? node : null;
   }

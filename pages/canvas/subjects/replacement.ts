@@ -1,0 +1,59 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import { addSubjectMembers, ensureSubjectNode, memberName } from "./members";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Makes a replacement slot's picture its only one; without an address the slot is empty again. */
+    setPlevikSlotImage(
+      node: CanvasNode,
+      src: string,
+      name?: string,
+      options?: { skipRender?: boolean },
+    ): void;
+  }
+}
+
+const NAMELESS = "替换图";
+
+/** Slots of the re-creation workbench hold one picture: what takes the place of something in the film. */
+export function installReplacementSlots(canvas: Canvas) {
+  const { state, hooks } = canvas;
+
+  function setPlevikSlotImage(
+    node: CanvasNode,
+    src: string,
+    name = "",
+    { skipRender = false }: { skipRender?: boolean } = {},
+  ) {
+    node.members = [];
+    if (src) addSubjectMembers(node, [{ src, name: memberName(name, NAMELESS) }]);
+    else ensureSubjectNode(node);
+    if (skipRender) return;
+    canvas.renderAll();
+    hooks.changed.run(state);
+  }
+
+  hooks.connect.add((source, target) => {
+    if (source.type !== "image" || !source.src || target.type !== "subject" || !target.plevikSlot) {
+      return undefined;
+    }
+    canvas.pushHistory();
+    state.connection = null;
+    setPlevikSlotImage(target, source.src, source.title || "画布图片");
+    canvas.toast(`已将「${source.title || "图片"}」填入「${target.title}」替换槽`);
+    return true;
+  });
+  canvas.controls.add({
+    on: "click",
+    attribute: "data-plevik-clear-slot",
+    stop: true,
+    run({ node }) {
+      if (!node) return;
+      canvas.pushHistory();
+      setPlevikSlotImage(node, "");
+      canvas.toast(`已清空「${node.title}」，该项将保持原片原样`);
+    },
+  });
+  extend(canvas, { setPlevikSlotImage });
+}
