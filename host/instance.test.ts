@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -33,7 +33,20 @@ test.skipIf(process.platform === "win32")(
   }).listen(process.argv[1], () => console.log("up"))`;
     const old = spawn(process.execPath, ["-e", script, join(dataDir, "instance.sock")]);
     await new Promise((resolve) => old.stdout.once("data", resolve));
+    const ended = new Promise((resolve) => old.once("exit", resolve));
+    const asked = Date.now();
     expect(await takeInstanceLock(dataDir, () => true)).toBe(true);
-    expect(old.exitCode).toBe(0);
+    // It was waited for, and not pushed aside.
+    expect(Date.now() - asked).toBeGreaterThan(250);
+    expect(await ended).toBe(0);
   },
 );
+
+test.skipIf(process.platform === "win32")("one folder under two names has one instance", async () => {
+  const home = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const long = join(home, "a".repeat(100));
+  mkdirSync(long);
+  symlinkSync(long, join(home, "link"));
+  expect(await takeInstanceLock(long, () => true)).toBe(true);
+  expect(await takeInstanceLock(join(home, "link"), () => true)).toBe(false);
+});

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, realpathSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,9 +12,11 @@ const WAIT = 100;
 const STALE = 5000;
 
 function addressOf(dataDir: string): string {
-  const id = createHash("sha256").update(dataDir).digest("hex").slice(0, 20);
+  // One folder has many names: through links, or in other letter case.
+  const folder = realpathSync.native(dataDir);
+  const id = createHash("sha256").update(folder).digest("hex").slice(0, 20);
   if (process.platform === "win32") return `\\\\.\\pipe\\host-${id}`;
-  const own = join(dataDir, "instance.sock");
+  const own = join(folder, "instance.sock");
   return Buffer.byteLength(own) <= LONGEST ? own : join(tmpdir(), `host-${id}.sock`);
 }
 

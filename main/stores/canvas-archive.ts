@@ -108,7 +108,7 @@ export function createCanvasArchive({ folders, workspace, mediaDir }: CanvasArch
       const body = textOf(item.text).trim() || textOf(item.content).trim();
       return body ? { ext: ".md", content: `# ${title}\n\n${body}\n` } : "空文稿";
     }
-    if (!MEDIA_DEFAULT[kind]) return `不支持的节点类型 ${kind || "unknown"}`;
+    if (!Object.hasOwn(MEDIA_DEFAULT, kind)) return `不支持的节点类型 ${kind || "unknown"}`;
     try {
       const source = await resolveMediaBuffer(item, { mediaDir, roots: folders.roots() });
       if (!source) return "媒体尚未生成或文件不可读";

@@ -29,6 +29,14 @@ const MAX_HOPS = 6;
 
 const isHls = (address: string) => /\.m3u8(?:[?#]|$)/i.test(address);
 const isFilm = (address: string) => /\.(?:mp4|mov|m4v|webm|mkv)(?:[?#]|$)/i.test(address);
+/** Not every "%" in an address is an escape. */
+const decoded = (name: string) => {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+};
 const noHls = () =>
   new MediaError("这个视频是分段流，不能直接下载", "HLS_UNSUPPORTED", "安装 yt-dlp 后再试一次");
 
@@ -114,9 +122,10 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
     const address = await addressOf(url);
     const platform = platformOf(address);
     if (isFilm(address)) {
-      const title = decodeURIComponent(new URL(address).pathname.split("/").at(-1) ?? "");
+      const name = new URL(address).pathname.split("/").at(-1) ?? "";
+      const title = decoded(name).slice(0, TITLE);
       const work = { title, author: "", durationSec: null, directUrl: address, referer: address };
-      return { ok: true, platform: "direct", via: "direct", ...work };
+      return { ok: true, platform, via: "direct", ...work };
     }
     if (isHls(address) && !ytdlp.available()) throw noHls();
 

@@ -215,3 +215,14 @@ test("the link service's key is stored sealed and shown masked; a save without o
   });
   expect(readFileSync(join(userData, "tikhub.json"), "utf8")).not.toContain("own-key");
 });
+
+test("an address that is a film itself needs no way to it", async () => {
+  const { probe } = await open({});
+  const url = "https://files.test/100%25/50%.mp4?a=1";
+  expect(await probe({ url })).toMatchObject({
+    platform: "other",
+    via: "direct",
+    title: "50%.mp4",
+    directUrl: url,
+  });
+});

@@ -109,7 +109,11 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
         await wait(500);
       }
     }
-    rmSync(staged, { force: true });
+    try {
+      rmSync(staged, { force: true });
+    } catch {
+      // The next update replaces it.
+    }
     throw new Error("app.asar 一直被占用，换名失败（150s 后放弃，旧包未动）");
   }
 
