@@ -63,6 +63,13 @@ test("a link's film lands beside the card, the next one below, and an undo leave
   expect(canvas.state.edges.map(({ from, to }) => [from, to])).toEqual(films.map(({ id }) => [node.id, id]));
   expect(node).toMatchObject({ title: "雨".repeat(40), linkTitle: "山里的雨", trim: { end: 65 } });
   expect(toasts).toContain("已下载 1:05，视频节点放到右侧了");
+  await canvas.extractLinkAudio(node);
+  // A sound is lower than the films, and still covers neither.
+  expect(canvas.state.nodes.at(-1)).toMatchObject({
+    type: "audio",
+    x: 400,
+    y: films[1].y + films[1].height + 40,
+  });
 
   for (let step = 0; step < 3; step += 1) canvas.undo();
   const before = canvas.nodeById(node.id)!;

@@ -4,6 +4,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { MediaSize } from "../core/media-probe";
 import type { CanvasNode } from "../core/types";
+import { overlaps } from "../groups/geometry";
 import { clockLabel } from "../nodes/media";
 import { ensureLinkNode, type LinkNode } from "./link-node";
 
@@ -46,9 +47,13 @@ export function installLinkResolution(canvas: Canvas) {
   function placeDerivedNode(source: CanvasNode, created: CanvasNode) {
     const reached = new Set(state.edges.filter((edge) => edge.from === source.id).map((edge) => edge.to));
     reached.delete(created.id);
-    const before = [...reached].filter((id) => canvas.nodeById(id)).length;
+    const before = [...reached].flatMap((id) => canvas.nodeById(id) ?? []);
     created.x = Math.round(source.x + source.width + GAP.right);
-    created.y = Math.round(source.y + GAP.top + before * (created.height + GAP.between));
+    created.y = Math.round(source.y + GAP.top + before.length * (created.height + GAP.between));
+    // A sound is lower than the film above it, which it must not cover.
+    for (const one of before.sort((a, b) => a.y - b.y)) {
+      if (overlaps(one, created)) created.y = Math.round(one.y + one.height + GAP.between);
+    }
     canvas.revealNode(created);
   }
 

@@ -1,7 +1,8 @@
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
-import { bottom, HEADER_RISE, overlaps, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
+import { overlaps } from "../groups/geometry";
+import { bottom, HEADER_RISE, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */
 const ROW_GAPS = new Set([28, 80]);

@@ -2,7 +2,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Point } from "../core/types";
-import type { Box } from "../groups/geometry";
+import { type Box, overlaps } from "../groups/geometry";
 import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
 
 interface Size {
@@ -40,8 +40,6 @@ const BESIDE_ALL = 80;
 const SAME_COLUMN = 4;
 const SAME_PLACE = 24;
 
-export const overlaps = (a: Box, b: Box) =>
-  a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
 export const right = (box: Box) => box.x + box.width;
 export const bottom = (box: Box) => box.y + box.height;
 
