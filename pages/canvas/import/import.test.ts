@@ -37,6 +37,8 @@ beforeEach(async () => {
   };
   window.kelvoDesktop = { projects: disk.projects, media, pathForFile: () => "" } as never;
   ({ canvas, toasts } = testCanvas(...modules));
+  // Nothing is loaded here.
+  Object.assign(canvas, { probeMediaSize: async () => undefined });
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();
 });
@@ -55,6 +57,14 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   expect(canvas.state.nodes[1]).toMatchObject({ text: "一\n二\n三", height: 175 });
   expect(canvas.state.selected).toEqual(new Set([canvas.state.nodes[2].id]));
   expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
+});
+
+test("upright pictures of a batch do not cover each other", async () => {
+  Object.assign(canvas, { probeMediaSize: async () => ({ width: 1080, height: 1920 }) });
+  await canvas.importDroppedFiles(["a.png", "b.png", "c.png", "d.png"].map(entry));
+  const [a, b, c, d] = canvas.state.nodes;
+  expect([b.y, c.x, d.x]).toEqual([a.y, a.x, b.x]);
+  expect([c.y, d.y]).toEqual([a.y + a.height + 20, a.y + a.height + 20]);
 });
 
 test("a node takes in what is of its kind and keeps its place and connections", async () => {

@@ -1,9 +1,11 @@
 import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
 import { dataOf } from "../../answer";
 import { type Canvas, extend } from "../core/canvas";
+import type { MediaSize } from "../core/media-probe";
 import { storeMedia } from "../core/store-media";
 import type { CanvasNode, Point } from "../core/types";
 import { remeasure } from "../generation/landing";
+import { overlaps } from "../groups/geometry";
 import { dropKindOf, type FileEntry, isPlainText } from "./files";
 
 export type ImportResult =
@@ -38,6 +40,7 @@ declare module "../core/canvas" {
 
 const MAX_TEXT = 120_000;
 const CELL = { width: 380, height: 330 };
+const CLEARANCE = 20;
 const REVEAL_MS = 420;
 
 const columnsFor = (count: number) => (count <= 4 ? Math.min(count, 2) : 3);
@@ -123,7 +126,7 @@ export function installImport(canvas: Canvas) {
   }
 
   /** A new node of its own. */
-  function create(result: Imported, point: Point): CanvasNode {
+  function create(result: Imported, point: Point, size: MediaSize | undefined): CanvasNode {
     canvas.pushHistory();
     const type = result.kind === "document" ? "text" : result.kind;
     const { width, height } = canvas.kinds.get(type);
@@ -132,7 +135,21 @@ export function installImport(canvas: Canvas) {
       result.kind === "document"
         ? { text: result.text, height: textHeight(result.text) }
         : { src: result.src, status: "ready", mediaKind: result.kind, durationSec: 0 };
-    return canvas.addNode(type, { title: result.title, ...place, ...content, within: true }) as CanvasNode;
+    const node = canvas.addNode(type, {
+      title: result.title,
+      ...place,
+      ...content,
+      within: true,
+    }) as CanvasNode;
+    if (size) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
+    return node;
+  }
+
+  /** An upright picture is taller than a cell of the grid; what comes below it makes room. */
+  function clear(node: CanvasNode, earlier: string[]) {
+    for (const above of earlier.flatMap((id) => canvas.nodeById(id) ?? [])) {
+      if (overlaps(above, node)) node.y = Math.round(above.y + above.height + CLEARANCE);
+    }
   }
 
   function anchorFor(count: number, into: boolean, { clientX, clientY, customAnchor }: DropPlace): Point {
@@ -171,10 +188,19 @@ export function installImport(canvas: Canvas) {
         const result = await importSingleFile(file);
         if (!result.ok) throw new Error(result.error);
         const offset = gridOffset(index, files.length);
+        const isSeen = result.kind === "image" || result.kind === "video";
+        const size =
+          files.length > 1 && !into && isSeen
+            ? await canvas.probeMediaSize(result.src, result.kind === "video")
+            : undefined;
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
           if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
-          else created.push(create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }).id);
+          else {
+            const node = create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }, size);
+            clear(node, created);
+            created.push(node.id);
+          }
         });
       } catch (error: any) {
         failures.push(`${file.name || "文件"}：${error?.message || "读取失败"}`);
