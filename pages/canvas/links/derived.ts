@@ -98,6 +98,7 @@ export function installDerivedMedia(canvas: Canvas) {
 
   /** Holds the whole film in memory, so it serves only where the main process cannot. */
   async function decodeAudioInPage({ src }: CanvasNode): Promise<SoundTrack> {
+    if (!canvas.bridge?.media) throw new Error("当前环境无法保存本地素材");
     const response = await fetch(canvas.mediaAddress(src), { credentials: "include" });
     if (!response.ok) throw new Error(`读取视频失败（HTTP ${response.status}）`);
     if (typeof AudioContext === "undefined") throw new Error("当前环境不支持音频解码");
