@@ -17,15 +17,9 @@ export interface CanvasDocument {
 }
 
 /** A project in memory. The shown one lives in the canvas state and is captured into such a record when it is left. */
-export interface ProjectState {
+export interface ProjectState
+  extends Pick<CanvasDocument, "nodes" | "edges" | "quickcut" | "counter" | "zoom" | "panX" | "panY"> {
   projectId: string;
-  nodes: CanvasNode[];
-  edges: CanvasEdge[];
-  quickcut: Record<string, any> | null;
-  counter: number;
-  zoom: number;
-  panX: number;
-  panY: number;
   history: Snapshot[];
   future: Snapshot[];
   /** The stored document is in here, or there is none. Before that nothing may be written. */

@@ -22,13 +22,11 @@ export function installCardActions(canvas: Canvas) {
     onAction("copy-prompt", copyPrompt),
     onAction("expand", (node) => {
       node.expanded = !node.expanded;
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     }),
     onAction("count", (node) => {
       node.count = (Number(node.count) % MAX_COUNT) + 1;
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     }),
     onAction("revert-prompt", (node) => {
       const before = node.previousPrompt ?? "";
@@ -46,8 +44,7 @@ export function installCardActions(canvas: Canvas) {
       run(node, { dataset }) {
         canvas.pushHistory();
         chooseEmotionReference(node, dataset.emotionReference ?? "");
-        canvas.redrawCard(node);
-        canvas.noteCardEdit(node);
+        canvas.showCardEdit(node);
       },
     },
   );

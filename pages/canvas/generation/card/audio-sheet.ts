@@ -173,11 +173,6 @@ export function installAudioSheet(canvas: Canvas) {
     canvas.noteCardEdit(node);
   }
 
-  function redraw(node: CanvasNode) {
-    canvas.redrawCard(node);
-    canvas.noteCardEdit(node);
-  }
-
   canvas.cardControls.push(
     {
       on: "input",
@@ -218,7 +213,7 @@ export function installAudioSheet(canvas: Canvas) {
         node.audioVoiceId = String(entered(element));
         // This voice was not made from any recording of the node.
         node.audioVoiceReferenceId = "";
-        redraw(node);
+        canvas.showCardEdit(node);
       },
     },
     {
@@ -226,9 +221,9 @@ export function installAudioSheet(canvas: Canvas) {
       control: "#audioEmotionMode",
       run(node, element) {
         node.audioEmotionMode = String(entered(element));
-        redraw(node);
+        canvas.showCardEdit(node);
       },
     },
-    { on: "change", control: "[data-audio-param]", run: redraw },
+    { on: "change", control: "[data-audio-param]", run: canvas.showCardEdit },
   );
 }

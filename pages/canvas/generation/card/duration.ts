@@ -67,11 +67,6 @@ export function installDuration(canvas: Canvas) {
     canvas.noteCardEdit(node);
   }
 
-  function redraw(node: CanvasNode) {
-    canvas.redrawCard(node);
-    canvas.noteCardEdit(node);
-  }
-
   canvas.cardControls.push(
     {
       on: "input",
@@ -83,7 +78,7 @@ export function installDuration(canvas: Canvas) {
         follow(node);
       },
     },
-    { on: "change", control: "#videoDurationRange", run: redraw },
+    { on: "change", control: "#videoDurationRange", run: canvas.showCardEdit },
     {
       on: "click",
       control: "[data-duration-step]",
@@ -93,7 +88,7 @@ export function installDuration(canvas: Canvas) {
         const seconds = control.options[control.index + Number(dataset.durationStep)];
         if (!seconds) return;
         node.videoSeconds = seconds;
-        redraw(node);
+        canvas.showCardEdit(node);
       },
     },
     {
@@ -103,7 +98,7 @@ export function installDuration(canvas: Canvas) {
         canvas.pushHistory();
         unlockDuration(node);
         canvas.renderAll();
-        redraw(node);
+        canvas.showCardEdit(node);
       },
     },
     onAction("longfilm", (node) => canvas.openLongfilmSetup?.(node, {})),
@@ -111,7 +106,7 @@ export function installDuration(canvas: Canvas) {
     onAction("switch-video-value-direct", (node) => {
       const told = canvas.switchToValueDirect(node);
       if (!told) return;
-      redraw(node);
+      canvas.showCardEdit(node);
       canvas.toast(told);
     }),
   );

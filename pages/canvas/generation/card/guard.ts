@@ -133,8 +133,7 @@ export function installVideoGuard(canvas: Canvas) {
   const change = (action: string, run: (node: CanvasNode) => void) =>
     onAction(action, (node) => {
       run(node);
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     });
   canvas.cardControls.push(
     change("cap-ref-seconds", (node) => {

@@ -31,8 +31,7 @@ export function installImageSheet(canvas: Canvas) {
 
   const pick = (node: CanvasNode, fields: Partial<CanvasNode>) => {
     Object.assign(node, fields);
-    canvas.redrawCard(node);
-    canvas.noteCardEdit(node);
+    canvas.showCardEdit(node);
   };
   canvas.cardControls.push(
     {

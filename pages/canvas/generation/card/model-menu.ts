@@ -50,8 +50,7 @@ export function installModelMenu(canvas: Canvas) {
     const told =
       node.type === "video" ? canvas.switchVideoModel(node, entry) : switchGenerationModel(node, entry);
     if (!told) return;
-    canvas.redrawCard(node);
-    canvas.noteCardEdit(node);
+    canvas.showCardEdit(node);
     canvas.toast(told);
   }
 

@@ -19,6 +19,8 @@ declare module "../../core/canvas" {
     isCardCurrent(node: CanvasNode): boolean;
     /** A control has changed the node and shows that already: nothing is redrawn, but saved. */
     noteCardEdit(node: CanvasNode): void;
+    /** A control has changed the node in a way that the card must show. */
+    showCardEdit(node: CanvasNode): void;
     /** The markup of the parameter sheet of a kind of node. */
     readonly cardSheets: Partial<Record<string, (node: CanvasNode) => string>>;
     /** Opens a sheet of the card, or closes the one that is open. */
@@ -187,6 +189,10 @@ export function installCardPanel(canvas: Canvas) {
     noteCardEdit(node) {
       if (canvas.overlayNodeId === node.id) drawnFor = signatureOf(node);
       hooks.changed.run(state);
+    },
+    showCardEdit(node) {
+      canvas.redrawCard(node);
+      canvas.noteCardEdit(node);
     },
     cardSheets,
     openCardSheet(node, sheet) {

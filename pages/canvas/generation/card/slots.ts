@@ -101,8 +101,7 @@ export function installSlots(canvas: Canvas) {
       control: "[data-move-slot]",
       run(node, { dataset: { moveSlot = "", moveKey = "", moveDir } }) {
         if (!canvas.moveVideoSlot(node, moveSlot, moveKey, Number(moveDir))) return;
-        canvas.redrawCard(node);
-        canvas.noteCardEdit(node);
+        canvas.showCardEdit(node);
       },
     },
     {

@@ -174,8 +174,7 @@ export function installVideoSheet(canvas: Canvas) {
       control: `[${attribute}]`,
       run(node, element) {
         change(node, element.getAttribute(attribute) ?? "");
-        canvas.redrawCard(node);
-        canvas.noteCardEdit(node);
+        canvas.showCardEdit(node);
       },
     });
   pick("data-pick-video-tier", (node, tier) => void (node.videoTier = tier));
@@ -188,13 +187,11 @@ export function installVideoSheet(canvas: Canvas) {
   canvas.cardControls.push(
     onAction("show-seed", (node) => {
       node.showSeed = true;
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     }),
     onAction("seed-random", (node) => {
       node.videoSeed = Math.floor(Math.random() * SEEDS);
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     }),
     {
       on: "input",

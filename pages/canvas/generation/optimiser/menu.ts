@@ -31,8 +31,7 @@ export function installOptimizeMenu(canvas: Canvas) {
     pick(node, { dataset }) {
       node.optimizeModel = dataset.pickOptimizeModel;
       rememberOptimizeModel(dataset.pickOptimizeModel ?? "");
-      canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      canvas.showCardEdit(node);
     },
   });
   extend(canvas, { positionOptimizeModelMenu: menu.position, closeOptimizeModelMenu: menu.close });

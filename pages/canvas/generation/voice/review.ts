@@ -124,8 +124,7 @@ export function installRecordingReview(canvas: Canvas) {
     canvas.pushHistory();
     const id = `rec-${timeMark()}`;
     const told = addReference(node, use, { id, name, src: pending.dataUrl, kind: "audio", recorded: true });
-    canvas.redrawCard(node);
-    canvas.noteCardEdit(node);
+    canvas.showCardEdit(node);
     canvas.toast(told);
   }
 
