@@ -136,7 +136,8 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
-    if (!(await mayPay(given.type as MediaType))) return;
+    const allowed = await canvas.whileCardWaits(given.id, () => mayPay(given.type as MediaType));
+    if (!allowed) return;
 
     const committed = await canvas.workIn(project, () => commit(given.id, project));
     canvas.renderAll();

@@ -21,6 +21,8 @@ declare module "../../core/canvas" {
     noteCardEdit(node: CanvasNode): void;
     /** A control has changed the node in a way that the card must show. */
     showCardEdit(node: CanvasNode): void;
+    /** Shows on the node's card that its request is being looked into. */
+    whileCardWaits<T>(nodeId: string, work: () => Promise<T>): Promise<T>;
     /** The markup of the parameter sheet of a kind of node. */
     readonly cardSheets: Partial<Record<string, (node: CanvasNode) => string>>;
     /** Opens a sheet of the card, or closes the one that is open. */
@@ -114,7 +116,11 @@ export function installCardPanel(canvas: Canvas) {
     return `<button type="submit" id="generationSend" class="${look}" aria-label="${label}" title="${escapeHtml(title || label)}" ${disabled}>${content}</button>`;
   }
 
+  const waiting = new Set<string>();
+  const showWaiting = () => card.toggleAttribute("data-waits", waiting.has(canvas.overlayNodeId ?? ""));
+
   function updateGenerationMeta(node: CanvasNode) {
+    showWaiting();
     paint(part("narration"), narrationMarkup(node));
     paint(part("meta"), metaMarkup(node));
     paint(part("settings"), settingsMarkup(node));
@@ -193,6 +199,16 @@ export function installCardPanel(canvas: Canvas) {
     showCardEdit(node) {
       canvas.redrawCard(node);
       canvas.noteCardEdit(node);
+    },
+    async whileCardWaits(nodeId, work) {
+      waiting.add(nodeId);
+      showWaiting();
+      try {
+        return await work();
+      } finally {
+        waiting.delete(nodeId);
+        showWaiting();
+      }
     },
     cardSheets,
     openCardSheet(node, sheet) {
