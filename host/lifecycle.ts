@@ -5,15 +5,21 @@ export interface Lifecycle {
   onBeforeQuit(listener: () => boolean): void;
   /** The system is going down, or somebody insists: nothing may be asked any more. */
   onSystemShutdown(listener: () => void): void;
+  /** Waited for when all windows are gone: what their pages saved last may still be on its way to the disk. */
+  onExit(work: () => Promise<unknown>): void;
   quit(): void;
   /** Ends without asking and starts the program again; the pages still finish their last saves. */
   relaunch(): void;
 }
 
+/** A disk that answers no more must not keep the program for ever. */
+const EXIT_LIMIT = 10_000;
+
 /** `cleanUp` closes the windows and must end by itself. */
 export function createLifecycle(cleanUp: () => Promise<void>): Lifecycle {
   const beforeQuit: (() => boolean)[] = [];
   const shutdown: (() => void)[] = [];
+  const exits: (() => Promise<unknown>)[] = [];
   let leaving = false;
   let interrupted = false;
 
@@ -22,6 +28,12 @@ export function createLifecycle(cleanUp: () => Promise<void>): Lifecycle {
     leaving = true;
     void cleanUp()
       .catch((error) => console.error("[host]", error))
+      .then(() =>
+        Promise.race([
+          Promise.allSettled(exits.map((work) => work())),
+          new Promise((resolve) => setTimeout(resolve, EXIT_LIMIT)),
+        ]),
+      )
       .finally(() => {
         last();
         process.exit(0);
@@ -51,6 +63,7 @@ export function createLifecycle(cleanUp: () => Promise<void>): Lifecycle {
   return {
     onBeforeQuit: (listener) => void beforeQuit.push(listener),
     onSystemShutdown: (listener) => void shutdown.push(listener),
+    onExit: (work) => void exits.push(work),
     quit,
     relaunch: () =>
       leave(() =>

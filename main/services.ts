@@ -165,6 +165,7 @@ export function startServices(surroundings: Surroundings) {
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();
+  host.lifecycle.onExit(projects.settled);
   answerProjects(channels, projects);
   const generations = createGenerationLedger({
     userData,

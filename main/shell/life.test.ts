@@ -12,6 +12,7 @@ function desk(answer: (box: MessageOptions) => Promise<number>) {
     onSystemShutdown: (listener) => void (shutdown = listener),
     quit: () => void (state.ended = !beforeQuit()),
     relaunch: () => undefined,
+    onExit: () => undefined,
   };
   const message = (box: MessageOptions) => {
     state.asked.push(box);

@@ -321,6 +321,9 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   }
 
   return {
+    /** When everything that was asked for so far is on the disk, or has failed. */
+    settled: () => last,
+
     /** Finds the projects again whose index was lost. */
     restore: () =>
       inTurn(async () => {
