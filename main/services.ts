@@ -110,7 +110,11 @@ export function startServices(surroundings: Surroundings) {
     },
     log,
   );
-  if (linkService.migrate().migrated) log("[kelvo] tikhub 明文 Key 已加密落盘");
+  try {
+    if (linkService.migrate().migrated) log("[kelvo] tikhub 明文 Key 已加密落盘");
+  } catch (error) {
+    log(`[kelvo] tikhub 迁移异常 ${error instanceof Error ? error.message : error}`);
+  }
   gateway.registerProtocol();
   host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));
   gateway.registerIpc(channels);
@@ -151,6 +155,10 @@ export function startServices(surroundings: Surroundings) {
     extractDocumentText: documents.extractDocumentText,
   });
   registerMediaChannels(channels, mediaTools);
+  const tikhub = linkService.status().keySource === "none" ? "off" : "on";
+  log(
+    `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
+  );
   const sight = createSight({ materials, ...runtimes });
   const chat = createChat({
     core: gateway.core,

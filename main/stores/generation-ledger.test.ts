@@ -76,6 +76,7 @@ test.each([
   ["unreachable 36 times", Array(36).fill(fail({})), 0, "后台查不到这个任务：断线"],
   ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], 0, null],
   ["asked about while nobody is signed in", Array(150).fill(fail({ code: "NO_KEY" })), 0, null],
+  ["done while the disk is full", Array(150).fill(fail({ code: "MEDIA_WRITE_FAILED" })), 0, null],
   ["limited", Array(150).fill(fail({ status: 429 })), 0, null],
 ])("a task %s", async (_, answers, age, message) => {
   const { rig, submit, patrol } = setUp();
@@ -116,6 +117,9 @@ test("a clip that upstream calls failed is fetched again before it is given up",
   const lost = setUp();
   lost.submit();
   lost.rig.answer = () => broken;
+  lost.rig.recovery = fail({ code: "MEDIA_WRITE_FAILED" });
+  expect(await lost.patrol(60)).toMatchObject({ state: "pending" });
+  lost.rig.asked.length = 0;
   lost.rig.recovery = fail({ code: "TIMEOUT" });
   expect(await lost.patrol(40)).toMatchObject({ state: "failed", error: { message: "画面违规" } });
   expect(lost.rig.asked.filter((line) => line.startsWith("recover")).length).toBe(3);

@@ -35,6 +35,9 @@ const PAUSE_MS = 15_000;
 const MAX_JOBS = 40;
 const INFLIGHT_MS = 300_000;
 
+/** Nobody is signed in, or the finished clip does not fit on the disk: the paid task must not fail for that. */
+const OWN_TROUBLE = ["NO_KEY", "MEDIA_WRITE_FAILED"];
+
 interface TaskReport {
   state: string;
   files: GenerationFile[];
@@ -193,6 +196,10 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       }
     } catch (error: any) {
       log(`[gen-watch] 补捞未成功 ${job.key}：${messageOf(error)}`);
+      if (OWN_TROUBLE.includes(error?.code)) {
+        job.recoverTries = tries;
+        return;
+      }
       final ||= ["not_recoverable", "upstream_failed"].includes(error?.code) || error?.status === 404;
     }
     if (final && isFollowed(job)) settle(job, { error: detail });
@@ -218,8 +225,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       task = await ask(key, { source: "watch" });
     } catch (error: any) {
       if (!isFollowed(job)) return;
-      // While nobody is signed in no question leaves the program; the paid task must not fail for that.
-      if (isRateLimitError(error) || error?.code === "NO_KEY") {
+      if (isRateLimitError(error) || OWN_TROUBLE.includes(error?.code)) {
         pausedUntil.set(job.key, now() + PAUSE_MS);
         return;
       }
