@@ -5,6 +5,7 @@ import { installAccountDialog } from "./account/dialog";
 import { installQuotaGates } from "./account/gates";
 import { installLegal } from "./account/legal";
 import { installModelCenter } from "./account/model-center";
+import { installModelPreferences } from "./account/model-preferences";
 import { installPayment } from "./account/payment";
 import { installAccountSession } from "./account/session";
 import { installShop } from "./account/shop";
@@ -106,6 +107,7 @@ const modules: ((shell: Shell) => void)[] = [
   installAgentPane,
   installAccountDialog,
   installModelCenter,
+  installModelPreferences,
 ];
 
 const shell = createShell();

@@ -112,6 +112,8 @@ interface Account {
   pointsBuyButtonMarkup(): string;
   openPointsShop(wanted?: QuotaBucket): Promise<void>;
   openModelCenter(focusKey?: boolean): Promise<void>;
+  /** `done` decides what follows the dialog; by default nothing. */
+  openModelPrefsModal(done?: () => unknown): void;
 }
 
 interface Conversation {

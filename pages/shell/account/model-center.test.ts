@@ -106,3 +106,17 @@ test("what is no key is not sent; a refused one stays in the field", async () =>
   await vi.waitFor(() => expect(rows()).toEqual(["主密钥"]));
   expect(refreshGatewayLists).toHaveBeenCalledOnce();
 });
+
+test("a model that the user hides leaves the lists, also after a restart", async () => {
+  const { bridge } = withKeys(["sk-a"]);
+  let replica = await openPage({ desktop: bridge });
+  const listed = () => replica.openModelCenter().then(() => text("#centerScroll").includes("短视频专用"));
+  expect(await listed()).toBe(true);
+  press("#centerChoose");
+  press(".model-choices [value='video-short']");
+  replica = await openPage({ desktop: bridge, stored: { ...localStorage } });
+  expect(await listed()).toBe(false);
+  press("#centerChoose");
+  press("#showAllModels");
+  expect(await listed()).toBe(true);
+});

@@ -104,9 +104,8 @@ export function installModelCenter(shell: Shell): void {
     const quota = quotaSummary(Object.fromEntries(left)) || "暂未读到额度";
     const videos = shell.modelsForDisplay(offeredVideos(models?.video ?? []));
     const captions = videos.map(({ id, displayName }) => videoCapsOf(id)?.label || displayName);
-    const voices = (models?.audio ?? []).filter(({ id }) =>
-      KELVO_CATALOG.audio.some((known) => known.id === id),
-    );
+    const known = new Set(KELVO_CATALOG.audio.map(({ id }) => id));
+    const voices = shell.modelsForDisplay((models?.audio ?? []).filter(({ id }) => known.has(id)));
     const keys = keyRows(config);
     return `${modalTitle("AI 模型与额度", "sparkles")}
       <p class="modal-lead">模型全部来自 ${escapeHtml(hostOf(config.baseUrl))} 开放 API。密钥只保存在本机主进程，页面脚本拿不到明文。</p>
@@ -125,6 +124,7 @@ export function installModelCenter(shell: Shell): void {
             <button class="button primary" type="submit">添加密钥</button>
           </div>
         </form>
+        <div class="center-choose"><span>不用的模型可以从列表里隐藏</span><button class="button small" type="button" id="centerChoose">${icon("sliders")}自定义模型</button></div>
         ${modelSection("图片模型", "GPT-Image 2.6 · Flare / Sunburst", shell.modelsForDisplay(offeredImages(models?.image ?? [])), imagePriceLabel)}
         ${modelSection("视频模型", `${videos.length} 个视频模型 · ${captions.join(" / ")}`, videos, videoPriceLabel)}
         ${videoVendorRows(video, config)}
@@ -195,6 +195,10 @@ export function installModelCenter(shell: Shell): void {
       shell.showToast("正在刷新额度", "refresh");
       void rebuild();
     });
+
+    element("centerChoose")!.addEventListener("click", () =>
+      shell.replica.openModelPrefsModal(() => openModelCenter()),
+    );
 
     const keys = element("centerKeys");
     const enable = (on: boolean) => {

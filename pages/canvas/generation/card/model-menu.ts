@@ -21,10 +21,12 @@ export function installModelMenu(canvas: Canvas) {
     return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" ${attribute}="${escapeHtml(entry.id)}" aria-checked="${isCurrent}">${icon(iconName)}<span>${escapeHtml(name)}${detail ? `<small>${escapeHtml(detail)}</small>` : ""}</span></button>`;
   }
 
+  /** The node's own model stands in the list even when the user has hidden it since. */
   const offered = (node: CanvasNode) =>
     canvas
       .modelListFor(node.type)
-      .filter((entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry));
+      .filter((entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry))
+      .filter(({ id }) => id === node.modelId || !canvas.ui?.state?.hiddenModelIds?.has(id));
 
   function markup(node: CanvasNode) {
     const isAudio = node.type === "audio";
