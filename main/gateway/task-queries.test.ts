@@ -28,6 +28,15 @@ test("the submitting key still finds its task after it left the pool", async () 
   expect(keys()).toEqual(["old"]);
 });
 
+test("after a restart a task is still found under a key that was set aside", async () => {
+  for (const aside of [{ orphanKeys: ["older", "old"] }, { accountKeys: { ann: ["old"], bea: ["a"] } }]) {
+    const { config, ask, keys } = await connect("old");
+    config.writeConfig({ apiKeys: ["a"], accountKeyOwner: "bea", ...aside });
+    expect(await ask()).toMatchObject({ state: "running" });
+    expect(keys()).toEqual(["a", "old"]);
+  }
+});
+
 test("at most four keys are asked for a task that nobody has", async () => {
   const { config, ask, keys } = await connect("nobody");
   config.writeConfig({ apiKeys: ["a", "b", "c", "d", "e"] });

@@ -1,6 +1,6 @@
 import { trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
-import type { GatewayConfig, GatewayRequests, MiraboRequestOptions } from "./types";
+import type { GatewayConfig, GatewayRequests, MiraboConfig, MiraboRequestOptions } from "./types";
 
 /** A poll every few seconds that walked a large pool would flood the gateway. */
 const MAX_KEYS = 4;
@@ -70,15 +70,22 @@ export function createTaskMemory({
 
 interface TaskRequestOptions {
   apiRequest: GatewayRequests["apiRequest"];
-  config: Pick<GatewayConfig, "orderedKeysForGeneration" | "bindTaskKey" | "boundTaskKey">;
+  config: Pick<GatewayConfig, "readConfig" | "orderedKeysForGeneration" | "bindTaskKey" | "boundTaskKey">;
+}
+
+/** Keys that left the pool, the newest first: what was submitted with them before a restart is paid for too. */
+function setAsideKeys({ accountKeys, orphanKeys }: MiraboConfig): string[] {
+  return [...Object.values(accountKeys).flat().reverse(), ...[...orphanKeys].reverse()];
 }
 
 /** Asks for a task with the key that owns it, wherever that key is by now. */
 export function createRequestForTask({ apiRequest, config }: TaskRequestOptions) {
   return async function apiRequestForTask(pathname: string, id: string, options: MiraboRequestOptions = {}) {
     const task = trimmedText(id);
+    const pool = config.orderedKeysForGeneration();
+    const others = pool.length ? setAsideKeys(config.readConfig()) : [];
     // The submitting key comes first even when it has left the pool: the task was paid with it.
-    const candidates = [...new Set([config.boundTaskKey(task), ...config.orderedKeysForGeneration()])]
+    const candidates = [...new Set([config.boundTaskKey(task), ...pool, ...others])]
       .filter((key) => key !== undefined)
       .slice(0, MAX_KEYS);
     if (!candidates.length) return apiRequest(pathname, options);
@@ -94,7 +101,8 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
         failure ??= new MiraboError("任务不在这把 Key 的账下", { status: 404, code: "TASK_NOT_FOUND" });
       } catch (error: any) {
         if (!OTHER_KEY_STATUS.includes(error?.status)) throw error;
-        failure = error;
+        // What a retired key says of itself tells the user nothing.
+        if (!failure || pool.includes(key)) failure = error;
       }
     }
     throw failure;
