@@ -15,23 +15,30 @@ const DIGITS = "零一二三四五六七八九";
 function chineseNumber(text: string): number {
   const [tens, ones] = text.includes("十") ? text.split("十") : ["零", text];
   const digit = (one: string, empty: number) =>
-    one ? DIGITS.indexOf(one.replace("两", "二").at(-1) ?? "") : empty;
+    // Of "十七八岁" the younger counts.
+    one ? DIGITS.indexOf(one.replace("两", "二")[0]) : empty;
   return digit(tens, 1) * 10 + digit(ones, 0);
 }
 
 const TENS = "twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety";
 const TO_SEVENTEEN =
   "one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen";
+const YEARS_OLD = "[\\s-]*(?:y(?:ea)?rs?[\\s-]*old|y[./]?o(?![a-z]))";
 const child = () => 0;
 
 const AGES: [RegExp, (found: string) => number][] = [
   [/(?<![\d.])(\d{1,2})(?:\.\d+)?(?:\s*[-~–到至]\s*\d{1,2})?\s*[多来几]?\s*周?岁/g, Number],
-  [/(?<![\d.])(\d{1,2})[\s-]*(?:years?[\s-]*old|y\/?o(?![a-z]))/g, Number],
+  [new RegExp(`(?<![\\d.])(\\d{1,2})${YEARS_OLD}`, "g"), Number],
   [/(?<![a-z])age[ds]?\s*[:=]?\s*(\d{1,2})(?!\d)/g, Number],
-  [/([零一二两三四五六七八九十]+)[多来]?周?岁/g, chineseNumber],
-  [new RegExp(`(?<!(?:${TENS})[\\s-])(?<![a-z])(${TO_SEVENTEEN})[\\s-]*years?[\\s-]*old`, "g"), child],
-  [/(十几岁|个月大|months?[\s-]old)/g, child],
-  [/((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)|(?:18|十八)周?岁?以下)/g, child],
+  // "十几岁" is a child's age, "二十几岁", "几十岁" and "一百零八岁" are none.
+  [/(?<![几数百千零一二两三四五六七八九十])([零一二两三四五六七八九十]+)[多来几]?周?岁/g, chineseNumber],
+  [new RegExp(`(?<!(?:${TENS})[\\s-])(?<![a-z])(${TO_SEVENTEEN})${YEARS_OLD}`, "g"), child],
+  [new RegExp(`(?<![a-z])aged?\\s+(${TO_SEVENTEEN})(?![a-z])`, "g"), child],
+  [/(个月大|months?[\s-]old)/g, child],
+  [
+    /((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)(?!\d|\s*(?:[点平米元度秒分厘毫%]|[cm]m))|(?:18|十八)周?岁?以下)/g,
+    child,
+  ],
 ];
 
 const minorWords = new RegExp(MINOR);
@@ -45,11 +52,15 @@ export function mentionsMinor(prompt: string): boolean {
   );
 }
 
-/** Full-width letters and invisible marks must not hide a word. */
+const TRADITIONAL = "歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭";
+const SIMPLIFIED = "岁岁儿萝丽学婴个满国诱乱伦强奸阴恋亵爱处头";
+
+/** Neither full-width letters and invisible marks nor traditional characters may hide a word. */
 const plain = (text: string) =>
   text
     .normalize("NFKC")
     .replace(/\p{Cf}/gu, "")
+    .replace(new RegExp(`[${TRADITIONAL}]`, "g"), (sign) => SIMPLIFIED[TRADITIONAL.indexOf(sign)])
     .toLowerCase();
 
 export type ContentRoute = "ordinary" | "adult" | "refused";
@@ -86,7 +97,7 @@ export function cleanOptimized(text: string): string {
   const bare = text
     .trim()
     .replace(/^```[a-z]*\s*/im, "")
-    .replace(/\s*```$/m, "")
+    .replace(/(?<!\s)\s*```$/m, "")
     .trim()
     .replace(/^(?:优化后的?提示词|优化结果|提示词|prompt|output)\s*[:：]\s*/i, "")
     .trim();
