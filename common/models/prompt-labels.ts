@@ -22,15 +22,19 @@ export function bindPromptLabels(scene: Scene, node: GenerationRecord, text: str
   });
 }
 
-/** A rewritten prompt in its stored form; references that the rewrite forgot follow at its end. */
+/**
+ * A rewritten prompt in its stored form; references that the rewrite forgot follow at its end. `read` are the slots as
+ * they were when the labels were given out: a picture that has come in since moves the numbers of the others.
+ */
 export function restoreReferenceTokens(
   scene: Scene,
   node: GenerationRecord,
   rewrite: string,
   before: string,
+  read?: PromptSlot[],
 ): string {
   const slots = promptRefSlots(scene, node);
-  const tokens = new Map(slots.map((slot) => [slot.label, slot.token]));
+  const tokens = new Map((read ?? slots).map((slot) => [slot.label, slot.token]));
   const text = rewrite.replace(LABEL, (found, label: string) => tokens.get(label) ?? found);
   const kept = new Set(promptMarkers(text).map((marker) => marker.refId));
   const named = new Set(promptMarkers(before).map((marker) => marker.refId));

@@ -118,6 +118,7 @@ export function installOptimizeRuns(canvas: Canvas) {
     const project = canvas.projectMark();
     const live = startLive(requestId());
     const sent = request(node, live.id);
+    const slots = canvas.promptRefSlots(node);
     listen();
     runs.set(nodeId, live);
     redraw(nodeId);
@@ -130,7 +131,7 @@ export function installOptimizeRuns(canvas: Canvas) {
         if (!now) return false;
         canvas.pushHistory();
         now.previousPrompt ||= before.trim();
-        now.prompt = canvas.restoreReferenceTokens(now, text, before);
+        now.prompt = canvas.restoreReferenceTokens(now, text, before, slots);
         if (text.length > LONG) now.expanded = true;
         return true;
       });
