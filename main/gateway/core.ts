@@ -72,7 +72,7 @@ export function createGatewayCore(options: GatewayCoreOptions) {
 
   const resilientFetch = createResilientFetch(delay, warn);
   const friendlyError = createFriendlyError(site);
-  const requireQuota = createRequireQuota(origin, delay);
+  const requireQuota = createRequireQuota(origin, delay, pool.markKeyFailed);
   const chatQuota = createChatQuota({
     requireQuota,
     ttl: settings.chatQuotaTtl,

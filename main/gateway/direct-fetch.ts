@@ -3,6 +3,7 @@ import https from "node:https";
 import { addAbortSignal, Readable } from "node:stream";
 
 const CONNECT_TIMEOUT = 15_000;
+const KEEP_ALIVE = 30_000;
 const MAX_REDIRECTS = 5;
 
 /**
@@ -19,6 +20,8 @@ function limitConnecting(request: http.ClientRequest): () => boolean {
   };
   request.once("close", () => clearTimeout(timer));
   request.once("socket", (socket) => {
+    // A render is silent for minutes; routers forget silent connections, and its answer with them.
+    socket.setKeepAlive(true, KEEP_ALIVE);
     if (socket.connecting) socket.once(request.protocol === "https:" ? "secureConnect" : "connect", connect);
     else connect();
   });

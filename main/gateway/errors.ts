@@ -50,9 +50,13 @@ export const cancelled = () => new MiraboError("已停止生成", { code: "CANCE
 export const noKey = () =>
   new MiraboError("尚未配置 mirabo API Key", { code: "NO_KEY", hint: "点「模型」→ 填入 sk- 开头的 Key" });
 
-/** Whether a failure belongs to the key, so that another key may do better. */
+/**
+ * Whether a failure belongs to the key, so that another key may do better. An account without quota has none for its
+ * other keys either, but a key that may not even ask for the quota says nothing about them.
+ */
 export function isKeyLevelError(error: any): boolean {
-  if (error?.status === 402 || error?.code === "ACCOUNT_QUOTA_REQUIRED") return false;
+  if (error?.status === 402) return false;
+  if (error?.code === "ACCOUNT_QUOTA_REQUIRED" && error.status !== 401) return false;
   return (
     [401, 403, 429].includes(error?.status) ||
     ["NO_KEY", "invalid_api_key", "insufficient_quota"].includes(error?.code)

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { withGenerationKeys } from "./generation-keys";
 import { type Answer, createTestCore, fullQuota, startGateway } from "./test-rig";
 
 async function connect(answer: Answer) {
@@ -36,6 +37,21 @@ test("only a gateway that settles by quota may stand in for the default one", as
   expect(await ask("settles")).toEqual(fullQuota.quota);
   await expect(ask("other")).rejects.toMatchObject({ status: 402 });
   await expect(ask("")).rejects.toMatchObject({ status: 401, message: "请先登录并连接账户额度" });
+});
+
+test("a key that is refused before anything is sent does not keep the others from serving", async () => {
+  const { config, requests } = await connect(({ key }) =>
+    key === "good" ? { body: fullQuota } : { status: 401 },
+  );
+  config.writeConfig({ apiKeys: ["revoked", "密钥：good", "good"] });
+  const keys = config.orderedKeysForGeneration();
+  const tried: string[] = [];
+  await withGenerationKeys({ config, keys }, (key) => {
+    tried.push(key);
+    return requests.apiRequest("/v1/images/generations", { method: "POST", body: {}, key });
+  });
+  expect(tried).toEqual(keys);
+  expect(config.pickKeyForGeneration()).toBe("good");
 });
 
 test("passing failures are read again when asked for, three times at most", async () => {

@@ -59,8 +59,23 @@ export interface QuotaRequest {
 
 export type RequireQuota = (request: QuotaRequest) => Promise<QuotaBuckets>;
 
-/** Asks, before a paid request, whether the key still has what the request will draw on. */
-export function createRequireQuota(defaultOrigin: string, delay: Delay): RequireQuota {
+/** What a header cannot carry was never a key; the failure to send it would read as a broken network. */
+const canBeSent = (key: string) => /^[\t\x20-\x7e]+$/.test(key.trim());
+
+/**
+ * Asks, before a paid request, whether the key still has what the request will draw on. A refused key is reported,
+ * so that the next request starts with another one.
+ */
+export function createRequireQuota(
+  defaultOrigin: string,
+  delay: Delay,
+  markKeyFailed: (key: string, status: number) => void = () => undefined,
+): RequireQuota {
+  function refusedKey(key: string) {
+    markKeyFailed(key, 401);
+    return new QuotaError("账户密钥无效，请重新登录", 401);
+  }
+
   async function readQuota(
     route: string,
     { key, fetchImpl = fetch, signal }: QuotaRequest,
@@ -85,11 +100,8 @@ export function createRequireQuota(defaultOrigin: string, delay: Delay): Require
     if (signal?.aborted) throw quotaCheckCancelled();
     response.body?.cancel().catch(() => undefined);
     const { status } = response;
-    throw new QuotaError(
-      status === 401 ? "账户密钥无效，请重新登录" : "暂时无法核对账户额度",
-      status,
-      status === 408 || (status >= 500 && status <= 599),
-    );
+    if (status === 401) throw refusedKey(key);
+    throw new QuotaError("暂时无法核对账户额度", status, status === 408 || (status >= 500 && status <= 599));
   }
 
   return async function requireQuota(request) {
@@ -99,6 +111,7 @@ export function createRequireQuota(defaultOrigin: string, delay: Delay): Require
     };
     stopIfCancelled();
     if (!key) throw new QuotaError("请先登录并连接账户额度", 401);
+    if (!canBeSent(key)) throw refusedKey(key);
     if (!BUCKETS.includes(bucket)) throw new QuotaError("无法核对未识别的额度类型", 400);
     const route = `${request.baseUrl.replace(/\/+$/, "").replace(/\/v1$/i, "")}/v1/credits`;
 

@@ -67,7 +67,8 @@ export function createApiRequest(options: RequestsOptions) {
     const { endpoint, billingScope, signal, timing, body } = request;
     const method = (request.method ?? "GET").toUpperCase();
     const { baseUrl, apiKeys } = endpoint ?? readConfig();
-    if (!apiKeys.length) throw noKey();
+    // A task is still asked for with the key that paid for it, even when that was the last one and has been removed.
+    if (!apiKeys.length && !request.key) throw noKey();
     const key = request.key || (endpoint ? apiKeys[0] : pool.pickKeyForGeneration());
     const path = pathname.split("?")[0];
     const quotaScope = billingScope ? undefined : request.quotaScope;

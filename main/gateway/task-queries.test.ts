@@ -20,13 +20,16 @@ test("a task is found under the key that owns it, which is then asked first", as
   expect(keys()).toEqual(["a", "b", "c", "c"]);
 });
 
-test("the submitting key still finds its task after it left the pool", async () => {
-  const { config, ask, keys } = await connect("old");
-  config.bindTaskKey("t", "old");
-  config.writeConfig({ apiKeys: ["a"], accountKeyOwner: "bea" });
-  expect(await ask()).toMatchObject({ state: "running" });
-  expect(keys()).toEqual(["old"]);
-});
+test.each([{ apiKeys: ["a"], accountKeyOwner: "bea" }, { apiKeys: [] }])(
+  "the submitting key still finds its task after it left the pool to %o",
+  async (patch) => {
+    const { config, ask, keys } = await connect("old");
+    config.bindTaskKey("t", "old");
+    config.writeConfig(patch);
+    expect(await ask()).toMatchObject({ state: "running" });
+    expect(keys()).toEqual(["old"]);
+  },
+);
 
 test("after a restart a task is still found under a key that was set aside", async () => {
   for (const aside of [{ orphanKeys: ["older", "old"] }, { accountKeys: { ann: ["old"], bea: ["a"] } }]) {
