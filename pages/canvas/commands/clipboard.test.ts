@@ -32,6 +32,9 @@ test("a copied group brings its children into another project", async () => {
   canvas.state.selected = new Set(nodes.map((node) => node.id));
   canvas.createGroupFromSelection();
   await canvas.copySelected();
+  // Each further paste lands beside the last, not on top of it.
+  for (const _ of [1, 2]) await canvas.performPaste();
+  expect(canvas.state.nodes.map((node) => node.x)).toEqual([0, 300, -24, 16, 40, 340, 51, 75, 375]);
   canvas.setProject("乙");
   await canvas.whenProjectLoaded();
   await canvas.performPaste();

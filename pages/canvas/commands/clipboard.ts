@@ -126,10 +126,10 @@ export function installClipboard(canvas: Canvas) {
     canvas.pushHistory();
     const { nodes, children } = own;
     const by = pasteOffset(nodes, anchor);
-    const copy = (node: CanvasNode, parentId: string | null | undefined) =>
+    const copy = (node: CanvasNode, parentId: string | null | undefined, { x, y } = by) =>
       canvas.copyNode(node, {
-        x: Math.round(node.x + by.x),
-        y: Math.round(node.y + by.y),
+        x: Math.round(node.x + x),
+        y: Math.round(node.y + y),
         isNew: true,
         title: node.title ? `${node.title} 副本` : node.title,
         // Only a group that stands on this canvas can take it in.
@@ -138,10 +138,12 @@ export function installClipboard(canvas: Canvas) {
     const pasted = nodes.filter((node) => !canvas.isGroup(node)).map((node) => copy(node, node.parentId));
     for (const group of nodes.filter(canvas.isGroup)) {
       const frame = copy(group, null);
-      const present = canvas.isGroup(canvas.nodeById(group.id))
-        ? canvas.groupChildren(group.id)
-        : children.get(group.id);
-      const inside = (present ?? []).map((child) => ({ ...copy(child, null), parentId: frame.id }));
+      const source = canvas.nodeById(group.id);
+      const isHere = source && canvas.isGroup(source);
+      const present = isHere ? canvas.groupChildren(group.id) : children.get(group.id);
+      // The copied frame moves on with every paste, the children on the canvas do not.
+      const shift = isHere ? { x: frame.x - source.x, y: frame.y - source.y } : by;
+      const inside = (present ?? []).map((child) => ({ ...copy(child, null, shift), parentId: frame.id }));
       pasted.push(frame, ...inside);
     }
     state.nodes.push(...pasted);

@@ -74,7 +74,11 @@ export function installKeyboard(canvas: Canvas) {
     { name: "ungroup", keys: ["Mod+Shift+G"], run: () => canvas.ungroupNode([...state.selected][0]) },
     { name: "undo", keys: ["Mod+Z"], run: canvas.undo },
     { name: "redo", keys: ["Mod+Shift+Z"], run: canvas.redo },
-    { name: "delete", keys: ["Delete", "Backspace"], run: canvas.deleteSelected },
+    {
+      name: "delete",
+      keys: ["", "Shift+", "Mod+"].flatMap((held) => [`${held}Delete`, `${held}Backspace`]),
+      run: canvas.deleteSelected,
+    },
     { name: "escape", keys: ["Escape"], run: clearSelection },
   );
 

@@ -98,10 +98,8 @@ export function drawAnnotationShape(
   const from = { x: number(shape.x) * width, y: number(shape.y) * height };
   const size = { x: number(shape.w) * width, y: number(shape.h) * height };
   const to = { x: from.x + size.x, y: from.y + size.y };
-  const points = (Array.isArray(shape.points) ? shape.points : []).map(({ x, y }) => ({
-    x: number(x) * width,
-    y: number(y) * height,
-  }));
+  const given = Array.isArray(shape.points) ? shape.points.filter(Boolean) : [];
+  const points = given.map(({ x, y }) => ({ x: number(x) * width, y: number(y) * height }));
   context.save();
   context.lineCap = "round";
   context.lineJoin = "round";

@@ -1,6 +1,7 @@
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
+import { awaitsResult } from "./import";
 
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
 const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
@@ -29,7 +30,7 @@ export function installFileDrop(canvas: Canvas) {
   function under(event: DragEvent): { card?: HTMLElement; node?: CanvasNode } {
     const card = (event.target as Element).closest<HTMLElement>("[data-node-id]") ?? undefined;
     const node = canvas.nodeById(card?.dataset.nodeId);
-    return node && FILLABLE.has(node.type) ? { card, node } : {};
+    return node && FILLABLE.has(node.type) && !awaitsResult(node) ? { card, node } : {};
   }
 
   /** Over the card of a generation they are meant for it. */

@@ -88,6 +88,14 @@ test("a node takes in what is of its kind and keeps its place and connections", 
   expect(canvas.nodeById(subject.id)?.members).toHaveLength(1);
 });
 
+test("a file for a node whose generation has begun meanwhile stands beside it, not in the result's way", async () => {
+  const node = canvas.addNode("image", { x: 0, y: 0 })!;
+  meanwhile = () => Object.assign(node, { status: "generating" });
+  await canvas.importDroppedFiles([entry("a.png")], { intoNodeId: node.id });
+  expect(canvas.state.nodes).toMatchObject([{ status: "generating", title: "图片" }, { title: "a.png" }]);
+  expect(node.src).toBeUndefined();
+});
+
 test("files that arrive after the project was switched land where they were dropped", async () => {
   const target = canvas.addNode("image", { x: 0, y: 0 })!;
   meanwhile = () => canvas.setProject("乙");

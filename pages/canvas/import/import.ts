@@ -52,6 +52,8 @@ const gridOffset = (index: number, count: number): Point => ({
 });
 
 const isSubject = ({ type }: CanvasNode) => type === "subject";
+/** What a node is generating would replace any file that it takes in meanwhile. */
+export const awaitsResult = ({ status }: CanvasNode) => status === "queued" || status === "generating";
 
 const textHeight = (text: string) => Math.min(520, Math.max(175, 60 + 18 * text.split("\n").length));
 
@@ -98,8 +100,10 @@ export function installImport(canvas: Canvas) {
     return readHere(file, kind);
   }
 
-  const takes = (node: CanvasNode, { kind }: Imported) =>
-    kind === "document" ? node.type === "text" : node.type === kind || (kind === "image" && isSubject(node));
+  function takes(node: CanvasNode, { kind }: Imported) {
+    if (kind === "document") return node.type === "text";
+    return (node.type === kind && !awaitsResult(node)) || (kind === "image" && isSubject(node));
+  }
 
   /** Answers whether the node has changed. */
   function fill(node: CanvasNode, result: Imported): boolean {

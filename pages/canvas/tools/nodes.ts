@@ -134,8 +134,11 @@ export function installNodeTools(canvas: Canvas) {
     if (title) node[canvas.isGroup(node) ? "label" : "title"] = title;
     if (prompt !== undefined) node.prompt = prompt;
     const { reference_node_ids, append_reference_node_ids } = args;
-    if (Array.isArray(reference_node_ids)) attachReferenceEdges(canvas, node, reference_node_ids, true);
-    const linked = attachReferenceEdges(canvas, node, append_reference_node_ids);
+    const replaces = Array.isArray(reference_node_ids);
+    const linked = [
+      ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
+      ...attachReferenceEdges(canvas, node, append_reference_node_ids),
+    ];
     return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
   }
 
