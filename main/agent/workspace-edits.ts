@@ -39,7 +39,7 @@ export function diffSummary(before: string, after: string): DiffSummary {
 /** Applies all edits in memory; one that does not fit fails the whole change. */
 export function applyEdits(text: string, edits: WorkspaceEdit[]): string {
   return edits.reduce((current, edit, index) => {
-    const { find } = edit;
+    const find = edit?.find;
     if (typeof find !== "string" || !find) throw new Error(`第 ${index + 1} 条编辑缺少 find 片段`);
     if (!current.includes(find)) {
       throw new Error(`片段未匹配：${find.replace(/\s+/g, " ").slice(0, 60)}`);

@@ -71,7 +71,15 @@ test("nothing leaves the authorised folder, whatever the path says or the links 
 });
 
 test("credential files are listed by name and otherwise closed", () => {
-  const names = [".env", ".env.local", "Server.PEM", "credentials.json", "keys/ID_RSA"];
+  const names = [
+    ".env",
+    ".env.local",
+    "Server.PEM",
+    "credentials.json",
+    "keys/ID_RSA",
+    "id_rsa.",
+    "a.key::$DATA",
+  ];
   const open = ["id_rsa.pub", ".envrc"];
   const { guard } = setUp(Object.fromEntries([...names, ...open].map((name) => [name, "token"])));
   for (const name of names) {
@@ -141,6 +149,7 @@ test("reading gives pieces and refuses what is no text", () => {
   expect(errorOf(guard.read("big.txt"))).toContain("文件过大（21 字节，上限 20）");
   expect(errorOf(guard.read("b.bin"))).toBe("二进制文件不支持读取");
   expect(errorOf(guard.read("."))).toBe("这是目录，请改用 list");
+  expect(errorOf(guard.read("a.txt/b"))).toBe("文件不存在：a.txt/b");
   expect(errorOf(guard.write("a.txt", "x".repeat(21)))).toContain("内容过大（21 字节");
 });
 
@@ -157,6 +166,7 @@ test("a write keeps what was there, and a change that does not fit changes nothi
   const patch = (...edits: any[]) => errorOf(guard.patch("p.txt", edits));
   expect(patch({ find: "one", replace: "1" }, { find: " no\n such " })).toBe("片段未匹配： no such ");
   expect(patch({ find: "one" }, { replace: "x" })).toBe("第 2 条编辑缺少 find 片段");
+  expect(patch(null)).toBe("第 1 条编辑缺少 find 片段");
   expect(text("p.txt")).toBe("one two two $&");
   expect(patch({ find: "two", replace: "$&" }, { find: "$&", replace: "3", all: true })).toBe("ok");
   expect(text("p.txt")).toBe("one 3 two 3");

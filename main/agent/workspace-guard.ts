@@ -75,7 +75,16 @@ function answer<Data>(work: () => Data): WorkspaceReply<Data> {
 const positive = (value: unknown, fallback: number) => (Number(value) > 0 ? Number(value) : fallback);
 const within = (value: unknown, fallback: number, most: number) =>
   Math.min(most, Math.max(1, Math.trunc(Number(value)) || fallback));
-const statOf = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false });
+
+/** Nothing lies below a file, nor where a link leads to itself. */
+function statOf(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch (error: any) {
+    if (error.code === "ENOTDIR" || error.code === "ELOOP") return undefined;
+    throw error;
+  }
+}
 
 const NOTHING_REGISTERED = "工作区未授权：尚未登记任何目录";
 
@@ -294,14 +303,16 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
         }
         const stats = statOf(target.path);
         if (stats?.isDirectory()) throw new Error("目标是一个目录，不能写入");
+        // Reading a pipe would never end.
+        const isFile = stats?.isFile() === true;
         let before = "";
         try {
-          if (stats) before = readFileSync(target.path, "utf8");
+          if (isFile) before = readFileSync(target.path, "utf8");
         } catch {
           // The summary then counts the whole text as new.
         }
         const backupPath =
-          stats && backup !== false ? backUp(vet(record, ".kelvo-backup", "write").path, target.path) : null;
+          isFile && backup !== false ? backUp(vet(record, ".kelvo-backup", "write").path, target.path) : null;
         atomicWrite(target.path, text);
         log(`[workspace] 写入 ${target.rel}（${bytes} 字节）`);
         return {

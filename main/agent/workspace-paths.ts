@@ -47,7 +47,9 @@ const DENY_EXT = /\.(?:pem|key|pfx|p12|keystore|jks|ppk|asc)$/;
 /** Files that hold credentials stay closed to every caller. */
 export function isDeniedName(path: string): boolean {
   const name = basename(path).toLowerCase();
-  return DENY_NAMES.has(name) || name.startsWith(".env.") || DENY_EXT.test(name);
+  // Windows opens "id_rsa" by these names too.
+  const opened = name.replace(/[. ]*(?:::\$data)?$/, "");
+  return [name, opened].some((one) => DENY_NAMES.has(one) || one.startsWith(".env.") || DENY_EXT.test(one));
 }
 
 /** Heavy folders that walks list and never enter. */

@@ -16,7 +16,7 @@ export function createPageHold(release: (piece: string, whole: string) => void) 
       if (detectUpstreamSoftError(whole)) {
         state = "suppressed";
         held = "";
-      } else if (!couldBeUpstreamSoftErrorPrefix(whole) || whole.length >= HOLD_MAX) {
+      } else if (whole.length >= HOLD_MAX || (whole.trim() && !couldBeUpstreamSoftErrorPrefix(whole))) {
         state = "open";
         release(held, whole);
         held = "";

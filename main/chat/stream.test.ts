@@ -162,6 +162,7 @@ test("an upstream's error page is never shown, and what only looks like its begi
     return [heard, result.code ?? result.content];
   };
   expect(await shown(PAGE.slice(0, 20), PAGE.slice(20), "\nmore")).toEqual([[], "UPSTREAM_SOFT_ERROR"]);
+  expect(await shown("\n", PAGE)).toEqual([[], "UPSTREAM_SOFT_ERROR"]);
   expect(await shown("AI ", "provider", " 是什么？", "答")).toEqual([
     ["AI provider 是什么？", "答"],
     "AI provider 是什么？答",
