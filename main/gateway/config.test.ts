@@ -41,6 +41,16 @@ test("an account's pool holds its own keys alone, even one that the environment 
   expect(again().readConfig().apiKeys).toEqual(["desktop", "other"]);
 });
 
+test("keys in a file that cannot be read are set aside before it is written again", () => {
+  const { file, config, onDisk } = open();
+  writeFileSync(file, '{"apiKeys": ["paid",');
+  expect(config.readConfig().apiKeys).toEqual([]);
+  config.writeConfig({ apiKeys: ["new"] });
+  config.writeConfig({ apiKeys: ["newer"] });
+  expect(readFileSync(file.replace(".json", ".damaged.json"), "utf8")).toContain("paid");
+  expect(readableKeys(onDisk())).toEqual(["newer"]);
+});
+
 test("a chosen gateway is kept, while the default one follows the settings", () => {
   const { config, again } = open();
   config.writeConfig({ apiKeys: ["a"] });

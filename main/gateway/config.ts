@@ -1,7 +1,8 @@
+import { existsSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { KeyEdit, KeyRow, MiraboPublicConfig } from "../../common/channels/mirabo";
 import { asText, isRecord } from "../../common/values";
-import { readJson } from "../shell/json-files";
+import { damagedName, readJson } from "../shell/json-files";
 import type { SecretStore } from "../shell/secret-store";
 import { applyKeyEdit } from "./key-edit";
 import { DEAD } from "./key-pool";
@@ -39,6 +40,8 @@ export function createConfiguration(options: ConfigurationOptions) {
   const configPath = join(options.userData, "mirabo.json");
   const listeners: (() => void)[] = [];
   let cached: MiraboConfig | undefined;
+  /** The file is there and could not be read: it may hold keys that no site shows a second time. */
+  let unread = false;
 
   const environmentKeys = (list: string | undefined, single: string | undefined) =>
     new Set(unique([...(list ?? "").split(",").map((key) => key.trim()), single ?? ""]));
@@ -57,6 +60,7 @@ export function createConfiguration(options: ConfigurationOptions) {
     if (cached) return cached;
     const read = readJson(configPath);
     const file = isRecord(read) ? read : {};
+    unread = !isRecord(read) && existsSync(configPath);
     const listed = texts(file.apiKeys);
     const stored = secrets.openList(listed.length ? listed : texts([file.apiKey]));
     const accountKeyOwner = typeof file.accountKeyOwner === "string" ? file.accountKeyOwner : "";
@@ -105,6 +109,8 @@ export function createConfiguration(options: ConfigurationOptions) {
     const baseUrl = patch.baseUrl?.trim() ? endpointAddress(patch.baseUrl) : current.baseUrl;
     const mossBaseUrl = patch.mossBaseUrl?.trim() ? endpointAddress(patch.mossBaseUrl) : current.mossBaseUrl;
 
+    if (unread) renameSync(configPath, damagedName(configPath));
+    unread = false;
     secrets.writeJsonAtomic(configPath, {
       apiKeys: secrets.sealList(apiKeys),
       accountKeys: secrets.sealMap(accountKeys),
