@@ -153,6 +153,8 @@ export function createImages(options: ImagesOptions) {
   ): Promise<MiraboImageResult> {
     const credential = await requests.captureMcpCredential(scope);
     if (!credential) await requests.requireModelLogin();
+    // Taken now: the account may change while the request is put together, and its successor must not pay.
+    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
     if (!String(request.prompt ?? "").trim()) {
       throw new MiraboError("提示词不能为空", { code: "BAD_REQUEST", hint: "在生成面板里写下画面描述" });
     }
@@ -185,7 +187,6 @@ export function createImages(options: ImagesOptions) {
     }
 
     const run = { config, scoped: Boolean(credential), busyKeyMovesOn: true };
-    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
     underWay += 1;
     try {
       return await withGenerationKeys({ ...run, keys }, async (key) => {

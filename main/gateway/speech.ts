@@ -66,6 +66,8 @@ export function createSpeech(options: SpeechOptions) {
 
   async function synthesizeAudio(request: MiraboAudioRequest): Promise<MiraboAudioSubmission> {
     await requests.requireModelLogin();
+    // Taken now: the account may change while the request is put together, and its successor must not pay.
+    const keys = config.orderedKeysForGeneration();
     const prompt = trimmedText(request.prompt);
     const model = trimmedText(request.model) || DEFAULT_AUDIO_MODEL;
     await checkText(prompt, model);
@@ -80,7 +82,6 @@ export function createSpeech(options: SpeechOptions) {
     const emotionAudio = request.emotionAudio && (await resolveAudioData(request.emotionAudio, mediaDir));
     const { body, format } = speechBody(request, { model, prompt, references, emotionAudio });
 
-    const keys = config.orderedKeysForGeneration();
     return withGenerationKeys({ config, keys }, async (key) => {
       await pace();
       const answer = await requests.apiRequest("/v1/audio/speech", {

@@ -106,6 +106,16 @@ test("a video is submitted once and reported before anybody can lose it", async 
   expect(config.boundTaskKey("t1")).toBe("k1");
 });
 
+test("who asked for a video pays for it, whoever signs in before it is sent", async () => {
+  const { submitVideo, posts, config } = await startGeneration(({ path }) => {
+    if (path !== "/v1/models") return { body: SUBMITTED };
+    config.writeConfig({ apiKeys: ["bea's"], accountKeyOwner: "bea" });
+    return { body: models };
+  });
+  await submitVideo(CAT);
+  expect(posts().map(({ key }) => key)).toEqual(["k1"]);
+});
+
 test("a reviewed prompt keeps every picture at its number", async () => {
   const { submitVideo, posts } = await start();
   const request = { prompt: "@图1 和 @图2", apiModel: "h3-frames", reviewedPrompt: true };

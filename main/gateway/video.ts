@@ -61,6 +61,8 @@ export function createVideo(options: VideoOptions) {
     }
     const credential = await requests.captureMcpCredential(scope);
     if (!credential) await requests.requireModelLogin();
+    // Taken now: the account may change while the request is put together, and its successor must not pay.
+    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
 
     const body = transfer
       ? await buildCharacterTransferVideoRequest(request)
@@ -72,7 +74,6 @@ export function createVideo(options: VideoOptions) {
       });
     }
 
-    const keys = credential ? [credential.key] : config.orderedKeysForGeneration();
     return withGenerationKeys({ config, keys, scoped: Boolean(credential) }, async (key) => {
       const answer = await requests.apiRequest("/v1/videos/generations", {
         method: "POST",
