@@ -1,5 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, utimesSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
+import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -69,3 +70,27 @@ test("a page reaches the channels of its own origin alone", async () => {
 
 test("copies of files that were picked on earlier days are gone after a start", () =>
   vi.waitFor(() => expect(readdirSync(join(dataDir, "picked"))).toEqual(["new"])));
+
+test("nobody else can stand at our port under the other loopback address, where browsers ask first", async () => {
+  const other = createServer();
+  const outcome = new Promise((resolve) => {
+    other.on("error", () => resolve("refused"));
+    other.listen(server.port, "::1", () => resolve("taken"));
+  });
+  expect(await outcome).toBe("refused");
+});
+
+test("a refused connection never keeps the program from ending", async () => {
+  const own = await startServer({
+    domain: "kelvo.localhost",
+    dataDir: mkdtempSync(join(tmpdir(), "kelvo-")),
+    wireDir: "",
+  });
+  const socket = connect(own.port, "127.0.0.1").on("error", () => undefined);
+  socket.write(
+    `GET / HTTP/1.1\r\nHost: a\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n${"x".repeat(200_000)}`,
+  );
+  await new Promise((resolve) => socket.once("data", resolve));
+  await own.close();
+  socket.destroy();
+});

@@ -6,6 +6,7 @@ import { basename, extname, join, sep } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { type WebSocket, WebSocketServer } from "ws";
+import { listenOnLoopback } from "./loopback";
 
 export type SchemeHandler = (request: Request) => Promise<Response> | Response;
 
@@ -66,22 +67,6 @@ export async function serveFolder(folder: string, request: Request): Promise<Res
   });
 }
 
-/** The page's storage hangs on its origin, so the ports of earlier starts are tried first, in their order. */
-async function listen(server: ReturnType<typeof createServer>, wanted: number[]): Promise<number> {
-  const attempt = (port: number) =>
-    new Promise<boolean>((resolve, reject) => {
-      const failed = (error: Error) => (port === 0 ? reject(error) : resolve(false));
-      server.once("error", failed);
-      server.listen(port, "127.0.0.1", () => {
-        server.off("error", failed);
-        resolve(true);
-      });
-    });
-  for (const port of [...wanted, 0]) if (await attempt(port)) break;
-  const address = server.address();
-  return typeof address === "object" && address ? address.port : 0;
-}
-
 const DAY = 86_400_000;
 
 /** Copies of picked files serve the page that sent them; those of earlier days belong to nobody. */
@@ -105,8 +90,10 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
   const server = createServer();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
-  const known = (await readFile(portFile, "utf8").catch(() => "")).split(/\s+/).map(Number).filter(Boolean);
-  const port = await listen(server, known);
+  // The page's storage hangs on its origin, so the ports of earlier starts are tried first, in their order.
+  const kept = (await readFile(portFile, "utf8").catch(() => "")).split(/\s+/).map(Number);
+  const known = kept.filter((port) => Number.isInteger(port) && port > 0 && port < 65536);
+  const port = await listenOnLoopback(server, known);
   await mkdir(dataDir, { recursive: true });
   if (!known.includes(port)) {
     if (known.length > 0) {
@@ -123,11 +110,17 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
   /** `a.kelvo-media` for `a.kelvo-media.<domain>`; undefined for a name that is not ours. */
   function nameOf(host: string): string | undefined {
-    const [name, given] = host.toLowerCase().split(":");
+    const [, name, given] = /^([\w.-]+)(?::(\d+))?$/.exec(host.toLowerCase()) ?? [];
     if (given !== undefined && given !== String(port)) return undefined;
-    return name.endsWith(`.${domain}`) ? name.slice(0, -domain.length - 1) : undefined;
+    return name?.endsWith(`.${domain}`) ? name.slice(0, -domain.length - 1) : undefined;
   }
   const originOf = (request: IncomingMessage) => nameOf(request.headers.host ?? "");
+
+  /** Undefined for what no browser asks for. */
+  function addressOf({ headers, url = "" }: IncomingMessage): URL | undefined {
+    const address = `http://${headers.host}${url}`;
+    return url.startsWith("/") && URL.canParse(address) ? new URL(address) : undefined;
+  }
 
   /**
    * Pages prove themselves by their cookie, and a browser shows them a reply to such a request only when it names
@@ -162,10 +155,9 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   /** Every page of a window gets its end of the channels before its own scripts. */
   async function withWire(response: Response, url: URL): Promise<Response> {
     if (!response.headers.get("content-type")?.startsWith("text/html")) return response;
-    const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "" }).replace(
-      /'/g,
-      "&#39;",
-    );
+    const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "" })
+      .replace(/&/g, "&amp;")
+      .replace(/'/g, "&#39;");
     // Browsers offer to translate a page that is not in their own language.
     const script = `<meta name="google" content="notranslate"><script src="/__host/wire.js" data-host='${config}'></script>`;
     const html = (await response.text()).replace(/<head>/i, (head) => head + script);
@@ -178,14 +170,16 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   async function answer(request: IncomingMessage): Promise<Response> {
     const origin = originOf(request);
     if (origin === undefined) return new Response("Forbidden", { status: 403 });
-    const url = new URL(request.url ?? "/", `http://${request.headers.host}`);
+    const url = addressOf(request);
+    if (!url) return new Response("Bad request", { status: 400 });
+    const here = () => url.pathname.replace(/^\/+/, "/") + url.search;
     const given = url.searchParams.get("key");
     if (given !== null && matches(given)) {
       url.searchParams.delete("key");
       return new Response(null, {
         status: 303,
         headers: {
-          location: url.pathname + url.search,
+          location: here(),
           "set-cookie": `${cookieName}=${key}; Domain=${domain}; Path=/; HttpOnly; SameSite=Strict`,
           "cache-control": "no-store",
         },
@@ -195,7 +189,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       const wait = stranger(url.searchParams.get("window") ?? "");
       if (!wait) return new Response("Forbidden", { status: 403 });
       await wait;
-      return new Response(null, { status: 303, headers: { location: url.pathname + url.search } });
+      return new Response(null, { status: 303, headers: { location: here() } });
     }
 
     const page = origins.get(origin);
@@ -228,8 +222,11 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       const headers = new Headers(reply.headers);
       nameAsker(headers, request.headers.origin);
       response.writeHead(reply.status, Object.fromEntries(headers));
-      if (request.method === "HEAD" || !reply.body) response.end();
-      else await pipeline(Readable.fromWeb(reply.body as any), response);
+      if (request.method === "HEAD" || !reply.body) {
+        response.end();
+        // Else the file behind it stays open.
+        await reply.body?.cancel();
+      } else await pipeline(Readable.fromWeb(reply.body as any), response);
     } catch (error) {
       if (!response.headersSent) response.writeHead(500).end("Internal error");
       else response.destroy();
@@ -243,11 +240,14 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     const origin = originOf(request);
     const from = request.headers.origin;
     const sameOrigin = from !== undefined && from === `http://${request.headers.host}`;
-    if (origin === undefined || !sameOrigin || !allowed(request)) {
-      socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    const url = addressOf(request);
+    if (origin === undefined || !sameOrigin || !url || !allowed(request)) {
+      // Nobody else looks after this connection any more, and one that stays open keeps the program from ending.
+      socket.on("error", () => undefined);
+      socket.end("HTTP/1.1 403 Forbidden\r\n\r\n", () => socket.destroy());
       return;
     }
-    const window = new URL(request.url ?? "/", "http://host").searchParams.get("window") ?? "";
+    const window = url.searchParams.get("window") ?? "";
     sockets.handleUpgrade(request, socket, head, (opened) => {
       for (const listener of socketListeners) listener(opened, origin, window);
     });
@@ -275,8 +275,9 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     onSocket: (listener) => void socketListeners.push(listener),
     async close() {
       for (const socket of sockets.clients) socket.terminate();
+      const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
+      await closed;
     },
   };
 }
