@@ -74,6 +74,8 @@ test("a text is made, written, moved, resized and connected to a table, which is
 
   const handle = await box(".node-handle");
   await drag([handle.middle, handle.centre], [handle.middle + 150, handle.centre + 120]);
+  // The open menu shows what the new node will be connected to.
+  expect(await page.$(".edge-preview")).toBeTruthy();
   await page.click("#addNodeMenu [data-node-type='table']");
   expect((await state()).edges).toHaveLength(1);
   await page.keyboard.type("甲");
@@ -98,6 +100,17 @@ test("a text is made, written, moved, resized and connected to a table, which is
   expect((await node("table")).rows).toEqual(filled);
   await press("Control+Shift+z");
   expect((await node("table")).rows![2]).toEqual(["", "", "丁"]);
+
+  // A right press that ends an edit still means the cell under it.
+  await page.mouse.click(cell.middle, cell.centre, { count: 2 });
+  await page.keyboard.type("戊");
+  await page.mouse.down({ button: "right" });
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  await page.mouse.up({ button: "right" });
+  await page.click("[data-context-action='table-row-delete']");
+  expect((await node("table")).rows).toEqual(filled.slice(0, 2));
 });
 
 test("nodes are gathered, grouped, tidied and taken back, and one more is dropped into the group", async () => {

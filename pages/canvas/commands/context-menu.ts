@@ -89,7 +89,9 @@ export function installContextMenu(canvas: Canvas) {
   function open(event: MouseEvent, target: Element) {
     const nodeId = canvas.nodeElementAt(event)?.dataset.nodeId;
     if (nodeId) {
-      canvas.hooks.contextTarget.run(target, nodeId);
+      // The press may have ended an edit, and what it hit was drawn anew.
+      const now = document.elementFromPoint(event.clientX, event.clientY);
+      canvas.hooks.contextTarget.run(now ?? target, nodeId);
       openContextMenu(event, nodeId);
       return;
     }

@@ -80,15 +80,13 @@ export function installSelectionCommands(canvas: Canvas) {
     // A child that is selected beside its group is copied once, with the group.
     const loose = chosen.filter((node) => !canvas.isGroup(node) && !groupIds.has(node.parentId ?? ""));
     const copies = loose.map((node) => shifted(node));
-    const fresh: CanvasNode[] = [];
     for (const group of groups) {
       const copy = shifted(group);
-      fresh.push(copy);
       copies.push(copy, ...canvas.groupChildren(group.id).map((child) => shifted(child, copy.id)));
     }
     state.nodes.push(...copies);
-    for (const group of fresh) canvas.syncGroupBounds(group);
     state.selected = new Set(copies.map((copy) => copy.id));
+    canvas.syncGroupsOf(state.selected);
     canvas.renderAll();
     hooks.changed.run(state);
     canvas.toast("已创建节点副本");

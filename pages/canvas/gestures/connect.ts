@@ -12,7 +12,7 @@ const MAGNET = { pull: 0.35, reach: 10 };
 
 /** Connections are drawn from a node's handle; a click on it opens the add menu beside it. */
 export function installConnecting(canvas: Canvas) {
-  const { state, page } = canvas;
+  const { state } = canvas;
   const viewport = canvas.element("canvasViewport");
   let target: string | null = null;
   /** The click that follows a drag belongs to the drag. */
@@ -127,7 +127,4 @@ export function installConnecting(canvas: Canvas) {
   });
 
   extend(canvas, { updateConnectionTarget });
-  canvas.hooks.closePanels.add(() => {
-    if (!page.pendingConnection) state.connection = null;
-  });
 }

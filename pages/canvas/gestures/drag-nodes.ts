@@ -88,6 +88,8 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
         if (keepSelection && !cancelled) canvas.selectNode(clickedId);
         return;
       }
+      // Deleted under the hand, or another project is shown by now.
+      if (!originals.some(({ id }) => canvas.nodeById(id))) return;
       const dropped = canvas.nodeById(single?.id);
       const joined =
         dropped && !cancelled ? canvas.applyDropIntoGroup(dropped, now.clientX, now.clientY) : null;

@@ -75,8 +75,9 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
     end() {
       canvas.nodeElement(id)?.classList.remove("is-resizing");
       root.style.cursor = "";
-      if (!moved) return;
-      canvas.pushHistory(snapshot, [id, canvas.nodeById(id)?.parentId ?? ""]);
+      const resized = canvas.nodeById(id);
+      if (!moved || !resized) return;
+      canvas.pushHistory(snapshot, [id, resized.parentId ?? ""]);
       canvas.renderAll();
       canvas.hooks.changed.run(canvas.state);
     },

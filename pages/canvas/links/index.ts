@@ -28,7 +28,7 @@ function installLinkNodes(canvas: Canvas) {
     title: "视频链接",
     width: 340,
     height: MIN_HEIGHT,
-    word: "视频链接",
+    word: "演示",
     icon: "link",
     ownFailures: true,
     body: (node) => linkNodeMarkup(canvas, node),

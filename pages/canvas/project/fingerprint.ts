@@ -10,8 +10,9 @@ const TRANSIENT = new Set([
   "linkStage",
   "linkBusy",
 ]);
-/** Texts that are hashed whole; of all others the length, the head and the tail must do. */
+/** Hashed whole however long they are; of other texts beyond the limit the length, the head and the tail must do. */
 const WHOLE = new Set(["prompt", "text", "title", "cell"]);
+const LONG = 2000;
 const HEAD = 48;
 const TAIL = 24;
 
@@ -39,7 +40,7 @@ export function projectFingerprint(
   function add(value: unknown, whole: boolean) {
     if (value === undefined || value === null) mix(1);
     else if (typeof value === "string") {
-      if (whole || value.length <= HEAD + TAIL) text(value);
+      if (whole || value.length <= LONG) text(value);
       else {
         mix(value.length);
         text(value, 0, HEAD);

@@ -25,6 +25,7 @@ declare module "../core/canvas" {
 }
 
 const RETRY_MS = 3000;
+const UNKNOWN_SIZE = 260;
 const isRecord = (value: unknown): value is Record<string, any> =>
   typeof value === "object" && value !== null;
 
@@ -44,6 +45,12 @@ function quickcutOf(doc: Partial<CanvasDocument>, editors: CanvasNode[]): Record
     selectedClipId: "",
     playhead: Number(editor.playhead) || 0,
   };
+}
+
+/** One node without a place would take the whole view with it. */
+function mendBox(node: CanvasNode) {
+  for (const side of ["x", "y"] as const) node[side] = Number(node[side]) || 0;
+  for (const size of ["width", "height"] as const) node[size] = Number(node[size]) || UNKNOWN_SIZE;
 }
 
 function mendAddresses(record: Record<string, any>, fields: string[]) {
@@ -66,6 +73,7 @@ export function contentOf(doc: Partial<CanvasDocument>) {
     for (const clip of track?.clips ?? []) mendAddresses(clip, ["src"]);
   for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
   for (const node of nodes) {
+    mendBox(node);
     node.reveal = false;
     node.isNew = false;
     node.references = Array.isArray(node.references) ? node.references : [];

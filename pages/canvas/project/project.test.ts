@@ -28,6 +28,8 @@ test("every field that the user can change reaches the disk, the view alone does
     ["url", "https://example.com"],
     ["parentId", "group-1"],
     ["videoSeconds", 9],
+    ["audioVoiceDesc", "低沉".repeat(200)],
+    ["audioVoiceDesc", `${"低沉".repeat(100)}清亮${"低沉".repeat(99)}`],
   ];
   for (const [field, value] of edits) {
     node[field] = value;
@@ -55,6 +57,13 @@ test("work begun before the stored document arrives is put on top of it", async 
   await canvas.whenProjectLoaded();
   await canvas.flushProjectSave();
   expect(texts("甲")).toEqual(["旧", "新"]);
+});
+
+test("a stored node without a place does not take the view with it", async () => {
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", x: null, width: 200 }] } });
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  expect(canvas.state.nodes[0]).toMatchObject({ x: 0, y: 0, width: 200, height: expect.any(Number) });
 });
 
 test("a project that cannot be read now is neither emptied nor written by a result that lands in it", async () => {

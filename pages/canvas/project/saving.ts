@@ -84,8 +84,8 @@ export function installSaving(canvas: Canvas) {
       return;
     }
     if (!autosave.warned) {
-      const message = (error as { message?: string }).message || String(error === true ? "未知原因" : error);
-      canvas.toast(`画布没能自动保存：${message}`, "alert");
+      const message = typeof error === "string" ? error : (error as { message?: string }).message;
+      canvas.toast(`画布没能自动保存：${message || "未知原因"}`, "alert");
     }
     autosave.warned = true;
   }
