@@ -170,6 +170,7 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   registerChatChannels(channels, chat);
+  life.onCleanUp(chat.refundUnfinished);
 
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();

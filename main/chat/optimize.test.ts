@@ -165,6 +165,20 @@ test.each<[string, Answer, Site, object, string[], number]>([
   expect([books, chats().length]).toEqual([entries, calls]);
 });
 
+test("a quit gives back the fee of what is not written yet, and of nothing else", async () => {
+  let asked = () => {};
+  const waiting = new Promise<void>((resolve) => (asked = resolve));
+  const replies = [() => whole({ content: "雨夜" }), () => void asked()];
+  const { optimize, books, refundUnfinished } = await startOptimizer(() => replies.shift()?.() ?? undefined);
+  await optimize();
+  await refundUnfinished();
+  expect(books).toEqual([CHARGE]);
+  optimize().catch(() => undefined);
+  await waiting;
+  await refundUnfinished();
+  expect(books).toEqual([CHARGE, CHARGE, "refund c1 k1"]);
+});
+
 test.each<[string, Partial<OptimizeRequest>]>([
   ["BAD_REQUEST", { prompt: "  " }],
   ["CONTENT_REFUSED", { prompt: "裸体的小女孩", chain: ["grok-4.7-build-fast"] }],

@@ -66,6 +66,8 @@ interface ModelTask {
 /** Turns a short description into a finished generation prompt, for one fee whatever it takes. */
 export function createOptimizer(options: OptimizerOptions) {
   const { config, requests, requireQuota, account, references, streamOptimize, efforts } = options;
+  /** Fees for which nothing has been delivered yet, with the keys that paid them. */
+  const unearned = new Map<string, string>();
 
   async function optimizeWithModel({ model, kind, emit, billing, ...task }: ModelTask) {
     const { system, instruction, visionParts } = task;
@@ -196,6 +198,7 @@ export function createOptimizer(options: OptimizerOptions) {
     const reason = task.kind === "video" ? "提示词优化（视频）" : "提示词优化（图片）";
     const receipt = await account.chargePromptQuota(randomUUID(), reason, apiKey);
     const { units, chargeId = null } = receipt;
+    if (units > 0) unearned.set(chargeId!, apiKey);
     try {
       const written = await tryModels({ task, chain, visionParts, maxReferences, endpoint, chargeId, emit });
       return {
@@ -213,8 +216,16 @@ export function createOptimizer(options: OptimizerOptions) {
         });
       }
       throw error;
+    } finally {
+      unearned.delete(chargeId!);
     }
   }
 
-  return { optimizePrompt, optimizeWithModel };
+  return {
+    optimizePrompt,
+    optimizeWithModel,
+    /** A program that quits delivers nothing more. */
+    refundUnfinished: () =>
+      Promise.allSettled([...unearned].map(([chargeId, key]) => account.refundPromptQuota(chargeId, key))),
+  };
 }
