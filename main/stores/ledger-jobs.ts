@@ -34,8 +34,9 @@ export function normalizeState(state: unknown): GenerationJob["state"] {
   return OK_STATES.has(text) ? "succeeded" : FAIL_STATES.has(text) ? "failed" : "pending";
 }
 
+/** "429" inside a port or an id is no status. */
 const RATE_LIMIT =
-  /429|速率限制|过于频繁|并发出片任务已满|并发上限|rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
+  /(?<![\da-f])429(?![\da-f])|速率限制|过于频繁|并发出片任务已满|并发上限|rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
 
 export function isRateLimitError(error: any): boolean {
   if (error?.status === 429) return true;

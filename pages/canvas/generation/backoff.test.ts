@@ -58,9 +58,15 @@ test("a busy gateway is known by its words where the code was lost on the way", 
     "rate_limit_exceeded",
     "并发队列排太久，这次没等到槽位",
     "HTTP 429",
+    "http_429",
   ];
   expect(busyWords.filter((message) => !isVideoRateLimitError({ message }))).toEqual([]);
-  expect(isVideoRateLimitError({ message: "提示词不合规" })).toBe(false);
+  const others = [
+    "提示词不合规",
+    "无法连接 http://127.0.0.1:44291/v1",
+    "上游错误（request id: 20261226142935）",
+  ];
+  expect(others.filter((message) => isVideoRateLimitError({ message }))).toEqual([]);
   expect(rateLimitRetryDelayMs({ message: "请 90 s 后重试" })).toBe(30_000);
 });
 

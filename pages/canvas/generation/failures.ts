@@ -1,7 +1,8 @@
 /** What the gateway's failures mean for a run. Some arrive with nothing but their message, so the words count too. */
 
+/** "429" inside a port or an id says nothing: taken for a busy gateway, a paid request would be sent again. */
 const RATE_LIMIT =
-  /429|速率限制|过于频繁|并发出片任务已满|并发上限|并发配额已满|并发队列排太久|同时最多\s*\d+\s*个出片任务|(?<![a-z])rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
+  /(?<![\da-f])429(?![\da-f])|速率限制|过于频繁|并发出片任务已满|并发上限|并发配额已满|并发队列排太久|同时最多\s*\d+\s*个出片任务|(?<![a-z])rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
 const PASSING =
   /服务端没有返回图片|请求超时|读取响应超时|读取响应失败|结果文件下载|无法连接|网络中断|网络波动|ECONNRESET|ETIMEDOUT|ECONNABORTED|socket hang up|fetch failed|network error|temporarily unavailable|bad gateway|service unavailable|gateway timeout|HTTP\s*5\d\d/i;
 
