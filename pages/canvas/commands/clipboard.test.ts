@@ -63,6 +63,14 @@ test("a screenshot goes into the media folder, and into the project it was paste
   expect(canvas.state.nodes).toMatchObject([{ type: "image", src: "kelvo-media://media/screenshot-1.png" }]);
 });
 
+test("a screenshot that cannot be stored is told, and never written into the project's own file", async () => {
+  held.data = { image: { base64: "AAAA", mime: "image/png" } };
+  const error = { code: "ENOSPC", message: "磁盘已满", hint: "" };
+  Object.assign(window.kelvoDesktop!.media, { save: async () => ({ ok: false, error }) });
+  expect(await canvas.performPaste()).toBe(false);
+  expect([canvas.state.nodes, toasts.at(-1)]).toEqual([[], "磁盘已满"]);
+});
+
 test("an edited cell is one undo step, an abandoned one none, and rows come and go", () => {
   const node = canvas.addNode("table", { x: 0, y: 0, columns: ["A", "B"], rows: [["1", "2"]] })!;
   const steps = canvas.page.history.length;

@@ -1,3 +1,4 @@
+import { dataOf } from "../../answer";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode, Point } from "../core/types";
@@ -184,12 +185,18 @@ export function installClipboard(canvas: Canvas) {
     const mime = image.mime || "image/png";
     const now = new Date();
     const title = `截图-${pad(now.getHours())}${pad(now.getMinutes())}${pad(now.getSeconds())}.png`;
-    const data = `data:${mime};base64,${image.base64}`;
+    let src = `data:${mime};base64,${image.base64}`;
+    const media = canvas.bridge?.media;
     // Inlined pictures would make the project too large to be saved.
-    const saved = await canvas.bridge?.media
-      ?.save({ data, prefix: "screenshot", ext: ".png" })
-      .catch(() => null);
-    const src = saved?.ok ? saved.data.mediaUrl : data;
+    if (media) {
+      try {
+        const saving = media.save({ data: src, prefix: "screenshot", ext: ".png" });
+        src = (await dataOf(saving, "截图没有保存到媒体库")).mediaUrl;
+      } catch (error: any) {
+        canvas.toast(error?.message || "截图没有保存到媒体库", "alert");
+        return false;
+      }
+    }
     const fields: Partial<CanvasNode> = { title, src, status: "ready", mediaKind: "image" };
     return canvas.landIn(owner, "paste", () => land("image", anchor, fields, "已把截图粘贴到画布"));
   }
