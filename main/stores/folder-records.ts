@@ -13,8 +13,9 @@ export function sanitizeFileSegment(value: unknown, fallback = "untitled"): stri
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_")
     .replace(/\s+/g, " ")
     .trim()
-    .replace(/[. ]+$/, "")
-    .slice(0, 80);
+    .slice(0, 80)
+    // Neither half a character nor an end that Windows drops, wherever the cut falls.
+    .replace(/[. \ud800-\udbff]+$/, "");
   return text || fallback;
 }
 

@@ -76,6 +76,8 @@ test("a place for deliveries never leads out of the folder", () => {
     ["../../etc", "etc"],
     [" ", ""],
     ['a:b\\c"d.', "a_b/c_d"],
+    [`${"长".repeat(79)} 片`, "长".repeat(79)],
+    [`${"长".repeat(79)}😀`, "长".repeat(79)],
     [undefined, "outputs"],
   ]) {
     expect(sanitizeOutputSubdir(given, "outputs"), String(given)).toBe(stored);

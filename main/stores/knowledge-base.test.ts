@@ -60,6 +60,8 @@ test("writing updates the entry that is meant, and keeps what is not given", () 
   expect(entry).toMatchObject({ content: "new", tags: [], createdAt: first.data.createdAt });
   expect(entry.updatedAt > entry.createdAt).toBe(true);
   expect(rig.announced).toBe(9);
+  const longId = "x".repeat(90);
+  expect([write({ id: longId, title: "1" })[0], write({ id: longId, title: "2" })[0]]).toEqual([true, false]);
   expect(base.upsert({ title: " \n", content: "" })).toMatchObject({ ok: false });
   expect(base.upsert(null as any)).toMatchObject({ ok: false, error: "知识条目参数不合法" });
 });

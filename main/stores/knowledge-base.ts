@@ -42,6 +42,12 @@ interface Haystack {
 const lower = (value: unknown) =>
   value === undefined || value === null ? "" : String(value).trim().toLowerCase();
 
+/** As it is stored: a longer one would never be found again. */
+const idOf = (value: unknown) =>
+  String(value ?? "")
+    .trim()
+    .slice(0, 80);
+
 const held = (limit: unknown, fallback: number, most: number) =>
   Math.min(most, Math.max(1, Math.trunc(Number(limit)) || fallback));
 
@@ -176,7 +182,7 @@ export function createKnowledgeBase({
         return { ok: false, error: "知识条目标题与正文不能同时为空" };
       }
       const { entries } = store();
-      const id = String(request.id ?? "").trim();
+      const id = idOf(request.id);
       const category = lower(request.category) && normalizeCategory(request.category);
       const sameTitle = (entry: KnowledgeEntry) =>
         read(entry).title === title.toLowerCase() && (!category || entry.category === category);
@@ -189,7 +195,7 @@ export function createKnowledgeBase({
     },
 
     remove(given: string): KnowledgeRemoved {
-      const id = String(given ?? "").trim();
+      const id = idOf(given);
       if (!id) return { ok: false, error: "缺少条目 id" };
       const { entries } = store();
       const place = entries.findIndex((entry) => entry.id === id);
