@@ -49,6 +49,8 @@ declare module "../core/canvas" {
 const GUARD_REASONS = new Set(["switch-away", "switch-in", "new-creation", "rename", "hide", "unload"]);
 const SCHEDULE_MS = 600;
 const TICK_MS = 3000;
+/** A toast is soon gone, and whoever works on must know that nothing of it is kept. */
+const REMIND_MS = 60_000;
 
 export function installSaving(canvas: Canvas) {
   const { state, page } = canvas;
@@ -245,6 +247,9 @@ export function installSaving(canvas: Canvas) {
     if ((!document.hidden || autosave.failure) && hasChanged()) scheduleProjectSave("edit");
     for (const [name] of unsavedElsewhere()) if (!turns.has(name)) void flushProjectSaveFor(name, "edit");
   }, TICK_MS);
+  setInterval(() => {
+    if (autosave.failure) autosave.warned = false;
+  }, REMIND_MS);
   document.addEventListener("visibilitychange", () => document.hidden && void flushProjectSave("hide"));
 
   /** A page that goes hears no more answers: what would wait for one is sent at once. */
