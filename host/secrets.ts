@@ -33,8 +33,11 @@ function secretService(program: string, { service, run }: KeychainOptions): Keyc
     async read() {
       const { code, stdout, stderr } = await run(program, ["lookup", ...attributes], { limit: UNLOCK_LIMIT });
       if (code === 0) return stdout.toString().trim() || null;
-      if (code === 1 && stderr === "") return null;
-      throw new Error(stderr || "no answer");
+      if (code !== 1 || stderr !== "") throw new Error(stderr || "no answer");
+      // A keyring that the person did not unlock answers the same. A new key would then take the old one's place.
+      const listed = await run(program, ["search", ...attributes], { limit: UNLOCK_LIMIT });
+      if (listed.stdout.length > 0) throw new Error("the keyring is locked");
+      return null;
     },
     async write(value) {
       const args = ["store", `--label=${service}`, ...attributes];

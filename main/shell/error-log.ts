@@ -5,8 +5,8 @@ import { join } from "node:path";
 export function installErrorLog(userData: string) {
   const write = (kind: string) => (failure: unknown) => {
     console.error(`[kelvo] ${kind}:`, failure);
-    const text = failure instanceof Error && failure.stack ? failure.stack : String(failure);
     try {
+      const text = failure instanceof Error && failure.stack ? failure.stack : String(failure);
       const folder = join(userData, "logs");
       mkdirSync(folder, { recursive: true });
       appendFileSync(join(folder, "main-error.log"), `[${new Date().toISOString()}] ${kind}\n${text}\n\n`);

@@ -71,14 +71,18 @@ test("an archive in use is left as it was after 150 seconds", async () => {
   expect(result.log.match(/第 \d+ 次/g)).toHaveLength(16);
 });
 
-test("an archive that came out wrong is rolled back", async () => {
+test.each([
+  ["torn", 5, "4/5"],
+  ["", 0, "0/不校验"],
+])("an archive that came out wrong is rolled back: '%s'", async (left, expected, sizes) => {
   const rename: typeof renameSync = (from, to) => {
     rmSync(from);
-    writeFileSync(to, "torn");
+    rmSync(to);
+    if (left) writeFileSync(to, left);
   };
-  const result = await apply({ rename });
+  const result = await apply({ rename, expected });
   expect(result).toMatchObject({ code: 1, starts: 1, archive: "old" });
-  expect(result.note).toBe("换完大小不符（4/5），已回滚到 1.0.0");
+  expect(result.note).toBe(`换完大小不符（${sizes}），已回滚到 1.0.0`);
 });
 
 test("without an old archive, a size or an end of the parent the new one is still put in place", async () => {

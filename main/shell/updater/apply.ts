@@ -47,7 +47,7 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
   const staged = join(resources, "app.asar.new");
   const note = join(support, "update-error.txt");
   const now = () => new Date().toISOString();
-  const sizeOf = (file: string) => statSync(file).size;
+  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
   function log(line: string) {
     try {
@@ -118,7 +118,7 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
   }
 
   function rollBack(backup: string) {
-    const sizes = `${sizeOf(current)}/${expected}`;
+    const sizes = `${sizeOf(current)}/${expected || "不校验"}`;
     try {
       rmSync(current, { force: true });
       if (backup) copyFileSync(backup, current);
@@ -140,8 +140,10 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
     await wait(600);
     const backup = await backUp();
     await swap();
-    if (expected && sizeOf(current) !== expected) rollBack(backup);
-    log(`✓ 替换完成：${sizeOf(current)} 字节，版本 ${newVersion}`);
+    const result = sizeOf(current);
+    // Nothing there: a virus scanner has taken the new archive away.
+    if (result === 0 || (expected && result !== expected)) rollBack(backup);
+    log(`✓ 替换完成：${result} 字节，版本 ${newVersion}`);
     try {
       rmSync(note, { force: true });
     } catch {

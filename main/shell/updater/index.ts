@@ -81,7 +81,7 @@ export function createUpdater(options: UpdaterOptions) {
   const fail = (error: string) => change({ status: "error", error });
 
   /** From here on no check may touch the state. */
-  const settled = () => state.status === "downloading" || state.status === "downloaded";
+  const settled = () => running !== null || state.status === "downloaded";
 
   function feedAddress(feed: string): string {
     if (!URL.canParse(feed)) throw new Error("更新地址不是合法 URL");
