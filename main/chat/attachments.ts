@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatMessage } from "../../common/chat";
 import { isRecord } from "../../common/values";
-import { isBlank } from "./types";
+import { cutTo, isBlank } from "./types";
 
 const LABELS: Record<ChatAttachment["kind"], string> = {
   image: "图片",
@@ -25,7 +25,7 @@ function fileBlock(attachment: ChatAttachment) {
   const name = String(nameOf(attachment))
     .replace(/[^\w\u4e00-\u9fa5.\- ()（）]/g, "_")
     .slice(0, NAME_MAX);
-  return `<file name="${name}">\n${attachment.text!.slice(0, FILE_TEXT_MAX)}\n</file>`;
+  return `<file name="${name}">\n${cutTo(attachment.text!, FILE_TEXT_MAX)}\n</file>`;
 }
 
 function mediaLine(attachment: ChatAttachment) {
@@ -34,7 +34,7 @@ function mediaLine(attachment: ChatAttachment) {
 }
 
 function label({ kind, title, name }: ChatAttachment) {
-  return `${LABELS[kind]}「${String(title || name || "附件").slice(0, NAME_MAX)}」`;
+  return `${LABELS[kind]}「${cutTo(String(title || name || "附件"), NAME_MAX)}」`;
 }
 
 /** What the user said, with everything that was attached to it. */

@@ -23,6 +23,7 @@ import { type createOptimizeReferences, referenceManifest } from "./optimize-ref
 import { IMAGE_OPTIMIZE_SYSTEM, VIDEO_OPTIMIZE_SYSTEM } from "./prompts";
 import { cleanOptimized, detectAdultContent, looksLikeMetaReply } from "./text-rules";
 import { addCredits } from "./two-tries";
+import { cutTo } from "./types";
 
 /** Models that cannot be shown pictures. */
 const TEXT_ONLY_MODELS = new Set(["deepseek-v4.1-flash-1017", "deepseek-v4.1-flash-uncensored"]);
@@ -114,7 +115,7 @@ export function createOptimizer(options: OptimizerOptions) {
         });
       }
     }
-    return { prompt: prompt.slice(0, PROMPT_MAX), credits };
+    return { prompt: cutTo(prompt, PROMPT_MAX), credits };
   }
 
   interface Attempts {

@@ -78,6 +78,16 @@ test("a prepared list goes as it is, but for what no model reads and what is too
   expect(await said({ rawMessages: [] })).toEqual([]);
 });
 
+test("no cut leaves half a character", async () => {
+  const content = `x${"🎬".repeat(40_000)}`;
+  const sent = [
+    ...(await said({ message: "新", messages: [{ role: "assistant", content }] })),
+    ...(await said({ rawMessages: [{ role: "user", content }] })),
+    ...(await said({ attachments: [{ kind: "text", text: content }] })),
+  ];
+  expect(JSON.stringify(sent)).not.toContain("\\ud83c");
+});
+
 test("a skill comes first, and the canvas text stands in for a missing one", async () => {
   const { messages, skill } = await build({ message: "hi", skillId: "poster", system: " " });
   expect(skill?.name).toBe("poster");

@@ -10,7 +10,7 @@ import { asText, isRecord } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { usableAttachments, userTurn } from "./attachments";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
-import { type BuiltRequest, type ChatCall, isBlank } from "./types";
+import { type BuiltRequest, type ChatCall, cutTo, isBlank } from "./types";
 
 /** The models that users choose from; the first one is the default. */
 export const CHAT_MODELS = KELVO_CHAT_MODELS.map(({ id }) => id);
@@ -71,7 +71,7 @@ export const rawMessageTextCap = (text: string) =>
   LONG_TEXTS.find(([beginnings]) => beginnings.some((beginning) => text.startsWith(beginning)))?.[1] ??
   TEXT_MAX;
 
-const capped = (text: string) => text.slice(0, rawMessageTextCap(text));
+const capped = (text: string) => cutTo(text, rawMessageTextCap(text));
 
 function rawPart(part: any): ChatPart[] {
   if (part?.type === "text" && !isBlank(part.text)) return [{ type: "text", text: capped(part.text) }];
@@ -97,7 +97,7 @@ function conversation(request: ChatCall, message: string, attachments: ReturnTyp
     .map(
       ({ role, content }): ChatMessage => ({
         role: role as ChatMessage["role"],
-        content: (content as string).trim().slice(0, TEXT_MAX),
+        content: cutTo((content as string).trim(), TEXT_MAX),
       }),
     );
   // The page has often written the new message into the conversation already.
