@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { isRunning } from "./ledger";
 
 /**
  * One generation in progress. While it waits, undo may replace its node and the user may show another project, so it
@@ -23,7 +24,10 @@ export interface Run {
   read<T>(reader: (node: CanvasNode, canvas: Canvas) => T): Promise<T | undefined>;
   /** Passing news such as progress; not worth a write. */
   show(patch: Partial<CanvasNode>): void;
-  /** Changes the node and saves its project; nothing when the node is gone. `saved` is called once it is on disk. */
+  /**
+   * Changes the node and saves its project; `saved` is called once it is on disk. Nothing when the node is gone, but an
+   * undo that brings it back makes up for that.
+   */
   land<T>(
     reason: string,
     work: (node: CanvasNode) => T,
@@ -59,10 +63,13 @@ export async function sleepCancellableSlice(ms: number, isCancelled: () => boole
 export function installRuns(canvas: Canvas) {
   const { state, projectStates } = canvas;
   const generationTasks = new Map<string, string>();
+  /** What has become of nodes that were deleted meanwhile. It is paid for, and nobody should pay for it again. */
+  const missed = new Map<string, ((node: CanvasNode) => unknown)[]>();
 
   function startRun(kind: string, nodeId: string, begunIn: string): Run {
     const id = `${kind}-${Date.now().toString(36)}`;
     generationTasks.set(nodeId, id);
+    missed.delete(nodeId);
     const read = new Map<unknown, unknown>();
     const isCurrent = () => generationTasks.get(nodeId) === id;
     const project = () => canvas.projectOfNode(begunIn, nodeId);
@@ -98,8 +105,11 @@ export function installRuns(canvas: Canvas) {
           project(),
           reason,
           () => {
-            const found = isCurrent() ? canvas.nodeById(nodeId) : undefined;
-            return found && { value: work(found) };
+            if (!isCurrent()) return undefined;
+            const found = canvas.nodeById(nodeId);
+            if (found) return { value: work(found) };
+            missed.set(nodeId, [...(missed.get(nodeId) ?? []), work]);
+            return undefined;
           },
           (landed) => landed && saved?.(),
         ),
@@ -113,5 +123,15 @@ export function installRuns(canvas: Canvas) {
   }
 
   extend(canvas, { generationTasks, startRun });
+  canvas.hooks.changed.add(() => {
+    for (const [nodeId, works] of missed) {
+      const node = canvas.nodeById(nodeId);
+      if (!node) continue;
+      missed.delete(nodeId);
+      if (!isRunning(node)) continue;
+      for (const work of works) work(node);
+      canvas.renderAll();
+    }
+  });
   canvas.hooks.followed.add((node) => (generationTasks.has(node.id) ? true : undefined));
 }

@@ -72,6 +72,50 @@ test("a node that was deleted gets its result when an undo brings it back", asyn
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png" });
 });
 
+test("a result that came while its node was deleted is there after the undo, and is not paid for again", async () => {
+  const reply = later<unknown>();
+  const film = { mediaUrl: "kelvo-media://media/a.mp4", name: "a.mp4", kind: "video" };
+  const { canvas, sent } = await startCanvas({
+    image: () => reply.promise,
+    video: () => ({ taskId: "t", seconds: 4 }),
+    task: () => ({ state: "succeeded", files: [film], durationSec: 4 }),
+  });
+  const add = (type: string) => canvas.addNode(type, { prompt: "山", silent: true })!;
+  const before = [add("image"), add("image")].map((one) => canvas.submitGeneration(one));
+  const node = add("video");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const run = canvas.submitGeneration(node);
+  await vi.waitFor(() => expect(canvas.nodeById(node.id)?.queuedFor).toBe(1));
+  canvas.pushHistory();
+  canvas.state.nodes = canvas.state.nodes.filter(({ id }) => id !== node.id);
+  reply.resolve(picture());
+  await vi.advanceTimersByTimeAsync(5000);
+  await Promise.all([...before, run]);
+
+  canvas.undo();
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: film.mediaUrl, remoteTaskId: "t" });
+  canvas.setProject("乙");
+  await vi.advanceTimersByTimeAsync(1000);
+  canvas.setProject("甲");
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  expect(sent).toHaveLength(3);
+});
+
+test("what the user changes while the account is asked is looked at before it is paid for", async () => {
+  const answer = later<boolean>();
+  const { canvas, sent, toasts } = await startCanvas();
+  const requireQuota = vi.fn(() => answer.promise);
+  Object.assign(canvas.ui, { requireQuota });
+  const node = canvas.addNode("video", { prompt: "风", modelId: "video-fast", videoSeconds: 5 })!;
+  const run = canvas.submitGeneration(node);
+  await vi.waitFor(() => expect(requireQuota).toHaveBeenCalled());
+  canvas.nodeById(node.id)!.videoSeconds = 60;
+  answer.resolve(true);
+  await run;
+  expect([toasts.at(-1), sent]).toEqual([expect.stringContaining("单条最长 15 秒"), []]);
+});
+
 test("who is not signed in or has no quota left gets the node back as it was", async () => {
   const { canvas, toasts } = await startCanvas({
     image: () => Promise.reject({ message: "登录已过期", code: "LOGIN_REQUIRED" }),

@@ -3,7 +3,7 @@ import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { runAudioGeneration } from "./audio-run";
-import { BUSY, missingInput, type Refusal, refusedRequest } from "./checks";
+import { missingInput, type Refusal, refusedRequest } from "./checks";
 import { friendlyMessage } from "./friendly-message";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
@@ -96,13 +96,10 @@ export function installSubmission(canvas: Canvas) {
     return (await canvas.ui.requireQuota?.(BUCKETS[type])) !== false;
   }
 
-  /** From here on the node is busy. Nothing may be awaited between the test and the entry. */
-  function commit(nodeId: string, project: string): { run: Run; place: PoolPlace } | "busy" | undefined {
-    const node = canvas.nodeById(nodeId);
-    if (!node) return undefined;
-    if (canvas.generationTasks.has(nodeId)) return "busy";
+  /** From here on the node is busy. */
+  function commit(node: CanvasNode, project: string): { run: Run; place: PoolPlace } {
     canvas.pushHistory();
-    const run = canvas.startRun("generation", nodeId, project);
+    const run = canvas.startRun("generation", node.id, project);
     const place = canvas.enterGenerationPool(node);
     Object.assign(node, {
       status: "queued",
@@ -126,28 +123,36 @@ export function installSubmission(canvas: Canvas) {
 
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
     const project = options.originProject || canvas.ownerProject();
-    const instead = await canvas.workIn(project, () => {
-      const node = canvas.nodeById(given.id);
-      // Whoever answers a question comes back with these options, perhaps from another project.
-      return node ? (insteadOf(node, { ...options, originProject: project }) ?? "go") : undefined;
-    });
-    if (instead !== "go") {
-      await instead?.();
+    /** Goes on with the node as it is now, if nothing speaks against it. */
+    const unlessRefused = <T>(goOn: (node: CanvasNode) => T) =>
+      canvas.workIn(project, () => {
+        const node = canvas.nodeById(given.id);
+        if (!node) return undefined;
+        // Whoever answers a question comes back with these options, perhaps from another project.
+        const instead = insteadOf(node, { ...options, originProject: project });
+        return instead ? { instead } : { value: goOn(node) };
+      });
+
+    const first = await unlessRefused(() => true);
+    if (!first?.value) {
+      await first?.instead?.();
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
     const allowed = await canvas.whileCardWaits(given.id, () => mayPay(given.type as MediaType));
     if (!allowed) return;
 
-    const committed = await canvas.workIn(project, () => commit(given.id, project));
+    // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
+    const committed = await unlessRefused((node) => commit(node, project));
     canvas.renderAll();
-    if (committed === "busy") canvas.toast(BUSY.message, "alert");
-    else if (committed) {
-      const { run, place } = committed;
-      await generate(run, place)
-        .catch((error) => fail(run, error))
-        .finally(run.end);
+    if (!committed?.value) {
+      await committed?.instead?.();
+      return;
     }
+    const { run, place } = committed.value;
+    await generate(run, place)
+      .catch((error) => fail(run, error))
+      .finally(run.end);
   }
 
   async function generate(run: Run, place = canvas.enterGenerationPool(run.node())) {
