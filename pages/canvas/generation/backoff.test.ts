@@ -67,6 +67,8 @@ test("a busy gateway is known by its words where the code was lost on the way", 
     "上游错误（request id: 20261226142935）",
   ];
   expect(others.filter((message) => isVideoRateLimitError({ message }))).toEqual([]);
+  // The gateway took the order, whatever its answer says.
+  expect(isVideoRateLimitError({ upstream: "HTTP 429", noRetrySameRequest: true })).toBe(false);
   expect(rateLimitRetryDelayMs({ message: "请 90 s 后重试" })).toBe(30_000);
 });
 

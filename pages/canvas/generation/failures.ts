@@ -24,9 +24,10 @@ const wordsOf = (error: any) =>
 
 /** Everybody is busy: waiting helps, and nothing was charged. */
 export const isVideoRateLimitError = (error: any): boolean =>
-  error?.status === 429 ||
-  ["RATE_LIMITED", "SLOT_TIMEOUT"].includes(codeOf(error)) ||
-  RATE_LIMIT.test(wordsOf(error));
+  !error?.noRetrySameRequest &&
+  (error?.status === 429 ||
+    ["RATE_LIMITED", "SLOT_TIMEOUT"].includes(codeOf(error)) ||
+    RATE_LIMIT.test(wordsOf(error)));
 
 /** How long the failure asks to wait. */
 export function rateLimitRetryDelayMs(
