@@ -74,7 +74,10 @@ test("a submission is announced before and after, whatever becomes of it or of t
 test("the pickers get names, prices and limits even where the gateway leaves them out", () => {
   const video = { id: "v", type: "video", pricing: { max_ref_images: 3, resolutions: [{ value: "768P" }] } };
   const lists = toModelLists(
-    toCatalogue([{ id: "i", type: "image", max_ref_images: 2 }, video, { id: "c", type: "chat" }], 9),
+    toCatalogue(
+      [{ id: "i", type: "image", max_ref_images: 2 }, video, { id: "c", type: "chat", pricing: null }],
+      9,
+    ),
   );
   expect(lists).toEqual({
     image: [{ id: "i", type: "image", displayName: "i", pricing: {}, maxRefImages: 2 }],

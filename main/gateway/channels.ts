@@ -49,25 +49,25 @@ export const enveloped =
 /** The gateway's models in the words of the pickers. */
 export function toModelLists(catalogue: MiraboModelCatalog): GatewayModelLists {
   return {
-    image: catalogue.image.map(({ id, display_name, pricing = {}, max_ref_images }) => ({
+    image: catalogue.image.map(({ id, display_name, pricing, max_ref_images }) => ({
       id,
       type: "image",
       displayName: display_name || id,
-      pricing,
+      pricing: pricing ?? {},
       maxRefImages: max_ref_images || 0,
     })),
-    video: catalogue.video.map(({ id, display_name, pricing = {}, endpoint }) => ({
+    video: catalogue.video.map(({ id, display_name, pricing, endpoint }) => ({
       id,
       type: "video",
       displayName: display_name || id,
-      pricing,
-      resolutions: pricing.resolutions ?? [],
-      maxRefImages: pricing.max_ref_images || 0,
-      maxRefAudios: pricing.max_ref_audios || 0,
+      pricing: pricing ?? {},
+      resolutions: pricing?.resolutions ?? [],
+      maxRefImages: pricing?.max_ref_images || 0,
+      maxRefAudios: pricing?.max_ref_audios || 0,
       endpoint: endpoint || "/v1/videos/generations",
     })),
     audio: publicAudioModels(catalogue.audio),
-    chat: catalogue.chat.map(({ id, pricing = {} }) => ({ id, pricing })),
+    chat: catalogue.chat.map(({ id, pricing }) => ({ id, pricing: pricing ?? {} })),
     fetchedAt: catalogue.fetchedAt,
   };
 }

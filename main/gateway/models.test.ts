@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { toCatalogue } from "./models";
 import { createTestCore, startGateway } from "./test-rig";
 
-const video = (id: string, pricing?: object, more = {}) => ({ id, type: "video", pricing, ...more });
+const video = (id: string, pricing?: object | null, more = {}) => ({ id, type: "video", pricing, ...more });
 
 test.each([
   [
@@ -10,6 +10,7 @@ test.each([
     { seconds_range: [4, 15], credits_max: 18, floor: 1 },
   ],
   [undefined, { seconds_range: [4, 15] }],
+  [null, { seconds_range: [4, 15] }],
   [
     { seconds_range: [0, 10], credits_max: 12 },
     { seconds_range: [4, 10], credits_max: 12 },

@@ -23,7 +23,7 @@ export const DIRECT_15S_VIDEO_MODELS: ReadonlySet<string> = new Set([
   "h3-frames",
 ]);
 
-function boundedPricing(pricing: Pricing = {}): Pricing {
+function boundedPricing(pricing: Pricing): Pricing {
   const range = Array.isArray(pricing.seconds_range) && pricing.seconds_range.length === 2;
   const [shortest, longest] = range ? pricing.seconds_range! : [4, 15];
   return {
@@ -44,7 +44,7 @@ export function toCatalogue(answer: any, fetchedAt: number): MiraboModelCatalog 
       .filter((model) => model.accepts_prompt !== false)
       .map((model) =>
         DIRECT_15S_VIDEO_MODELS.has(String(model.id).trim())
-          ? { ...model, pricing: boundedPricing(model.pricing) }
+          ? { ...model, pricing: boundedPricing(model.pricing ?? {}) }
           : model,
       ),
     audio: ofType("audio"),
