@@ -5,10 +5,10 @@ declare module "../core/canvas" {
     /** The name under which a project is known now, by an earlier name or by its mark; "" when there is none. */
     resolveProjectName(name: string | null | undefined): string;
     /**
-     * The project that is being worked on right now, as a mark that names it whatever becomes of its name. Work that
-     * takes a while keeps it and gives it to `landIn`.
+     * A project, the one that is being worked on right now when no name is given, as a mark that names it whatever
+     * becomes of its name. Work that takes a while keeps it and gives it to `landIn`.
      */
-    projectMark(): string;
+    projectMark(name?: string): string;
     readonly projectNames: ProjectNames;
   }
 }
@@ -60,7 +60,7 @@ export function installProjectNames(canvas: Canvas) {
       }
       return current;
     },
-    projectMark: () => markOf(canvas.ownerProject()),
+    projectMark: (name = canvas.ownerProject()) => markOf(canvas.resolveProjectName(name)),
     projectNames: {
       renamed(from, to) {
         moveMark(from, to);

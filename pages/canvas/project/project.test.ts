@@ -201,6 +201,26 @@ test("a project that is not shown is renamed whole, opened at once, and found by
   expect(texts("丙")).toEqual(["一", "迟到", "再来"]);
 });
 
+test("a second rename, begun before the first is refused, renames the same project", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "别人的" }] } });
+  const refusals = { 丙: undefined, 丁: { ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } } };
+  let name = "甲";
+  const follow = (_: string, to: string) => void (name = to);
+  for (const [final, refusal] of Object.entries(refusals)) {
+    let answer = (_?: unknown) => {};
+    disk.next.save = () => new Promise((resolve) => (answer = resolve));
+    const first = canvas.renameProject(name, "乙", follow);
+    await settled();
+    const second = canvas.renameProject(name, final, follow);
+    disk.next.save = undefined;
+    answer(refusal);
+    expect([await first, await second, name]).toEqual([false, true, final]);
+    expect([texts("乙"), texts(final)]).toEqual([["别人的"], ["一"]]);
+  }
+});
+
 test("a deleted project does not come back", async () => {
   note("一");
   await canvas.flushProjectSave();

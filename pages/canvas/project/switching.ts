@@ -126,18 +126,30 @@ export function installSwitching(canvas: Canvas) {
     return answer;
   }
 
+  /** The store may still refuse the rename before, and then the name is another project's. */
+  let renaming: Promise<unknown> = Promise.resolve();
+  function afterOthers<T>(rename: () => Promise<T>): Promise<T> {
+    const turn = renaming.then(rename);
+    renaming = turn.catch(() => undefined);
+    return turn;
+  }
+
   async function renameCurrentProject(given: string): Promise<string> {
     const name = given.trim();
     const before = state.projectName;
     if (!name || name === before) return before;
-    return (await renameShown(before, name)) ? name : before;
+    const mark = canvas.projectMark();
+    await afterOthers(() => renameShown(mark, name));
+    return canvas.resolveProjectName(mark) || before;
   }
 
   /** Answers nothing when another project has been opened before it could begin. */
-  async function renameShown(from: string, to: string, renamed?: Renamed): Promise<boolean | undefined> {
+  async function renameShown(mark: string, to: string, renamed?: Renamed): Promise<boolean | undefined> {
     await canvas.whenProjectLoaded();
     while (autosave.writing) await autosave.writing;
+    const from = canvas.resolveProjectName(mark);
     if (state.projectName !== from) return undefined;
+    if (from === to) return true;
     if (isTaken(to)) {
       canvas.toast(`已存在项目「${to}」`, "alert");
       return false;
@@ -153,12 +165,16 @@ export function installSwitching(canvas: Canvas) {
     });
   }
 
-  async function renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean> {
+  async function renameMarked(mark: string, to: string, renamed?: Renamed): Promise<boolean> {
     // In memory it can be opened while the store does not know the new name yet.
-    const project = await canvas.ensureBackgroundProjectState(from).catch(() => null);
+    const project = await canvas.ensureBackgroundProjectState(mark).catch(() => null);
+    const from = canvas.resolveProjectName(mark);
+    // It has been deleted meanwhile.
+    if (!from) return false;
     if (project === undefined) {
-      return (await renameShown(from, to, renamed)) ?? renameProject(from, to, renamed);
+      return (await renameShown(mark, to, renamed)) ?? renameMarked(mark, to, renamed);
     }
+    if (from === to) return true;
     if (project && !isTaken(to)) {
       const request = () => ({
         ...canvas.projectDocument("rename", to, project),
@@ -212,7 +228,10 @@ export function installSwitching(canvas: Canvas) {
   extend(canvas, {
     setProject,
     renameCurrentProject,
-    renameProject,
+    renameProject(from, to, renamed) {
+      const mark = canvas.projectMark(from);
+      return afterOthers(() => renameMarked(mark, to, renamed));
+    },
     forgetProject,
     setDraft,
     clearDemoNodes,
