@@ -53,6 +53,23 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
+test("a paste that follows the copy at once finds what was copied, not what the system still holds", async () => {
+  const { write } = window.kelvoDesktop!.clipboard;
+  const slowly = async (value: any) => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return write(value);
+  };
+  Object.assign(window.kelvoDesktop!.clipboard, { write: slowly });
+  held.data = { text: "别处的旧文字" };
+  const [{ id }, other] = [0, 400].map((x) => canvas.addNode("image", { x, y: 0, src: `${x}.png` })!);
+  for (const selected of [[id, other.id], [id]]) {
+    canvas.state.selected = new Set(selected);
+    void canvas.copySelected();
+    await canvas.performPaste();
+  }
+  expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(5).fill("image"));
+});
+
 test("a screenshot goes into the media folder, and into the project it was pasted in", async () => {
   held.data = { image: { base64: "AAAA", mime: "image/png" } };
   const pasting = canvas.performPaste();

@@ -55,6 +55,8 @@ export function installClipboard(canvas: Canvas) {
   /** When a node's picture or text was put on the system clipboard; 0 when something else was copied since. */
   let stamp = 0;
   let copiedText = "";
+  /** Ends when the system clipboard holds the last copy: a paste that comes sooner must not find an older one. */
+  let copying: Promise<unknown> = Promise.resolve();
 
   const fresh = () => stamp > 0 && Date.now() - stamp < FRESH_MS;
   const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
@@ -72,9 +74,11 @@ export function installClipboard(canvas: Canvas) {
     };
     const [first] = nodes;
     if (nodes.length === 1 && first.type === "image" && first.src) {
-      const answer = await system()
+      const writing = system()
         ?.write({ image: first.src })
         .catch(() => null);
+      copying = Promise.resolve(writing);
+      const answer = await writing;
       if (answer?.ok && answer.data?.kind !== "text") {
         stamp = Date.now();
         copiedText = "";
@@ -83,7 +87,7 @@ export function installClipboard(canvas: Canvas) {
       }
     }
     const text = nodes.length === 1 ? textOf(first) : "";
-    void writeText(text || own.token);
+    copying = writeText(text || own.token);
     copiedText = text;
     if (text) stamp = Date.now();
     canvas.toast(`已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`);
@@ -227,7 +231,8 @@ export function installClipboard(canvas: Canvas) {
     const typed = event?.clipboardData?.getData("text/plain") ?? "";
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
-    if (own && fresh()) return pasteNodes(anchor);
+    await copying;
+    if (own && fresh()) return canvas.landIn(owner, "paste", () => pasteNodes(anchor));
     if (files.length > 0) {
       await canvas.importDroppedFiles(files, { customAnchor: anchor });
       return true;
