@@ -59,6 +59,11 @@ export function fieldsOf(type: string, args: Record<string, any>): Partial<Canva
   // The gateway's number of a task is all that is needed to take it up again.
   if (isGiven(args.task_id)) fields.remoteTaskId = text(args.remoteTaskId ?? args.task_id);
   if (type === "text" && isGiven(args.content)) fields.text = text(args.content);
+  // What is read as a group's title is its label.
+  if (type === "group" && fields.title) {
+    fields.label = fields.title;
+    delete fields.title;
+  }
   if (type === "image" && args.ratio) fields.imageRatio = text(args.ratio);
   if (type === "video") Object.assign(fields, videoSettings(args));
   return fields;

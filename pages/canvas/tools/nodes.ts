@@ -130,9 +130,8 @@ export function installNodeTools(canvas: Canvas) {
     const node = find(args.id);
     if (!node) return missing(args.id);
     canvas.pushHistory();
-    const { title, prompt } = fieldsOf(node.type, args);
-    if (title) node[canvas.isGroup(node) ? "label" : "title"] = title;
-    if (prompt !== undefined) node.prompt = prompt;
+    const { title, prompt } = args;
+    Object.assign(node, fieldsOf(node.type, { title, prompt }));
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
     const linked = [
