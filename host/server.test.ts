@@ -94,3 +94,14 @@ test("a refused connection never keeps the program from ending", async () => {
   await own.close();
   socket.destroy();
 });
+
+test("a picked file that broke off on its way leaves no half of it", async () => {
+  const socket = connect(server.port, "127.0.0.1");
+  const token = "00000000-0000-4000-8000-000000000000";
+  const head = `PUT /__host/file/${token}/film.mp4 HTTP/1.1\r\nHost: ${named("main")}\r\nCookie: ${cookie}`;
+  socket.write(`${head}\r\nContent-Length: 9\r\n\r\nhalf`);
+  const picked = () => readdirSync(join(dataDir, "picked"));
+  await vi.waitFor(() => expect(picked()).toContain(token));
+  socket.destroy();
+  await vi.waitFor(() => expect(picked()).not.toContain(token));
+});

@@ -148,7 +148,13 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     }
     const folder = join(picked, token);
     await mkdir(folder, { recursive: true });
-    await pipeline(request, createWriteStream(join(folder, name)));
+    try {
+      await pipeline(request, createWriteStream(join(folder, name)));
+    } catch (error) {
+      // Half a film must not pass for a whole one.
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    }
     return new Response(null, { status: 204 });
   }
 

@@ -196,10 +196,13 @@ export function startServices(surroundings: Surroundings) {
   life.work.generations = () =>
     generations.debugState().jobs.filter(isPending).length + gateway.imagesUnderWay();
   generations.start();
-  life.onCleanUp(async () => {
+  const submitted = async () => {
     // What has just been sent is paid for, and nobody finds it again without its task.
     while (generations.listInflight().nodes.length > 0) await sleep(100);
-  });
+  };
+  life.onCleanUp(submitted);
+  // A relaunch skips the clean-up.
+  host.lifecycle.onExit(submitted);
 
   const canvas = createCanvasBridge({ channels, log });
   canvas.bindWindow(mainWindow.get);

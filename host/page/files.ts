@@ -7,6 +7,17 @@ interface Options {
 
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 
+const LONGEST_NAME = 255;
+
+/** The browser may run on another system, whose files may have longer names. */
+function shortened(name: string): string {
+  const extension = /\.[^.]{1,10}$/.exec(name)?.[0] ?? "";
+  const stem = [...name.slice(0, name.length - extension.length)];
+  const bytes = () => new TextEncoder().encode(stem.join("") + extension).length;
+  while (bytes() > LONGEST_NAME) stem.pop();
+  return stem.join("") + extension;
+}
+
 /**
  * A page wants the path of a picked file at once, but learns it only a moment later. Until then it gets a
  * stand-in, which every message to the main process carries as the true path: a message that names a file
@@ -31,7 +42,7 @@ export function createPickedFiles({ picked, realPath }: Options) {
       if (known) return known;
       if (!picked) return "";
       const token = crypto.randomUUID();
-      const name = file.name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_") || "file";
+      const name = shortened(file.name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_")) || "file";
       const standIn = `${picked}/${token}/${name}`;
       standIns.set(file, standIn);
       held.set(token, file);
