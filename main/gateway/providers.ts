@@ -93,10 +93,8 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
 
 function httpFailure(status: number, reply: any): ProviderError {
   const error = reply?.error ?? {};
-  const raw =
-    error.message ||
-    error.msg ||
-    (typeof reply === "string" ? reply.slice(0, 200) : `网关返回 HTTP ${status}`);
+  const said = [error.message, error.msg, typeof reply === "string" && reply.slice(0, 200)];
+  const raw = said.find((text) => typeof text === "string" && text) || `网关返回 HTTP ${status}`;
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
   return new ProviderError(withoutSpecJargon(message), {
     ...(HTTP_FAILURES[status] ?? { code: error.code || `HTTP_${status}`, hint: error.hint }),
