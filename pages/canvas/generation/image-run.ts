@@ -88,13 +88,13 @@ async function landImages(canvas: Canvas, run: Run, { files, model, credits }: M
     handoffDerivedResult(canvas, node);
     if (layers.length > 0) addLayers(canvas, node, picture, layers);
     playGenerationDoneSound("image");
+    return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
   });
   if (!landed) return;
   if (isTransparent === false) {
     canvas.toast("上游没有返回透明背景，结果已按普通图片落盘；换一个模型或重试一次", "alert");
   }
-  const isLayered = layers.some((layer) => layer.layerName);
-  const more = isLayered ? ` · 拆出 ${files.length} 个图层` : ` · 共 ${files.length} 张`;
+  const more = landed.value.isLayered ? ` · 拆出 ${files.length} 个图层` : ` · 共 ${files.length} 张`;
   canvas.toast(`已生成 ${model}${layers.length > 0 ? more : ""}`);
 }
 

@@ -20,6 +20,11 @@ export function installCardKeys(canvas: Canvas) {
 
   function sendCard(node: CanvasNode) {
     if (sending.has(node.id)) return;
+    // The card shows the new words, but the node still has the old ones, and those would be paid for.
+    if (canvas.isOptimizing?.(node)) {
+      canvas.toast("提示词还在优化，等它写完再生成", "clock");
+      return;
+    }
     sending.add(node.id);
     void canvas.submitGeneration(node).finally(() => sending.delete(node.id));
   }

@@ -2,16 +2,22 @@
 import { expect, test, vi } from "vitest";
 import { startCanvas } from "../canvas.fixture";
 
-test("a rewrite speaks of the pictures that it was shown, whatever has come in since", async () => {
-  const { canvas } = await startCanvas();
+/** A canvas whose optimiser writes until it is told what. */
+async function startWriting() {
+  const started = await startCanvas();
+  const asked: any[] = [];
   let answer: (result: unknown) => void = () => undefined;
-  const sent: any[] = [];
-  Object.assign(canvas.bridge!.mirabo, {
+  Object.assign(started.canvas.bridge!.mirabo, {
     optimize(request: unknown) {
-      sent.push(request);
+      asked.push(request);
       return new Promise((resolve) => (answer = resolve));
     },
   });
+  return { ...started, asked, answer: (prompt: string) => answer({ prompt }) };
+}
+
+test("a rewrite speaks of the pictures that it was shown, whatever has come in since", async () => {
+  const { canvas, asked, answer } = await startWriting();
   const picture = (src?: string) => canvas.addNode("image", { src, silent: true })!;
   const [late, cat] = [picture(), picture("kelvo-media://media/cat.png")];
   const node = canvas.addNode("video", { prompt: `@<ref:${cat.id}> 跑过来` })!;
@@ -19,10 +25,22 @@ test("a rewrite speaks of the pictures that it was shown, whatever has come in s
   canvas.connectNodes(cat.id, node.id);
 
   const run = canvas.runOptimize(node);
-  await vi.waitFor(() => expect(sent).toHaveLength(1));
-  expect(sent[0].prompt).toBe("@图1 跑过来");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(asked[0].prompt).toBe("@图1 跑过来");
   Object.assign(late, { src: "kelvo-media://media/dog.png", status: "ready" });
-  answer({ prompt: "黄昏里，@图1 向镜头跑来" });
+  answer("黄昏里，@图1 向镜头跑来");
   await run;
   expect(canvas.nodeById(node.id)!.prompt).toBe(`黄昏里，@<ref:${cat.id}> 向镜头跑来`);
+});
+
+test("what is being rewritten is not sent as it was before", async () => {
+  const { canvas, asked, answer, sent } = await startWriting();
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  const run = canvas.runOptimize(node);
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  canvas.sendCard(node);
+  answer("晨雾里的山");
+  await run;
+  canvas.sendCard(canvas.nodeById(node.id)!);
+  await vi.waitFor(() => expect(sent.map(({ prompt }) => prompt)).toEqual(["晨雾里的山"]));
 });
