@@ -86,10 +86,14 @@ export const memberName = (name: string | undefined, nameless = NAMELESS) =>
 /** Takes in what is not there yet; answers the new members. */
 export function addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[] {
   const subject = ensureSubjectNode(node);
+  // A role of the split workbench is played by its first picture, so there the latest choice comes first.
+  const isRole = subject.splitSlot?.kind === "role";
+  const chosen = new Set(isRole ? items.map((item) => item.src) : []);
+  const kept = subject.members.filter((member) => !chosen.has(member.src));
   const added: SubjectMember[] = [];
   for (const item of items) {
     const src = String(item.src ?? "");
-    if (!src || subject.members.some((member) => member.src === src)) continue;
+    if (!src || [...kept, ...added].some((member) => member.src === src)) continue;
     const role = SUBJECT_ROLES.includes(item.role ?? "") ? String(item.role) : subject.subjectRole;
     const member = {
       id: subjectMemberId(),
@@ -99,9 +103,9 @@ export function addSubjectMembers(node: CanvasNode, items: NewMember[]): Subject
       section: "",
       versions: [],
     };
-    subject.members.push(member);
     added.push(member);
   }
+  subject.members = isRole ? [...added, ...kept] : [...kept, ...added];
   ensureSubjectNode(subject);
   return added;
 }

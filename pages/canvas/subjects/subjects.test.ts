@@ -141,3 +141,12 @@ test("the picker offers finished media and gives them back in canvas order", () 
   press("[data-asset-confirm]");
   expect(chosen).toEqual(["一", "三"]);
 });
+
+test("another picture for a role of the split workbench takes the place of the first, also one that it had before", () => {
+  const node = canvas.addNode("subject", { splitSlot: { kind: "role", name: "甲" } })! as any;
+  for (const src of ["a", "b", "a"]) {
+    expect(addSubjectMembers(node, [{ src }])).toHaveLength(1);
+    expect(node.members[0].src).toBe(src);
+  }
+  expect(node.members).toHaveLength(2);
+});
