@@ -99,6 +99,16 @@ test("what is downloaded, separated or fails after a switch lands in the card's 
   expect(stored().at(-1)).toEqual(["audio", "周末 · 2 张 · 音轨"]);
 });
 
+test("pictures that are fetched again cover none of those from before", async () => {
+  const node = link();
+  info = { ...info, isImage: true, images: ["1", "2"] };
+  download = { ...download, images: [{ mediaUrl: "a.png" }, { mediaUrl: "b.png" }] };
+  for (const _ of [1, 2]) await canvas.resolveLinkNode(node);
+  const [, first, ...others] = canvas.state.nodes.map(({ x, y }) => [x, y]);
+  const step = canvas.state.nodes[1].height + 30;
+  expect(others).toEqual([1, 2, 3].map((place) => [first[0], first[1] + place * step]));
+});
+
 test.each([
   ["NEED_YTDLP", "需要额外的解析通道", ["安装 yt-dlp"]],
   ["RISK_CONTROL", "平台限流", ["安装 yt-dlp"]],

@@ -44,16 +44,22 @@ export function installLinkResolution(canvas: Canvas) {
   const { state } = canvas;
   const linkWork = new Map<string, LinkWork>();
 
+  /** What was made from a node before, from top to bottom. */
+  function madeFrom({ id }: CanvasNode): CanvasNode[] {
+    const reached = new Set(state.edges.filter((edge) => edge.from === id).map((edge) => edge.to));
+    return [...reached].flatMap((one) => canvas.nodeById(one) ?? []).sort((a, b) => a.y - b.y);
+  }
+
+  function moveBelow(created: CanvasNode, before: CanvasNode[], gap: number) {
+    for (const one of before) if (overlaps(one, created)) created.y = Math.round(one.y + one.height + gap);
+  }
+
   function placeDerivedNode(source: CanvasNode, created: CanvasNode) {
-    const reached = new Set(state.edges.filter((edge) => edge.from === source.id).map((edge) => edge.to));
-    reached.delete(created.id);
-    const before = [...reached].flatMap((id) => canvas.nodeById(id) ?? []);
+    const before = madeFrom(source).filter((node) => node !== created);
     created.x = Math.round(source.x + source.width + GAP.right);
     created.y = Math.round(source.y + GAP.top + before.length * (created.height + GAP.between));
     // A sound is lower than the film above it, which it must not cover.
-    for (const one of before.sort((a, b) => a.y - b.y)) {
-      if (overlaps(one, created)) created.y = Math.round(one.y + one.height + GAP.between);
-    }
+    moveBelow(created, before, GAP.between);
     canvas.revealNode(created);
   }
 
@@ -70,6 +76,7 @@ export function installLinkResolution(canvas: Canvas) {
   function landPictures(link: LinkNode, download: DownloadedLink, sizes: (MediaSize | undefined)[]) {
     const { title, bytes } = download;
     const pictures = picturesOf(download);
+    const before = madeFrom(link);
     let { y } = link;
     const nodes = pictures.map((picture, index) => {
       const number = pictures.length > 1 ? ` ${index + 1}` : "";
@@ -79,7 +86,8 @@ export function installLinkResolution(canvas: Canvas) {
         x: Math.round(link.x + link.width + GAP.right),
         y: Math.round(y),
       });
-      y += node.height + GAP.pictures;
+      moveBelow(node, before, GAP.pictures);
+      y = node.y + node.height + GAP.pictures;
       join(link, node, `-${index}`);
       return node;
     });
