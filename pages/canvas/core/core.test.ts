@@ -24,6 +24,11 @@ test("a node from a handle's menu lands beside its source, connected, as one ste
   expect(canvas.state.edges).toHaveLength(0);
 });
 
+test("a place or name that the caller does not know is the canvas's own choice", () => {
+  const node = canvas.addNode("image", { x: undefined, y: undefined, title: undefined })!;
+  expect([Number.isFinite(node.x + node.y), node.title]).toEqual([true, "图片"]);
+});
+
 test("undoing another step keeps a result that has arrived since", () => {
   const image = canvas.addNode("image", { x: 0, y: 0 })!;
   Object.assign(image, { status: "generating", progress: 40 });

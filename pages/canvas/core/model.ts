@@ -62,12 +62,16 @@ export function installModel(canvas: Canvas) {
     };
   }
 
-  function addNode(type: string, { silent, within, ...overrides }: AddNodeOptions = {}) {
+  function addNode(type: string, { silent, within, ...given }: AddNodeOptions = {}) {
     const action = addActions.get(type);
     if (action) {
       action();
       return undefined;
     }
+    // What a caller does not know is not said.
+    const overrides: Partial<CanvasNode> = Object.fromEntries(
+      Object.entries(given).filter(([, value]) => value !== undefined),
+    );
     // What the user is about to place waits for the user's own next node.
     const connection = within ? null : page.pendingConnection;
     const kind = canvas.kinds.get(type);

@@ -34,6 +34,8 @@ function carryPlayback(from: Element, to: Element) {
   const after = to.querySelector<HTMLMediaElement>("video, audio");
   if (!before || !after || before.getAttribute("src") !== after.getAttribute("src")) return;
   const playing = !before.paused && !before.ended && before.readyState > 1;
+  after.muted = before.muted;
+  after.volume = before.volume;
   if (before.currentTime > 0) after.currentTime = before.currentTime;
   if (playing) queueMicrotask(() => after.play().catch(() => undefined));
 }
