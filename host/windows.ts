@@ -28,6 +28,8 @@ export interface WindowState {
 export interface PageWindow {
   readonly id: string;
   readonly closed: boolean;
+  /** It goes for good, and its page only finishes its last saves. */
+  readonly leaving: boolean;
   /** False while it is closed or hidden. */
   readonly visible: boolean;
   show(): void;
@@ -83,6 +85,9 @@ export function createHeadlessWindows(
       origin: options.origin,
       aside: options.aside === true,
       get closed() {
+        return closed;
+      },
+      get leaving() {
         return closed;
       },
       // Nobody sees where the address was opened, so a hidden window can still be asked.

@@ -235,6 +235,9 @@ export function createBrowserWindows(
       get closed() {
         return closed;
       },
+      get leaving() {
+        return closing;
+      },
       get visible() {
         return !closed && !hidden;
       },

@@ -17,6 +17,8 @@ const POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
+  // No other page may lay itself over ours and borrow the person's clicks.
+  "frame-ancestors 'none'",
 ].join("; ");
 
 /** The window may open while the services still start: its page comes when there is somebody to answer it. */
@@ -92,7 +94,7 @@ export function createMainWindow({ host, life, log }: MainWindowOptions) {
     show,
     /** Another start wants the window; false when this program is about to end. */
     claim(): boolean {
-      if (life.ending()) return false;
+      if (life.ending() || window?.leaving) return false;
       show();
       return true;
     },
