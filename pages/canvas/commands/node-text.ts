@@ -19,10 +19,18 @@ export function installNodeText(canvas: Canvas) {
       if (!node) return;
       // With one step back a paid picture can be fetched again after all.
       canvas.pushHistory();
-      Object.assign(node, { status: "empty", progress: 0, recoveryId: "" });
+      // An earlier result stays to be seen; the failed task may still bring a newer one.
+      Object.assign(node, {
+        status: node.src ? "ready" : "empty",
+        progress: node.src ? 100 : 0,
+        recoveryId: "",
+        remoteTaskId: "",
+        remotePollUrl: "",
+      });
       delete node.error;
       state.selected = new Set([node.id]);
       state.generationClosedFor = null;
+      state.generationOpenedFor = node.id;
       canvas.renderAll();
       hooks.changed.run(state);
     },

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { job } from "../generation/canvas.fixture";
 import { modules } from "../modules";
 import { testCanvas } from "../testing";
 
@@ -16,4 +17,19 @@ test("starting anew gives up a paid picture that could not be saved, until it is
   expect(offers()).toBe(false);
   canvas.undo();
   expect(offers()).toBe(true);
+});
+
+test("a film that could not be made anew is still there", async () => {
+  const { canvas } = testCanvas(...modules);
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+  const film = { src: "kelvo-media://media/old.mp4", status: "error", remoteTaskId: "t" } as const;
+  const { id } = canvas.addNode("video", { x: 0, y: 0, error: "出片超时", ...film })!;
+  canvas.nodeElement(id)!.querySelector<HTMLElement>("[data-retry-node]")!.click();
+  expect(canvas.nodeElement(id)!.innerHTML).toContain("old.mp4");
+  expect(canvas.selectedGenerationNode()?.id).toBe(id);
+  // The task that timed out may finish after all.
+  const late = job({ nodeId: id, taskKey: "t" });
+  await canvas.onGenerationWatchEvent({ type: "succeeded", job: late });
+  expect(canvas.nodeById(id)!.src).toBe("kelvo-media://media/late.mp4");
 });
