@@ -35,6 +35,17 @@ test.each<[string, string, Partial<CanvasNode>]>([
   expect([node.status, node.src]).toEqual([status, src]);
 });
 
+test("nothing is bought for a canvas of another account, where the result could not be kept", async () => {
+  const { canvas, toasts, sent, disk } = await startCanvas();
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  await canvas.flushProjectSave();
+  const error = { code: "PROJECT_OWNER_DENIED", message: "当前账号没有该画布的访问权限" };
+  disk.next.save = () => ({ ok: false, error });
+  await canvas.submitGeneration(node);
+  expect([sent, node.status]).toEqual([[], "empty"]);
+  expect(toasts.at(-1)).toContain("这张画布属于另一个账号");
+});
+
 test("a result finds its node and its references, whatever the user does meanwhile", async () => {
   const reply = later<unknown>();
   const { canvas, sent, disk } = await startCanvas({ image: () => reply.promise });

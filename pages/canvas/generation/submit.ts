@@ -96,6 +96,14 @@ export function installSubmission(canvas: Canvas) {
     return (await canvas.ui.requireQuota?.(BUCKETS[type])) !== false;
   }
 
+  /** What lands in another account's canvas is paid for, and gone with the window. */
+  async function keepsResults(project: string): Promise<boolean> {
+    const isKept = await canvas.flushProjectSaveFor(project, "manual");
+    if (isKept || canvas.autosave.failure?.code !== "PROJECT_OWNER_DENIED") return true;
+    canvas.toast("这张画布属于另一个账号，结果会丢：换回原账号，或把内容复制到新画布再生成", "alert");
+    return false;
+  }
+
   /** From here on the node is busy. */
   function commit(node: CanvasNode, project: string): { run: Run; place: PoolPlace } {
     canvas.pushHistory();
@@ -139,7 +147,10 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
-    const allowed = await canvas.whileCardWaits(given.id, () => mayPay(given.type as MediaType));
+    const allowed = await canvas.whileCardWaits(
+      given.id,
+      async () => (await mayPay(given.type as MediaType)) && keepsResults(project),
+    );
     if (!allowed) return;
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
