@@ -234,6 +234,21 @@ test("a deleted project does not come back", async () => {
   expect(canvas.state.nodes).toHaveLength(0);
   note("新");
   expect(await canvas.flushProjectSave()).toBe(true);
+
+  // Its new name reaches the store only after it has been deleted under it.
+  canvas.setProject("乙");
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  void canvas.landIn("甲", "generation", () => note("结果"));
+  await settled();
+  disk.next.save = undefined;
+  const renamed = canvas.renameProject("甲", "丙");
+  await settled();
+  canvas.forgetProject("丙");
+  finish();
+  await renamed;
+  await settled();
+  expect([...disk.files.keys()]).toEqual([]);
 });
 
 test("a result lands in its own project while another is shown", async () => {

@@ -38,6 +38,8 @@ declare module "../core/canvas" {
     ): Promise<boolean>;
     /** Has the store move a project to the request's name, between the writes under either name. */
     storeNewName(from: string, request: CanvasSaveRequest): Promise<ProjectSaveReply | undefined>;
+    /** Has the store delete a project, also when a rename to its name is still on the way. */
+    forgetStored(projectName: string): void;
     /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
     writeAlone(job: () => Promise<boolean>): Promise<boolean>;
     /** The first failure is shown, until something succeeds. */
@@ -191,6 +193,12 @@ export function installSaving(canvas: Canvas) {
     }).catch(() => undefined);
   }
 
+  function forgetStored(projectName: string) {
+    const forget = async () => void (await store()?.forget({ projectName }));
+    if (turns.has(projectName)) void inTurn(projectName, forget).catch(() => undefined);
+    void forget().catch(() => undefined);
+  }
+
   async function flushProjectSaveFor(given: string, reason = "auto"): Promise<boolean> {
     const name = canvas.resolveProjectName(given);
     if (!name || canvas.projectNames.isForgotten(name)) return false;
@@ -229,6 +237,7 @@ export function installSaving(canvas: Canvas) {
     flushProjectSaveFor,
     saveProjectState,
     storeNewName,
+    forgetStored,
     writeAlone,
     reportSave,
   });

@@ -192,7 +192,7 @@ export function installSwitching(canvas: Canvas) {
     if (!name) return;
     projectNames.forget(name);
     if (name !== state.projectName) projectStates.delete(name);
-    void canvas.bridge?.projects.forget({ projectName: name }).catch(() => undefined);
+    canvas.forgetStored(name);
   }
 
   function setDraft(text: string) {
