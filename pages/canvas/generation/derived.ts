@@ -10,7 +10,8 @@ export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   node.hidden = true;
   if (target.type !== "panorama") return;
   Object.assign(target, { error: "", panoramaNormalized: false });
-  canvas.state.selected = new Set([target.id]);
+  // Whoever writes in another node's card must not lose it.
+  if (!canvas.handsOn?.()) canvas.state.selected = new Set([target.id]);
   void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
 }
 

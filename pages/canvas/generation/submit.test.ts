@@ -167,6 +167,19 @@ test("a node that works for another hands its picture over and steps back", asyn
   expect(canvas.visibleNodes()).toEqual([canvas.nodeById(target.id)]);
 });
 
+test.each([true, false])(
+  "a panorama that arrives is selected, unless the user is at work: %s",
+  async (handsOn) => {
+    const { canvas } = await startCanvas({ image: () => picture() });
+    Object.assign(canvas, { handsOn: () => handsOn });
+    const target = canvas.addNode("panorama")!;
+    const worker = canvas.addNode("image", { prompt: "全景", derivedFor: target.id })!;
+    const other = canvas.addNode("image")!;
+    await canvas.submitGeneration(worker);
+    expect([...canvas.state.selected]).toEqual([handsOn ? other.id : target.id]);
+  },
+);
+
 test("the reference's own sound goes to the film it was made for, in the project where that is", async () => {
   const merged = later<unknown>();
   const { canvas, disk, toasts } = await startCanvas();

@@ -19,7 +19,7 @@ export function installCardKeys(canvas: Canvas) {
   const sending = new Set<string>();
 
   function sendCard(node: CanvasNode) {
-    if (sending.has(node.id)) return;
+    if (sending.has(node.id) && !canvas.generationTasks.has(node.id)) return;
     // The card shows the new words, but the node still has the old ones, and those would be paid for.
     if (canvas.isOptimizing?.(node)) {
       canvas.toast("提示词还在优化，等它写完再生成", "clock");
