@@ -10,6 +10,7 @@ const LONGEST = 100;
 const TRIES = 200;
 const WAIT = 100;
 const STALE = 5000;
+const SILENT = 15_000;
 
 function addressOf(dataDir: string): string {
   // One folder has many names: through links, or in other letter case.
@@ -22,7 +23,8 @@ function addressOf(dataDir: string): string {
 
 /**
  * Makes the program a single instance for its user-data folder. Answers false when another one runs; that one
- * hears of it through `onSecond`, and says whether it goes on. One that is about to end is waited for.
+ * hears of it through `onSecond`, and says whether it goes on. One that is about to end is waited for; one that
+ * says nothing at all is a failure with the code ETIMEDOUT.
  */
 export async function takeInstanceLock(dataDir: string, onSecond: () => boolean): Promise<boolean> {
   const path = addressOf(dataDir);
@@ -43,8 +45,12 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => boolean)
     });
   /** What the other instance says of itself; empty when there is none. */
   const other = () =>
-    new Promise<string>((resolve) => {
+    new Promise<string>((resolve, reject) => {
       const socket = connect(path);
+      socket.setTimeout(SILENT, () => {
+        reject(Object.assign(new Error("The running instance does not answer"), { code: "ETIMEDOUT" }));
+        socket.destroy();
+      });
       socket.on("data", (said) => resolve(String(said)));
       socket.on("error", () => resolve(""));
       // It ended before it could say anything.

@@ -31,8 +31,9 @@ async function start() {
     mkdirSync(userData, { recursive: true });
     // A second start can come before the first one's window is there; then that window is on its way.
     first = await takeInstanceLock(userData, () => mainWindow?.claim() ?? true);
-  } catch {
-    giveUp(problem);
+  } catch (error: any) {
+    const hangs = `${settings.appName} 已经在运行，但没有响应；请在系统的任务管理器中结束它，再重新启动`;
+    giveUp(error.code === "ETIMEDOUT" ? hangs : problem);
   }
   log(`[kelvo] main boot ${process.pid}`);
   log(`[kelvo] single instance ${first}`);
