@@ -12,6 +12,7 @@ export function installDialog(shell: Shell): void {
   let openedFrom: HTMLElement | null = null;
   /** The list that it stood in: what was deleted takes its own controls along. */
   let openedIn: Element | null | undefined = null;
+  let justOpened = false;
 
   function openModal(content: string, options: ModalOptions = {}): HTMLElement | undefined {
     if (locked && !options.locked) return undefined;
@@ -30,6 +31,7 @@ export function installDialog(shell: Shell): void {
       `<div class="${classes}" role="dialog" aria-modal="true" aria-labelledby="modalTitle">` +
       `${options.hideClose ? "" : close}${content}</div>`;
     root.hidden = false;
+    justOpened = true;
     // What goes on behind the dialog must not take the keyboard from it.
     if (page) page.inert = true;
     requestAnimationFrame(() => {
@@ -57,6 +59,19 @@ export function installDialog(shell: Shell): void {
     openedFrom = null;
   }
 
+  // The second press of a double click is meant for what opened the dialog, not for what lies there now.
+  for (const type of ["mousedown", "click"] as const) {
+    root.addEventListener(
+      type,
+      (event) => {
+        justOpened &&= event.detail > 1;
+        if (!justOpened) return;
+        event.preventDefault();
+        event.stopPropagation();
+      },
+      true,
+    );
+  }
   root.addEventListener("click", (event) => {
     const target = (event.target as Element).closest("button, [data-close-modal]");
     if (target?.matches("[data-close-modal]")) closeModal();

@@ -19,6 +19,9 @@ export function installPageInput(shell: Shell): void {
     if (event.key === "Escape") {
       if (!shell.modalRoot.hidden) shell.closeModal();
       closeMenus(shell);
+    } else if (event.key === "Tab" && (event.target as Element).closest?.("[role='menu']")) {
+      // Closing gives the keyboard back to the menu's button, and Tab goes on from there.
+      closeMenus(shell);
     } else if (
       event.key.toLowerCase() === "k" &&
       (event.ctrlKey || event.metaKey) &&

@@ -55,6 +55,37 @@ test("Escape closes the dialog and gives the focus back to where it was first ta
   expect(document.activeElement).toBe(opener);
 });
 
+test("a double click opens a dialog and touches nothing in it", async () => {
+  const replica = await openPage();
+  replica.openModal("<button>付款</button>");
+  const paid = vi.fn();
+  modal().querySelector("button:not([data-close-modal])")!.addEventListener("click", paid);
+  const click = (selector: string, detail: number) =>
+    modal()
+      .querySelector(selector)!
+      .dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail }));
+  click(".modal-backdrop", 2);
+  click("button:not([data-close-modal])", 2);
+  expect([modal().hidden, paid.mock.calls.length]).toEqual([false, 0]);
+  click("button:not([data-close-modal])", 1);
+  click(".modal-backdrop", 1);
+  expect([modal().hidden, paid.mock.calls.length]).toEqual([true, 1]);
+});
+
+test.each(["Escape", "Tab"])("%s leaves a menu closed and the keyboard on its button", async (name) => {
+  const replica = await openPage();
+  replica.navigate("projects");
+  for (const opener of ["#sortButton", "#createButton", "[data-native-menu='帮助']"]) {
+    const button = document.querySelector<HTMLElement>(opener)!;
+    button.focus();
+    button.click();
+    const menu = document.activeElement!.closest<HTMLElement>("[role='menu']")!;
+    key(name, document.activeElement!);
+    expect(menu.hidden).toBe(true);
+    expect(document.activeElement).toBe(button);
+  }
+});
+
 test("an unknown page changes nothing; a known one is the only one shown", async () => {
   const replica = await openPage();
   const visible = () => [...document.querySelectorAll<HTMLElement>(".page")].filter((page) => !page.hidden);
