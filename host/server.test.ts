@@ -64,6 +64,7 @@ test("a page reaches the channels of its own origin alone", async () => {
   expect(await call(main, main)).toBe("spent");
   expect(await call(named("panel"), named("panel"))).toContain("spend");
   expect(await call(main, named("panel"))).toBe("refused");
+  expect(await call(named("media.kelvo-media"), named("media.kelvo-media"))).toBe("refused");
   expect(await call(main, "evil.example")).toBe("refused");
   expect(await call(main, main, { cookie: "" })).toBe("refused");
 });

@@ -24,7 +24,7 @@ export interface HostServer {
   readonly domain: string;
   /** Serves `scheme://host/path`, each host an origin of its own. */
   handleScheme(scheme: string, handler: SchemeHandler): void;
-  /** Serves the pages of a window at `name.<domain>`. */
+  /** Serves the pages of a window at `name.<domain>`; they alone have channels. */
   handleOrigin(name: string, handler: SchemeHandler): void;
   /** The address that opens an origin in a browser which the host does not drive. */
   keyedAddress(origin: string, path?: string): string;
@@ -247,7 +247,9 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     const from = request.headers.origin;
     const sameOrigin = from !== undefined && from === `http://${request.headers.host}`;
     const url = addressOf(request);
-    if (origin === undefined || !sameOrigin || !url || !allowed(request)) {
+    // A picture that holds a script is a page too when somebody opens it.
+    const isPage = origin !== undefined && origins.has(origin);
+    if (!isPage || !sameOrigin || !url || !allowed(request)) {
       // Nobody else looks after this connection any more, and one that stays open keeps the program from ending.
       socket.on("error", () => undefined);
       socket.end("HTTP/1.1 403 Forbidden\r\n\r\n", () => socket.destroy());
