@@ -36,3 +36,16 @@ test("a voice list that cannot be read is not asked for at every redraw, and kee
   canvas.refreshGatewayLists();
   expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "b" }]);
 });
+
+test("the answer for a key that was changed meanwhile does not replace the new one's", async () => {
+  const { canvas } = await startCanvas();
+  const answers: ((id: string) => void)[] = [];
+  const ask = () => new Promise((resolve) => answers.push((id) => resolve([{ id }])));
+  Object.assign(canvas.bridge!.mirabo, { audioVoices: ask });
+  const loads = [canvas.loadAudioVoices(), canvas.loadAudioVoices(true)];
+  answers[1]("mine");
+  await loads[1];
+  answers[0]("a stranger's");
+  await loads[0];
+  expect(canvas.audioVoices.list).toEqual([{ id: "mine" }]);
+});

@@ -30,12 +30,22 @@ export interface VoiceList<Voice> {
   loaded: boolean;
 }
 
-/** One request at a time; whoever asks meanwhile shares it, unless forced. */
-function once<Result>(request: () => Promise<Result>) {
+/**
+ * One request at a time; whoever asks meanwhile shares it, unless forced. `isNews` says whether an answer may be taken:
+ * one that a forced request has overtaken is that of another key.
+ */
+function once<Result>(request: (isNews: () => boolean) => Promise<Result>) {
   let running: Promise<Result> | undefined;
+  let [asked, taken] = [0, 0];
   return (force = false): Promise<Result> => {
     if (running && !force) return running;
-    const mine = request().finally(() => {
+    asked += 1;
+    const turn = asked;
+    const isNews = () => {
+      taken = Math.max(taken, turn);
+      return taken === turn;
+    };
+    const mine = request(isNews).finally(() => {
       if (running === mine) running = undefined;
     });
     running = mine;
@@ -65,11 +75,13 @@ export function installCatalogue(canvas: Canvas) {
     derivedAudioSourceLabel: (node) => canvas.derivedAudioSourceLabel(node as never),
   };
 
-  const requestCatalog = once(async () => {
+  const requestCatalog = once(async (isNews) => {
     const request = gateway()?.models;
     if (!request) return catalog;
     try {
-      Object.assign(catalog, mergeCatalog(await request()), { loaded: true, error: "" });
+      const lists = mergeCatalog(await request());
+      if (!isNews()) return catalog;
+      Object.assign(catalog, lists, { loaded: true, error: "" });
       canvas.ui?.syncGatewayAudioModels?.(catalog.audio);
     } catch (error) {
       catalog.error = (error as Error)?.message ? friendlyMessage(error) : "模型目录读取失败";
@@ -79,12 +91,12 @@ export function installCatalogue(canvas: Canvas) {
 
   function voiceList<Voice>(method: () => (() => Promise<unknown>) | undefined) {
     const voices: VoiceList<Voice> = { list: [], loaded: false };
-    const load = once(async () => {
+    const load = once(async (isNews) => {
       const request = method();
       if (!request) return voices.list;
       // A failure counts as loaded too, or the card would ask again at every redraw.
       const answer: any = await request().catch(() => undefined);
-      if (answer !== undefined) {
+      if (answer !== undefined && isNews()) {
         voices.list = [answer?.voices, answer].find(Array.isArray) ?? [];
       }
       voices.loaded = true;
