@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { testCanvas } from "../testing";
 import type { Canvas } from "./canvas";
 import { normalizeTableData } from "./tables";
@@ -61,6 +61,19 @@ test("a redraw leaves a field that is typed in alone, and unchanged nodes untouc
   expect(canvas.nodeElement(text.id)!.querySelector("textarea")).toBe(field);
   expect(canvas.nodeElement(other.id)!.querySelector("img")).toBe(picture);
   expect(canvas.nodeElement(other.id)!.style.left).toBe("420px");
+});
+
+test("a card that fails leaves the others drawn", () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const body = () => {
+    throw new Error("broken");
+  };
+  canvas.kinds.add({ ...canvas.kinds.get("text"), type: "broken", body });
+  const broken = canvas.addNode("broken")!;
+  const text = canvas.addNode("text", { text: "好的" })!;
+  expect(canvas.nodeElement(broken.id)!.textContent).toContain("显示不出来");
+  expect(canvas.nodeElement(text.id)!.querySelector("textarea")!.value).toBe("好的");
+  log.mockRestore();
 });
 
 test("names and texts of a document never become markup", () => {

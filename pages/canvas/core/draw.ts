@@ -81,7 +81,7 @@ export function installDrawing(canvas: Canvas) {
     return hooks.body.ask(node) ?? kind.body(node);
   }
 
-  function planOf(node: CanvasNode): ElementPlan {
+  function wholePlan(node: CanvasNode): ElementPlan {
     const kind = kinds.get(node.type);
     const look = kind.look?.(node) ?? {};
     const classes = [
@@ -120,6 +120,21 @@ export function installDrawing(canvas: Canvas) {
             isRunning(node) ? canvas.generationWash(node).words : "",
           ],
     };
+  }
+
+  /** A card that fails must not keep the others from being drawn: the project would neither open nor be saved. */
+  function planOf(node: CanvasNode): ElementPlan {
+    try {
+      return wholePlan(node);
+    } catch (error) {
+      console.error(error);
+      return {
+        className: state.selected.has(node.id) ? "canvas-node is-selected" : "canvas-node",
+        attributes: { "data-node-id": node.id, "data-node-type": node.type },
+        box: node,
+        parts: [`<div class="node-body node-placeholder">${icon("help")}<p>这张卡片暂时显示不出来</p></div>`],
+      };
+    }
   }
 
   function nodeMarkup(node: CanvasNode) {
