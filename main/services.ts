@@ -186,6 +186,8 @@ export function startServices(surroundings: Surroundings) {
     onSubmitting: generations.beginSubmit,
     onSubmitEnd: generations.endSubmit,
     onSubmitted(submission) {
+      // Whoever has submitted asks first: two who ask at once would both fetch the result.
+      gateway.markTaskTouch(submission.pollUrl || submission.taskKey);
       const { nodeId, projectName } = submission.client ?? {};
       generations.attach({ ...submission, nodeId, projectName });
     },

@@ -65,3 +65,13 @@ test("a film and a speech outlive the program that asked for them", async () => 
   await expect.poll(jobs, { timeout: 60_000, interval: 500 }).toEqual(["film succeeded", "voice succeeded"]);
   expect([await paid("video"), await paid("speech")]).toEqual([1, 1]);
 });
+
+test("a film is left to the page that submitted it, so that it is fetched once", async () => {
+  await program.practice.hold(true);
+  const film = { prompt: "湖面", model: "video-fast", seconds: 4, resolution: "480P", ratio: "1:1" };
+  await mirabo("video", { ...film, client: { nodeId: "followed" } });
+  // The ledger has made its round by then; a page asks after three seconds.
+  await new Promise((resolve) => setTimeout(resolve, 5100));
+  const list = () => window.kelvoDesktop!.generations.list({ nodeId: "followed" });
+  expect((await page.evaluate(list)).jobs).toMatchObject([{ state: "pending", queries: 0 }]);
+});
