@@ -47,10 +47,8 @@ export function installAssets(canvas: Canvas) {
         title: node.title || (node.type === "link" ? node.url || "视频链接" : "未命名节点"),
         src: node.resolvedMediaUrl || node.src || "",
         url: node.url ?? "",
-        text:
-          node.type === "text"
-            ? node.text.slice(0, TEXT_LIMIT)
-            : canvas.nodeTextPayload(node).slice(0, TEXT_LIMIT),
+        // Old documents hold texts without one.
+        text: (node.type === "text" ? (node.text ?? "") : canvas.nodeTextPayload(node)).slice(0, TEXT_LIMIT),
         kind: canvas.isVideoSource(node) ? "video" : node.type,
       }));
   }

@@ -76,7 +76,7 @@ export function contentOf(doc: Partial<CanvasDocument>) {
     mendBox(node);
     node.reveal = false;
     node.isNew = false;
-    node.references = Array.isArray(node.references) ? node.references : [];
+    node.references = Array.isArray(node.references) ? node.references.filter(isRecord) : [];
     mendAddresses(node, ["src", "poster", "resolvedMediaUrl"]);
     for (const reference of node.references) mendAddresses(reference, ["src", "poster"]);
   }
