@@ -92,6 +92,16 @@ test("agents work on the shown project and on another while the user drags, and 
   expect(again.data).toMatchObject({ count: 1 });
 });
 
+test("a request that comes while the page is still being read is answered, not lost", async () => {
+  await page.close();
+  const opening = program.page();
+  const list = () => program.canvas("canvas_list_nodes", {}, { workspace: "湖" });
+  let answer = await list();
+  while (answer.error === "画布窗口不可用") answer = await list();
+  expect(answer).toMatchObject({ ok: true });
+  page = await opening;
+});
+
 test("pictures are edited and panoramas captured from their pixels, in the project that was meant", async () => {
   // Red on the left, blue on the right: all around the viewer, red is to the left.
   const halves = await sharp({ create: { width: 512, height: 512, channels: 3, background: "red" } })

@@ -39,6 +39,8 @@ const files = createPickedFiles({
 
 let socket: WebSocket;
 let queue: any[] = [];
+/** Events for a page whose own scripts have not run yet, and which nobody could hear. */
+let early: any[] | null = [];
 let counter = 0;
 
 function connect() {
@@ -62,15 +64,25 @@ function connect() {
   };
 }
 
+function tell({ event, payload }: any) {
+  for (const listener of listeners.get(event) ?? []) {
+    try {
+      listener(payload);
+    } catch (error) {
+      console.error(error);
+    }
+  }
+}
+document.addEventListener("DOMContentLoaded", () => {
+  const held = early ?? [];
+  early = null;
+  held.forEach(tell);
+});
+
 async function receive(message: any) {
   if (message.event) {
-    for (const listener of listeners.get(message.event) ?? []) {
-      try {
-        listener(message.payload);
-      } catch (error) {
-        console.error(error);
-      }
-    }
+    if (early) early.push(message);
+    else tell(message);
     return;
   }
   if (message.closing) {
