@@ -28,7 +28,8 @@ async function start() {
   const problem = `无法写入数据文件夹 ${userData}；请检查权限和剩余空间，或用 KELVO_USER_DATA 指定另一个`;
   let first = false;
   try {
-    mkdirSync(userData, { recursive: true });
+    // Projects and picked files are nobody else's business on a shared machine.
+    mkdirSync(userData, { recursive: true, mode: 0o700 });
     // A second start can come before the first one's window is there; then that window is on its way.
     first = await takeInstanceLock(userData, () => mainWindow?.claim() ?? true);
   } catch (error: any) {

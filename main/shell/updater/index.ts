@@ -46,7 +46,8 @@ export function createUpdater(options: UpdaterOptions) {
 
   let state: State = { ...IDLE, lastCheckedAt: "" };
   let downloadedFile = "";
-  let checking = 0;
+  /** The checks under way of the feed in effect. */
+  const checks = new Set<symbol>();
   /** The running download, and the end of the last one: two must never write into one file. */
   let running: AbortController | null = null;
   let lastRun: Promise<unknown> = Promise.resolve();
@@ -92,11 +93,12 @@ export function createUpdater(options: UpdaterOptions) {
   }
 
   async function check({ manual = false } = {}): Promise<UpdateInfo> {
-    if (settled() || (checking > 0 && !manual)) return info();
+    if (settled() || (checks.size > 0 && !manual)) return info();
     const feed = feedInEffect();
     // Another check may have begun a download meanwhile, or the user may have named another feed.
     const outdated = () => settled() || feed !== feedInEffect();
-    checking += 1;
+    const own = Symbol("check");
+    checks.add(own);
     change({ status: "checking", error: "" });
     try {
       const answer: any = await requestJson(feedAddress(feed));
@@ -117,7 +119,7 @@ export function createUpdater(options: UpdaterOptions) {
       log(`[kelvo] update check failed: ${error?.message}`);
       fail(error?.message || "检查更新失败");
     } finally {
-      checking -= 1;
+      checks.delete(own);
     }
     return info();
   }
@@ -149,7 +151,11 @@ export function createUpdater(options: UpdaterOptions) {
         if (run.signal.aborted) return;
         if (sha256 !== latest.sha256) throw new Error("安装包校验失败（sha256 不一致），已删除，请重新下载");
         downloadedFile = file;
-        change({ status: "downloaded", progress: { received: bytes, total: bytes, percent: 100 } });
+        change({
+          status: "downloaded",
+          progress: { received: bytes, total: bytes, percent: 100 },
+          error: "",
+        });
       } catch (error: any) {
         if (run.signal.aborted) return;
         log(`[kelvo] update download failed: ${error?.message}`);
@@ -210,6 +216,7 @@ export function createUpdater(options: UpdaterOptions) {
     // What the old feed named must not become installable any more.
     running?.abort();
     running = null;
+    checks.clear();
     downloadedFile = "";
     preferences.patch("update", { feedUrl });
     change(IDLE);

@@ -207,6 +207,16 @@ test("a new feed ends the download of the old one", async () => {
   expect(updater.info()).toMatchObject({ status: "idle", readyToInstall: false });
 });
 
+test("a new feed is asked at once, also while the old one does not answer", async () => {
+  const updater = await start();
+  updater.site["/other.json"] = updater.site["/latest.json"];
+  updater.site["/latest.json"] = () => undefined;
+  void updater.call("check");
+  await vi.waitFor(() => expect(updater.asked).toHaveLength(1));
+  updater.call("feed", { feedUrl: `${updater.origin}/other.json` });
+  await updater.until("downloaded");
+});
+
 test("installing tells why it cannot", async () => {
   const mac = await start({ updatePlatform: "darwin" });
   await mac.call("check");
