@@ -127,6 +127,22 @@ test("what the user changes while the account is asked is looked at before it is
   expect([toasts.at(-1), sent]).toEqual([expect.stringContaining("单条最长 15 秒"), []]);
 });
 
+test("who goes on in spite of a warning gets the film, also in a project that is not shown", async () => {
+  const { canvas, sent } = await startCanvas({ video: () => ({ taskId: "t" }) });
+  const dialog = document.createElement("div");
+  const openModal = (markup: string) => Object.assign(dialog, { innerHTML: markup });
+  Object.assign(canvas.ui, { openModal, modalTitle: String, closeModal: () => undefined });
+  const prompt = `detailed_description: ${"长".repeat(1800)}`;
+  const long = { modelId: "video-value", videoTier: "768p", videoSeconds: 20 };
+  const node = canvas.addNode("video", { prompt, ...long })!;
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  await canvas.submitGeneration(node, { originProject: "甲" });
+  expect(sent).toEqual([]);
+  dialog.querySelector<HTMLElement>("[data-direct-choice='submit']")!.click();
+  await vi.waitFor(() => expect(sent).toMatchObject([{ seconds: 20, client: { projectName: "甲" } }]));
+});
+
 test("who is not signed in or has no quota left gets the node back as it was", async () => {
   const { canvas, toasts } = await startCanvas({
     image: () => Promise.reject({ message: "登录已过期", code: "LOGIN_REQUIRED" }),

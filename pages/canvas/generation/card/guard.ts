@@ -78,7 +78,9 @@ export function installVideoGuard(canvas: Canvas) {
     return { ok: true, droppedCount: clean.dropped.length, charCount: charCount() };
   }
 
-  function confirmDirectVideoSubmit({ id }: CanvasNode, risks: DirectRisks, options: SubmitOptions) {
+  function confirmDirectVideoSubmit(asked: CanvasNode, risks: DirectRisks, options: SubmitOptions) {
+    // A node of another project can only be sent as it is.
+    const isShown = Boolean(canvas.nodeById(asked.id));
     const button = (choice: string, label: string, look = "") =>
       `<button type="button" class="button ${look}" data-direct-choice="${choice}">${label}</button>`;
     const dialog = canvas.ui.openModal(
@@ -88,8 +90,8 @@ export function installVideoGuard(canvas: Canvas) {
         `<ul class="generation-risks">${risks.issues.map(({ text }) => `<li>${escapeHtml(text)}</li>`).join("")}</ul>`,
         '<div class="modal-actions">',
         button("submit", "忽略提示，仍按当前直出"),
-        canSanitize(risks) ? button("sanitize", "剥离后段帧并重排槽位后继续") : "",
-        canvas.openLongfilmSetup ? button("split", "按剧情拆段生成（最稳）", "primary") : "",
+        isShown && canSanitize(risks) ? button("sanitize", "剥离后段帧并重排槽位后继续") : "",
+        isShown && canvas.openLongfilmSetup ? button("split", "按剧情拆段生成（最稳）", "primary") : "",
         "</div>",
       ].join(""),
     );
@@ -100,9 +102,9 @@ export function installVideoGuard(canvas: Canvas) {
       const choice = (event.target as Element).closest<HTMLElement>("[data-direct-choice]");
       if (!choice) return;
       canvas.ui.closeModal();
-      const node = canvas.nodeById(id);
-      if (!node) return;
-      if (choice.dataset.directChoice === "submit") submit(node);
+      const node = canvas.nodeById(asked.id);
+      if (choice.dataset.directChoice === "submit") submit(asked);
+      else if (!node) return;
       else if (choice.dataset.directChoice === "split") split(node);
       else sanitizeAndGoOn(node, risks, submit);
     });
