@@ -40,6 +40,11 @@ export function onPress(
   });
 }
 
+/** A disabled button loses the keyboard; this gives it a place again, unless the user has moved on. */
+export function catchKeyboard(place: HTMLElement): void {
+  if ([null, document.body].includes(document.activeElement as HTMLElement)) place.focus();
+}
+
 /** Keeps a button from starting its request twice. */
 export async function whileBusy<Result>(
   button: HTMLButtonElement,
@@ -51,8 +56,7 @@ export async function whileBusy<Result>(
     return await work();
   } finally {
     button.disabled = false;
-    // A disabled button loses the keyboard.
-    if (focused && [null, document.body].includes(document.activeElement as HTMLElement)) button.focus();
+    if (focused) catchKeyboard(button);
   }
 }
 

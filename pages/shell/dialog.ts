@@ -10,7 +10,7 @@ export function installDialog(shell: Shell): void {
   const page = document.querySelector<HTMLElement>(".app");
   let locked = false;
   let openedFrom: HTMLElement | null = null;
-  /** The list that it stood in: what was deleted takes its own controls along. */
+  /** The place that it stood in: what was deleted takes its own controls along. */
   let openedIn: Element | null | undefined = null;
   let justOpened = false;
 
@@ -48,15 +48,21 @@ export function installDialog(shell: Shell): void {
     root.replaceChildren();
     if (page) page.inert = false;
     shell.stopPointsPolling?.();
-    if (openedFrom) {
-      const neighbour = openedIn?.querySelector<HTMLElement>("button:not(:disabled)");
-      (
-        inPlaceOf(openedFrom) ??
-        neighbour ??
-        document.querySelector<HTMLElement>(".nav-item.active")
-      )?.focus();
-    }
+    if (openedFrom) whereItWas(openedFrom)?.focus();
     openedFrom = null;
+  }
+
+  /** The control itself, or the nearest that is still there to be used. */
+  function whereItWas(control: HTMLElement): HTMLElement | null | undefined {
+    const isShown = (element: Element) => !element.closest("[hidden]");
+    const same = inPlaceOf(control);
+    if (same && isShown(same)) return same;
+    for (let place = openedIn; place; place = place.parentElement) {
+      const buttons = [...place.querySelectorAll<HTMLElement>("button:not(:disabled)")];
+      const neighbour = buttons.find(isShown);
+      if (neighbour) return neighbour;
+    }
+    return document.querySelector<HTMLElement>(".nav-item.active");
   }
 
   // The second press of a double click is meant for what opened the dialog, not for what lies there now.

@@ -1,4 +1,5 @@
 import type { UpdateInfo } from "../../../common/channels/shell";
+import { whileBusy } from "../dialog-parts";
 import { icon } from "../markup";
 import { askFirst } from "../question";
 import { element } from "../screens/selection";
@@ -134,17 +135,15 @@ export function installAbout(shell: Shell): void {
 
   async function check(): Promise<void> {
     const button = element<HTMLButtonElement>("updCheckBtn")!;
-    button.disabled = true;
     button.textContent = "检查中…";
     try {
-      const info = await updaterBridge()!.check();
+      const info = await whileBusy(button, () => updaterBridge()!.check());
       applyUpdateState(info);
       if (info.status === "uptodate") shell.showToast("已是最新版本");
       else if (info.status === "error") shell.showToast(info.error || "检查更新失败", "alert");
     } catch (error) {
       shell.showToast(messageOf(error, "检查更新失败"), "alert");
     }
-    button.disabled = false;
     button.innerHTML = `检查更新${icon("chevron-right")}`;
   }
 

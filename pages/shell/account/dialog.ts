@@ -1,3 +1,4 @@
+import { whileBusy } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
 import { canvas } from "../neighbours";
 import { element } from "../screens/selection";
@@ -174,12 +175,10 @@ export function installAccountDialog(shell: Shell): void {
     const button = element<HTMLButtonElement>(id)!;
     const label = button.querySelector("span") ?? button;
     const before = label.textContent;
-    button.disabled = true;
     label.textContent = caption;
     try {
-      await action();
+      await whileBusy(button, action);
     } finally {
-      button.disabled = false;
       label.textContent = before;
     }
   }

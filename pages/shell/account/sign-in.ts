@@ -1,3 +1,4 @@
+import { catchKeyboard } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
 import type { Shell } from "../shell";
 import { accountBridge, authResult, messageOf } from "./replies";
@@ -105,6 +106,7 @@ export function installSignIn(shell: Shell): void {
       } catch (error) {
         send.disabled = false;
         send.textContent = SEND;
+        catchKeyboard(send);
         setAuthMessage(messageOf(error, "验证码发送失败"), "error");
       }
     });
@@ -132,6 +134,7 @@ export function installSignIn(shell: Shell): void {
       } catch (error) {
         submit.disabled = false;
         submit.textContent = caption;
+        catchKeyboard(code);
         setAuthMessage(messageOf(error, "验证码验证失败"), "error");
       }
     });

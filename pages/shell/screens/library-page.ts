@@ -223,6 +223,7 @@ function installControls(shell: Shell): void {
     state.projectsBatchMode = false;
     state.projectsBatchSelected.clear();
     shell.render();
+    element("projectsBatchButton")?.focus();
   });
   on("projectsBatchAll", "change", (event) => {
     const all = (event.target as HTMLInputElement).checked;

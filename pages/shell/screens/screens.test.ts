@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { openPage, press, type } from "../../../tests/page";
+import { frame, openPage, press, type } from "../../../tests/page";
 import { formatDate } from "./format";
 
 const time = (day: number) => `2026-03-0${day}T00:00:00.000Z`;
@@ -85,6 +85,26 @@ test("batch deletion keeps to what is shown", async () => {
   expect([...replica.state.projectsBatchSelected]).toEqual(["project-二"]);
   type("#projectSearch", "没有");
   expect(replica.state.projectsBatchMode).toBe(false);
+});
+
+test("the keyboard stays where the work is when its control disappears or moves", async () => {
+  await open([project("一", 1, { folderId: "f" }), project("二")], [{ id: "f", rootPath: "/f" }]);
+  const steps = [
+    ["#recentBatchButton", "#recentBatchAll"],
+    ["#recentBatchCancel", "#recentBatchButton"],
+    ["[data-move-project='project-一']", "#modalRoot .pick"],
+    ["[data-move-target='']", "#recentProjects [data-move-project='project-一']"],
+    [".nav-item[data-route='projects']", ".nav-item[data-route='projects']"],
+    ["#projectsBatchButton", "#projectsBatchButton"],
+    ["#projectsBatchCancel", "#projectsBatchButton"],
+  ];
+  for (const [pressed, next] of steps) {
+    const control = document.querySelector<HTMLElement>(pressed)!;
+    control.focus();
+    control.click();
+    await frame();
+    expect(document.activeElement, pressed).toBe(document.querySelector(next));
+  }
 });
 
 test("times are as short as they can be", () => {

@@ -1,5 +1,5 @@
 import { newestFirst } from "../library/projects";
-import { icon, repaint } from "../markup";
+import { icon, inPlaceOf, repaint } from "../markup";
 import { canvas } from "../neighbours";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
@@ -87,15 +87,21 @@ export function installSidebar(shell: Shell): void {
 
   function renderRecentProjects(): void {
     if (!element("ungroupedSection")) return;
+    const focused = document.activeElement as HTMLElement | null;
     renderFolderTree();
     renderUngrouped();
     markActiveRows();
+    // A project that changed its folder takes the keyboard along.
+    if (focused && !focused.isConnected && document.activeElement === document.body)
+      inPlaceOf(focused)?.focus();
   }
 
-  const on = (id: string, type: string, handler: (event: Event) => void) =>
+  /** `next` takes the keyboard when the control itself disappears. */
+  const on = (id: string, type: string, handler: (event: Event) => void, next = "") =>
     element(id)?.addEventListener(type, (event) => {
       handler(event);
       renderRecentProjects();
+      element(next)?.focus();
     });
   const leaveBatchMode = () => {
     state.recentBatchMode = false;
@@ -107,11 +113,12 @@ export function installSidebar(shell: Shell): void {
   on("recentExpandToggle", "click", () => {
     state.recentExpanded = !state.recentExpanded;
   });
-  on("recentBatchButton", "click", () => {
+  const enterBatchMode = () => {
     state.recentBatchMode = true;
     state.ungroupedCollapsed = false;
-  });
-  on("recentBatchCancel", "click", leaveBatchMode);
+  };
+  on("recentBatchButton", "click", enterBatchMode, "recentBatchAll");
+  on("recentBatchCancel", "click", leaveBatchMode, "recentBatchButton");
   on("recentBatchAll", "change", (event) => {
     const all = (event.target as HTMLInputElement).checked;
     selectAll(state.recentBatchSelected, shownRows(recentProjectsAllItems()), all);
