@@ -12,6 +12,8 @@ if (!dir) {
 
 // However the program ends, the channel to it closes. Nothing needs saving: every answer was written first.
 process.on("disconnect", () => process.exit(0));
+// It may have ended before this line; without a program there was never a channel.
+if (process.connected === false) process.exit(0);
 // Ctrl+C reaches the whole group; the program still needs the gateway while it quits in order.
 for (const signal of ["SIGINT", "SIGHUP"] as const) {
   process.on(signal, () => process.connected || process.exit(0));
