@@ -94,10 +94,12 @@ test("agents work on the shown project and on another while the user drags, and 
 
 test("a request that comes while the page is still being read is answered, not lost", async () => {
   await page.close();
+  const list = (timeoutMs: number) => program.canvas("canvas_list_nodes", {}, { workspace: "湖", timeoutMs });
+  const gone = "画布窗口不可用";
+  await expect.poll(async () => (await list(100)).error, { timeout: 10_000 }).toBe(gone);
   const opening = program.page();
-  const list = () => program.canvas("canvas_list_nodes", {}, { workspace: "湖" });
-  let answer = await list();
-  while (answer.error === "画布窗口不可用") answer = await list();
+  let answer = await list(5000);
+  while (answer.error === gone) answer = await list(5000);
   expect(answer).toMatchObject({ ok: true });
   page = await opening;
 });
