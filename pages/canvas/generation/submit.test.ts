@@ -157,6 +157,21 @@ test("who is not signed in or has no quota left gets the node back as it was", a
   expect(toasts).toHaveLength(before);
 });
 
+test("a film that is paid for and cannot be asked about any more does not leave an empty node", async () => {
+  const { canvas } = await startCanvas({
+    video: () => ({ taskId: "t" }),
+    task: () => Promise.reject({ message: "视频额度已用完", status: 402 }),
+  });
+  Object.assign(canvas.ui, { handleQuotaShortfall: async (error: any) => error.status === 402 });
+  const node = canvas.addNode("video", { prompt: "风" })!;
+  vi.useFakeTimers();
+  const run = canvas.submitGeneration(node);
+  await vi.advanceTimersByTimeAsync(35_000);
+  await run;
+  vi.useRealTimers();
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "error", error: "视频额度已用完" });
+});
+
 test("layers stand beside the picture, the lowest first", async () => {
   const [file] = picture("whole.png").files;
   const layer = (layerName: string, zIndex: number) => ({ ...file, layerName, zIndex });

@@ -179,7 +179,10 @@ export function installSubmission(canvas: Canvas) {
     try {
       const wasHandled =
         (await canvas.ui.handleModelAuthError?.(error)) || (await canvas.ui.handleQuotaShortfall?.(error));
-      if (wasHandled) {
+      // Once there is a task it is paid for; an empty node would invite to buy it again.
+      const node = run.node();
+      const hasTask = Boolean(node?.remoteTaskId || node?.remotePollUrl);
+      if (wasHandled && !hasTask) {
         // Nothing was generated and nothing failed: the node is as it was.
         await run.land("generation", (node) =>
           Object.assign(node, {
