@@ -175,7 +175,7 @@ export function startServices(surroundings: Surroundings) {
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();
   host.lifecycle.onExit(projects.settled);
-  answerProjects(channels, projects);
+  life.work.unsaved = answerProjects(channels, projects);
   const generations = createGenerationLedger({
     userData,
     gateway,

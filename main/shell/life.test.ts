@@ -54,6 +54,19 @@ test("running work is asked about first, and who stays keeps everything running"
   expect([state.ended, stopped, life.leaves()]).toEqual([true, 1, true]);
 });
 
+test("nobody quits over edits that could not be written without knowing it", async () => {
+  const answers = [0, 1];
+  const { host, state } = desk(async () => answers.shift()!);
+  const life = createLife({ host, timeout: 1000, log });
+  life.work.unsaved = () => ["湖"];
+  host.lifecycle.quit();
+  await settle();
+  expect([state.ended, state.asked[0].message]).toEqual([false, "「湖」最近的修改没能写入磁盘"]);
+  host.lifecycle.quit();
+  await settle();
+  expect(state.ended).toBe(true);
+});
+
 test("a service that hangs holds the end up only for its time, and a failing one not at all", async () => {
   const { host, state } = desk(async () => 0);
   const life = createLife({ host, timeout: 8000, log });
@@ -84,7 +97,7 @@ test("a count that fails counts as nothing", () => {
     throw new Error("no ledger");
   };
   const none = () => 0;
-  expect(describeWork({ generations: broken, pictures: none, schedules: none, agentJobs: () => 3 })).toBe(
+  expect(describeWork({ generations: broken, schedules: none, agentJobs: () => 3 })).toBe(
     "3 个外部 Agent 任务",
   );
 });

@@ -1,4 +1,4 @@
-import type { Host } from "../../host";
+import type { Host, MessageOptions } from "../../host";
 
 /** Work that a quit would break off; each service that has such work counts its own. */
 export interface RunningWork {
@@ -7,6 +7,8 @@ export interface RunningWork {
   pictures: () => number;
   schedules: () => number;
   agentJobs: () => number;
+  /** Canvases whose last edits are nowhere but on the page. */
+  unsaved: () => string[];
 }
 
 export interface LifeOptions {
@@ -31,7 +33,7 @@ const PICTURES_LOST = "正在生成的图片无法在下次打开时接回：现
 const STAY = 0;
 
 /** "2 个生成任务和1 个定时任务"; empty when nothing runs. A count that fails counts as nothing. */
-export function describeWork(work: RunningWork): string {
+export function describeWork(work: Pick<RunningWork, keyof typeof UNITS>): string {
   const parts = (Object.keys(UNITS) as (keyof typeof UNITS)[]).map((kind) => {
     let count = 0;
     try {
@@ -47,7 +49,13 @@ export function describeWork(work: RunningWork): string {
 /** From the wish to quit to its end: asks when work is running, stops the services, and never hangs on one. */
 export function createLife({ host, timeout, log }: LifeOptions) {
   const none = () => 0;
-  const work: RunningWork = { generations: none, pictures: none, schedules: none, agentJobs: none };
+  const work: RunningWork = {
+    generations: none,
+    pictures: none,
+    schedules: none,
+    agentJobs: none,
+    unsaved: () => [],
+  };
   const stops: (() => void)[] = [];
   const cleanUps: (() => Promise<unknown>)[] = [];
   let forceQuitting = false;
@@ -59,24 +67,39 @@ export function createLife({ host, timeout, log }: LifeOptions) {
   let osShuttingDown = false;
 
   /** True when the user keeps the program running. A system that shuts down does not wait for an answer. */
-  async function staysFor(running: string): Promise<boolean> {
-    const answer = host.dialogs.message({
-      type: "warning",
+  async function staysFor(question: Pick<MessageOptions, "title" | "message" | "detail" | "buttons">) {
+    const answer = host.dialogs.message({ type: "warning", ...question, defaultId: STAY, cancelId: STAY });
+    return (await Promise.race([answer, shuttingDown])) === STAY;
+  }
+
+  const staysForWork = (running: string) =>
+    staysFor({
       title: "还有任务正在运行",
       message: `当前还有 ${running} 正在执行`,
       detail: (work.pictures() > 0 ? PICTURES_LOST : "") + DETAIL,
       buttons: ["继续在后台运行", "仍然彻底退出"],
-      defaultId: STAY,
-      cancelId: STAY,
     });
-    return (await Promise.race([answer, shuttingDown])) === STAY;
-  }
+
+  const staysForEdits = (names: string[]) =>
+    staysFor({
+      title: "有画布没有保存",
+      message: `${names.map((name) => `「${name}」`).join("")}最近的修改没能写入磁盘`,
+      detail: "现在退出就会丢失这些修改。请先检查磁盘空间和权限，恢复后画布会自动保存。",
+      buttons: ["先不退出", "放弃修改并退出"],
+    });
 
   async function leave() {
     const running = osShuttingDown ? "" : describeWork(work);
     if (running) {
       log(`[kelvo] 当前还有 ${running} 正在执行；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`);
-      if (await staysFor(running)) return;
+      if (await staysForWork(running)) return;
+    }
+    const unsaved = osShuttingDown ? [] : work.unsaved();
+    if (unsaved.length > 0) {
+      log(
+        `[kelvo] 有画布没有保存：${unsaved.join("、")}；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`,
+      );
+      if (await staysForEdits(unsaved)) return;
     }
     forceQuitting = true;
     quitting = true;

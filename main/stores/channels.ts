@@ -6,13 +6,27 @@ import type { GenerationLedger } from "./generation-ledger";
 import type { KnowledgeBase } from "./knowledge-base";
 import type { ProjectStore } from "./project-store";
 
-export function answerProjects({ handle }: MainChannels, store: ProjectStore) {
+/** Answers the names of the canvases whose last edits could not be written. */
+export function answerProjects({ handle }: MainChannels, store: ProjectStore): () => string[] {
   const { projects } = table;
+  const unsaved = new Set<string>();
   handle(projects.list, () => store.list());
   handle(projects.load, (request) => store.loadPacked(request ?? {}));
-  handle(projects.save, (request) => store.save(request ?? {}));
-  handle(projects.forget, (request) => store.forget(request ?? {}));
+  handle(projects.save, async (request) => {
+    const reply = await store.save(request ?? {});
+    const name = String(request?.projectName ?? "");
+    if (reply.ok) {
+      unsaved.delete(name);
+      unsaved.delete(String(request?.renameFrom));
+    } else if (["WRITE_FAILED", "DOC_TOO_LARGE"].includes(reply.error.code)) unsaved.add(name);
+    return reply;
+  });
+  handle(projects.forget, (request) => {
+    unsaved.delete(String(request?.projectName ?? ""));
+    return store.forget(request ?? {});
+  });
   handle(projects.setFolder, (request) => store.setFolder(request ?? {}));
+  return () => [...unsaved];
 }
 
 export function answerGenerations({ handle }: MainChannels, ledger: GenerationLedger) {
