@@ -34,6 +34,24 @@ export function installPageInput(shell: Shell): void {
     }
   });
 
+  // A double click on what opens the canvas ends on the canvas, where it would add something.
+  let beganOnCanvas = false;
+  const isOnCanvas = (event: Event) => (event.target as Element).closest("#canvasPage") !== null;
+  document.addEventListener(
+    "click",
+    (event) => {
+      if (event.detail === 1) beganOnCanvas = isOnCanvas(event);
+    },
+    true,
+  );
+  document.addEventListener(
+    "dblclick",
+    (event) => {
+      if (isOnCanvas(event) && !beganOnCanvas) event.stopPropagation();
+    },
+    true,
+  );
+
   // A file dropped beside its target would replace the whole page, and with it all unsaved work.
   for (const type of ["dragover", "drop"] as const) {
     document.addEventListener(type, (event) => {
