@@ -264,7 +264,9 @@ export function installClipboard(canvas: Canvas) {
     async copyPlainText(text) {
       if (!text.trim()) return false;
       forgetOwnCopy();
-      return (await writeText(text)) || copyByHand(text);
+      const writing = writeText(text);
+      copying = writing;
+      return (await writing) || copyByHand(text);
     },
     performPaste,
     forgetOwnCopy,
