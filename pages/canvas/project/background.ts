@@ -59,10 +59,11 @@ export function installBackgroundProjects(canvas: Canvas) {
   async function load(name: string): Promise<ProjectState | undefined> {
     // It may be the one that is about to be shown.
     await canvas.whenRestored();
+    await canvas.renameUnderWay();
     const answer = await canvas.bridge?.projects.load({ projectName: name });
     // Only a project that the store does not know starts from nothing; any other failure must not be written over.
     if (answer && !answer.ok && !answer.empty) throw answer.error;
-    if (name === state.projectName) return undefined;
+    if (name === state.projectName || canvas.projectNames.isForgotten(name)) return undefined;
     const held = projectStates.get(name);
     if (held?.loaded) return held;
     const project = answer?.ok
@@ -115,10 +116,11 @@ export function installBackgroundProjects(canvas: Canvas) {
     const name = canvas.resolveProjectName(projectName);
     if (!name || canvas.projectNames.isForgotten(name)) return undefined;
     if (name === state.projectName) await canvas.whenProjectLoaded();
-    // The user may switch while this waits, so where the work is done is decided last.
+    // While this waits the user may show, rename or delete it, so where the work is done is decided last.
     const project = await ensureBackgroundProjectState(name);
-    if (canvas.resolveProjectName(name) === state.projectName) return work();
-    return project ? withWorkspaceState(name, project, work) : workIn(name, work);
+    const now = canvas.resolveProjectName(projectName);
+    if (now === name && now === state.projectName) return work();
+    return now === name && project ? withWorkspaceState(name, project, work) : workIn(projectName, work);
   }
 
   async function landIn<T>(

@@ -170,6 +170,7 @@ export function installOpening(canvas: Canvas) {
 
   /** The store's answer; a failure other than "nothing stored" is thrown. */
   async function read(projectName?: string): Promise<any> {
+    if (canvas.renameUnderWay()) await canvas.renameUnderWay();
     const answer = await canvas.bridge?.projects.load(projectName === undefined ? {} : { projectName });
     if (!answer?.ok && !answer?.empty) throw answer?.error ?? new Error("读取失败");
     return answer;

@@ -221,6 +221,26 @@ test("a second rename, begun before the first is refused, renames the same proje
   }
 });
 
+test("writes that wait meet a rename in order, and a new project of the old name is empty", async () => {
+  note("一");
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  canvas.setProject("乙");
+  await settled();
+  disk.next.save = undefined;
+  void canvas.landIn("甲", "generation", () => note("二"));
+  await settled();
+  const renamed = canvas.renameProject("甲", "丙");
+  await settled();
+  canvas.setProject("甲");
+  note("新");
+  finish();
+  expect(await renamed).toBe(true);
+  await canvas.whenProjectLoaded();
+  expect(await canvas.flushProjectSave()).toBe(true);
+  expect([texts("丙"), texts("甲"), toasts]).toEqual([["一", "二"], ["新"], []]);
+});
+
 test("a deleted project does not come back", async () => {
   note("一");
   await canvas.flushProjectSave();

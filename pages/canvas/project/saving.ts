@@ -36,8 +36,17 @@ declare module "../core/canvas" {
       reason: string,
       background?: boolean,
     ): Promise<boolean>;
-    /** Has the store move a project to the request's name, between the writes under either name. */
-    storeNewName(from: string, request: CanvasSaveRequest): Promise<ProjectSaveReply | undefined>;
+    /**
+     * Has the store move a project to the request's name, between the writes under either name. `refused` gives the old
+     * name back before the next write looks for it.
+     */
+    storeNewName(
+      from: string,
+      request: CanvasSaveRequest,
+      refused: (answer: ProjectSaveReply | undefined) => void,
+    ): Promise<ProjectSaveReply | undefined>;
+    /** Settles when the store has heard of the last new name; until then it finds a project under its old one. */
+    renameUnderWay(): Promise<unknown> | null;
     /** Has the store delete a project, also when a rename to its name is still on the way. */
     forgetStored(projectName: string): void;
     /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
@@ -68,16 +77,26 @@ export function installSaving(canvas: Canvas) {
     failure: null,
   };
   const projectStates = new Map<string, ProjectState>();
-  /** The writes of one project follow each other. */
-  const turns = new Map<string, Promise<unknown>>();
+  /** All writes follow each other: a rename must meet neither those under the old name nor those under the new one. */
+  let lastTurn: Promise<unknown> = Promise.resolve();
+  let turnsLeft = 0;
+  /** A rename that the store has not heard of yet. */
+  let renaming: { from: string; to: string } | null = null;
+  let renameUnderWay: Promise<unknown> | null = null;
   /** Counts the saves asked for, so that an older write does not clear the mark of a newer change. */
   const asked = new WeakMap<ProjectState, number>();
 
-  function inTurn<T>(name: string, job: () => Promise<T>): Promise<T> {
-    const turn = (turns.get(name) ?? Promise.resolve()).then(job, job);
-    turns.set(name, turn);
-    void turn.catch(() => undefined).then(() => turns.get(name) === turn && turns.delete(name));
+  function inTurn<T>(job: () => Promise<T>): Promise<T> {
+    turnsLeft += 1;
+    const turn = lastTurn.then(job).finally(() => void (turnsLeft -= 1));
+    lastTurn = turn.catch(() => undefined);
     return turn;
+  }
+
+  /** The name under which the store knows a project now; empty when it has been deleted. */
+  function storedName(mark: string): string {
+    const name = canvas.resolveProjectName(mark);
+    return renaming?.to === name ? renaming.from : name;
   }
 
   function reportSave(error: unknown) {
@@ -105,7 +124,8 @@ export function installSaving(canvas: Canvas) {
 
   async function write(request: CanvasSaveRequest): Promise<any> {
     // It may have been deleted while this waited for its turn.
-    if (canvas.projectNames.isForgotten(request.projectName) || (await wouldErase(request)))
+    const { projectName } = request;
+    if (!projectName || canvas.projectNames.isForgotten(projectName) || (await wouldErase(request)))
       return { ok: true, skipped: true };
     const answer = await store()?.save(request);
     if (!answer?.ok) throw answer?.error ?? true;
@@ -124,11 +144,12 @@ export function installSaving(canvas: Canvas) {
     if (digest === autosave.lastFingerprint && reason !== "manual") return undefined;
     const request = canvas.projectDocument(reason);
     if (page.activeProjectId) request.expectedProjectId = page.activeProjectId;
+    const mark = canvas.projectMark(name);
 
     return writeAlone(() =>
-      inTurn(name, () => write(request)).then(
+      inTurn(() => write({ ...request, projectName: storedName(mark) })).then(
         (answer) => {
-          if (state.projectName === name) {
+          if (state.projectName === canvas.resolveProjectName(mark)) {
             if (answer.projectId) page.activeProjectId = answer.projectId;
             if (!answer.skipped) autosave.lastFingerprint = digest;
           }
@@ -155,9 +176,6 @@ export function installSaving(canvas: Canvas) {
     return writing;
   }
 
-  /** A rename may have changed the name while the write waited for its turn. */
-  const nameOf = (project: ProjectState) => [...projectStates].find(([, held]) => held === project)?.[0];
-
   const backgroundRequest = (name: string, project: ProjectState, reason: string, background: boolean) => {
     const request = canvas.projectDocument(reason, name, project);
     // The store keeps the folder of a project that nobody looks at.
@@ -168,15 +186,17 @@ export function installSaving(canvas: Canvas) {
 
   async function saveProjectState(name: string, project: ProjectState, reason: string, background = true) {
     if (!store() || !project.loaded || canvas.projectNames.isForgotten(name)) return false;
-    const mark = (asked.get(project) ?? 0) + 1;
-    asked.set(project, mark);
+    const count = (asked.get(project) ?? 0) + 1;
+    asked.set(project, count);
     project.unsaved = true;
+    const mark = canvas.projectMark(name);
     try {
-      const answer = await inTurn(name, () =>
-        write(backgroundRequest(nameOf(project) ?? name, project, reason, background)),
-      );
+      const answer = await inTurn(() => {
+        const request = backgroundRequest(canvas.resolveProjectName(mark), project, reason, background);
+        return write({ ...request, projectName: storedName(mark) });
+      });
       if (answer.projectId) project.projectId = answer.projectId;
-      if (asked.get(project) === mark && !answer.skipped) project.unsaved = false;
+      if (asked.get(project) === count && !answer.skipped) project.unsaved = false;
       reportSave(null);
       return true;
     } catch (error) {
@@ -185,17 +205,24 @@ export function installSaving(canvas: Canvas) {
     }
   }
 
-  function storeNewName(from: string, request: CanvasSaveRequest) {
-    const earlier = inTurn(from, async () => {});
-    return inTurn(request.projectName, async () => {
-      await earlier;
-      return store()?.save({ ...request, renameFrom: from });
-    }).catch(() => undefined);
-  }
+  const storeNewName: Canvas["storeNewName"] = (from, request, refused) => {
+    renaming = { from, to: request.projectName };
+    const turn = inTurn(async () => {
+      renaming = null;
+      const answer = await store()
+        ?.save({ ...request, renameFrom: from })
+        .catch(() => undefined);
+      if (!answer?.ok) refused(answer);
+      renameUnderWay = null;
+      return answer;
+    });
+    renameUnderWay = turn;
+    return turn;
+  };
 
   function forgetStored(projectName: string) {
     const forget = async () => void (await store()?.forget({ projectName }));
-    if (turns.has(projectName)) void inTurn(projectName, forget).catch(() => undefined);
+    if (turnsLeft > 0) void inTurn(forget).catch(() => undefined);
     void forget().catch(() => undefined);
   }
 
@@ -237,6 +264,7 @@ export function installSaving(canvas: Canvas) {
     flushProjectSaveFor,
     saveProjectState,
     storeNewName,
+    renameUnderWay: () => renameUnderWay,
     forgetStored,
     writeAlone,
     reportSave,
@@ -254,7 +282,7 @@ export function installSaving(canvas: Canvas) {
   setInterval(() => {
     // Nobody edits a hidden page, but what could not be written is tried again there, too.
     if ((!document.hidden || autosave.failure) && hasChanged()) scheduleProjectSave("edit");
-    for (const [name] of unsavedElsewhere()) if (!turns.has(name)) void flushProjectSaveFor(name, "edit");
+    for (const [name] of turnsLeft > 0 ? [] : unsavedElsewhere()) void flushProjectSaveFor(name, "edit");
   }, TICK_MS);
   setInterval(() => {
     if (autosave.failure) autosave.warned = false;

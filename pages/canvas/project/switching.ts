@@ -119,11 +119,11 @@ export function installSwitching(canvas: Canvas) {
     projectNames.renamed(from, to);
     moveName(from, to, renamed);
     if (!canvas.bridge?.projects) return { ok: true, projectId: "" } as const;
-    const answer = await canvas.storeNewName(from, request());
-    if (answer?.ok) return answer;
-    projectNames.renameRefused(from, to, answer?.error.code === "PROJECT_EXISTS");
-    moveName(to, from, renamed);
-    return answer;
+    return canvas.storeNewName(from, request(), (answer) => {
+      const taken = answer?.ok === false && answer.error.code === "PROJECT_EXISTS";
+      projectNames.renameRefused(from, to, taken);
+      moveName(to, from, renamed);
+    });
   }
 
   /** The store may still refuse the rename before, and then the name is another project's. */
