@@ -87,13 +87,44 @@ test("settings saved before the context file was read leave it alone; a refusal 
   type("#folderContext", "新写的");
   desktop.workspace.saveContext.mockRejectedValueOnce(new Error());
   submit();
-  await vi.waitFor(() => expect(shown()).toBe("保存 KELVO.md 失败"));
+  await vi.waitFor(() => {
+    answer(context("旧"));
+    expect(shown()).toBe("保存 KELVO.md 失败");
+  });
   key("Escape");
   void replica.openFolderSettingsModal!(replica.state.folders[0]);
   answer(context("旧"));
   await vi.waitFor(() => expect(modal().querySelector("textarea")!.value).toBe("新写的"));
   submit();
-  await vi.waitFor(() => expect(shown()).toBe("已保存项目设定与 KELVO.md"));
+  await vi.waitFor(() => {
+    answer(context("旧"));
+    expect(shown()).toBe("已保存项目设定与 KELVO.md");
+  });
+});
+
+test("what another program wrote into the context file meanwhile is never replaced", async () => {
+  let file = "一";
+  const saveContext = vi.fn(async ({ content }: any) => {
+    file = content;
+    return { ok: true, data: {} };
+  });
+  const replica = await open(fakeDesktop({ readContext: async () => context(file), saveContext }));
+  const editor = () => modal().querySelector("textarea")!;
+  await replica.openFolderSettingsModal!(replica.state.folders[0]);
+  type("#folderContext", "我写的");
+  file = "别人写的";
+  submit();
+  await vi.waitFor(() => expect(shown()).toMatch("刚在别处改过"));
+  expect([file, editor().value]).toEqual(["别人写的", "别人写的\n\n我写的"]);
+
+  key("Escape");
+  file = "又改了";
+  await replica.openFolderSettingsModal!(replica.state.folders[0]);
+  expect(editor().value).toBe("又改了");
+  type("#folderContext", "又改了。");
+  press("[data-append-draft]");
+  submit();
+  await vi.waitFor(() => expect(file).toBe("又改了。\n\n别人写的\n\n我写的"));
 });
 
 test("a project moves once the store agrees; one that was never written gets its entry first", async () => {

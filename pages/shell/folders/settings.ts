@@ -35,17 +35,24 @@ const markup = (folder: FolderMeta) => `${modalTitle(`项目设定 · ${folder.n
 const PLACEHOLDER =
   "在这里写品牌卖点、账号人设、默认画幅/色调、禁用词或代码规范，保存后将写入文件夹根目录的 KELVO.md...";
 
+/** What was typed and not saved, and what the file held then. */
+type Drafts = Map<string, { text: string; base: string }>;
+
 const DRAFT_NOTE = `<span>这里是上次没有保存的修改。</span><button class="button small" type="button" data-discard-draft>放弃修改</button>`;
+const OLD_DRAFT_NOTE = `<span>文件在别处改过，上次没有保存的修改没有放进来。</span><button class="button small" type="button" data-append-draft>放到末尾</button>`;
 
 /**
  * The editor of a folder's context file. It writes back only what was read whole and then changed: anything else
  * would replace the user's file by less than it holds.
  */
-function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string, string>) {
+function contextEditor(dialog: HTMLElement, folderId: string, drafts: Drafts) {
   const editor = dialog.querySelector<HTMLTextAreaElement>("#folderContext")!;
   const template = dialog.querySelector<HTMLButtonElement>("[data-template]")!;
   const notice = dialog.querySelector<HTMLElement>("[data-context-notice]")!;
   let loaded = "";
+  /** As it stands in the file. */
+  let base = "";
+  let oldDraft = "";
   let lineEnd = "\n";
   let writable = false;
 
@@ -54,9 +61,12 @@ function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string
     notice.hidden = markup === "";
   }
 
+  const read = async () => window.kelvoDesktop?.workspace.readContext({ folderId }).catch(() => undefined);
+  const keepDraft = () => drafts.set(folderId, { text: editor.value, base });
+
   async function load(): Promise<void> {
     writable = false;
-    const answer = await window.kelvoDesktop?.workspace.readContext({ folderId }).catch(() => undefined);
+    const answer = await read();
     if (!editor.isConnected) return;
     editor.placeholder = answer?.ok ? PLACEHOLDER : "";
     if (!answer?.ok) {
@@ -70,21 +80,33 @@ function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string
     const { content, truncated } = answer.data;
     const typed = editor.value === loaded ? "" : editor.value;
     lineEnd = content.includes("\r\n") ? "\r\n" : "\n";
-    editor.value = content;
+    editor.value = base = content;
     const shown = editor.value;
-    // After a relocation this may be another file; what was typed goes below it.
-    if (typed) editor.value = shown === loaded ? typed : below(shown, typed);
-    const draft = truncated || typed ? shown : (drafts.get(folderId) ?? shown);
-    if (draft !== shown) editor.value = draft;
+    // This may be another file, or written by somebody else since; what was typed goes below it.
+    if (typed) {
+      editor.value = shown === loaded ? typed : below(shown, typed);
+      keepDraft();
+    }
+    const draft = truncated || typed ? undefined : drafts.get(folderId);
+    const isOld = draft !== undefined && draft.base !== content;
+    if (isOld) oldDraft = draft.text;
+    else if (draft) editor.value = draft.text;
     loaded = shown;
     writable = !truncated;
     editor.disabled = false;
     editor.readOnly = template.disabled = truncated;
     if (truncated) say("文件太长或含有无法显示的字符，这里只供查看。请用文本编辑器修改它。");
-    else say(draft === shown ? "" : DRAFT_NOTE);
+    else if (!draft || draft.text === shown) say("");
+    else say(isOld ? OLD_DRAFT_NOTE : DRAFT_NOTE);
   }
 
-  editor.addEventListener("input", () => drafts.set(folderId, editor.value));
+  editor.addEventListener("input", keepDraft);
+  onPress(dialog, "data-append-draft", () => {
+    editor.value = below(editor.value, oldDraft);
+    keepDraft();
+    say("");
+    editor.focus();
+  });
   onPress(dialog, "data-discard-draft", () => {
     editor.value = loaded;
     drafts.delete(folderId);
@@ -95,12 +117,17 @@ function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string
   onPress(dialog, "data-read-again", load);
   onPress(dialog, "data-template", () => {
     editor.value = below(editor.value, KELVO_MD_TEMPLATE);
-    drafts.set(folderId, editor.value);
+    keepDraft();
     editor.focus();
   });
 
   return {
     load,
+    /** Whether the file holds something else by now. */
+    async isOutdated() {
+      const answer = await read();
+      return answer?.ok === true && answer.data.content !== base;
+    },
     isWritable: () => writable,
     /** The new content of the file, or nothing when it stays as it is. */
     changed: () => (writable && editor.value !== loaded ? editor.value.replaceAll("\n", lineEnd) : undefined),
@@ -109,7 +136,7 @@ function contextEditor(dialog: HTMLElement, folderId: string, drafts: Map<string
 
 export function installFolderSettings(shell: Shell): void {
   /** What was typed when Escape or a press beside the dialog closed it, by folder. */
-  const drafts = new Map<string, string>();
+  const drafts = new Map() as Drafts;
 
   Object.assign(shell.replica, {
     async openFolderSettingsModal(folder) {
@@ -134,6 +161,11 @@ export function installFolderSettings(shell: Shell): void {
         shell.render();
         const content = context.changed();
         if (content === undefined) return true;
+        if (await context.isOutdated()) {
+          await context.load();
+          shell.showToast("KELVO.md 刚在别处改过，你写的放在了它的末尾，请核对后再保存", "alert");
+          return false;
+        }
         const asked = store?.saveContext({ folderId: id, content });
         if (!(await folderRequest(shell, asked, "保存 KELVO.md 失败"))) return false;
         shell.render();
