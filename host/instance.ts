@@ -3,6 +3,7 @@ import { mkdirSync, realpathSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { tryListen } from "./listen";
 
 // Longer paths cannot name a socket.
 const LONGEST = 100;
@@ -33,16 +34,12 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => boolean)
     socket.end(onSecond() ? "running" : "ending");
   });
   server.unref();
-  const take = () =>
-    new Promise<boolean>((resolve, reject) => {
-      const failed = (error: NodeJS.ErrnoException) =>
-        error.code === "EADDRINUSE" ? resolve(false) : reject(error);
-      server.once("error", failed);
-      server.listen(path, () => {
-        server.off("error", failed);
-        resolve(true);
-      });
-    });
+  async function take(): Promise<boolean> {
+    const problem = await tryListen(server, { path });
+    if (problem && problem !== "EADDRINUSE")
+      throw Object.assign(new Error(`${problem}: ${path}`), { code: problem });
+    return !problem;
+  }
   /** What the other instance says of itself; empty when there is none. */
   const other = () =>
     new Promise<string>((resolve, reject) => {

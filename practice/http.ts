@@ -144,8 +144,11 @@ export async function startHttp({ port, routes, takeFault }: ServerOptions): Pro
 async function listen(server: ReturnType<typeof createServer>, port: number) {
   const attempt = (wanted: number) =>
     new Promise<boolean>((resolve, reject) => {
-      const failed = (error: NodeJS.ErrnoException) =>
-        error.code === "EADDRINUSE" || error.code === "EACCES" ? resolve(false) : reject(error);
+      const failed = (error: NodeJS.ErrnoException) => {
+        server.removeAllListeners("listening");
+        if (error.code === "EADDRINUSE" || error.code === "EACCES") resolve(false);
+        else reject(error);
+      };
       server.once("error", failed);
       server.listen(wanted, "127.0.0.1", () => {
         server.off("error", failed);
