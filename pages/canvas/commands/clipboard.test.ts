@@ -53,6 +53,12 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
+test("the mark of nodes that were copied before a reload is no text", async () => {
+  held.data = { text: "kelvo-nodes:1798269511677" };
+  expect(await canvas.performPaste()).toBe(false);
+  expect(canvas.state.nodes).toHaveLength(0);
+});
+
 test("a paste that follows the copy at once finds what was copied, not what the system still holds", async () => {
   const { write } = window.kelvoDesktop!.clipboard;
   const slowly = async (value: any) => {

@@ -29,6 +29,7 @@ declare module "../core/canvas" {
 }
 
 const FRESH_MS = 300_000;
+const TOKEN = /^kelvo-nodes:\d+$/;
 const STEP = 35;
 const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
@@ -245,7 +246,9 @@ export function installClipboard(canvas: Canvas) {
       await canvas.importDroppedFiles(held.files, { customAnchor: anchor });
       return true;
     }
-    const text = (held?.text || typed).trim();
+    const copied = (held?.text || typed).trim();
+    // The mark of a copy that ended with its page is no text of anybody's.
+    const text = copied !== own?.token && TOKEN.test(copied) ? "" : copied;
     if (own && (text === own.token || !text)) return canvas.landIn(owner, "paste", () => pasteNodes(anchor));
     if (held?.image?.base64) return pasteScreenshot(held.image, anchor, owner);
     if (text) {

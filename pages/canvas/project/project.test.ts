@@ -120,6 +120,19 @@ test("a page that goes while it writes still sends the last edit", async () => {
   finish();
 });
 
+test("a canvas that was emptied stays empty, however soon its user or the page goes", async () => {
+  for (const leave of [() => canvas.setProject("乙"), () => window.dispatchEvent(new Event("pagehide"))]) {
+    canvas.setProject("甲");
+    note("一");
+    await canvas.flushProjectSave();
+    canvas.pushHistory();
+    canvas.state.nodes = [];
+    leave();
+    await settled();
+    expect(texts("甲")).toEqual([]);
+  }
+});
+
 test("a refused rename keeps the old name, and the project can still be saved", async () => {
   disk.files.set("乙", { projectId: "other", doc: { nodes: [{ id: "x", text: "别人的" }] } });
   note("一");

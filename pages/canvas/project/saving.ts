@@ -56,8 +56,11 @@ declare module "../core/canvas" {
   }
 }
 
-/** An empty canvas must not replace stored content for these reasons; a user's deleting is none of them. */
+/** An empty canvas must not replace stored content for these reasons, unless it was emptied here. */
 const GUARD_REASONS = new Set(["switch-away", "switch-in", "new-creation", "rename", "hide", "unload"]);
+/** Whoever has deleted everything and goes on to another project at once must not find it all again. */
+const isEdited = ({ history, future }: Pick<ProjectState, "history" | "future">) =>
+  history.length + future.length > 0;
 const SCHEDULE_MS = 600;
 const TICK_MS = 3000;
 /** A toast is soon gone, and whoever works on must know that nothing of it is kept. */
@@ -114,18 +117,18 @@ export function installSaving(canvas: Canvas) {
   }
 
   /** Whether an empty canvas would replace something. */
-  async function wouldErase(request: CanvasSaveRequest): Promise<boolean> {
-    if (!GUARD_REASONS.has(request.reason) || canvas.hasContent(request.doc)) return false;
+  async function wouldErase(request: CanvasSaveRequest, edited: boolean): Promise<boolean> {
+    if (edited || !GUARD_REASONS.has(request.reason) || canvas.hasContent(request.doc)) return false;
     const stored = await store()
       ?.load({ projectName: request.projectName })
       .catch(() => null);
     return !!stored?.ok && canvas.hasContent(stored.doc.doc);
   }
 
-  async function write(request: CanvasSaveRequest): Promise<any> {
+  async function write(request: CanvasSaveRequest, edited: boolean): Promise<any> {
     // It may have been deleted while this waited for its turn.
     const { projectName } = request;
-    if (!projectName || canvas.projectNames.isForgotten(projectName) || (await wouldErase(request)))
+    if (!projectName || canvas.projectNames.isForgotten(projectName) || (await wouldErase(request, edited)))
       return { ok: true, skipped: true };
     const answer = await store()?.save(request);
     if (!answer?.ok) throw answer?.error ?? true;
@@ -145,9 +148,10 @@ export function installSaving(canvas: Canvas) {
     const request = canvas.projectDocument(reason);
     if (page.activeProjectId) request.expectedProjectId = page.activeProjectId;
     const mark = canvas.projectMark(name);
+    const edited = isEdited(page);
 
     return writeAlone(() =>
-      inTurn(() => write({ ...request, projectName: storedName(mark) })).then(
+      inTurn(() => write({ ...request, projectName: storedName(mark) }, edited)).then(
         (answer) => {
           if (state.projectName === canvas.resolveProjectName(mark)) {
             if (answer.projectId) page.activeProjectId = answer.projectId;
@@ -193,7 +197,7 @@ export function installSaving(canvas: Canvas) {
     try {
       const answer = await inTurn(() => {
         const request = backgroundRequest(canvas.resolveProjectName(mark), project, reason, background);
-        return write({ ...request, projectName: storedName(mark) });
+        return write({ ...request, projectName: storedName(mark) }, isEdited(project));
       });
       if (answer.projectId) project.projectId = answer.projectId;
       if (asked.get(project) === count && !answer.skipped) project.unsaved = false;
@@ -241,8 +245,7 @@ export function installSaving(canvas: Canvas) {
       return false;
     }
     if (!project) return flushProjectSaveFor(name, reason);
-    const chat = canvas.chatHistoryOf(name);
-    if (project.nodes.length === 0 && chat.length === 0 && !canvas.hasQuickCutContent(project.quickcut))
+    if (!isEdited(project) && !canvas.hasContent(canvas.projectDocument(reason, name, project).doc))
       return false;
     return saveProjectState(name, project, reason);
   }
@@ -298,7 +301,7 @@ export function installSaving(canvas: Canvas) {
     for (const { name, project, background } of rest) {
       const request = backgroundRequest(name, project, "unload", background);
       const isOurs = project.loaded && !canvas.projectNames.isForgotten(name);
-      if (isOurs && canvas.hasContent(request.doc))
+      if (isOurs && (isEdited(project) || canvas.hasContent(request.doc)))
         void store()
           ?.save(request)
           .catch(() => undefined);
