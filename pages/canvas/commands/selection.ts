@@ -28,8 +28,9 @@ const RUN_MARKS = [
 ];
 const OWN_MARKS = ["editing", "isNew", "reveal", "mcpMutationKey", "mcpMutationFingerprint"];
 
-const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300 };
+const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };
 const COPY_OFFSET = 35;
+const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
 
 export function installSelectionCommands(canvas: Canvas) {
   const { state, page, hooks } = canvas;
@@ -95,18 +96,26 @@ export function installSelectionCommands(canvas: Canvas) {
   function layoutNodes() {
     if (state.nodes.length === 0) return;
     canvas.pushHistory();
-    state.nodes
-      .filter((node) => !node.parentId)
-      .forEach((node, index) => {
-        const x = GRID.x + (index % GRID.columns) * GRID.width;
-        const y = GRID.y + Math.floor(index / GRID.columns) * GRID.height;
-        for (const child of canvas.isGroup(node) ? canvas.groupChildren(node.id) : []) {
-          child.x += x - node.x;
-          child.y += y - node.y;
-        }
-        node.x = x;
-        node.y = y;
-      });
+    const loose = state.nodes.filter((node) => !node.parentId);
+    const cells = loose.map((_, index) => [index % GRID.columns, Math.floor(index / GRID.columns)]);
+    // A column or row is wider than usual when one of its nodes needs it.
+    const widths: number[] = [];
+    const heights: number[] = [];
+    for (const [index, [column, row]] of cells.entries()) {
+      const { width, height } = loose[index];
+      widths[column] = Math.max(widths[column] ?? GRID.width, width + GRID.gap);
+      heights[row] = Math.max(heights[row] ?? GRID.height, height + GRID.gap);
+    }
+    for (const [index, [column, row]] of cells.entries()) {
+      const node = loose[index];
+      const x = GRID.x + sum(widths.slice(0, column));
+      const y = GRID.y + sum(heights.slice(0, row));
+      for (const child of canvas.isGroup(node) ? canvas.groupChildren(node.id) : []) {
+        child.x += x - node.x;
+        child.y += y - node.y;
+      }
+      Object.assign(node, { x, y });
+    }
     for (const node of state.nodes) canvas.syncGroupBounds(node);
     canvas.renderAll();
     canvas.fit();

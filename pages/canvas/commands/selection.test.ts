@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { overlaps } from "../groups/geometry";
+import { testCanvas } from "../testing";
+import { installContextMenu } from "./context-menu";
+import { installSelectionCommands } from "./selection";
+
+test("the tidy layout is a grid of three columns in which no node covers another", () => {
+  const { canvas } = testCanvas(installContextMenu, installSelectionCommands);
+  const add = (width: number, height: number) => canvas.addNode("text", { x: 0, y: 0, width, height })!;
+  const small = [add(240, 175), add(240, 175), add(240, 175), add(240, 175)];
+  canvas.layoutNodes();
+  expect(small.map(({ x, y }) => [x, y])).toEqual([
+    [80, 90],
+    [410, 90],
+    [740, 90],
+    [80, 390],
+  ]);
+
+  add(350, 620);
+  add(900, 500);
+  add(240, 175);
+  canvas.layoutNodes();
+  const { nodes } = canvas.state;
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+});
