@@ -93,8 +93,10 @@ export function installAssets(canvas: Canvas) {
     const asset = (event.target as Element).closest<HTMLElement>("[data-asset-src]")?.dataset;
     if (!asset) return;
     const kind = asset.assetKind === "video" || asset.assetKind === "audio" ? asset.assetKind : "image";
-    canvas.page.pendingPosition = canvas.viewportCenter();
-    canvas.addNode(kind, { title: asset.assetTitle, src: asset.assetSrc, mediaKind: kind });
+    canvas.page.pendingPosition = null;
+    canvas.revealNode(
+      canvas.addNode(kind, { title: asset.assetTitle, src: asset.assetSrc, mediaKind: kind, clear: true }),
+    );
     show(false);
   });
   panel.addEventListener("keydown", (event) => {

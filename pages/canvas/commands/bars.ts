@@ -76,7 +76,7 @@ export function installBars(canvas: Canvas) {
     const type = find(event, "[data-node-type]")?.dataset.nodeType;
     if (!type) return;
     const kind = canvas.kinds.get(type);
-    const node = canvas.addNode(type, kind.blank?.());
+    const node = canvas.addNode(type, { ...kind.blank?.(), clear: true });
     if (!node) return;
     canvas.revealNode(node);
     // Whoever adds an empty node wants to say what is in it.

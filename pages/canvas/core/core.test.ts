@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { overlaps } from "../groups/geometry";
 import { testCanvas } from "../testing";
 import type { Canvas } from "./canvas";
 import { normalizeTableData } from "./tables";
@@ -22,6 +23,27 @@ test("a node from a handle's menu lands beside its source, connected, as one ste
   canvas.undo();
   expect(canvas.state.nodes).toHaveLength(1);
   expect(canvas.state.edges).toHaveLength(0);
+});
+
+test("a new node covers no other, unless the user points at its place", () => {
+  const source = canvas.addNode("text", { x: 0, y: 0 })!;
+  const beside = () => {
+    const connection = { sourceId: source.id, placement: "beside" } as const;
+    canvas.openAddMenu({ x: 360, y: 0 }, undefined, { connection });
+    return canvas.addNode("image", { clear: true })!;
+  };
+  const fromMenu = () => {
+    canvas.openAddMenu();
+    return canvas.addNode("image", { clear: true })!;
+  };
+  const [first, second, third, fourth] = [beside(), beside(), fromMenu(), fromMenu()];
+  expect([second.x, second.y]).toEqual([first.x, first.y + first.height + 100]);
+  const all = [source, first, second, third, fourth];
+  for (const one of all) expect(all.filter((other) => overlaps(one, other))).toEqual([one]);
+
+  canvas.openAddMenu({ x: 400, y: 50.5 });
+  const pointed = canvas.addNode("text", { clear: true })!;
+  expect([pointed.x, pointed.y]).toEqual([400 - pointed.width / 2, 50.5 - pointed.height / 2]);
 });
 
 test("a place or name that the caller does not know is the canvas's own choice", () => {

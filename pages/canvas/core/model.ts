@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "./canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
 import { timeMark } from "./lookups";
+import { freePlace } from "./room";
 import type { CanvasNode, Point } from "./types";
 
 export interface AddNodeOptions extends Partial<CanvasNode> {
@@ -8,6 +9,8 @@ export interface AddNodeOptions extends Partial<CanvasNode> {
   silent?: boolean;
   /** Part of a larger operation, which records its own undo step, selects and redraws once at its end. */
   within?: boolean;
+  /** Covers no other node, unless the user has pointed at its place. */
+  clear?: boolean;
 }
 
 declare module "./canvas" {
@@ -54,15 +57,22 @@ export function installModel(canvas: Canvas) {
     canvas.syncGroupBounds(group);
   }
 
-  function landing(width: number, height: number, placement?: string): Point {
+  function landing(width: number, height: number, placement?: string, clear?: boolean): Point {
     const point = page.pendingPosition ?? canvas.viewportCenter();
-    return {
-      x: Math.round(placement ? point.x : point.x - width / 2),
-      y: Math.round(placement === "beside" ? point.y : point.y - height / 2),
+    const isBeside = placement === "beside";
+    const box = {
+      x: placement ? point.x : point.x - width / 2,
+      y: isBeside ? point.y : point.y - height / 2,
+      width,
+      height,
     };
+    const isPointedAt = page.pendingPosition && !isBeside;
+    const others = canvas.visibleNodes().filter((node) => !canvas.isGroup(node) || node.collapsed);
+    const { x, y } = clear && !isPointedAt ? freePlace(box, others, isBeside) : box;
+    return { x: Math.round(x), y: Math.round(y) };
   }
 
-  function addNode(type: string, { silent, within, ...given }: AddNodeOptions = {}) {
+  function addNode(type: string, { silent, within, clear, ...given }: AddNodeOptions = {}) {
     const action = addActions.get(type);
     if (action) {
       action();
@@ -80,7 +90,7 @@ export function installModel(canvas: Canvas) {
     const place =
       overrides.x !== undefined && overrides.y !== undefined
         ? { x: 0, y: 0 }
-        : landing(kind.width, kind.height, connection?.placement);
+        : landing(kind.width, kind.height, connection?.placement, clear);
     if (!within) canvas.pushHistory();
 
     const node: CanvasNode = {

@@ -12,7 +12,7 @@ export interface AddMenuOptions {
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** Opens the menu for a world point, floating at a point of the canvas area; an open menu closes instead. */
+    /** Opens the menu for a world point (else for a free place in the middle), floating at a point of the canvas area; an open menu closes instead. */
     openAddMenu(position?: Point, screen?: Point, options?: AddMenuOptions): void;
     closeAddMenu(): void;
     closeZoomMenu(): void;
@@ -74,7 +74,7 @@ export function installAddMenu(canvas: Canvas) {
       closeAddMenu();
       return;
     }
-    page.pendingPosition = position ?? canvas.viewportCenter();
+    page.pendingPosition = position ?? null;
     page.pendingConnection = options.connection ?? null;
     if (!options.preserveConnection) state.connection = null;
     canvas.element("addMenuImportCharacter").hidden = !sourcePicture() || !canImportPortrait();
