@@ -124,3 +124,39 @@ test("projects are named, moved, found and deleted, and nothing else is lost", a
     );
   }
 });
+
+test("two windows on one project lose nothing of each other's work", async () => {
+  const first = await program.page();
+  const second = await program.page();
+  const name = "两个窗口";
+  const write = async (page: Page, text: string) => {
+    await page.evaluate((text) => void window.canvasDemo!.addNode("text", { text }), text);
+    await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  };
+  await first.evaluate((name) => window.replica!.openWorkspace(name), name);
+  await write(first, "一");
+  await second.evaluate((name) => window.replica!.openWorkspace(name), name);
+  await second.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.text === "一");
+  await write(first, "二");
+  await write(second, "三");
+  await toast(second, `「${name}」在另一个窗口里改过，这里的内容已另存为「${name} 副本」`);
+  for (const [page, text] of [
+    [first, "四"],
+    [second, "五"],
+  ] as const)
+    await write(page, text);
+
+  await second.reload();
+  for (const [project, texts] of Object.entries({ [name]: "一二四", [`${name} 副本`]: "一三五" })) {
+    await second.evaluate((name) => window.replica!.openWorkspace(name), project);
+    await second.waitForFunction(
+      (wanted) =>
+        window
+          .canvasDemo!.getState()
+          .nodes.map((node) => node.text)
+          .join("") === wanted,
+      {},
+      texts,
+    );
+  }
+});

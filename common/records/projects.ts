@@ -61,16 +61,29 @@ export interface ProjectSaveRequest<Document = Partial<CanvasDocument>> {
   expectedProjectId?: string;
   /** The project does not become the one that opens at the next start. */
   background?: boolean;
+  /** The page that edits the project; it never writes over what another page has saved since it read the project. */
+  editor?: string;
 }
 
 export type ProjectSaveReply =
-  | { ok: true; file: string; bytes: number; savedAt: string; projectId: string; folderId: string }
+  | {
+      ok: true;
+      file: string;
+      bytes: number;
+      savedAt: string;
+      projectId: string;
+      folderId: string;
+      /** Another page had changed the project: what this one saved is a project of its own, under this name. */
+      copiedTo?: string;
+    }
   | ProjectRefusal;
 
 export interface ProjectLoadRequest {
   /** Absent: the project that was worked on last. */
   projectName?: string;
   projectId?: string;
+  /** The page that is going to edit what it reads. */
+  editor?: string;
 }
 
 export interface LoadedProject<Document = ProjectRecord> {

@@ -110,6 +110,8 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   const dir = join(userData, "projects");
   /** Files whose newest version was found unreadable. */
   const damaged = new Set<string>();
+  /** By project: the pages that know its newest version, once one of them has saved it. */
+  const upToDate = new Map<string, Set<string>>();
   let last: Promise<unknown> = Promise.resolve();
 
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -152,6 +154,13 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     const listed = entry?.file && basename(entry.file) === entry.file ? entry.file : "";
     for (const file of new Set([fileFor(name), listed])) {
       if (file && file !== keep) removeVersions(join(dir, file));
+    }
+  }
+
+  function freeCopyName(index: ProjectIndex, name: string) {
+    for (let number = 1; ; number += 1) {
+      const copy = `${name} 副本${number > 1 ? ` ${number}` : ""}`;
+      if (!index.projects.has(copy) && !onDisk(copy)) return copy;
     }
   }
 
@@ -211,6 +220,14 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     if ("error" in document) return document;
 
     const { name, projectId, ownerKey, folderId, former } = identity;
+    const { editor } = request;
+    if (editor && upToDate.get(projectId)?.has(editor) === false) {
+      if (former) return refuse("PROJECT_CHANGED", "这个画布在另一个窗口里改过，请重新打开后再改名");
+      const copiedTo = freeCopyName(index, name);
+      const own = { ...request, projectName: copiedTo, folderId, expectedProjectId: "" };
+      const reply = await save(own, asker, actor, document);
+      return reply.ok ? { ...reply, copiedTo } : reply;
+    }
     const savedAt = new Date().toISOString();
     const reason = String(request.reason || "auto");
     const head = { schemaVersion: SCHEMA_VERSION, projectName: name, projectId, ownerKey, folderId };
@@ -246,6 +263,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       log?.(`[kelvo] 项目目录未能写入：${reasonOf(error)}`);
     }
     if (former) removeProjectFiles(former.name, former.entry, file);
+    if (editor) upToDate.set(projectId, new Set([editor]));
     return { ok: true, file, bytes, savedAt, projectId, folderId };
   }
 
@@ -274,6 +292,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
         if (version === null || version === "damaged" || !isWanted(version)) continue;
         const folderId = trimmed(entry && "folderId" in entry ? entry.folderId : version.folderId);
         const projectId = version.projectId || known;
+        if (request.editor) upToDate.get(projectId)?.add(request.editor);
         return { ok: true, doc: version, file, projectId, folderId, ...(recovered && { recovered }) };
       }
     }

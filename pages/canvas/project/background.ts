@@ -60,7 +60,7 @@ export function installBackgroundProjects(canvas: Canvas) {
     // It may be the one that is about to be shown.
     await canvas.whenRestored();
     await canvas.renameUnderWay();
-    const answer = await canvas.bridge?.projects.load({ projectName: name });
+    const answer = await canvas.bridge?.projects.load({ projectName: name, editor: canvas.editorId });
     // Only a project that the store does not know starts from nothing; any other failure must not be written over.
     if (answer && !answer.ok && !answer.empty) throw answer.error;
     if (name === state.projectName || canvas.projectNames.isForgotten(name)) return undefined;

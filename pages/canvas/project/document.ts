@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { timeMark } from "../core/lookups";
 import { projectFingerprint } from "./fingerprint";
 import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
 
@@ -6,6 +7,8 @@ declare module "../core/canvas" {
   interface Canvas {
     /** The shown project as a record of its own; the lists are the live ones. */
     captureProject(): ProjectState;
+    /** Names this page to the project store. */
+    readonly editorId: string;
     /** The save request of a project in memory, the shown one when no state is given. */
     projectDocument(reason: string, name?: string, project?: ProjectState): CanvasSaveRequest;
     projectFingerprint(): string;
@@ -20,6 +23,7 @@ declare module "../core/canvas" {
 
 export function installProjectDocument(canvas: Canvas) {
   const { state, page } = canvas;
+  const editorId = `${timeMark()}-${Math.random().toString(36).slice(2)}`;
 
   const chatHistoryOf = (projectName: string) => canvas.ui?.exportChatHistory?.(projectName) ?? [];
 
@@ -62,6 +66,7 @@ export function installProjectDocument(canvas: Canvas) {
       projectName: name,
       ...(folderId === undefined ? {} : { folderId }),
       reason,
+      editor: editorId,
       doc: {
         nodes,
         edges,
@@ -80,6 +85,7 @@ export function installProjectDocument(canvas: Canvas) {
   }
 
   extend(canvas, {
+    editorId,
     captureProject,
     projectDocument,
     projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName)),

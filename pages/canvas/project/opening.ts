@@ -171,7 +171,10 @@ export function installOpening(canvas: Canvas) {
   /** The store's answer; a failure other than "nothing stored" is thrown. */
   async function read(projectName?: string): Promise<any> {
     if (canvas.renameUnderWay()) await canvas.renameUnderWay();
-    const answer = await canvas.bridge?.projects.load(projectName === undefined ? {} : { projectName });
+    const answer = await canvas.bridge?.projects.load({
+      editor: canvas.editorId,
+      ...(projectName !== undefined && { projectName }),
+    });
     if (!answer?.ok && !answer?.empty) throw answer?.error ?? new Error("读取失败");
     return answer;
   }

@@ -222,13 +222,14 @@ test("a second rename, begun before the first is refused, renames the same proje
   let name = "甲";
   const follow = (_: string, to: string) => void (name = to);
   for (const [final, refusal] of Object.entries(refusals)) {
-    let answer = (_?: unknown) => {};
-    disk.next.save = () => new Promise((resolve) => (answer = resolve));
+    // A timed save may come between, and must be answered as well.
+    const waiting: ((_?: unknown) => void)[] = [];
+    disk.next.save = () => new Promise((resolve) => waiting.push(resolve));
     const first = canvas.renameProject(name, "乙", follow);
     await settled();
     const second = canvas.renameProject(name, final, follow);
     disk.next.save = undefined;
-    answer(refusal);
+    for (const answer of waiting) answer(refusal);
     expect([await first, await second, name]).toEqual([false, true, final]);
     expect([texts("乙"), texts(final)]).toEqual([["别人的"], ["一"]]);
   }

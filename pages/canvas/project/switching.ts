@@ -12,6 +12,8 @@ declare module "../core/canvas" {
      * refuses. Answers whether the new name stays.
      */
     renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean>;
+    /** Another window had changed the project: what was done here goes on in the copy that the store has made. */
+    continueInCopy(mark: string, copy: string): void;
     /** Drops a deleted project. */
     forgetProject(name: string): void;
     setDraft(text: string): void;
@@ -112,6 +114,16 @@ export function installSwitching(canvas: Canvas) {
     if (!isShown) return;
     refreshConversation();
     canvas.hooks.projectShown.run(to);
+  }
+
+  function continueInCopy(mark: string, copy: string) {
+    const name = canvas.resolveProjectName(mark);
+    if (!name) return;
+    canvas.restoreChat(copy, canvas.chatHistoryOf(name));
+    canvas.ui?.registerProject?.(copy, [], canvas.ui.projectFolderId?.(name));
+    projectNames.renamed(name, copy);
+    moveName(name, copy);
+    canvas.ui?.showToast?.(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
   }
 
   /** The new name holds at once, so that nobody meets one under which nothing is found; the store may refuse it. */
@@ -232,6 +244,7 @@ export function installSwitching(canvas: Canvas) {
       const mark = canvas.projectMark(from);
       return afterOthers(() => renameMarked(mark, to, renamed));
     },
+    continueInCopy,
     forgetProject,
     setDraft,
     clearDemoNodes,

@@ -51,6 +51,7 @@ export interface CanvasSaveRequest {
   expectedProjectId?: string;
   renameFrom?: string;
   background?: boolean;
+  editor: string;
 }
 
 export const UNNAMED_PROJECT = "未分组";
