@@ -90,6 +90,25 @@ test.each([
   expect(rig.events.length).toBe(message ? 1 : 0);
 });
 
+test.each([
+  ["comes back", { code: "NETWORK" }, "succeeded"],
+  ["never knew the task", { status: 404 }, "failed"],
+])("a paid clip that nobody could ask about for minutes, and the gateway %s", async (_, failure, state) => {
+  const first = setUp();
+  first.submit();
+  first.rig.answer = fail(failure);
+  expect(await first.patrol(60)).toMatchObject({ state: "failed" });
+  expect(first.rig.asked.length).toBeLessThan(40);
+
+  const { rig, patrol } = setUp(first.rig.userData);
+  rig.now = first.rig.now;
+  rig.answer = () => running;
+  expect(await patrol(13)).toMatchObject({ state: "failed" });
+  rig.answer = () => done;
+  expect(await patrol(13)).toMatchObject({ state });
+  expect(rig.events.map(({ type }) => type)).toEqual(state === "succeeded" ? [state] : []);
+});
+
 test("a limited task rests for 15 seconds, and one that the page follows is left to the page", async () => {
   const { rig, submit, patrol } = setUp();
   submit();

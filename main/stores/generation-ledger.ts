@@ -27,6 +27,7 @@ const FIRST_TICK_MS = 1200;
 const RENDERER_QUIET_MS = 8000;
 const MAX_AGE_MS = 3 * 3_600_000;
 const MAX_MISSES = 36;
+const UNREACHED_RETRY_MS = 60_000;
 const KEEP_SETTLED_MS = 7 * 86_400_000;
 const SUBMITTING_STALE_MS = 600_000;
 const RECOVER_MAX_TRIES = 3;
@@ -66,6 +67,9 @@ export interface GenerationLedgerOptions {
 export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
 
 const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
+const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached === true;
+/** The gateway was there and knows nothing of the task, or not for this account. */
+const isRefusal = ({ status }: any) => status >= 400 && status < 500 && status !== 408 && status !== 429;
 const messageOf = (error: any) => String(error?.message ?? error);
 const resultOf = ({ files, durationSec, credits, budget }: TaskReport): GenerationResult => ({
   files,
@@ -205,6 +209,26 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     if (final && isFollowed(job)) settle(job, { error: detail });
   }
 
+  const query = (job: LedgerJob) =>
+    (job.kind === "audio" ? gateway.getAudioTask : gateway.getTask)(queriedBy(job), { source: "watch" });
+
+  /** The network was away for longer than a job waits; what was paid for is fetched all the same when it is back. */
+  async function askAgain(job: LedgerJob) {
+    if ((pausedUntil.get(job.key) ?? 0) > now()) return;
+    pausedUntil.set(job.key, now() + UNREACHED_RETRY_MS);
+    let task: TaskReport;
+    try {
+      task = await query(job);
+    } catch (error) {
+      job.unreached = !isRefusal(error);
+      return;
+    }
+    if (!jobs().includes(job)) return;
+    const state = normalizeState(task.state);
+    if (state === "succeeded" && task.files?.length) settle(job, { result: resultOf(task) });
+    else job.unreached = state === "pending" && now() - job.createdAt < MAX_AGE_MS;
+  }
+
   async function pollOne(job: LedgerJob) {
     const key = queriedBy(job);
     const age = now() - job.createdAt;
@@ -221,8 +245,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     job.updatedAt = now();
     let task: TaskReport;
     try {
-      const ask = job.kind === "audio" ? gateway.getAudioTask : gateway.getTask;
-      task = await ask(key, { source: "watch" });
+      task = await query(job);
     } catch (error: any) {
       if (!isFollowed(job)) return;
       if (isRateLimitError(error) || OWN_TROUBLE.includes(error?.code)) {
@@ -230,8 +253,9 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
         return;
       }
       job.misses += 1;
-      if (job.misses >= MAX_MISSES) settle(job, { error: `后台查不到这个任务：${messageOf(error)}` });
-      else save();
+      if (job.misses < MAX_MISSES) return save();
+      job.unreached = !isRefusal(error);
+      settle(job, { error: `后台查不到这个任务：${messageOf(error)}` });
       return;
     }
     if (!isFollowed(job)) return;
@@ -256,11 +280,12 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     patrolling = true;
     if (unsaved) save();
     try {
-      for (const job of jobs().filter((one) => !isSettled(one))) {
-        if (polling.has(job.key) || !isFollowed(job)) continue;
+      for (const job of jobs().filter((one) => !isSettled(one) || isUnreached(one))) {
+        if (polling.has(job.key) || !jobs().includes(job)) continue;
         polling.add(job.key);
         try {
-          await pollOne(job);
+          if (isUnreached(job)) await askAgain(job);
+          else if (!isSettled(job)) await pollOne(job);
         } catch (error) {
           log(`[gen-watch] 巡检异常 ${job.key}：${messageOf(error)}`);
         } finally {

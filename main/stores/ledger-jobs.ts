@@ -6,6 +6,8 @@ export interface LedgerJob extends GenerationJob {
   externalJobId: string;
   /** Failed queries in a row. */
   misses: number;
+  /** The last query got no answer, so a failure says nothing about the task. */
+  unreached?: boolean;
   recoverTries?: number;
   recoverNextAt?: number;
 }
@@ -73,7 +75,7 @@ export function newJob(request: AttachRequest, now: number): LedgerJob | null {
 }
 
 export function publicJob(job: LedgerJob): GenerationJob {
-  const { misses, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
+  const { misses, unreached, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
   return {
     ...shown,
     ...(externalJobId && { externalJobId }),
