@@ -116,8 +116,7 @@ test("a paid picture that could not be saved is fetched again, not bought again"
   await practice.fail({ path: "/files/", times: 0, status: 500 });
   await submit(id);
   await practice.clear();
-  await page.reload();
-  await showCanvas();
+  await killAndReturn();
   await page.waitForSelector(`[data-recover-image-node="${id}"]`);
   await page.click(`[data-recover-image-node="${id}"]`);
   await becomes(id, { status: "ready", src: expect.stringMatching(/^kelvo-media:/) });
@@ -179,6 +178,23 @@ test("a film whose task was still unknown is never bought twice", async () => {
   await expect.poll(() => paid("video"), { timeout: 10_000 }).toBe(before + 2);
   await new Promise((resolve) => setTimeout(resolve, 3500));
   expect(await paid("video")).toBe(before + 2);
+});
+
+test("a film that waits for a busy gateway is not bought by a second window too", async () => {
+  const before = await paid("video");
+  const id = await add("video");
+  await practice.fail({ path: "/v1/videos", status: 429, message: "请 3 s 后重试", times: 2 });
+  void submit(id).catch(() => undefined);
+  await becomes(id, { status: "queued", awaitingTask: false, progress: 1 });
+  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  const first = page;
+  page = await program.page();
+  await showCanvas();
+  await becomes(id, { status: "error", error: expect.stringContaining("另一个窗口") });
+  await page.close();
+  page = first;
+  await becomes(id, { status: "ready" });
+  expect(await paid("video")).toBe(before + 1);
 });
 
 test("a program that is asked to end waits for the task of a film that it has just sent", async () => {

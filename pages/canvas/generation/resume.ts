@@ -126,6 +126,9 @@ export function installResumption(canvas: Canvas) {
 
   /** Nothing was ever sent, so it is sent now: once, which is on disk before it happens. */
   async function resubmit(run: Run) {
+    if (!(await run.isOnlyOne())) {
+      throw new Interrupted("这个节点正在另一个窗口里生成", "到那个窗口等结果，再点生成会重复扣费");
+    }
     let isCounted = false;
     const landed = await run.land(
       "auto-resume",

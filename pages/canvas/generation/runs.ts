@@ -13,6 +13,8 @@ export interface Run {
   readonly project: string;
   /** False once another run has taken the node over; this one then ends without a word. */
   isCurrent(): boolean;
+  /** Whether no other window has a run for the node. */
+  isOnlyOne(): Promise<boolean>;
   /** Waits; answers whether the run may go on, soon after it may not. */
   wait(ms: number): Promise<boolean>;
   /** The node as it is now. */
@@ -60,6 +62,21 @@ export async function sleepCancellableSlice(ms: number, isCancelled: () => boole
   return !isCancelled();
 }
 
+/** Held by the first window that runs the node, until that run or its page ends. */
+function claim(nodeId: string) {
+  let release = () => undefined as void;
+  const ended = new Promise<void>((resolve) => (release = resolve));
+  const isFirst = new Promise<boolean>((resolve) => {
+    if (!navigator.locks) return resolve(true);
+    const take = (lock: Lock | null) => {
+      resolve(lock !== null);
+      return lock ? ended : undefined;
+    };
+    navigator.locks.request(`kelvo-run:${nodeId}`, { ifAvailable: true }, take).catch(() => resolve(true));
+  });
+  return { isFirst, release };
+}
+
 export function installRuns(canvas: Canvas) {
   const { state, projectStates } = canvas;
   const generationTasks = new Map<string, string>();
@@ -70,6 +87,7 @@ export function installRuns(canvas: Canvas) {
     const id = `${kind}-${Date.now().toString(36)}`;
     generationTasks.set(nodeId, id);
     missed.delete(nodeId);
+    const { isFirst, release } = claim(nodeId);
     const read = new Map<unknown, unknown>();
     const isCurrent = () => generationTasks.get(nodeId) === id;
     const project = () => canvas.projectOfNode(begunIn, nodeId);
@@ -86,6 +104,7 @@ export function installRuns(canvas: Canvas) {
         return project();
       },
       isCurrent,
+      isOnlyOne: () => isFirst,
       wait: (ms) => sleepCancellableSlice(ms, () => !isCurrent()),
       node,
       read: <T>(reader: (node: CanvasNode, canvas: Canvas) => T) =>
@@ -114,6 +133,7 @@ export function installRuns(canvas: Canvas) {
           (landed) => landed && saved?.(),
         ),
       end() {
+        release();
         if (!isCurrent()) return;
         generationTasks.delete(nodeId);
         const found = node();
