@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { expect } from "vitest";
 import { settings } from "../settings";
 import { createSecretStore } from "../shell/secret-store";
@@ -22,7 +23,7 @@ export async function startGeneration(
   const generation = createGeneration({
     core,
     settings: options.settings ?? settings,
-    userData: core.media.mediaDir(),
+    userData: dirname(core.media.mediaDir()),
     secrets: createSecretStore(testBox),
     appDir: core.media.mediaDir(),
     ffmpegPath: () => "ffmpeg",

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Settings } from "../settings";
 import type { SecretStore } from "../shell/secret-store";
 import { createAudio } from "./audio";
@@ -24,7 +25,11 @@ export function createGeneration(options: GenerationOptions) {
   const providers = createProviders({ ...options, ...core });
   const shared = { config, requests, media, references, pace, ...models, ...hooks };
   return {
-    ...createImages({ ...shared, timeout: settings.imageRequestTimeout }),
+    ...createImages({
+      ...shared,
+      timeout: settings.imageRequestTimeout,
+      pendingFile: join(options.userData, "pending-images.json"),
+    }),
     ...createAudio(shared),
     ...createVideo({
       ...shared,

@@ -60,7 +60,9 @@ test("paid images that could not be saved are fetched again, never paid again", 
   let link = 403;
   const { generateImage, recoverImageDownload, posts, gateway, media } = await startGeneration(
     ({ path }) =>
-      path === IMAGES ? made(inline("one"), { url: `${gateway.url}/two` }) : { status: link, body: "two" },
+      path === IMAGES
+        ? made(...(link === 404 ? [] : [inline("one")]), { url: `${gateway.url}/two` })
+        : { status: link, body: "two" },
     ["k1", "k2"],
   );
   const lost = await failure(generateImage({ prompt: "猫" }));
@@ -87,6 +89,19 @@ test("paid images that could not be saved are fetched again, never paid again", 
   const gone = { code: "RECOVERY_EXPIRED", status: 404, message: "原结果链接已失效，请重新生成" };
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject(gone);
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ status: 0 });
+});
+
+test("a picture whose link has gone does not take the others with it", async () => {
+  let link = 500;
+  const { generateImage, recoverImageDownload, gateway } = await startGeneration(({ path }) =>
+    path === IMAGES
+      ? made({ url: `${gateway.url}/gone` }, { url: `${gateway.url}/kept` })
+      : { status: path === "/gone" ? 404 : link, body: "pixels" },
+  );
+  const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
+  expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ recoveryId });
+  link = 200;
+  expect((await recoverImageDownload(recoveryId)).files).toHaveLength(1);
 });
 
 test("a recovery is kept for a day, and only the newest ones", async () => {

@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
+import { isRecord } from "../../common/values";
 import { withModelRetry } from "../agent/model-retry";
+import { readJson, writeFileAtomic } from "../shell/json-files";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
@@ -17,6 +19,15 @@ const MAX_REFERENCES = 16;
 const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
 const PENDING_IMAGE_RECOVERY_MAX = 24;
 
+/** What a link answers that will never lead to its picture again. */
+const GONE = [403, 404, 410];
+
+interface PendingDownload {
+  data: unknown;
+  parameters: ImageParameters;
+  createdAt: number;
+}
+
 interface ImageParameters {
   layerDecomposition: boolean;
   model: string;
@@ -28,6 +39,8 @@ export interface ImagesOptions {
   config: GatewayConfig;
   requests: GatewayRequests;
   media: MediaFolder;
+  /** Where paid pictures that are still to be fetched outlive the program. */
+  pendingFile: string;
   references: Pick<References, "resolveReferenceImages">;
   /** Spaces the submissions. */
   pace: Pace;
@@ -48,8 +61,26 @@ export function createImages(options: ImagesOptions) {
   const { config, requests, media, references, pace, now = Date.now, wait } = options;
 
   let underWay = 0;
+  const stored = readJson(options.pendingFile);
   /** Answers that were paid for and could not be saved, oldest first. */
-  const pending = new Map<string, { data: unknown; parameters: ImageParameters; createdAt: number }>();
+  const pending = new Map<string, PendingDownload>(
+    Array.isArray(stored) ? stored.filter((entry) => isRecord(entry?.[1])) : [],
+  );
+
+  function storePending() {
+    // A picture that came within the answer could not be written itself.
+    const linked = [...pending].filter(([, { data }]) => !entriesOf(data).some((entry) => entry?.b64_json));
+    try {
+      writeFileAtomic(options.pendingFile, JSON.stringify(linked), 0o600);
+    } catch {
+      // They can be fetched as long as the program runs.
+    }
+  }
+
+  function forgetPending(id: string) {
+    pending.delete(id);
+    storePending();
+  }
 
   function prunePendingImageDownloads(at = now()) {
     for (const [id, { createdAt }] of pending) {
@@ -65,6 +96,7 @@ export function createImages(options: ImagesOptions) {
     const id = randomUUID();
     pending.set(id, { data, parameters, createdAt: now() });
     prunePendingImageDownloads();
+    storePending();
     return id;
   }
 
@@ -84,14 +116,21 @@ export function createImages(options: ImagesOptions) {
     answer: any,
     parameters: ImageParameters,
     signal?: AbortSignal,
+    { withoutGone = false } = {},
   ): Promise<MiraboImageResult> {
     const { layerDecomposition, ...sent } = parameters;
     const files: MiraboImageFile[] = [];
+    let gone: unknown;
     for (const entry of entriesOf(answer)) {
-      const file = await saveEntry(entry, signal);
-      if (file) files.push(file);
+      try {
+        const file = await saveEntry(entry, signal);
+        if (file) files.push(file);
+      } catch (error: any) {
+        if (!withoutGone || !GONE.includes(error?.status)) throw error;
+        gone = error;
+      }
     }
-    if (files.length === 0) throw emptyResult();
+    if (files.length === 0) throw gone ?? emptyResult();
     return {
       files,
       revisedPrompt: answer.data[0]?.revised_prompt ?? null,
@@ -217,14 +256,15 @@ export function createImages(options: ImagesOptions) {
     const kept = pending.get(id);
     if (!kept) throw new MiraboError("该次生图结果缓存已过期，请重新生成", { code: "RECOVERY_EXPIRED" });
     try {
-      const result = await parseAndDownloadImages(kept.data, kept.parameters, signal);
-      pending.delete(id);
+      // One picture that has gone must not take the others with it.
+      const result = await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: true });
+      forgetPending(id);
       return result;
     } catch (error: any) {
       if (error?.code === "CANCELLED") throw error;
       logFailure("image-recover", kept.data, error);
-      if (![403, 404, 410].includes(error?.status)) throw notSaved(error, id);
-      pending.delete(id);
+      if (!GONE.includes(error?.status)) throw notSaved(error, id);
+      forgetPending(id);
       const { status, message: hint } = error;
       throw new MiraboError("原结果链接已失效，请重新生成", { code: "RECOVERY_EXPIRED", status, hint });
     }
