@@ -153,4 +153,9 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
   await becomes(id, { audioVoiceName: "旁白", audioVoiceReferenceId: references[0].id });
   const voices = await page.evaluate(() => window.kelvoDesktop!.mirabo.audioVoices());
   expect(voices).toEqual([expect.objectContaining({ id: (await nodeOf(id))!.audioVoiceId, name: "旁白" })]);
+
+  // Paid for, although the answer was lost: it can be chosen.
+  await program.practice.fail({ path: "/v1/audio/voices", method: "POST", lose: "reply" });
+  await press("clone-voice");
+  await page.waitForFunction(() => document.querySelectorAll("#audioVoiceSelect option").length === 3);
 });

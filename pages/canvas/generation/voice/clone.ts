@@ -69,6 +69,8 @@ export function installVoiceCloning(canvas: Canvas) {
       });
       canvas.toast(`已克隆音色：${audioVoiceName}`);
     } catch (error) {
+      // Without an answer the voice may be there, and paid for: the card asks for the list again.
+      canvas.audioVoices.loaded = false;
       if (!(await canvas.ui.handleModelAuthError?.(error))) canvas.toast(friendlyMessage(error), "alert");
     } finally {
       cloning.delete(node.id);
