@@ -68,8 +68,8 @@ export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
 
 const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
 const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached === true;
-/** The gateway was there and knows nothing of the task, or not for this account. */
-const isRefusal = ({ status }: any) => status >= 400 && status < 500 && status !== 408 && status !== 429;
+/** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */
+const isUnknownTask = ({ status }: any) => [400, 404, 410].includes(status);
 const messageOf = (error: any) => String(error?.message ?? error);
 const resultOf = ({ files, durationSec, credits, budget }: TaskReport): GenerationResult => ({
   files,
@@ -220,7 +220,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     try {
       task = await query(job);
     } catch (error) {
-      job.unreached = !isRefusal(error);
+      job.unreached = !isUnknownTask(error);
       return;
     }
     if (!jobs().includes(job)) return;
@@ -254,7 +254,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       }
       job.misses += 1;
       if (job.misses < MAX_MISSES) return save();
-      job.unreached = !isRefusal(error);
+      job.unreached = !isUnknownTask(error);
       settle(job, { error: `后台查不到这个任务：${messageOf(error)}` });
       return;
     }

@@ -2,7 +2,7 @@ import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor } from "./audio-request";
-import { isVideoRateLimitError, rateLimitRetryDelayMs } from "./failures";
+import { isVideoRateLimitError, rateLimitRetryDelayMs, unansweredTask } from "./failures";
 import { showResult } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";
@@ -48,7 +48,7 @@ export async function followAudioTask(canvas: Canvas, run: Run, pollUrl: string)
         continue;
       }
       misses += 1;
-      if (misses >= MAX_MISSES) throw error;
+      if (misses >= MAX_MISSES) throw unansweredTask(error);
       continue;
     }
     [polls, misses, rateHits] = [polls + 1, 0, 0];

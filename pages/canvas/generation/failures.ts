@@ -29,6 +29,16 @@ export const isVideoRateLimitError = (error: any): boolean =>
     ["RATE_LIMITED", "SLOT_TIMEOUT"].includes(codeOf(error)) ||
     RATE_LIMIT.test(wordsOf(error)));
 
+/**
+ * The failure of a run that can no longer ask about its task. Unless the gateway refused, the task is paid for and the
+ * ledger goes on asking, so nobody should buy it again.
+ */
+export function unansweredTask(error: any): unknown {
+  if (error?.status >= 400 && error.status < 500) return error;
+  const hint = [error?.hint, "任务已经提交，恢复后会自动接回，不用重新生成"].filter(Boolean).join("；");
+  return { ...error, message: error?.message, hint };
+}
+
 /** How long the failure asks to wait. */
 export function rateLimitRetryDelayMs(
   error: any,

@@ -157,10 +157,13 @@ test("who is not signed in or has no quota left gets the node back as it was", a
   expect(toasts).toHaveLength(before);
 });
 
-test("a film that is paid for and cannot be asked about any more does not leave an empty node", async () => {
+test.each([
+  [{ message: "视频额度已用完", status: 402 }, "视频额度已用完"],
+  [{ message: "无法连接", code: "NETWORK" }, "无法连接（任务已经提交，恢复后会自动接回，不用重新生成）"],
+])("a paid film that cannot be asked about any more leaves no empty node: %o", async (failure, told) => {
   const { canvas } = await startCanvas({
     video: () => ({ taskId: "t" }),
-    task: () => Promise.reject({ message: "视频额度已用完", status: 402 }),
+    task: () => Promise.reject(failure),
   });
   Object.assign(canvas.ui, { handleQuotaShortfall: async (error: any) => error.status === 402 });
   const node = canvas.addNode("video", { prompt: "风" })!;
@@ -169,7 +172,7 @@ test("a film that is paid for and cannot be asked about any more does not leave 
   await vi.advanceTimersByTimeAsync(35_000);
   await run;
   vi.useRealTimers();
-  expect(canvas.nodeById(node.id)).toMatchObject({ status: "error", error: "视频额度已用完" });
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "error", error: told });
 });
 
 test("layers stand beside the picture, the lowest first", async () => {

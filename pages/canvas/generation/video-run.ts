@@ -1,7 +1,7 @@
 import type { MiraboTask } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
 import { playGenerationDoneSound } from "./done-sound";
-import { isVideoRateLimitError, rateLimitRetryDelayMs } from "./failures";
+import { isVideoRateLimitError, rateLimitRetryDelayMs, unansweredTask } from "./failures";
 import { showResult, videoResultTitle } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";
@@ -54,7 +54,7 @@ export async function followVideoTask(canvas: Canvas, run: Run, taskKey: string,
       }
       // One lost query is no verdict; many in a row are.
       misses += 1;
-      if (misses >= MAX_MISSES) throw error;
+      if (misses >= MAX_MISSES) throw unansweredTask(error);
       delay = POLL_MS;
       continue;
     }
