@@ -2,7 +2,7 @@ import { type Canvas, extend } from "./canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
 import { timeMark } from "./lookups";
 import { freePlace } from "./room";
-import type { CanvasNode, Point } from "./types";
+import type { CanvasNode, PendingConnection, Point } from "./types";
 
 export interface AddNodeOptions extends Partial<CanvasNode> {
   /** No toast. */
@@ -29,6 +29,7 @@ declare module "./canvas" {
 
 const MEDIA = new Set(["image", "video", "audio"]);
 const NEW_MARK_MS = 220;
+type Size = { width: number; height: number };
 
 export function installModel(canvas: Canvas) {
   const { state, page } = canvas;
@@ -57,7 +58,8 @@ export function installModel(canvas: Canvas) {
     canvas.syncGroupBounds(group);
   }
 
-  function landing(width: number, height: number, placement?: string, clear?: boolean): Point {
+  function landing({ width, height }: Size, connection: PendingConnection | null, clear?: boolean): Point {
+    const placement = connection?.placement;
     const point = page.pendingPosition ?? canvas.viewportCenter();
     const isBeside = placement === "beside";
     const box = {
@@ -67,7 +69,9 @@ export function installModel(canvas: Canvas) {
       height,
     };
     const isPointedAt = page.pendingPosition && !isBeside;
-    const others = canvas.visibleNodes().filter((node) => !canvas.isGroup(node) || node.collapsed);
+    // Beside its source is inside the source's group.
+    const around = isBeside ? canvas.nodeById(connection?.sourceId)?.parentId : undefined;
+    const others = canvas.visibleNodes().filter((node) => node.id !== around);
     const { x, y } = clear && !isPointedAt ? freePlace(box, others, isBeside) : box;
     return { x: Math.round(x), y: Math.round(y) };
   }
@@ -90,7 +94,7 @@ export function installModel(canvas: Canvas) {
     const place =
       overrides.x !== undefined && overrides.y !== undefined
         ? { x: 0, y: 0 }
-        : landing(kind.width, kind.height, connection?.placement, clear);
+        : landing(kind, connection, clear);
     if (!within) canvas.pushHistory();
 
     const node: CanvasNode = {
