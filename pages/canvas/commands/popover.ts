@@ -24,6 +24,7 @@ const KEYS: [string, string][] = [
   ["Enter", "写提示词"],
   ["Delete", "删除节点"],
   ["方向键", "微移节点"],
+  ["Ctrl G", "编组"],
 ];
 const STICKERS: [string, string][] = [
   ["tag", "创意标签"],

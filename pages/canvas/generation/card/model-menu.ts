@@ -44,7 +44,8 @@ export function installModelMenu(canvas: Canvas) {
       const detail = details.filter(Boolean).join(" · ");
       return row(node, entry, isAudio ? "audio" : "image", entry.displayName || entry.id, detail);
     });
-    return `<div class="menu-title">${title}</div>${rows.join("")}`;
+    const manage = `<div class="menu-separator"></div><button type="button" role="menuitem" class="menu-item" data-manage-models>${icon("pencil")}<span>管理列表</span></button>`;
+    return `<div class="menu-title">${title}</div>${rows.join("")}${manage}`;
   }
 
   function pick(node: CanvasNode, modelId: string) {
@@ -61,7 +62,10 @@ export function installModelMenu(canvas: Canvas) {
     action: "model",
     markup,
     left: (button) => button.left,
-    pick: (node, { dataset }) => pick(node, dataset.pickImageModel ?? dataset.pickVideoModel ?? ""),
+    pick: (node, { dataset }) => {
+      if (dataset.manageModels !== undefined) canvas.ui.openModelPrefsModal();
+      else pick(node, dataset.pickImageModel ?? dataset.pickVideoModel ?? "");
+    },
   });
   extend(canvas, { positionVideoModelMenu: menu.position, closeVideoModelMenu: menu.close });
 
