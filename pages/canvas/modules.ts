@@ -7,6 +7,7 @@ import { installKeyboard } from "./commands/keyboard";
 import { installNodeText } from "./commands/node-text";
 import { installNudge } from "./commands/nudge";
 import { installPopover } from "./commands/popover";
+import { installNodeRename } from "./commands/rename";
 import { installSelectionCommands } from "./commands/selection";
 import { installTableEditing } from "./commands/table-edit";
 import type { CanvasModule } from "./core/canvas";
@@ -91,6 +92,7 @@ export const modules: CanvasModule[] = [
   installReplicateBar,
   installContextMenu,
   installSelectionCommands,
+  installNodeRename,
   installPopover,
   installKeyboard,
   installNudge,

@@ -65,7 +65,7 @@ export const closeDialog = (shell: Shell, dialog: HTMLElement) => {
   if (dialog.isConnected) shell.closeModal();
 };
 
-interface NameQuestion {
+export interface NameQuestion {
   title: string;
   label: string;
   value: string;

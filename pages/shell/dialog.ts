@@ -1,3 +1,4 @@
+import { askForName, type NameQuestion } from "./dialog-parts";
 import { icon, inPlaceOf } from "./markup";
 import type { ModalOptions } from "./replica";
 import type { Shell } from "./shell";
@@ -103,7 +104,12 @@ export function installDialog(shell: Shell): void {
       locked = false;
     },
   });
-  Object.assign(shell.replica, { modalRoot: root, openModal, closeModal });
+  Object.assign(shell.replica, {
+    modalRoot: root,
+    openModal,
+    closeModal,
+    askForName: (question: NameQuestion) => askForName(shell, question),
+  });
 }
 
 /** Every menu and popover of the page but the dialog. */

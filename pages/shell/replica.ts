@@ -1,6 +1,7 @@
 import type { AccountSession, QuotaBucket } from "../../common/channels/account";
 import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
 import type { PointsSnapshot } from "./account/quota";
+import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { ComposerScope, PickerKind, ShellState, Theme } from "./state";
 
@@ -41,6 +42,8 @@ interface Basics {
    */
   openModal(content: string, options?: ModalOptions): HTMLElement | undefined;
   closeModal(): void;
+  /** A dialog that asks for one name. */
+  askForName(question: NameQuestion): void;
   modalTitle(title: string, iconName: string): string;
 }
 
