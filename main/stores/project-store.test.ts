@@ -268,6 +268,32 @@ test("a lost index lists every project again, each once", async () => {
   expect(again).toEqual(projects.find(({ name }) => name === "a"));
 });
 
+test("what a page saves after another page has changed the project becomes a copy", async () => {
+  const { store, stored } = setUp();
+  const projectName = "短片";
+  const others = {
+    saves: (editor: string) => store.save({ projectName, editor, doc: doc("theirs") }),
+    renames: (editor: string) =>
+      store.save({ projectName: "长片", renameFrom: projectName, editor, doc: doc("theirs") }),
+    deletes: () => store.forget({ projectName }),
+  };
+  for (const [index, change] of Object.values(others).entries()) {
+    const first: any = await store.save({ projectName, editor: "a", doc: doc("old") });
+    await store.load({ projectName, editor: "b" });
+    await change("b");
+    const late = { projectName, editor: "a", expectedProjectId: first.projectId, doc: doc("old", "mine") };
+    const copiedTo = `短片 副本${index > 0 ? ` ${index + 1}` : ""}`;
+    const copy: any = await store.save(late);
+    expect(copy).toMatchObject({ ok: true, copiedTo });
+    expect(copy.projectId).not.toBe(first.projectId);
+    expect(stored(copiedTo).doc).toEqual(late.doc);
+    const again = await store.save({ ...late, projectName: copiedTo, expectedProjectId: copy.projectId });
+    expect(again).not.toHaveProperty("copiedTo");
+    await store.forget({ projectName });
+  }
+  expect(stored("长片").doc).toEqual(doc("theirs"));
+});
+
 test("an outside agent reaches only what belongs to its account", async () => {
   const { store, signIn } = setUp();
   await store.save({ projectName: "nobody's", doc: doc(1) });

@@ -216,17 +216,24 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   ): Promise<ProjectSaveReply> {
     const index = readIndex(dir);
     const identity = await identify(index, request, asker, actor);
-    if ("error" in identity) return identity;
-    if ("error" in document) return document;
-
-    const { name, projectId, ownerKey, folderId, former } = identity;
     const { editor } = request;
-    if (editor && upToDate.get(projectId)?.has(editor) === false) {
-      if (former) return refuse("PROJECT_CHANGED", "这个画布在另一个窗口里改过，请重新打开后再改名");
+    async function saveAsCopy(name: string, folderId?: string) {
       const copiedTo = freeCopyName(index, name);
       const own = { ...request, projectName: copiedTo, folderId, expectedProjectId: "" };
       const reply = await save(own, asker, actor, document);
       return reply.ok ? { ...reply, copiedTo } : reply;
+    }
+    if ("error" in identity) {
+      // Another page has renamed or deleted it; what was done here since must still be kept.
+      const isLeftBehind = editor && !request.renameFrom && identity.error.code === "PROJECT_CHANGED";
+      return isLeftBehind ? saveAsCopy(trimmed(request.projectName), request.folderId) : identity;
+    }
+    if ("error" in document) return document;
+
+    const { name, projectId, ownerKey, folderId, former } = identity;
+    if (editor && upToDate.get(projectId)?.has(editor) === false) {
+      if (former) return refuse("PROJECT_CHANGED", "这个画布在另一个窗口里改过，请重新打开后再改名");
+      return saveAsCopy(name, folderId);
     }
     const savedAt = new Date().toISOString();
     const reason = String(request.reason || "auto");
