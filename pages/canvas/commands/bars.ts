@@ -1,5 +1,6 @@
 import type { Canvas } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
+import type { CanvasNode } from "../core/types";
 import { hideMenu } from "../view/menu-keys";
 
 /** How far one event zooms: a pinch comes in many small steps, a wheel's notch in one that must not leap. */
@@ -71,14 +72,25 @@ export function installBars(canvas: Canvas) {
     }
   });
 
+  /** What was to stand in the middle may have had to make way for others; its card needs the room there. */
+  function showInMiddle({ x, y, width, height }: CanvasNode) {
+    const middle = canvas.viewportCenter();
+    canvas.panBy(
+      Math.round((middle.x - x - width / 2) * state.zoom),
+      Math.round((middle.y - y - height / 2) * state.zoom),
+    );
+  }
+
   canvas.element("addNodeTrigger").addEventListener("click", () => canvas.openAddMenu());
   canvas.element("addNodeMenu").addEventListener("click", (event) => {
     const type = find(event, "[data-node-type]")?.dataset.nodeType;
     if (!type) return;
     const kind = canvas.kinds.get(type);
+    const { pendingPosition, pendingConnection } = canvas.page;
     const node = canvas.addNode(type, { ...kind.blank?.(), clear: true });
     if (!node) return;
-    canvas.revealNode(node);
+    if (pendingPosition || pendingConnection) canvas.revealNode(node);
+    else showInMiddle(node);
     // Whoever adds an empty node wants to say what is in it.
     if (canvas.overlayNodeId === node.id) canvas.focusPromptEditor();
     else kind.write?.(node);
