@@ -133,6 +133,23 @@ test("a canvas that was emptied stays empty, however soon its user or the page g
   }
 });
 
+test("a project that its user has left goes on in the copy that the store made of it", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  note("二");
+  let answer = (_: unknown) => {};
+  disk.next.save = () => new Promise((resolve) => (answer = resolve));
+  void canvas.flushProjectSave();
+  await settled();
+  note("三");
+  canvas.setProject("乙");
+  disk.next.save = undefined;
+  disk.files.set("甲 副本", { projectId: "copy", doc: { nodes: [] } });
+  answer({ ok: true, projectId: "copy", copiedTo: "甲 副本" });
+  await settled();
+  expect([texts("甲"), texts("甲 副本")]).toEqual([["一"], ["一", "二", "三"]]);
+});
+
 test("a refused rename keeps the old name, and the project can still be saved", async () => {
   disk.files.set("乙", { projectId: "other", doc: { nodes: [{ id: "x", text: "别人的" }] } });
   note("一");

@@ -153,7 +153,7 @@ export function installSaving(canvas: Canvas) {
     return writeAlone(() =>
       inTurn(() => write({ ...request, projectName: storedName(mark) }, edited)).then(
         (answer) => {
-          if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo);
+          if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo, answer.projectId);
           if (state.projectName === canvas.resolveProjectName(mark)) {
             if (answer.projectId) page.activeProjectId = answer.projectId;
             if (!answer.skipped) autosave.lastFingerprint = digest;
@@ -200,7 +200,7 @@ export function installSaving(canvas: Canvas) {
         const request = backgroundRequest(canvas.resolveProjectName(mark), project, reason, background);
         return write({ ...request, projectName: storedName(mark) }, isEdited(project));
       });
-      if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo);
+      if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo, answer.projectId);
       if (answer.projectId) project.projectId = answer.projectId;
       if (asked.get(project) === count && !answer.skipped) project.unsaved = false;
       reportSave(null);

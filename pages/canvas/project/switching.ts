@@ -13,7 +13,7 @@ declare module "../core/canvas" {
      */
     renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean>;
     /** Another window had changed the project: what was done here goes on in the copy that the store has made. */
-    continueInCopy(mark: string, copy: string): void;
+    continueInCopy(mark: string, copy: string, projectId: string): void;
     /** Drops a deleted project. */
     forgetProject(name: string): void;
     setDraft(text: string): void;
@@ -116,13 +116,16 @@ export function installSwitching(canvas: Canvas) {
     canvas.hooks.projectShown.run(to);
   }
 
-  function continueInCopy(mark: string, copy: string) {
+  function continueInCopy(mark: string, copy: string, projectId: string) {
     const name = canvas.resolveProjectName(mark);
     if (!name) return;
     canvas.restoreChat(copy, canvas.chatHistoryOf(name));
     canvas.ui?.registerProject?.(copy, [], canvas.ui.projectFolderId?.(name));
     projectNames.renamed(name, copy);
     moveName(name, copy);
+    // Its user may have left it before the answer came.
+    const held = projectStates.get(copy);
+    if (held) held.projectId = projectId;
     canvas.ui?.showToast?.(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
   }
 
