@@ -180,23 +180,6 @@ test("a film whose task was still unknown is never bought twice", async () => {
   expect(await paid("video")).toBe(before + 2);
 });
 
-test("a film that waits for a busy gateway is not bought by a second window too", async () => {
-  const before = await paid("video");
-  const id = await add("video");
-  await practice.fail({ path: "/v1/videos", status: 429, message: "请 3 s 后重试", times: 2 });
-  void submit(id).catch(() => undefined);
-  await becomes(id, { status: "queued", awaitingTask: false, progress: 1 });
-  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
-  const first = page;
-  page = await program.page();
-  await showCanvas();
-  await becomes(id, { status: "error", error: expect.stringContaining("另一个窗口") });
-  await page.close();
-  page = first;
-  await becomes(id, { status: "ready" });
-  expect(await paid("video")).toBe(before + 1);
-});
-
 test("a program that is asked to end waits for the task of a film that it has just sent", async () => {
   const before = await paid("video");
   const id = await add("video");
@@ -229,4 +212,22 @@ test("an old task that finishes late does not replace the newer film", async () 
   await expect.poll(jobs, { timeout: 30_000, interval: 500 }).toBe(0);
   expect((await nodeOf(id))!.src).toBe(film!.src);
   expect(await paid("video")).toBe(before + 2);
+});
+
+// The last one: afterwards the first window goes on in a copy of the project.
+test("a film that waits for a busy gateway is not bought by a second window too", async () => {
+  const before = await paid("video");
+  const id = await add("video");
+  await practice.fail({ path: "/v1/videos", status: 429, message: "请 3 s 后重试", times: 2 });
+  void submit(id).catch(() => undefined);
+  await becomes(id, { status: "queued", awaitingTask: false, progress: 1 });
+  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  const first = page;
+  page = await program.page();
+  await showCanvas();
+  await becomes(id, { status: "error", error: expect.stringContaining("另一个窗口") });
+  await page.close();
+  page = first;
+  await becomes(id, { status: "ready" });
+  expect(await paid("video")).toBe(before + 1);
 });
