@@ -65,6 +65,7 @@ const SCHEDULE_MS = 600;
 const TICK_MS = 3000;
 /** A toast is soon gone, and whoever works on must know that nothing of it is kept. */
 const REMIND_MS = 60_000;
+const LAST_WORDS = 30_000;
 
 export function installSaving(canvas: Canvas) {
   const { state, page } = canvas;
@@ -310,6 +311,12 @@ export function installSaving(canvas: Canvas) {
     }
   }
   window.addEventListener("pagehide", sendRest);
+  // More than a few letters do not get out of a page that goes: its user is asked to stay until they are saved.
+  window.addEventListener("beforeunload", (event) => {
+    if (!hasChanged() && unsavedElsewhere().length === 0) return;
+    void flushProjectSave("unload");
+    if (JSON.stringify(canvas.projectDocument("unload").doc).length > LAST_WORDS) event.preventDefault();
+  });
   // Closing the window waits for this.
   canvas.bridge?.beforeClose?.(() =>
     Promise.all(
