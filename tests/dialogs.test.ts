@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Host, startHost } from "../host";
+import type { Host } from "../host";
 import { boxComplains, choosePath, pressButton } from "./boxes";
+import { startBareHost } from "./host";
 import { launchBrowser } from "./rig";
 
 let folder: string;
@@ -16,17 +17,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kelvo-"));
   mkdirSync(join(folder, "files"));
   writeFileSync(join(folder, "files", "a.txt"), "");
-  host = await startHost({
-    name: "Test",
-    id: "test.kelvo",
-    command: [],
-    domain: "kelvo.localhost",
-    dataDir: folder,
-    wireDir: join(import.meta.dirname, "../dist/host"),
-    browserSetting: "",
-    headless: true,
-    announce: () => undefined,
-  });
+  host = await startBareHost({ dataDir: folder, headless: true });
   host.server.handleOrigin(
     "main",
     () =>

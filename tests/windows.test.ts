@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Host, type PageWindow, startHost } from "../host";
+import type { Host, PageWindow } from "../host";
 import { findBrowser } from "../host/browser/find";
+import { startBareHost } from "./host";
 import { openBrowser, openScreen } from "./screen";
 
 /** Real windows need a screen; where the system has none that a test can open, this file is skipped. */
@@ -43,18 +44,7 @@ beforeAll(async () => {
     join(folder, "host", "browser"),
   );
   connect = browser.connect;
-  host = await startHost({
-    name: "Test",
-    id: "test.kelvo",
-    command: [],
-    domain: "kelvo.localhost",
-    dataDir: folder,
-    wireDir: join(import.meta.dirname, "../dist/host"),
-    browser: browser.script,
-    browserSetting: "",
-    headless: false,
-    announce: () => undefined,
-  });
+  host = await startBareHost({ dataDir: folder, browser: browser.script, headless: false });
   const html = { headers: { "content-type": "text/html; charset=utf-8" } };
   for (const origin of ["main", "second"]) {
     host.server.handleOrigin(origin, () => new Response(PAGE, html));

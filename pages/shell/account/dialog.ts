@@ -39,7 +39,7 @@ const overviewMarkup = (buyButton: string) => `
 const pointsMarkup = () => `
   <section class="card account-card" aria-labelledby="trendTitle">
     <header><h3 id="trendTitle">额度消耗</h3><span class="badge" id="ptsTrendScope" hidden></span>
-      <div class="tabs segmented" id="ptsRange" role="group" aria-label="时间范围">
+      <div class="tabs" id="ptsRange" role="group" aria-label="时间范围">
         <button type="button" data-range="30" aria-pressed="true">30 天</button>
         <button type="button" data-range="7" aria-pressed="false">7 天</button>
       </div></header>
