@@ -1,4 +1,5 @@
 import { account, points } from "./channels/account";
+import { agent, skills } from "./channels/agent";
 import { app, top } from "./channels/app";
 import { canvasTools } from "./channels/canvas";
 import type { BridgeGroup } from "./channels/define";
@@ -18,7 +19,8 @@ export const channels = {
   app,
   account,
   points,
-  mirabo,
+  mirabo: { ...mirabo, ...agent },
+  skills,
   projects,
   generations,
   workspace,

@@ -20,12 +20,14 @@ function endTimersWithPage() {
 }
 endTimersWithPage();
 
+const pageMarkup = (name: string) => readFileSync(join(import.meta.dirname, "..", name), "utf8");
+
 /**
  * A canvas with its core and basic node kinds over the real markup, for module tests (they run with
  * `// @vitest-environment happy-dom`). `toasts` gathers what the user would read.
  */
 export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts: string[] } {
-  document.body.innerHTML = readFileSync(join(import.meta.dirname, "markup.html"), "utf8");
+  document.body.innerHTML = ["canvas/markup.html", "conversation/pane.html"].map(pageMarkup).join("");
   const toasts: string[] = [];
   window.replica = { showToast: (message: string) => void toasts.push(message) } as never;
   const canvas = createCanvas();

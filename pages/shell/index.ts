@@ -1,3 +1,4 @@
+import { conversationModules } from "../conversation/modules";
 import { installAbout } from "./account/about";
 import { installAgentPane } from "./account/agent-pane";
 import { installAvatar } from "./account/avatar";
@@ -108,6 +109,7 @@ const modules: ((shell: Shell) => void)[] = [
   installAccountDialog,
   installModelCenter,
   installModelPreferences,
+  ...conversationModules,
 ];
 
 const shell = createShell();

@@ -1,0 +1,51 @@
+import type {
+  AgentEvent,
+  AgentRefusal,
+  AgentRunRequest,
+  AgentRunSummary,
+  QuestionAnswer,
+} from "../records/agent";
+import { call, event } from "./define";
+
+/** How the conversation pane runs the agent; part of the bridge's gateway group. */
+export const agent = {
+  /** Answers when the run has ended. */
+  runAgent: call<AgentRunRequest, AgentRunSummary | AgentRefusal>("kelvo:agent:run"),
+  /** Without a run id the oldest run is stopped. */
+  cancelAgent: call<{ runId?: string }, { ok: boolean; runId?: string; error?: string }>(
+    "kelvo:agent:cancel",
+  ),
+  answerConfirm: call<
+    { id: string; runId: string; approve: boolean; args?: Record<string, any> },
+    { ok: true; approved: boolean; early?: true }
+  >("kelvo:agent:answer-confirm"),
+  answerQuestion: call<{ id: string; runId: string; answer: QuestionAnswer }, { ok: true; early?: true }>(
+    "kelvo:agent:answer-question",
+  ),
+  /** The user is at work on an answer. */
+  extendWait: call<
+    { kind?: "question" | "confirm" | ""; id?: string; runId?: string },
+    { ok: true; extended: number; timeoutMs: number; deadline: number }
+  >("kelvo:agent:extend-wait"),
+  onAgentEvent: event<AgentEvent>("kelvo:agent:event"),
+};
+
+export interface SkillFile {
+  path: string;
+  bytes: number;
+  text: boolean;
+}
+
+/** The skills library, as the skills page reads it; failures carry a plain text. */
+type SkillReply<Data> = { ok: true; data: Data } | { ok: false; error: string };
+
+export const skills = {
+  list: call<void, SkillReply<{ id: string; name: string; description: string; triggers: string[] }[]>>(
+    "kelvo:skills:list",
+  ),
+  files: call<
+    { id: string },
+    SkillReply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }>
+  >("kelvo:skills:files"),
+  read: call<{ id: string; path: string; limit?: number }, SkillReply<any>>("kelvo:skills:read"),
+};

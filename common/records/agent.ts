@@ -1,0 +1,271 @@
+/** What the agent and the conversation pane tell each other. */
+
+export interface QuestionOption {
+  id: string;
+  /** Also the answer's text. */
+  label: string;
+  description: string;
+  badge?: string;
+  fields?: { label: string; value: string }[];
+}
+
+export interface QuestionSlider {
+  min: number;
+  max: number;
+  step: number;
+  value: number;
+  unit: string;
+  presets: { label: string; value: number }[];
+}
+
+/** A structured question of the agent. */
+export interface QuestionCard {
+  header: string;
+  question: string;
+  options: QuestionOption[];
+  multiple: boolean;
+  allowCustom: boolean;
+  slider?: QuestionSlider;
+}
+
+export type QuestionAnswer =
+  string | string[] | { answer?: string; value?: string; selected?: string[] } | null;
+
+/** An attachment as a message carries it. */
+export interface AgentAttachment {
+  id?: string;
+  kind: string;
+  title?: string;
+  name?: string;
+  mime?: string;
+  /** For an image: its data or web address. */
+  src?: string;
+  url?: string;
+  poster?: string;
+  text?: string;
+}
+
+/** An earlier entry of the project's conversation. */
+export interface AgentHistoryEntry {
+  role?: string;
+  content?: unknown;
+  attachments?: AgentAttachment[];
+}
+
+/** The chat conversation that a run answers. */
+export interface ChannelContext {
+  channel: string;
+  targetKey: string;
+  peerId?: string;
+  contextToken?: string;
+}
+
+/** Starts a run, or goes on with a stopped one; then what is left out comes from its checkpoint. */
+export interface AgentRunRequest {
+  runId?: string;
+  resumeRunId?: string;
+  message?: string;
+  attachments?: AgentAttachment[];
+  history?: AgentHistoryEntry[];
+  model?: string;
+  skillId?: string;
+  /** The project's name; one run at a time works on it. */
+  workspace?: string;
+  /** An authorised local folder, for the code sub-agent. */
+  workspaceRoot?: string;
+  /** Only an explicit false turns it off. */
+  stream?: boolean;
+  stepByStep?: boolean;
+  autoStagePipeline?: boolean;
+  maxSteps?: number;
+  maxCredits?: number;
+  /** "auto", "low" or "high". */
+  reasoningEffort?: string;
+  imageModelId?: string;
+  videoModelId?: string;
+  audioModelId?: string;
+  channelContext?: ChannelContext | null;
+}
+
+export type StopReason =
+  "reply" | "max_steps" | "cancelled" | "question_timeout" | "question_unavailable" | "stage_pause" | "error";
+
+export interface ToolCallRecord {
+  id: string;
+  tool: string;
+  title: string;
+  ok: boolean;
+  node_id: string | null;
+  credits: number;
+  sideEffect: string;
+}
+
+export interface GeneratedMedia {
+  tool: string;
+  nodeId: string;
+  title: string;
+  path: string;
+  url: string;
+}
+
+export interface QuestionRecord {
+  id: string;
+  question: string;
+  answer: string | string[] | null;
+  slider?: true;
+}
+
+export interface SubtaskRecord {
+  taskId: string;
+  agent: string;
+  status: string;
+  ok: boolean;
+  summary: string;
+  filesChanged: any[];
+}
+
+export interface AgentRunSummary {
+  ok: boolean;
+  error?: string;
+  runId: string;
+  reply: string;
+  steps: number;
+  credits: number;
+  modelCredits: number;
+  toolCalls: ToolCallRecord[];
+  generatedMedia: GeneratedMedia[];
+  /** The project on which the run ended; a tool may have switched it. */
+  workspace: string;
+  questions: QuestionRecord[];
+  subtasks: SubtaskRecord[];
+  stopReason: StopReason;
+  stepByStep: boolean;
+  isStagePause: boolean;
+  nextStage: number;
+  stageLabel: string;
+  stageDoneLabel: string;
+  resumable: boolean;
+  checkpointId: string;
+  streamed: boolean;
+  notice: string;
+  model: string;
+  requestedModel: string;
+  resumed: boolean;
+  resumeStep: number;
+  /** Without the time that the user took to answer. */
+  elapsedMs: number;
+}
+
+/** A run that did not begin, or that broke. */
+export interface AgentRefusal {
+  ok: false;
+  runId?: string;
+  error: string;
+  stopReason: "no_checkpoint" | "workspace_denied" | "busy" | "error";
+}
+
+interface RunEvents {
+  "agent:start": object;
+  "agent:step": { step: number };
+  "agent:stream_start": { id: string; step: number };
+  /** `text` replaces what is shown of this step; `delta` is a reply that the program wrote itself. */
+  "agent:delta": { id: string; text?: string; delta?: string };
+  "agent:stream_end": { id: string; keep: boolean };
+  "agent:reasoning": { id: string; text: string };
+  "agent:reasoning_end": { id: string; chars: number };
+  "agent:model_timing": { step: number; attempt: number; [field: string]: any };
+  "agent:retry": {
+    step: number;
+    attempt: number;
+    max: number;
+    message: string;
+    budget?: number;
+    model: string;
+  };
+  "agent:invalid": { step: number; error: string; raw?: string };
+  "agent:tool_call": {
+    id: string;
+    tool: string;
+    title: string;
+    args: Record<string, any>;
+    thought: string;
+    step: number;
+  };
+  "agent:tool_progress": {
+    id: string;
+    tool: string;
+    phase: "submitting" | "retrying" | "running" | "done" | "failed";
+    message: string;
+    nodeId?: string;
+    elapsed?: number;
+  };
+  "agent:tool_result": {
+    id: string;
+    tool: string;
+    title: string;
+    ok: boolean;
+    error: string;
+    data?: any;
+    node_id?: string | null;
+    credits?: number;
+    step: number;
+    /** Of a call that was refused before it ran. */
+    args?: any;
+  };
+  "agent:confirm": ConfirmRequest & { step: number };
+  "agent:confirm_timeout": { id: string; tool: string; defaultApproved: false; timeoutMs: number };
+  "agent:question": QuestionCard & { id: string; skillId: string; step: number };
+  "agent:question_deadline": {
+    id: string;
+    skillId: string;
+    deadline: number;
+    timeoutMs: number;
+    extended: boolean;
+    autoSelectLabel: string;
+  };
+  "agent:question_auto_selected": {
+    id: string;
+    skillId: string;
+    answer: string;
+    displayLabel: string;
+    timeoutMs: number;
+  };
+  "agent:question_timeout": { id: string; timeoutMs: number };
+  "agent:question_answered": { id: string; answer: string | string[] | null };
+  "agent:cancelling": object;
+  "agent:error": { message: string };
+  "agent:done": AgentRunSummary;
+  "subtask:start": { taskId: string; agent: string; brief: string };
+  "subtask:step": { taskId: string; step: number; tool: string; thought: string; parent?: true };
+  "subtask:tool": {
+    taskId: string;
+    step: number;
+    tool: string;
+    ok: boolean;
+    brief: string;
+    parent?: true;
+  };
+  "subtask:done": { taskId: string; result: any; parent?: true };
+}
+
+/** News of a run; each carries the run's id. */
+export type AgentEvent = {
+  [Type in keyof RunEvents]: { type: Type; runId: string } & RunEvents[Type];
+}[keyof RunEvents];
+export type AgentEventOf<Type extends AgentEvent["type"]> = Extract<AgentEvent, { type: Type }>;
+
+/** A tool waits for the user's approval. */
+export interface ConfirmRequest {
+  /** The call's id. */
+  id: string;
+  runId: string;
+  tool: string;
+  title: string;
+  args: Record<string, any>;
+  /** What the user may change before approving. */
+  editableFields: string[];
+  /** Null when the price is not known. */
+  credits: number | null;
+}
+
+export type ConfirmAnswer = boolean | { approve: true; args: Record<string, any> };

@@ -1,0 +1,9 @@
+import type { Shell } from "../shell/shell";
+
+/**
+ * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
+ * and share its `state`: each is a function `install(shell)` that adds its operations to `shell`, and to
+ * `shell.replica` what other page scripts may call. A module declares the operations it owns beside their code:
+ * `declare module "../shell/shell" { interface Shell { … } }`.
+ */
+export const conversationModules: ((shell: Shell) => void)[] = [];

@@ -1,0 +1,161 @@
+import type { AgentAttachment, QuestionCard, QuestionSlider } from "../../common/records/agent";
+
+/** What a composer holds and a sent message shows. */
+export interface ChatAttachment {
+  id: string;
+  title: string;
+  name: string;
+  kind: string;
+  mime: string;
+  /** A media, web or inline data address; empty for texts and tables. */
+  src: string;
+  url: string;
+  poster: string;
+  text: string;
+  size: number;
+}
+
+export interface UserEntry {
+  role: "user";
+  kind?: undefined;
+  content: string;
+  mentions?: ChatAttachment[];
+  /** The same attachments as they were sent; shown in place of `mentions` when there are any. */
+  attachments?: AgentAttachment[];
+}
+
+export interface AssistantEntry {
+  role: "assistant";
+  kind?: undefined;
+  content: string;
+  /** The result line below the last reply. */
+  meta?: string;
+  model?: string;
+  failed?: boolean;
+  canResume?: boolean;
+  stagePause?: boolean;
+  hasImages?: boolean;
+  canvasSkillId?: string;
+  stageLabel?: string;
+  stageDoneLabel?: string;
+  nextStage?: number;
+  resumeRunId?: string;
+  resumeStep?: number;
+  requestedModel?: string;
+  resumedAt?: number;
+  stageSkillId?: string;
+  autoResumeDeadline?: number;
+  extendedTo3Min?: boolean;
+}
+
+export interface ThinkingStep {
+  label: string;
+  text: string;
+  sub: boolean;
+  state: string;
+  /** The tool cards show it; the rail's own list leaves it out. */
+  fromTool: boolean;
+}
+
+/** The rail beside a run: its steps and its clock. Times in milliseconds since 1970. */
+export interface ThinkingEntry {
+  kind: "thinking";
+  runId: string;
+  steps: ThinkingStep[];
+  running: boolean;
+  open: boolean;
+  startedAt: number;
+  finishedAt: number;
+  pauseStartedAt: number;
+  pausedMs: number;
+  elapsedMs?: number;
+  stepStartedAt?: number;
+  stepPausedMs?: number;
+  stepPauseStartedAt?: number;
+  railOpen?: boolean;
+  railUserToggled?: boolean;
+  userOpened?: boolean;
+  userToggled?: boolean;
+}
+
+export interface ReasoningEntry {
+  kind: "reasoning";
+  id: string;
+  text: string;
+  streaming: boolean;
+  expanded?: boolean;
+  userToggled?: boolean;
+  userExpanded?: boolean;
+}
+
+export interface ToolEntry {
+  kind: "tool";
+  id: string;
+  tool: string;
+  title: string;
+  status: "running" | "waiting" | "done" | "failed" | "interrupted";
+  note?: string;
+  elapsedMs?: number;
+  node_id?: string | null;
+  thought?: string;
+  args?: any;
+  data?: any;
+  error?: string;
+  userOpened?: boolean;
+}
+
+export interface QuestionEntry extends Omit<QuestionCard, "slider"> {
+  kind: "question";
+  id: string;
+  runId: string;
+  title?: string;
+  slider?: QuestionSlider;
+  canvasSkillId?: string;
+  projectName?: string;
+  answered?: boolean;
+  answer?: string | string[];
+  autoSelected?: boolean;
+  /** When the runtime answers in the user's place; 0 or absent: never. */
+  autoSelectDeadline?: number;
+  autoSelectLabel?: string;
+  extendedTo3Min?: boolean;
+  submitting?: boolean;
+}
+
+export interface SubtaskEntry {
+  kind: "subtask";
+  taskId: string;
+  agent: string;
+  status: "running" | "completed" | "blocked" | "cancelled" | "error" | "interrupted" | "done";
+  brief: string;
+  steps: { tool: string; text: string; ok?: boolean }[];
+  result?: { summary?: string; filesChanged?: { rel: string; created?: boolean }[]; error?: string };
+}
+
+/** One entry of a project's conversation, oldest first in `state.chatSessions`. */
+export type ChatEntry =
+  UserEntry | AssistantEntry | ThinkingEntry | ReasoningEntry | ToolEntry | QuestionEntry | SubtaskEntry;
+
+export interface SendOptions {
+  mentions?: ChatAttachment[];
+  projectName?: string;
+  skillId?: string;
+  videoModelId?: string;
+  modelId?: string;
+  resumeModel?: any;
+  resumeRunId?: string;
+  resumeStep?: number;
+  stageLabel?: string;
+  fromQueue?: boolean;
+}
+
+/** The project's run in progress, and the messages that wait for its end. */
+export interface RunRecord {
+  runId: string;
+  cancelRequested: boolean;
+  stoppable: boolean;
+  status: { text: string; stoppable: boolean; runId: string } | null;
+  /** The current step's reply so far, not yet an entry. */
+  streamText: string;
+  queued: { text: string; options: SendOptions }[];
+}
