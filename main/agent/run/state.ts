@@ -1,0 +1,300 @@
+import type { ChatMessage } from "../../../common/chat";
+import type {
+  AgentEvent,
+  AgentHistoryEntry,
+  AgentRunRequest,
+  AgentRunSummary,
+  ChannelContext,
+  GeneratedMedia,
+  QuestionCard,
+  QuestionRecord,
+  StopReason,
+  SubtaskRecord,
+  ToolCallRecord,
+} from "../../../common/records/agent";
+import type { KnowledgeBase } from "../../stores/knowledge-base";
+import type {
+  AgentGateway,
+  AskConfirm,
+  AskQuestion,
+  AuditedTable,
+  CodeAgent,
+  GenerationTools,
+  Protocol,
+  RequestedCall,
+  RunCanvas,
+  SkillStore,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+  ToolRegistry,
+  ToolResult,
+} from "../types";
+import type { WorkspaceManager } from "../workspace-guard";
+
+/** What a caller may set for all runs of its agent. */
+export interface AgentSettings {
+  maxSteps: number;
+  /** What tools may spend in one run. */
+  maxCredits: number;
+  /** How often one tool may be called with the same arguments. */
+  maxRepeatCalls: number;
+  /** How many unreadable replies are sent back before the run gives up. */
+  maxInvalidRetries: number;
+  maxParallel: number;
+  questionTimeoutMs: number;
+  /** Earlier messages of the project that a new run gets to see. */
+  historyLimit: number;
+  /** Characters of a tool's result that the model gets when the tool says nothing else. */
+  resultTruncate: number;
+  /** Characters of a model request, its system prompt included. */
+  contextCharBudget: number;
+  stream: boolean;
+  /** 0 leaves the length to the gateway. */
+  maxTokens: number;
+  /** Further tries of a step's model call. */
+  modelRetries: number;
+  stepByStep: boolean;
+}
+
+export const DEFAULTS: Readonly<AgentSettings> = Object.freeze({
+  maxSteps: 16,
+  maxCredits: 60,
+  maxRepeatCalls: 3,
+  maxInvalidRetries: 2,
+  maxParallel: 16,
+  questionTimeoutMs: 600_000,
+  historyLimit: 16,
+  resultTruncate: 4000,
+  contextCharBudget: 60_000,
+  stream: true,
+  maxTokens: 0,
+  modelRetries: 2,
+  stepByStep: false,
+});
+
+/** The services that an agent works with; one record for all its runs. */
+export interface AgentServices {
+  mirabo: AgentGateway;
+  registry: ToolRegistry;
+  canvas: RunCanvas;
+  protocol: Protocol;
+  generation?: GenerationTools;
+  skills?: SkillStore;
+  runStore?: RunStore;
+  workspace?: Pick<WorkspaceManager, "list">;
+  /** Further services that every tool gets. */
+  toolContext?: Record<string, any>;
+  mediaDir?: string;
+  getKnowledgeBase?: () => KnowledgeBase | null;
+  listProjects?: () => { projects: { name: string; nodes?: unknown }[] };
+  /** What the user wrote about the folder for the agent. */
+  folderContext?: (rootPath: string) => string;
+  /** Asked when a run brings no function of its own; without one, calls run unconfirmed. */
+  confirm?: AskConfirm;
+  /** Asks a panel's own agent. */
+  askPlugin?: (request: { plugin: string; brief: string; runId: string; signal?: AbortSignal }) => Promise<{
+    ok: boolean;
+    reply: string;
+    error?: string;
+  }>;
+  /** Replaces the general push for a reply that left the work undone. */
+  nudgeHint?: string;
+  /** A production that leads its runs itself. */
+  flowFor?: (run: Run) => RunFlow | undefined;
+  emit?(event: AgentEvent): void;
+  log(line: string): void;
+}
+
+/** One run as it is ordered. */
+export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
+  runId: string;
+  message: string;
+  resume?: Checkpoint | null;
+  history?: AgentHistoryEntry[];
+  /** The chosen skill's text. */
+  skillPrompt?: string;
+  /** In place of the usual system prompt. */
+  systemPrompt?: string;
+  /** Added to the usual one. */
+  extraSystemRules?: string;
+  contextCharBudget?: number;
+  codeAgent?: CodeAgent | null;
+  confirm?: AskConfirm;
+  askQuestion?: AskQuestion;
+  onEvent?: ((event: AgentEvent) => void) | null;
+  /** Only `onEvent` hears of this run. */
+  suppressGlobalEmit?: boolean;
+  /** Nobody is at the window. */
+  unattended?: boolean;
+  channelContext?: ChannelContext | null;
+  markMediaSent?: ((path: string) => void) | null;
+  signal?: AbortSignal;
+}
+
+export type Message = ChatMessage & { role: "user" | "assistant" };
+
+/** What a run counts and collects. */
+export interface RunState {
+  steps: number;
+  cancelled: boolean;
+  toolCredits: number;
+  modelCredits: number;
+  toolCalls: ToolCallRecord[];
+  questions: QuestionRecord[];
+  subtasks: SubtaskRecord[];
+  /** Call signature → how often it was asked for. */
+  repeats: Map<string, number>;
+  /** Replies that were sent back because the work was not done. */
+  nudges: number;
+  invalid: number;
+  generatedMedia: GeneratedMedia[];
+  /** Time that went by waiting for the user. */
+  pausedMs: number;
+}
+
+/** Which model answers; the model call keeps this. */
+export interface ModelState {
+  /** The user's choice, to which each step returns; empty: the gateway's default. */
+  preferred: string;
+  active: string;
+  /** The one that answered last. */
+  actual: string;
+  /** Model → failed steps in a row. */
+  strikes: Record<string, number>;
+  effort: string;
+  /** What the user is told about the model that really answered. */
+  notice: string;
+}
+
+type Unsent<Event> = Event extends AgentEvent ? Omit<Event, "runId"> : never;
+export type RunEvent = Unsent<AgentEvent>;
+
+/** One run: its order, its progress, and what it works with. Everybody in this folder gets this record. */
+export interface Run {
+  readonly id: string;
+  readonly input: AgentRunInput;
+  readonly services: AgentServices;
+  readonly settings: AgentSettings;
+  readonly startedAt: number;
+  readonly state: RunState;
+  readonly limit: { maxSteps: number; maxCredits: number; contextChars: number };
+  readonly model: ModelState;
+  /** Replaced as a whole when messages are left out. */
+  conversation: Message[];
+  userGoal: string;
+  /** The skill in force; one that the model loads comes into force when none was chosen. */
+  skillId: string;
+  skillPrompt: string;
+  /** What tools get; each call adds its own `callId`. */
+  readonly context: ToolContext;
+  /** Signatures of calls that failed after the user had approved them. */
+  readonly retryableFailures: Set<string>;
+  /** A storyboard table that may be written as it passed its check. */
+  auditedTable: AuditedTable | null;
+  flow?: RunFlow;
+  /** Adds the run's id; never throws. */
+  emit(event: RunEvent): void;
+}
+
+/**
+ * Where a production joins in that leads its runs itself, in stages or with flows of its own. Each may end the run
+ * by answering how.
+ */
+export interface RunFlow {
+  /** Before the first step. */
+  begin?(run: Run): Promise<RunEnd | undefined>;
+  /** When the results of a step are in the conversation. */
+  afterBatch?(run: Run, entries: BatchEntry[]): Promise<RunEnd | undefined>;
+  /** A refusal is the text that the model gets; it is asked for each call of a batch, in order. */
+  refuse?(run: Run, call: RequestedCall, accepted: readonly RequestedCall[]): string | undefined;
+  called?(run: Run, call: RequestedCall, result: ToolResult): void;
+  answered?(run: Run, question: QuestionCard, answer: string | string[]): void;
+  /** Tables that passed their check may be written unchanged. */
+  keepsAuditedTable?: boolean;
+  /** Goes into the checkpoint, and comes back through `run.input.resume`. */
+  save?(): Record<string, unknown>;
+}
+
+/** How a run ended. */
+export interface RunEnd {
+  stopReason: StopReason;
+  reply?: string;
+  error?: string;
+  /** Of a stage pause: the next stage begins with this conversation alone. */
+  nextStage?: number;
+  stageLabel?: string;
+  stageDoneLabel?: string;
+  handoffConversation?: Message[];
+}
+
+// What the pieces of a step owe each other.
+
+/** Asks the model for its next envelope: fits the conversation, retries, changes the model when it must. */
+export type CallModel = (
+  run: Run,
+  request: {
+    system: string;
+    /** The id of this step's streamed message. */
+    id: string;
+    stream: boolean;
+  },
+) => Promise<{ content: string; credits: number; cancelled?: boolean }>;
+
+export interface BatchEntry {
+  toolName: string;
+  tool: ToolDefinition | null;
+  args: ToolArgs;
+  /** Of a call that was refused: `ok` false and the reason. */
+  result: ToolResult;
+}
+
+/** Runs a step's calls, all at once; empty when the run was cancelled before they began. */
+export type ExecuteToolBatch = (
+  run: Run,
+  calls: RequestedCall[],
+  options: {
+    thought: string;
+    /** How many calls of this step earlier batches had. */
+    firstIndex?: number;
+    /** Refusals and approvals are through; these calls begin now. */
+    onStart?(calls: RequestedCall[]): void;
+  },
+) => Promise<BatchEntry[]>;
+
+/** Null when nobody answered in time. The exchange joins the conversation unless `silent`. */
+export type AskUserQuestion = (
+  run: Run,
+  question: QuestionCard,
+  options?: { silent?: boolean },
+) => Promise<string | string[] | null>;
+
+/** What a stopped run needs to take its next step. */
+export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "history">> {
+  runId: string;
+  conversation: Message[];
+  steps: number;
+  [field: string]: any;
+}
+
+export interface RunStore {
+  save(runId: string, record: Checkpoint): { runId: string; path: string; bytes: number } | null;
+  load(runId: string): Checkpoint | null;
+  drop(runId: string): boolean;
+  prune(now?: number): { removed: number };
+}
+
+/** Answers the id under which the run can be continued; empty when nothing was written. */
+export type SaveCheckpoint = (
+  run: Run,
+  override?: Partial<RunEnd> & { steps?: number; conversation?: Message[]; invalid?: number },
+) => string;
+
+/** Gives a continued run back what its checkpoint holds. */
+export type RestoreRun = (run: Run, checkpoint: Checkpoint) => void;
+
+export interface Agent {
+  run(input: AgentRunInput): Promise<AgentRunSummary>;
+  settings: AgentSettings;
+  DEFAULTS: Readonly<AgentSettings>;
+}
