@@ -52,6 +52,9 @@ await Promise.all([
     target: "node20",
     format: "esm",
     packages: "external",
+    // What is imported on demand is then also loaded on demand, with the packages that it uses.
+    splitting: true,
+    chunkNames: "shared/[name]-[hash]",
     loader: { ".txt": "text", ".md": "text", ".html": "text" },
   }),
   build({

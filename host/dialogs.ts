@@ -37,6 +37,8 @@ export interface MessageOptions extends Asking {
   /** What Escape means; the default is the last button. */
   cancelId?: number;
   type?: MessageQuestion["type"];
+  /** Takes the question back; it then counts as cancelled. */
+  signal?: AbortSignal;
 }
 
 export interface ChooserOptions extends Asking {
@@ -175,7 +177,11 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
     for (const page of asked.window.pages()) show(id, asked, page);
   }
 
-  function ask<Answer>(question: Question, window?: PageWindow): Promise<Answer | undefined> {
+  function ask<Answer>(
+    question: Question,
+    window?: PageWindow,
+    signal?: AbortSignal,
+  ): Promise<Answer | undefined> {
     return new Promise((resolve) => {
       const id = randomUUID();
       const asked = {
@@ -189,6 +195,7 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
       } as Open;
       open.set(id, asked);
       place(id, asked, window);
+      signal?.addEventListener("abort", () => asked.settle(undefined), { once: true });
     });
   }
 
@@ -252,7 +259,7 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
   }
 
   return {
-    async message({ window, title, message, detail, buttons = ["确定"], defaultId, cancelId, type }) {
+    async message({ window, signal, buttons = ["确定"], title, message, detail, defaultId, cancelId, type }) {
       const question: MessageQuestion = {
         kind: "message",
         type: type ?? "none",
@@ -263,7 +270,7 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
         defaultId: defaultId ?? 0,
         cancelId: cancelId ?? buttons.length - 1,
       };
-      return (await ask<number>(question, window)) ?? question.cancelId;
+      return (await ask<number>(question, window, signal)) ?? question.cancelId;
     },
     async pickFolder(options = {}) {
       const wanted = { kind: "folder", create: options.create ?? true } as const;

@@ -14,6 +14,7 @@ import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
 import { createDocumentReader } from "./documents/reader";
 import { createGateway } from "./gateway";
+import { registerKelvoMcpDesktop } from "./mcp/desktop";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
 import { createLinkService } from "./media/links/settings";
@@ -234,6 +235,14 @@ export function startServices(surroundings: Surroundings) {
     knowledge.flush();
     return false;
   });
+
+  const agentAccess = registerKelvoMcpDesktop({
+    ...{ channels, mainWindow, canvas, projects, account, secrets, userData, log },
+    dialogs: host.dialogs,
+    appVersion: settings.appVersion,
+  });
+  life.work.agentJobs = agentAccess.runningJobs;
+  life.onCleanUp(agentAccess.close);
 
   const tray = createTrayMenu({
     host,

@@ -1,0 +1,48 @@
+import type { McpPreferences } from "../../common/channels/external-mcp";
+import type { Host } from "../../host";
+import type { MainWindow } from "../shell/main-window";
+import type { VideoApproval } from "./types";
+
+const ANSWER_LIMIT = 120_000;
+const MAX_PROMPT = 1500;
+const APPROVE = 1;
+
+export interface VideoApprovalOptions {
+  dialogs: Pick<Host["dialogs"], "message">;
+  mainWindow: Pick<MainWindow, "get" | "show">;
+  getPreferences(): McpPreferences;
+  answerLimit?: number;
+}
+
+/** Videos are dear: before an agent has one made, the user sees which and says yes. Silence is a no. */
+export function createVideoApproval(options: VideoApprovalOptions) {
+  const { dialogs, mainWindow, getPreferences, answerLimit = ANSWER_LIMIT } = options;
+  let reviewingVideo = false;
+
+  return async ({ projectName, title, seconds, model, prompt }: VideoApproval): Promise<boolean> => {
+    if (getPreferences().requireVideoApproval === false) return true;
+    const window = mainWindow.get();
+    if (reviewingVideo || !(Number.isFinite(seconds) && seconds > 0) || !window || window.closed)
+      return false;
+    reviewingVideo = true;
+    try {
+      mainWindow.show();
+      const pressed = await dialogs.message({
+        window,
+        type: "warning",
+        title: "确认外部 Agent 生成视频",
+        message: `允许生成「${title || "视频"}」并使用账户视频额度吗？`,
+        detail: [`项目 ${projectName}`, `模型 ${model} · ${seconds} 秒`, prompt.slice(0, MAX_PROMPT)]
+          .filter(Boolean)
+          .join("\n\n"),
+        buttons: ["取消", "确认生成"],
+        defaultId: 0,
+        cancelId: 0,
+        signal: AbortSignal.timeout(answerLimit),
+      });
+      return pressed === APPROVE;
+    } finally {
+      reviewingVideo = false;
+    }
+  };
+}
