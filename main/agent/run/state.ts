@@ -31,6 +31,7 @@ import type {
   ToolResult,
 } from "../types";
 import type { WorkspaceManager } from "../workspace-guard";
+import type { ContactSheet } from "./digests";
 
 /** What a caller may set for all runs of its agent. */
 export interface AgentSettings {
@@ -87,7 +88,10 @@ export interface AgentServices {
   toolContext?: Record<string, any>;
   mediaDir?: string;
   getKnowledgeBase?: () => KnowledgeBase | null;
-  listProjects?: () => { projects: { name: string; nodes?: unknown }[] };
+  listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;
+  /** A picture as a data or web address; empty when it cannot be read. */
+  imageFor?: (address: string) => Promise<string>;
+  sheetFor?: (address: string) => Promise<ContactSheet | null>;
   /** What the user wrote about the folder for the agent. */
   folderContext?: (rootPath: string) => string;
   /** Asked when a run brings no function of its own; without one, calls run unconfirmed. */

@@ -1,0 +1,34 @@
+import type { QuestionAnswer } from "../../../common/records/agent";
+import { isRecord } from "../../../common/values";
+import { cutTo } from "../../chat/types";
+
+const ANSWER_CHARS = 4000;
+const ANSWER_ITEMS = 8;
+
+export function truncate(text: string | null | undefined, limit: number): string {
+  const whole = text ?? "";
+  return whole.length <= limit ? whole : `${cutTo(whole, limit)}…（已截断）`;
+}
+
+/** Null when the answer says nothing that the model could read. */
+export function normaliseAnswer(answer: QuestionAnswer | undefined): string | string[] | null {
+  if (typeof answer === "string") return cutTo(answer, ANSWER_CHARS);
+  if (Array.isArray(answer)) return textsOf(answer);
+  if (!isRecord(answer)) return null;
+  const selected = textsOf(answer.selected);
+  if (selected.length > 0) return selected;
+  const text = [answer.answer, answer.value].find((value) => typeof value === "string" && value !== "");
+  return text ? cutTo(text, ANSWER_CHARS) : null;
+}
+
+const textsOf = (list: unknown) =>
+  (Array.isArray(list) ? list : []).filter((item) => typeof item === "string").slice(0, ANSWER_ITEMS);
+
+/** A whole number within the bounds. */
+export function clampNumber(value: unknown, fallback: number, min: number, max: number): number {
+  return typeof value === "number" && Number.isFinite(value)
+    ? Math.min(max, Math.max(min, Math.round(value)))
+    : fallback;
+}
+
+export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
