@@ -189,6 +189,7 @@ export interface Run {
   userGoal: string;
   /** The skill in force; one that the model loads comes into force when none was chosen. */
   skillId: string;
+  /** The text of that skill. */
   skillPrompt: string;
   /** What tools get; each call adds its own `callId`. */
   readonly context: ToolContext;
@@ -213,6 +214,8 @@ export interface RunFlow {
   /** A refusal is the text that the model gets; it is asked for each call of a batch, in order. */
   refuse?(run: Run, call: RequestedCall, accepted: readonly RequestedCall[]): string | undefined;
   called?(run: Run, call: RequestedCall, result: ToolResult): void;
+  /** What the model must do now, when its reply stops short of it. */
+  nextStep?(run: Run): string | undefined;
   answered?(run: Run, question: QuestionCard, answer: string | string[]): void;
   /** Tables that passed their check may be written unchanged. */
   keepsAuditedTable?: boolean;

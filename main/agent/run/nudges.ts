@@ -1,0 +1,90 @@
+import { isStaged } from "./stage-gate";
+import type { Run } from "./state";
+import {
+  ACTION_REQUEST,
+  CLAIMED_DONE,
+  FAKE_EXHAUSTION,
+  LEAKED_META,
+  NO_DELIVERABLE,
+  PROMPT_REQUEST,
+  WANTS_IMAGE,
+  WANTS_VIDEO,
+} from "./vocabulary";
+
+/** A model that does not act after this will not act at all. */
+const MOST_NUDGES = 2;
+
+const GO_ON =
+  '请立刻输出下一个 {"tool":...} 或 {"kind":"question",...} 单个 JSON 对象继续执行当前阶段任务，禁止纯文本结束。';
+const IMAGE_MISSING =
+  '画布上还没有生成目标图片（generate_image 一次都没成功执行）。请立刻只输出一个 JSON 对象调用 generate_image（多张图可用 {"tools":[{"tool":"generate_image","args":{...}},...]}），prompt 里指代素材写 @图1/@图2…，reference_node_ids 给对应节点 id。禁止输出 <｜DSML｜...> 或自我介绍。';
+const VIDEO_MISSING =
+  '用户要的是视频，但画布上还没有视频节点（generate_video 一次都没成功执行）。现在就输出 {"tool":"generate_video",...} 把提示词落到画布：整片一条，按目标秒数给 seconds（4–120），参考素材写 @图1/@图2…，reference_node_ids 给对应节点 id。不要再只回文字。';
+const NOTHING_DONE =
+  "[system] 你说事情已经做好，但这次运行里没有任何工具成功执行，用户在画布上什么都看不到。请现在输出一个 JSON 对象调用需要的工具；如果确实做不到，就如实说明原因。";
+const PROMPT_ON_CANVAS =
+  "[system] 用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
+const STAY_ON_TASK = "[system] 不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
+
+const made = ({ state }: Run, kind: RegExp) =>
+  state.toolCalls.some(({ ok, sideEffect, tool }) => ok && sideEffect !== "none" && kind.test(tool));
+const madeAnything = (run: Run) => made(run, /./);
+/** Also a call that the user declined: asking for it again would press them to pay. */
+const tried = ({ state }: Run, tool: string) =>
+  [...state.repeats.keys()].some((signature) => signature.startsWith(`${tool}:`));
+
+const wants = ({ input }: Run, words: RegExp) =>
+  words.test(input.message) && !NO_DELIVERABLE.test(input.message);
+export const wantsImageDeliverable = (run: Run) => wants(run, WANTS_IMAGE);
+export const wantsVideoDeliverable = (run: Run) =>
+  wants(run, WANTS_VIDEO) ||
+  (/daihuo/i.test(run.input.skillId ?? "") && !NO_DELIVERABLE.test(run.input.message));
+
+function missing(run: Run, tool: string, kind: RegExp) {
+  return run.services.registry.get(tool) !== null && !tried(run, tool) && !made(run, kind);
+}
+
+/** What the user asked for and has not got. */
+function deliverableGap(run: Run): string {
+  if (wantsImageDeliverable(run) && missing(run, "generate_image", /image|frame|panorama/))
+    return IMAGE_MISSING;
+  if (wantsVideoDeliverable(run) && missing(run, "generate_video", /video/)) return VIDEO_MISSING;
+  return "";
+}
+
+export const buildDeliverableNudge = (run: Run, fallback: string) =>
+  deliverableGap(run) || run.services.nudgeHint || fallback;
+
+export function buildWorkflowRecoveryNudge(run: Run): string {
+  const { steps } = run.state;
+  const { maxSteps } = run.limit;
+  const left = Math.max(1, maxSteps - steps);
+  const head = `[system] 当前仅执行了第 ${steps}/${maxSteps} 步，剩余 ${left} 步可用，所有工具均已完整挂载，系统并未停止执行！严禁谎称「步数/额度已用尽」「系统自动停止」或要求用户回复「继续」！`;
+  return `${head}\n${run.flow?.nextStep?.(run) ?? GO_ON}`;
+}
+
+/** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
+export function correction(run: Run, reply: string): string {
+  const { input, state, limit, services } = run;
+  // Small talk is answered as it comes, and a push needs a step in which it can be followed.
+  if (!ACTION_REQUEST.test(input.message) || state.nudges >= MOST_NUDGES) return "";
+  if (state.steps >= limit.maxSteps) return "";
+  if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
+  const begun = state.toolCalls.length > 0 || state.questions.length > 0;
+  if (run.flow?.nextStep?.(run) || (!begun && isStaged(run))) return buildWorkflowRecoveryNudge(run);
+  if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
+  if (CLAIMED_DONE.test(reply) && !madeAnything(run)) return buildDeliverableNudge(run, NOTHING_DONE);
+  // A reply that asks back is no refusal to work.
+  const asksBack = /[?？]\s*$/.test(reply);
+  if (!asksBack && deliverableGap(run)) return buildDeliverableNudge(run, "");
+  const writes = services.registry.get("canvas_write_node") !== null;
+  return PROMPT_REQUEST.test(input.message) && writes && !asksBack && !madeAnything(run)
+    ? PROMPT_ON_CANVAS
+    : "";
+}
+
+/** A model that insists on work it never did must not have the last word. */
+export function honest(run: Run, reply: string): string {
+  const boasts = ACTION_REQUEST.test(run.input.message) && CLAIMED_DONE.test(reply) && !madeAnything(run);
+  return boasts ? `${reply}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）` : reply;
+}
