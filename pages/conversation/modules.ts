@@ -1,4 +1,5 @@
 import type { Shell } from "../shell/shell";
+import { installMarkdown } from "./markdown";
 
 /**
  * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
@@ -6,4 +7,4 @@ import type { Shell } from "../shell/shell";
  * `shell.replica` what other page scripts may call. A module declares the operations it owns beside their code:
  * `declare module "../shell/shell" { interface Shell { … } }`.
  */
-export const conversationModules: ((shell: Shell) => void)[] = [];
+export const conversationModules: ((shell: Shell) => void)[] = [installMarkdown];

@@ -101,6 +101,8 @@ export interface ToolEntry {
   args?: any;
   data?: any;
   error?: string;
+  /** The model's step; its calls run side by side. */
+  step?: number;
   userOpened?: boolean;
 }
 

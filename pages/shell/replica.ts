@@ -132,7 +132,7 @@ interface Conversation {
   composerSelection(): Record<string, any>;
   /** True when the message was sent or queued. */
   sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
-  renderAssistantMarkdown(host: HTMLElement, content: string): void;
+  renderAssistantMarkdown<Host extends HTMLElement>(host: Host, content: unknown): Host;
   renderChatSession(projectName?: string): void;
   exportChatHistory(projectName: string): any[];
   restoreChatSession(projectName: string, entries: any[]): void;

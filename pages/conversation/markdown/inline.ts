@@ -1,0 +1,72 @@
+import { escapeHtml } from "../../markup";
+
+const CODE = /`([^`\n]+)`/g;
+const BREAK = /<br\s*\/?>/gi;
+/** A tag with its attributes; comparisons ("a < b", "x<y 且 z>2") are words of the reply. */
+const TAG =
+  /<(?:\/[a-z][\w:-]*\s*|[a-z][\w:-]*(?:\s+[a-z_:@][\w:.-]*(?:\s*=\s*(?:"[^"<>]*"|'[^'<>]*'|[^\s"'=<>`]+))?)*\s*\/?)>/gi;
+const ADDRESS = /https:\/\/[^\s<>"'`*|\\^{}，。；：！？、（）《》「」【】“”‘’\u0001\u0002]{1,2000}/gi;
+const BOLD = /\*\*([^*\n]+)\*\*/g;
+/** Not between blanks: "3 * 4 * 5" is a sum. */
+const ITALIC = /(^|[^*])\*(?!\s)([^*\n]+)(?<!\s)\*(?!\*)/g;
+
+/** Quoted code as blanks, so that what it mentions is not taken for markup; every position stays. */
+export const withoutCode = (text: string): string => text.replace(CODE, (code) => " ".repeat(code.length));
+
+export function withoutComments(text: string): string {
+  const readable = withoutCode(text);
+  let kept = "";
+  let from = 0;
+  for (;;) {
+    const start = readable.indexOf("<!--", from);
+    const end = start < 0 ? -1 : readable.indexOf("-->", start + 4);
+    if (end < 0) return kept + text.slice(from);
+    kept += text.slice(from, start);
+    from = end + 3;
+  }
+}
+
+/** The end of a sentence behind an address, or of a bracket around it, is no part of it. */
+function addressEnd(found: string): number {
+  const count = (character: string) => found.split(character).length - 1;
+  const surplus: Record<string, number> = {
+    ")": count(")") - count("("),
+    "]": count("]") - count("["),
+  };
+  let end = found.length;
+  for (; end > 0; end -= 1) {
+    const last = found[end - 1];
+    if (surplus[last] > 0) surplus[last] -= 1;
+    else if (!".,;:!?".includes(last)) break;
+  }
+  return end;
+}
+
+/**
+ * One span of text as markup. Finished pieces wait behind marks while the rest is read and escaped. Links keep their
+ * characters; an address can be pressed, so what the reader sees is where it leads.
+ */
+export function assistantInlineMarkdown(text: string): string {
+  const pieces: string[] = [];
+  const keep = (markup: string) => `\u0001${pieces.push(markup) - 1}\u0002`;
+  const wrap = (tag: string, content: string) => keep(`<${tag}>${escapeHtml(content)}</${tag}>`);
+
+  const marked = withoutComments(
+    // First, so that a tag quoted as code can be read.
+    text.replace(/[\u0001\u0002]/g, "").replace(CODE, (_, code) => wrap("code", code)),
+  )
+    .replace(BREAK, () => keep("<br>"))
+    .replace(ADDRESS, (found) => {
+      const end = addressEnd(found);
+      const address = escapeHtml(found.slice(0, end));
+      return keep(`<a href="${address}">${address}</a>`) + found.slice(end);
+    })
+    .replace(TAG, "")
+    .replace(BOLD, (_, content) => wrap("strong", content))
+    .replace(ITALIC, (_, before, content) => before + wrap("em", content));
+
+  // A piece may hold marks of earlier ones (code inside bold), never of itself.
+  const settle = (markup: string): string =>
+    markup.replace(/\u0001(\d+)\u0002/g, (_, index) => settle(pieces[Number(index)] ?? ""));
+  return settle(escapeHtml(marked)).replaceAll("\n", "<br>");
+}
