@@ -77,6 +77,14 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
   } else {
     calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
   }
+  // Without the tool that makes a work, its node is prepared for the user to start.
+  const maker = calls[1];
+  const kind = maker.tool.match(/^generate_(image|video|audio)$/)?.[1];
+  if (kind && !offered(maker.tool)) {
+    return [calls[0], { tool: "canvas_write_node", args: { ...maker.args, kind } }].filter((call) =>
+      offered(call.tool),
+    );
+  }
   const usable = calls.filter((call) => offered(call.tool));
   // Looking alone is no work.
   return usable.length === 1 && usable[0].tool === "canvas_list_nodes" ? [] : usable;

@@ -129,9 +129,17 @@ export function installNodeTools(canvas: Canvas) {
   function update(args: any): ToolResult {
     const node = find(args.id);
     if (!node) return missing(args.id);
+    const { title, prompt, columns, rows } = args;
+    // Whoever rewrites a text seldom minds under which word it is kept.
+    const content = args.content ?? (node.type === "text" ? prompt : undefined);
+    if (content !== undefined && node.type !== "text")
+      return refuse("只有文本节点能改正文，其他节点请改 prompt");
+    if ((columns || rows) && node.type !== "table") return refuse("只有表格节点能改列和行");
+    const table = (columns || rows) && normalizeTableData(columns ?? node.columns, rows ?? node.rows);
+    if (table && !table.ok) return refuse(table.error);
     canvas.pushHistory();
-    const { title, prompt } = args;
-    Object.assign(node, fieldsOf(node.type, { title, prompt }));
+    Object.assign(node, fieldsOf(node.type, { title, prompt, content }));
+    if (table) Object.assign(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
     const linked = [

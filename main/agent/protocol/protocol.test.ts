@@ -1,0 +1,201 @@
+import { describe, expect, it } from "vitest";
+import { extractJsonObject, parseEnvelope, partialReply } from ".";
+
+const calls = (text: string) => {
+  const step = parseEnvelope(text);
+  return step.action === "call" ? step.calls : step;
+};
+const json = JSON.stringify;
+
+describe("what a reply asks for", () => {
+  it.each([
+    ["prose around it", '好的 {不是} ：{"tool":"a","args":{"x":1}} 完成', [{ tool: "a", args: { x: 1 } }]],
+    [
+      "a fence and a trailing comma",
+      '```json\n{"tool":"a","args":{"x":[1,],},}\n```',
+      [{ tool: "a", args: { x: [1] } }],
+    ],
+    [
+      "a raw line break in a text",
+      '{"tool":"a","args":{"x":"一\n二"}}',
+      [{ tool: "a", args: { x: "一\n二" } }],
+    ],
+    ["native notation", json({ name: "a", arguments: '{"x":1}' }), [{ tool: "a", args: { x: 1 } }]],
+    [
+      "a function record",
+      json({ tool_calls: [{ function: { name: "a", arguments: "{}" } }] }),
+      [{ tool: "a", args: {} }],
+    ],
+    [
+      "wrapped arguments",
+      json({ tool: "a", args: { args: { x: 1 }, note: "n" } }),
+      [{ tool: "a", args: { x: 1 } }],
+    ],
+    [
+      "a bare list",
+      json([{ tool: "a" }, { tool: "b" }]),
+      [
+        { tool: "a", args: {} },
+        { tool: "b", args: {} },
+      ],
+    ],
+    ["a call beside a reply", json({ tool: "a", reply: "好了" }), [{ tool: "a", args: {} }]],
+  ])("reads a call from %s", (_, text, expected) => expect(calls(text)).toEqual(expected));
+
+  it("keeps twelve calls", () => {
+    const tools = Array.from({ length: 15 }, (_, index) => ({ tool: `t${index}` }));
+    expect(calls(json({ tools }))).toHaveLength(12);
+  });
+
+  it("keeps code fences and commas that a text quotes", () => {
+    const reply = "用法：\n```js\nf([1,])\n```";
+    expect(parseEnvelope(json({ reply }))).toMatchObject({ action: "final", reply });
+    expect(parseEnvelope(`{"reply":"a,]",}`)).toMatchObject({ action: "final", reply: "a,]" });
+  });
+
+  it.each([
+    ["", "模型没有返回内容"],
+    ["我先看看画布", "输出不是合法的 JSON 对象"],
+    ['{"reply":""}', "既没有 tool 也没有 reply"],
+    ['{"kind":"question","options":["A"]}', "question 缺少 question 字段"],
+    ['{"kind":"delegate","brief":" "}', "delegate 缺少 brief"],
+    ['{"kind":"plugin","brief":"做"}', "plugin_delegate 缺少 plugin"],
+    ['{"tool":"ask_user","args":{}}', "ask_user 缺少 question"],
+    ['{"tool":"delegate_code_task"}', "delegate_code_task 缺少 brief"],
+  ])("says what is wrong with %j", (text, error) =>
+    expect(parseEnvelope(text)).toMatchObject({ action: "invalid", error }),
+  );
+
+  it("hands coding tasks over, named as a kind or as a tool", () => {
+    const brief = "写".repeat(9000);
+    const asKind = parseEnvelope(json({ kind: "Delegate", agent: "x", brief, acceptance: ["通过", 1] }));
+    expect(asKind).toMatchObject({ action: "delegate", agent: "x", acceptance: ["通过"] });
+    expect(asKind).toHaveProperty("brief.length", 8000);
+    expect(parseEnvelope(json({ tool: "task", args: { task: "写", agent: "x" } }))).toMatchObject({
+      action: "delegate",
+      agent: "code-agent",
+      brief: "写",
+    });
+  });
+
+  it("finds a plain object for other readers, and prefers an envelope", () => {
+    expect(extractJsonObject('结果：{"title":"猫","tags":["a"]}')).toEqual({ title: "猫", tags: ["a"] });
+    expect(extractJsonObject('{"title":"猫"} {"reply":"好"}')).toEqual({ reply: "好" });
+  });
+});
+
+describe("tool calls written as tags", () => {
+  const bar = "｜";
+  it.each([
+    [
+      "invoke elements",
+      '<function_calls><invoke name="a"><parameter name="count">3</parameter><parameter name="title">3</parameter></invoke><invoke name="b"></invoke></function_calls>',
+      [
+        { tool: "a", args: { count: 3, title: "3" } },
+        { tool: "b", args: {} },
+      ],
+    ],
+    [
+      "framed tags",
+      `<${bar}DSML${bar}invoke name="a"><${bar}DSML${bar}parameter name="options" string="true">["x"]</${bar}DSML${bar}parameter></${bar}DSML${bar}invoke>`,
+      [{ tool: "a", args: { options: ["x"] } }],
+    ],
+    [
+      "a tool-use block whose input holds records with names",
+      '<tool_use><name>a</name><input>{"rows":[{"name":"x"}]}</input></tool_use>',
+      [{ tool: "a", args: { rows: [{ name: "x" }] } }],
+    ],
+    [
+      "a JSON call",
+      '<tool_call>{"name":"a","arguments":{"x":1}}</tool_call>',
+      [{ tool: "a", args: { x: 1 } }],
+    ],
+    ["a call expression", '<tool_call>a({"x":1})</tool_call>', [{ tool: "a", args: { x: 1 } }]],
+    [
+      "a function element",
+      "<tool_call><function=a><parameter=text>\n 一 \n</parameter></function></tool_call>",
+      [{ tool: "a", args: { text: " 一 " } }],
+    ],
+    [
+      "an element cut off",
+      '<invoke name="a"><parameter name="x">-2.5</parameter><parameter name="t',
+      [{ tool: "a", args: { x: -2.5 } }],
+    ],
+    ["a name at the end", "我来看 <tool_call>canvas_list_nodes", [{ tool: "canvas_list_nodes", args: {} }]],
+  ])("reads %s", (_, text, expected) => {
+    expect(calls(text)).toEqual(expected);
+    expect(parseEnvelope(text)).toHaveProperty("recoveredFromXml", true);
+  });
+
+  it("takes no prose for a tool", () =>
+    expect(parseEnvelope("<tool_call>let me look</tool_call>").action).toBe("invalid"));
+
+  it("runs nothing that an envelope only quotes", () => {
+    const content = "写法：<tool_call>submit_video_node</tool_call>";
+    const envelope = json({ tool: "canvas_write_node", args: { kind: "text", content } });
+    const expected = [{ tool: "canvas_write_node", args: { kind: "text", content } }];
+    expect(calls(`\`\`\`json\n${envelope}\n\`\`\``)).toEqual(expected);
+    expect(calls(`好的：${envelope}`)).toEqual(expected);
+  });
+});
+
+describe("questions", () => {
+  const card = (fields: object) => {
+    const step = parseEnvelope(json({ kind: "question", question: "多长？", ...fields }));
+    return step.action === "question" ? step.question : undefined;
+  };
+
+  it("reads fields whose names are misspelt, and drops options without a label", () => {
+    const step = parseEnvelope(
+      json({
+        kind: "question",
+        h34d3r: "标题",
+        qv3st10n: "选哪个？",
+        "0pt10ns": ["甲", {}, { value: "乙", d3sc: "说明" }],
+      }),
+    );
+    expect(step).toMatchObject({
+      question: {
+        header: "标题",
+        question: "选哪个？",
+        options: [
+          { id: "opt-1", label: "甲", description: "" },
+          { id: "opt-3", label: "乙", description: "说明" },
+        ],
+        multiple: false,
+        allowCustom: true,
+      },
+    });
+  });
+
+  it("brings a slider within its bounds", () => {
+    expect(card({ slider: {} })?.slider).toEqual({
+      min: 4,
+      max: 120,
+      step: 1,
+      value: 4,
+      unit: "s",
+      presets: [],
+    });
+    const presets = [5, "10", "x", 200, { value: 15, label: "短片" }, { seconds: 30 }];
+    expect(card({ range: { min: 5, max: 3, value: 500, presets } })?.slider).toMatchObject({
+      max: 120,
+      value: 120,
+      presets: [
+        { label: "5s", value: 5 },
+        { label: "10s", value: 10 },
+        { label: "短片", value: 15 },
+        { label: "30s", value: 30 },
+      ],
+    });
+  });
+});
+
+it.each([
+  ['{"thought":"想"', ""],
+  ['{"thought":"想","reply" : "你好\\n世', "你好\n世"],
+  ['{"reply":"他说\\"好\\"","x":1}', '他说"好"'],
+  ['{"reply":"一\n二\\n三', "一\n二\n三"],
+])("shows of the unfinished %j what the user may read", (buffer, shown) =>
+  expect(partialReply(buffer)).toBe(shown),
+);

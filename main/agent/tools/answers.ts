@@ -1,0 +1,20 @@
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
+
+export const refusal = (error: string): ToolResult => ({ ok: false, error });
+
+/** A service's answer as the model gets it, with only the fields that tell it something. */
+export function answered(answer: any, fallback: string, ...fields: string[]): ToolResult {
+  if (!answer?.ok) return refusal(answer?.error || fallback);
+  const result: ToolResult = { ok: true, data: answer.data };
+  for (const field of fields) if (answer[field] !== undefined) result[field] = answer[field];
+  return result;
+}
+
+/** A tool that is one operation of the canvas. */
+export const onCanvas =
+  (operation: string, fallback: string, timeoutMs?: number) =>
+  async (args: ToolArgs, context: ToolContext) => {
+    const answer = await context.canvas.call(operation, args, timeoutMs ? { timeoutMs } : undefined);
+    const nodeId = answer?.node_id ?? answer?.data?.node_id;
+    return answered({ ...answer, node_id: nodeId }, fallback, "node_id");
+  };

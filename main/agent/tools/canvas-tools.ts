@@ -1,0 +1,264 @@
+import type { ArgSpec, ToolDefinition } from "../types";
+import { onCanvas, refusal } from "./answers";
+
+/** Drawing a large picture takes the page longer than the bridge usually waits; a late edit would be made twice. */
+const DRAWING_TIMEOUT = 60_000;
+
+const references: ArgSpec = {
+  type: "array",
+  items: "string",
+  desc: "连进这个节点的参考节点 id，最多 12 个，按顺序对应 @图1、@图2…",
+};
+const title = (desc: string): ArgSpec => ({ type: "string", maxLength: 80, desc });
+
+const listNodes = onCanvas("canvas_list_nodes", "读取画布失败");
+const writeNode = onCanvas("canvas_write_node", "写入画布失败");
+const updateNode = onCanvas("canvas_update_node", "修改节点失败");
+
+/** Reading and writing nodes. */
+export const nodeTools: ToolDefinition[] = [
+  {
+    name: "canvas_list_nodes",
+    title: "查看画布节点",
+    description:
+      "列出当前项目画布上的节点：id、类型、标题、状态。detail 为 true 时附带提示词、正文摘要、位置和上游数量。节点多时用 limit 和 offset 分页。",
+    args: {
+      detail: { type: "boolean", desc: "要不要详情，默认 false" },
+      limit: { type: "number", min: 1, max: 500, desc: "最多列多少个" },
+      offset: { type: "number", min: 0, desc: "从第几个开始，默认 0" },
+    },
+    sideEffect: "none",
+    resultLimit: 16_000,
+    run: ({ detail, limit, offset }, context) =>
+      listNodes({ detail: detail === true, limit, offset }, context),
+  },
+  {
+    name: "canvas_get_node",
+    title: "读取节点详情",
+    description:
+      "读取一个节点的全部内容：完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
+    args: { id: { type: "string", required: true, desc: "节点 id" } },
+    sideEffect: "none",
+    resultLimit: 28_000,
+    run: onCanvas("canvas_get_node", "读取节点失败"),
+  },
+  {
+    name: "canvas_write_node",
+    title: "写入画布",
+    description:
+      "在画布上新建一个节点：文本写正文；图片、视频、音频写好提示词和参数，由用户在节点上点生成；链接放一个网址。不会花费积分。表格用 canvas_write_table。",
+    args: {
+      kind: {
+        type: "string",
+        required: true,
+        enum: ["text", "image", "video", "audio", "link"],
+        desc: "节点类型",
+      },
+      title: title("节点标题"),
+      content: { type: "string", maxLength: 20_000, desc: "text：正文，可用 Markdown，必填" },
+      prompt: { type: "string", maxLength: 7500, desc: "image / video / audio：生成提示词" },
+      url: { type: "string", maxLength: 2000, desc: "link：网址，必填" },
+      ratio: { type: "string", maxLength: 10, desc: "image / video：画面比例，例如 16:9、9:16、1:1" },
+      seconds: { type: "number", min: 1, max: 120, desc: "video：时长，秒" },
+      reference_node_ids: references,
+    },
+    sideEffect: "canvas",
+    async run(args, context) {
+      const content = args.content ?? args.prompt;
+      // An empty card would pass for work that was done.
+      if (args.kind === "text" && !content?.trim()) return refusal("文本节点缺少正文 content");
+      if (args.kind === "link" && !args.url?.trim()) return refusal("链接节点缺少网址 url");
+      return writeNode(args.kind === "text" ? { ...args, content } : args, context);
+    },
+  },
+  {
+    name: "canvas_write_table",
+    title: "写入表格",
+    description: "在画布上新建一张表格：分镜、镜头清单、对比、计划都用它。每行的单元格与 columns 一一对应。",
+    args: {
+      title: title("表格标题"),
+      columns: { type: "array", items: "string", required: true, desc: "列名，最多 20 列" },
+      rows: {
+        type: "array",
+        items: "tableRow",
+        required: true,
+        desc: "每行一个单元格数组，或以列名为键的对象，最多 200 行",
+      },
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_write_table", "写入表格失败"),
+  },
+  {
+    name: "canvas_update_node",
+    title: "修改画布节点",
+    description:
+      "修改已有节点，只写要改的字段：标题、生成提示词、文本节点的正文、表格的全部列和行，或它的参考连线。",
+    args: {
+      id: { type: "string", required: true, desc: "要修改的节点 id" },
+      title: title("新标题"),
+      prompt: { type: "string", maxLength: 7500, desc: "图片 / 视频 / 音频节点的新提示词" },
+      content: { type: "string", maxLength: 20_000, desc: "文本节点的完整新正文" },
+      columns: { type: "array", items: "string", desc: "表格的全部列名，与 rows 一起提交" },
+      rows: { type: "array", items: "tableRow", desc: "表格的全部行，没有改动的行也要写上" },
+      reference_node_ids: { type: "array", items: "string", desc: "换掉全部参考连线；空数组表示全部断开" },
+      append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
+    },
+    sideEffect: "canvas",
+    run: updateNode,
+  },
+];
+
+/** Canvas work beyond single nodes. */
+export const canvasTools: ToolDefinition[] = [
+  {
+    name: "canvas_graph_op",
+    title: "画布连线与编组排版",
+    description:
+      "整理画布：连线、断线、删除、复制、编组、解组、排版、重命名、撤销、重做。删除只在用户要求时使用。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: "connect disconnect delete duplicate group ungroup tidy rename undo redo".split(" "),
+        desc: "要做的操作",
+      },
+      from_id: { type: "string", desc: "connect / disconnect：起点节点" },
+      to_id: { type: "string", desc: "connect / disconnect：终点节点" },
+      node_id: { type: "string", desc: "delete / duplicate / rename：一个节点" },
+      node_ids: {
+        type: "array",
+        items: "string",
+        desc: "delete / duplicate / group：多个节点，编组至少 2 个",
+      },
+      group_id: { type: "string", desc: "ungroup / tidy / rename：编组；tidy 不写时整理散放的节点" },
+      label: title("group：编组名称"),
+      layout: { type: "string", enum: ["grid", "horizontal", "vertical"], desc: "tidy：排列方式，默认 grid" },
+      title: title("rename：新名称"),
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_graph_op", "画布操作失败"),
+  },
+  {
+    name: "canvas_subject_op",
+    title: "角色主体库节点",
+    description: "把同一个角色、商品或场景的多张图片收进一个主体节点，之后整体作为参考，保持形象一致。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["create", "list_members", "add_members", "remove_member"],
+        desc: "新建、查看成员、加入成员、移除成员",
+      },
+      node_id: { type: "string", desc: "主体节点 id；除 create 外必填" },
+      title: title("create：主体名称"),
+      member_node_ids: { type: "array", items: "string", desc: "create / add_members：已有图片的节点" },
+      role: { type: "string", maxLength: 40, desc: "这些图片的用途，例如 正脸、全身" },
+      member_id: { type: "string", desc: "remove_member：list_members 给出的成员 id" },
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_subject_op", "主体库操作失败"),
+  },
+  {
+    name: "canvas_panorama_op",
+    title: "全景节点截图与视角",
+    description: "转动全景节点的视角，或把全景截成普通图片：当前视角一张，或 4、12 个方向的宫格。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["set_camera", "capture", "capture4", "capture12"],
+        desc: "转动视角或截图",
+      },
+      node_id: { type: "string", required: true, desc: "全景节点 id" },
+      yaw: { type: "number", min: -360, max: 360, desc: "水平角度，度" },
+      pitch: { type: "number", min: -85, max: 85, desc: "俯仰角度，度" },
+      fov: { type: "number", min: 30, max: 110, desc: "视野，度" },
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_panorama_op", "全景操作失败", DRAWING_TIMEOUT),
+  },
+  {
+    name: "image_local_edit",
+    title: "图片本地编辑",
+    description: "在本地裁剪、旋转图片，加文字水印或标注，结果是一张新图片，原图不变，不花费积分。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["crop", "rotate", "watermark", "annotate"],
+        desc: "编辑方式",
+      },
+      node_id: { type: "string", required: true, desc: "图片节点 id" },
+      ratio: { type: "string", maxLength: 10, desc: "crop：居中裁成这个比例，例如 1:1" },
+      crop_x: { type: "number", min: 0, max: 1, desc: "crop：左边界，占宽度的比例" },
+      crop_y: { type: "number", min: 0, max: 1, desc: "crop：上边界，占高度的比例" },
+      crop_w: { type: "number", min: 0, max: 1, desc: "crop：保留的宽度比例" },
+      crop_h: { type: "number", min: 0, max: 1, desc: "crop：保留的高度比例" },
+      angle: { type: "number", min: -270, max: 270, desc: "rotate：顺时针角度，默认 90" },
+      text: { type: "string", maxLength: 40, desc: "watermark / annotate：文字" },
+      position: {
+        type: "string",
+        enum: ["tl", "tr", "bl", "br", "center", "tile"],
+        desc: "watermark：左上、右上、左下、右下、居中或平铺，默认 br",
+      },
+      size: { type: "number", min: 2, max: 20, desc: "watermark：字号，占宽度的百分比，默认 4" },
+      opacity: { type: "number", min: 5, max: 100, desc: "watermark：不透明度，默认 60" },
+      annotations: {
+        type: "array",
+        items: "object",
+        desc: "annotate：图形列表，每个写 type（rectangle / ellipse / arrow / text / mosaic）、x、y、w、h（0 到 1）、color、text",
+      },
+      title: title("新图片的标题"),
+    },
+    sideEffect: "canvas",
+    run: onCanvas("image_local_edit", "图片编辑失败", DRAWING_TIMEOUT),
+  },
+];
+
+export const panoramaTool: ToolDefinition = {
+  name: "canvas_create_panorama",
+  title: "生成全景图",
+  description: "按场景描述或一张参考图生成可以环视的 360° 全景节点。会花费一张图片的积分。",
+  args: {
+    prompt: { type: "string", maxLength: 4000, desc: "场景描述；没有参考图时必填" },
+    node_id: { type: "string", desc: "参考图片节点 id" },
+    title: title("全景节点标题"),
+  },
+  sideEffect: "cost",
+  needsConfirm: true,
+  confirmEditableFields: ["prompt"],
+  run: onCanvas("canvas_create_panorama", "提交全景生成失败"),
+};
+
+export const imagePanelTool: ToolDefinition = {
+  name: "canvas_open_image_tool",
+  title: "打开图片工具",
+  description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
+  args: {
+    node_id: { type: "string", required: true, desc: "图片节点 id" },
+    tool: { type: "string", required: true, maxLength: 40, desc: "工具名，例如 crop、erase、relight" },
+  },
+  sideEffect: "canvas",
+  run: onCanvas("canvas_open_image_tool", "打开图片工具失败"),
+};
+
+export const quickCutTool: ToolDefinition = {
+  name: "canvas_editor_op",
+  title: "轻量视频剪辑工作台",
+  description: "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。",
+  args: {
+    action: {
+      type: "string",
+      required: true,
+      enum: ["create", "get_timeline", "add_clips", "split_clip", "delete_clip", "open_workspace"],
+      desc: "要做的操作",
+    },
+    title: title("create：成片名称"),
+    source_node_ids: { type: "array", items: "string", desc: "create / add_clips：素材节点，按播放顺序" },
+    track: { type: "string", maxLength: 10, desc: "放进哪条轨道，例如 v1、a1；默认按素材类型" },
+    clip_id: { type: "string", desc: "split_clip / delete_clip：get_timeline 给出的片段 id" },
+    time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
+  },
+  sideEffect: "canvas",
+  run: onCanvas("canvas_editor_op", "剪辑操作失败"),
+};

@@ -1,0 +1,4 @@
+export { argEntries, describeArg } from "./catalogue";
+export { type AgentTools, createToolRegistry, type ToolOffers } from "./registry";
+export { normalizeTableRows } from "./table-rows";
+export { validateArgs } from "./validation";

@@ -1,0 +1,77 @@
+import { trimmedText } from "../../../common/values";
+import type { ToolDefinition, ToolRegistry } from "../types";
+import { canvasTools, imagePanelTool, nodeTools, panoramaTool, quickCutTool } from "./canvas-tools";
+import { catalogueLine, functionSchema } from "./catalogue";
+import { validateArgs } from "./validation";
+
+/** What the running program can do. A tool whose work nobody does is not shown to the model. */
+export interface ToolOffers {
+  /** The page opens its picture tools when it is asked to. */
+  imagePanels?: boolean;
+  /** The page has a workspace that shows the timeline. */
+  quickCut?: boolean;
+}
+
+const builtInTools = ({ imagePanels, quickCut }: ToolOffers): ToolDefinition[] => [
+  ...nodeTools,
+  ...(imagePanels ? [imagePanelTool] : []),
+  panoramaTool,
+  ...canvasTools,
+  ...(quickCut ? [quickCutTool] : []),
+];
+
+const nameSet = (names: unknown): Set<string> | null => {
+  if (names instanceof Set) return names;
+  return Array.isArray(names) ? new Set(names.map(trimmedText).filter(Boolean)) : null;
+};
+
+export type AgentTools = ReturnType<typeof createToolRegistry>;
+
+/** All tools that the agent may call: the program's own, and groups that services add, replace and take away. */
+export function createToolRegistry(offers: ToolOffers = {}) {
+  const builtIn = builtInTools(offers);
+  let groups: { groupId: string; tools: ToolDefinition[] }[] = [];
+  let byName = new Map<string, ToolDefinition>();
+
+  const allTools = () => [...builtIn, ...groups.flatMap(({ tools }) => tools)];
+  function regroup(next: typeof groups) {
+    groups = next;
+    byName = new Map(allTools().map((tool) => [tool.name, tool]));
+  }
+  regroup([]);
+
+  const registry = {
+    allTools,
+    get: (name) => byName.get(trimmedText(name)) ?? null,
+    list: () =>
+      allTools().map(({ name, title, description, args, sideEffect, needsConfirm, group }) => ({
+        name,
+        title,
+        description,
+        args,
+        sideEffect,
+        needsConfirm: !!needsConfirm,
+        group: group || "builtin",
+      })),
+    setToolGroup(groupId, tools) {
+      const id = trimmedText(groupId);
+      if (!id) throw new Error("setToolGroup 需要 groupId");
+      const kept = (Array.isArray(tools) ? tools : []).filter((tool) => typeof tool?.name === "string");
+      const others = groups.filter((group) => group.groupId !== id);
+      regroup(kept.length > 0 ? [...others, { groupId: id, tools: kept }] : others);
+      return { ok: true, groupId: id, count: kept.length, total: allTools().length };
+    },
+    clearToolGroups: () => regroup([]),
+    groupIds: () => groups.map(({ groupId }) => groupId),
+    catalogText({ include, exclude } = {}) {
+      const [wanted, hidden] = [nameSet(include), nameSet(exclude)];
+      return allTools()
+        .filter(({ name }) => (!wanted || wanted.has(name)) && !hidden?.has(name))
+        .map(catalogueLine)
+        .join("\n");
+    },
+    jsonSchemas: () => allTools().map(functionSchema),
+    validateArgs,
+  } satisfies ToolRegistry & Record<string, unknown>;
+  return registry;
+}
