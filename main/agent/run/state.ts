@@ -55,6 +55,8 @@ export interface AgentSettings {
   maxTokens: number;
   /** Further tries of a step's model call. */
   modelRetries: number;
+  /** Steps in for every model that fails, in place of the usual ones; empty: none does. */
+  fallbackModel?: string;
   stepByStep: boolean;
 }
 

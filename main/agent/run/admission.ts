@@ -1,0 +1,132 @@
+import type { ConfirmAnswer } from "../../../common/records/agent";
+import { isRecord } from "../../../common/values";
+import type { RequestedCall, ToolArgs, ToolDefinition } from "../types";
+import { estimateCredits } from "./digests";
+import { pausedFor } from "./pause";
+import { generalSkillStageGuard } from "./stage-gate";
+import type { Run } from "./state";
+
+/** A call on its way to being run; one with an error never is. */
+export interface PreparedCall {
+  callId: string;
+  name: string;
+  tool: ToolDefinition | null;
+  args: ToolArgs;
+  /** Null for what costs nothing or has no known price. */
+  estimate: number | null;
+  error: string;
+  /** The user has approved exactly this call. */
+  approved: boolean;
+}
+
+export const signatureOf = ({ name, args }: PreparedCall) => `${name}:${JSON.stringify(args)}`;
+
+function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
+  const { registry } = run.services;
+  if (!call.tool) {
+    const names = registry.list().map(({ name }) => name);
+    return `没有名为 ${call.name} 的工具。可用工具：${names.join(" / ")}`;
+  }
+  const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
+  if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
+  call.args = checked.args;
+
+  const { repeats } = run.state;
+  const { maxRepeatCalls } = run.settings;
+  const signature = signatureOf(call);
+  // Refused calls count too: a model that keeps asking is stuck.
+  const times = (repeats.get(signature) ?? 0) + 1;
+  repeats.set(signature, times);
+  if (times > maxRepeatCalls) {
+    return `同一工具同一参数已调用 ${maxRepeatCalls} 次，已停止重复执行。如果只是觉得"没读到内容"，先确认它是否已被「较早阶段文档已自动摘要省略」压缩——那说明内容已经用过，请直接继续任务，不要换 offset/limit 重读；只有确实需要另一份文件时才换 path。`;
+  }
+  return (
+    run.flow?.refuse?.(run, { tool: call.name, args: call.args }, accepted) ||
+    generalSkillStageGuard(run, call.name)
+  );
+}
+
+/** Sorts out what cannot run, call by call: later ones are judged by what was accepted before them. */
+export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: number): PreparedCall[] {
+  const accepted: RequestedCall[] = [];
+  return calls.map(({ tool: name, args }, index) => {
+    const tool = run.services.registry.get(name);
+    const call: PreparedCall = {
+      callId: `call-${run.state.steps}-${firstIndex + index + 1}`,
+      name: tool?.name ?? name,
+      tool,
+      args,
+      estimate: null,
+      error: "",
+      approved: false,
+    };
+    call.error = refusal(run, call, accepted);
+    if (!call.error) accepted.push({ tool: call.name, args: call.args });
+    return call;
+  });
+}
+
+/** All calls of a step spend at once, so together they must fit what is left. */
+export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
+  await Promise.all(
+    calls
+      .filter(({ error }) => !error)
+      .map(async (call) => {
+        call.estimate = await estimateCredits(call.tool!, call.args, run.context);
+      }),
+  );
+  let planned = run.state.toolCredits;
+  for (const call of calls) {
+    if (call.error || call.estimate === null) continue;
+    if (planned + call.estimate > run.limit.maxCredits) call.error = "本次会话的计费工具已达到执行上限";
+    else planned += call.estimate;
+  }
+}
+
+function needsConfirm({ tool, args }: PreparedCall): boolean {
+  const rule = tool!.needsConfirm;
+  try {
+    return typeof rule === "function" ? Boolean(rule(args)) : rule === true;
+  } catch {
+    return true;
+  }
+}
+
+/** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
+function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
+  const tool = call.tool!;
+  const changed = (tool.confirmEditableFields ?? []).filter((field) => Object.hasOwn(edits, field));
+  if (changed.length === 0) return "";
+  const args = { ...call.args, ...Object.fromEntries(changed.map((field) => [field, edits[field]])) };
+  const checked = run.services.registry.validateArgs(tool, args);
+  if (!checked.ok) return `确认后的参数不合法：${checked.errors.join("；")}`;
+  call.args = checked.args;
+  return "";
+}
+
+/** Asks the user, one call after another; only a clear yes lets a call run. */
+export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
+  const confirm = run.input.confirm ?? run.services.confirm;
+  if (!confirm) return;
+  for (const call of calls) {
+    if (run.state.cancelled) return;
+    if (call.error || !needsConfirm(call) || run.retryableFailures.has(signatureOf(call))) continue;
+    const { callId: id, name: tool, args, estimate: credits } = call;
+    const { title, confirmEditableFields = [] } = call.tool!;
+    const request = {
+      id,
+      runId: run.id,
+      tool,
+      title,
+      args,
+      editableFields: [...confirmEditableFields],
+      credits,
+    };
+    run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
+    const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
+    const edited = isRecord(answer);
+    call.approved = edited ? Boolean(answer.approve) : answer === true;
+    if (!call.approved) call.error = "user_rejected";
+    else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
+  }
+}

@@ -1,0 +1,96 @@
+import { isRecord } from "../../../common/values";
+import { cutTo } from "../../chat/types";
+import { latestMessages, normalizeMessageEntry } from "./messages";
+import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
+
+const MESSAGES = 60;
+const TASK_CHARS = 8000;
+
+type Override = NonNullable<Parameters<SaveCheckpoint>[1]>;
+
+/** All that a run needs to take its next step again. */
+export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
+  const { state, input, context, model } = run;
+  const stagePause = override.stopReason === "stage_pause";
+  const { steps, nextStage = 0 } = override;
+  return {
+    ...run.flow?.save?.(),
+    runId: run.id,
+    createdAt: run.startedAt,
+    message: cutTo(input.message, TASK_CHARS),
+    userGoal: run.userGoal,
+    stepByStep: input.stepByStep === true,
+    autoStagePipeline: input.autoStagePipeline === true,
+    model: input.model ?? "",
+    actualModel: model.actual,
+    preferredModel: model.preferred,
+    modelStrikes: model.strikes,
+    reasoningEffort: model.effort,
+    skillId: run.skillId,
+    workspace: context.workspace || input.workspace || "",
+    workspaceRoot: input.workspaceRoot ?? "",
+    imageModelId: context.imageModelId,
+    videoModelId: context.videoModelId,
+    audioModelId: context.audioModelId,
+    conversation: latestMessages(
+      override.handoffConversation ?? override.conversation ?? run.conversation,
+      MESSAGES,
+      run.userGoal || input.message,
+    ),
+    steps: Math.max(0, Number.isFinite(steps) ? steps! : stagePause ? 0 : state.steps),
+    // The next stage begins with a fresh budget.
+    toolCredits: stagePause ? 0 : state.toolCredits,
+    modelCredits: stagePause ? 0 : state.modelCredits,
+    toolCalls: state.toolCalls.slice(-40),
+    questions: state.questions.slice(-10),
+    subtasks: state.subtasks.slice(-10),
+    repeats: stagePause ? [] : [...state.repeats],
+    nudges: stagePause ? 0 : state.nudges,
+    invalid: override.invalid ?? (stagePause ? 0 : state.invalid),
+    ...(run.auditedTable && nextStage === 0 && { auditedTable: run.auditedTable }),
+    stopReason: override.stopReason ?? "interrupted",
+    nextStage,
+    stageLabel: override.stageLabel ?? "",
+    stageDoneLabel: override.stageDoneLabel ?? "",
+  };
+}
+
+/** A checkpoint that cannot be written never stops the run. */
+export const saveCheckpoint: SaveCheckpoint = (run, override) => {
+  try {
+    return run.services.runStore?.save(run.id, checkpointOf(run, override))?.runId ?? "";
+  } catch (error: any) {
+    run.services.log(`[agent] 断点落盘失败：${error?.message}`);
+    return "";
+  }
+};
+
+const count = (value: unknown) => (typeof value === "number" && value > 0 ? value : 0);
+const list = (value: unknown): any[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+export const restoreRun: RestoreRun = (run, checkpoint) => {
+  const { state, model } = run;
+  run.conversation = checkpoint.conversation
+    .map((message) => normalizeMessageEntry(message, { maxTextChars: 0 }))
+    .filter((message): message is Message => message !== null);
+  state.steps = count(checkpoint.steps);
+  state.toolCredits = count(checkpoint.toolCredits);
+  state.modelCredits = count(checkpoint.modelCredits);
+  state.toolCalls = list(checkpoint.toolCalls);
+  state.questions = list(checkpoint.questions);
+  state.subtasks = list(checkpoint.subtasks);
+  const repeats: unknown[] = Array.isArray(checkpoint.repeats) ? checkpoint.repeats : [];
+  state.repeats = new Map(
+    repeats.filter((entry): entry is [string, number] => Array.isArray(entry) && count(entry[1]) > 0),
+  );
+  state.nudges = count(checkpoint.nudges);
+  state.invalid = count(checkpoint.invalid);
+  run.userGoal = checkpoint.userGoal || run.userGoal;
+  run.auditedTable = isRecord(checkpoint.auditedTable) ? (checkpoint.auditedTable as any) : null;
+  // Who goes on with another model has chosen that one.
+  if ((run.input.model ?? "") === (checkpoint.model ?? "")) {
+    model.preferred = checkpoint.preferredModel || model.preferred;
+  }
+  model.actual = checkpoint.actualModel ?? "";
+  model.strikes = isRecord(checkpoint.modelStrikes) ? { ...checkpoint.modelStrikes } : {};
+};

@@ -1,0 +1,40 @@
+import type { QuestionAnswer } from "../../../common/records/agent";
+import { pausedFor } from "./pause";
+import type { AskUserQuestion } from "./state";
+import { normaliseAnswer } from "./texts";
+
+export const askUserQuestion: AskUserQuestion = async (run, question, { silent = false } = {}) => {
+  const { state, input, settings, skillId } = run;
+  const { askQuestion } = input;
+  if (!askQuestion) return null;
+  const id = `q-${state.steps}-${state.questions.length}-${Date.now().toString(36)}`;
+  const request = { ...question, id, runId: run.id, skillId };
+  run.emit({ type: "agent:question", ...question, id, skillId, step: state.steps });
+  const given = await pausedFor<QuestionAnswer>(
+    run,
+    () => askQuestion(request),
+    null,
+    settings.questionTimeoutMs,
+  );
+
+  const answer = normaliseAnswer(given);
+  state.questions.push({
+    id,
+    question: question.question,
+    answer,
+    ...(question.slider && { slider: true as const }),
+  });
+  if (answer !== null) run.flow?.answered?.(run, question, answer);
+  run.emit({ type: "agent:question_answered", id, answer });
+  if (answer !== null && !silent) {
+    const text = typeof answer === "string" ? answer : JSON.stringify(answer);
+    run.conversation.push(
+      { role: "assistant", content: JSON.stringify({ kind: "question", ...question }) },
+      {
+        role: "user",
+        content: `[question_answer] ${text}\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）`,
+      },
+    );
+  }
+  return answer;
+};

@@ -1,0 +1,118 @@
+import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { asText, isRecord } from "../../../common/values";
+import { readJson, removeUnfinished, writeFileAtomic } from "../../shell/json-files";
+import { latestMessages } from "./messages";
+import type { Checkpoint, RunStore } from "./state";
+
+export const MAX_FILES = 20;
+export const MAX_AGE_MS = 7 * 86_400_000;
+const MAX_BYTES = 2 * 1024 * 1024;
+const SHORT_CONVERSATION = 24;
+
+export interface RunStoreOptions {
+  /** The folder of all stores; without one nothing is kept. */
+  dir: string;
+  log?: (line: string) => void;
+}
+
+const fileIdOf = (runId: unknown) =>
+  String(runId ?? "")
+    .replace(/[^\w-]/g, "")
+    .slice(0, 80);
+
+function modifiedAt(file: string): number {
+  try {
+    return statSync(file).mtimeMs;
+  } catch {
+    return 0;
+  }
+}
+
+/** What stopped runs need to go on: one file a run. */
+export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions) {
+  const base = dir ? join(dir, "agent-runs") : "";
+  const fileOf = (id: string) => (base && id ? join(base, `${id}.json`) : "");
+
+  function textOf(record: Checkpoint): string | undefined {
+    try {
+      const text = JSON.stringify(record);
+      if (Buffer.byteLength(text) <= MAX_BYTES || !Array.isArray(record.conversation)) return text;
+      const task = asText(record.userGoal || record.message);
+      const conversation = latestMessages(record.conversation, SHORT_CONVERSATION, task);
+      return JSON.stringify({ ...record, conversation, truncated: true });
+    } catch {
+      return undefined;
+    }
+  }
+
+  return {
+    base,
+
+    save(runId, record) {
+      const id = fileIdOf(runId);
+      const path = fileOf(id);
+      if (!path) return null;
+      try {
+        mkdirSync(base, { recursive: true });
+      } catch (error: any) {
+        log(`[agent-runs] 创建目录失败：${error.message}`);
+        return null;
+      }
+      const text = textOf({ ...record, runId: id, updatedAt: Date.now() });
+      if (text === undefined) return null;
+      try {
+        writeFileAtomic(path, text);
+        return { runId: id, path, bytes: Buffer.byteLength(text) };
+      } catch (error: any) {
+        log(`[agent-runs] 写入失败 ${path}：${error.message}`);
+        return null;
+      }
+    },
+
+    load(runId) {
+      const path = fileOf(fileIdOf(runId));
+      const record = path ? readJson(path) : undefined;
+      const usable = isRecord(record) && Array.isArray(record.conversation) && record.conversation.length > 0;
+      return usable ? (record as Checkpoint) : null;
+    },
+
+    drop(runId) {
+      const path = fileOf(fileIdOf(runId));
+      if (!path) return false;
+      try {
+        rmSync(path);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    /** For the start, while no run writes. */
+    prune(now = Date.now()) {
+      if (!base) return { removed: 0 };
+      let names: string[];
+      try {
+        names = readdirSync(base);
+      } catch {
+        return { removed: 0 };
+      }
+      removeUnfinished(base);
+      const files = names
+        .filter((name) => name.endsWith(".json"))
+        .map((name) => ({ path: join(base, name), at: modifiedAt(join(base, name)) }))
+        .sort((one, other) => other.at - one.at);
+      let removed = 0;
+      files.forEach(({ path, at }, index) => {
+        if (index < MAX_FILES && now - at <= MAX_AGE_MS) return;
+        try {
+          rmSync(path);
+          removed += 1;
+        } catch {
+          // It only takes up space.
+        }
+      });
+      return { removed };
+    },
+  } satisfies RunStore & { base: string };
+}

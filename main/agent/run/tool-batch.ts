@@ -1,0 +1,127 @@
+import { isRecord } from "../../../common/values";
+import { isTransientModelError } from "../model-retry";
+import type { ToolResult } from "../types";
+import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
+import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
+import { reasonOf } from "./texts";
+
+/** Tools whose results are shown with the run's answer. */
+const GENERATED_MEDIA_TOOLS = new Set([
+  "generate_image",
+  "generate_audio",
+  "image_ai_tool",
+  "image_local_edit",
+  "image_live_photo",
+  "stitch_image_grid",
+  "video_extract_frame",
+  "video_extract_audio",
+  "video_edit_local",
+  "video_stitch_clips",
+  "video_white_model",
+  "canvas_create_panorama",
+]);
+
+const firstText = (...values: unknown[]): string =>
+  values.find((value): value is string => typeof value === "string" && value !== "") ?? "";
+
+function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: ToolResult) {
+  const { data } = result;
+  if (!GENERATED_MEDIA_TOOLS.has(name) || !data) return;
+  const several = [data.files, data.frames].find((list) => Array.isArray(list) && list.length > 0);
+  for (const item of several ?? [data]) {
+    if (!isRecord(item)) continue;
+    const path = firstText(item.path);
+    const url = firstText(item.url, item.mediaUrl, item.media_url, item.src);
+    if (!path && !url) continue;
+    run.state.generatedMedia.push({
+      tool: name,
+      nodeId: firstText(item.node_id, result.node_id),
+      title: firstText(item.title, result.title, args.title, tool!.title),
+      path,
+      url,
+    });
+  }
+}
+
+/** After such a failure the work may have been done, and charged, all the same. */
+const isUnclear = ({ code, status, error, noRetrySameRequest }: ToolResult) =>
+  noRetrySameRequest || isTransientModelError({ code, status, message: error });
+
+/** What the user approved and what then clearly failed may be tried again without asking. */
+function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
+  const signature = signatureOf(call);
+  const retryable = result.ok === false && !broke && !isUnclear(result);
+  if (!retryable) run.retryableFailures.delete(signature);
+  else if (call.approved) run.retryableFailures.add(signature);
+}
+
+async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
+  const tool = call.tool!;
+  let result: ToolResult;
+  let broke = true;
+  try {
+    const { context } = run;
+    result = await tool.run(call.args, {
+      ...context,
+      callId: call.callId,
+      // Another call of the step may switch the project.
+      get workspace() {
+        return context.workspace;
+      },
+    });
+    broke = !isRecord(result);
+    if (broke) result = { ok: false, error: "工具没有返回结果" };
+  } catch (error) {
+    result = { ok: false, error: reasonOf(error) };
+  }
+  rememberOutcome(run, call, result, broke);
+  return result;
+}
+
+async function runCall(run: Run, call: PreparedCall, thought: string): Promise<ToolResult> {
+  const { state } = run;
+  const { callId: id, name, args, estimate } = call;
+  const { title, sideEffect } = call.tool!;
+  const step = state.steps;
+  run.emit({ type: "agent:tool_call", id, tool: name, title, args, thought, step });
+  const result = await perform(run, call);
+
+  const ok = result.ok !== false;
+  const credits = result.credits ?? (ok ? estimate : null) ?? 0;
+  if (result.ok === true) state.toolCredits += credits;
+  if (ok) {
+    run.flow?.called?.(run, { tool: name, args }, result);
+    collectMedia(run, call, result);
+  }
+  const node_id = result.node_id ?? null;
+  state.toolCalls.push({ id, tool: name, title, ok, node_id, credits, sideEffect });
+  const { data, error = "" } = result;
+  run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
+  return result;
+}
+
+function reportRefusal(run: Run, { callId: id, name, tool, args, error }: PreparedCall): ToolResult {
+  const title = tool?.title || name || "工具";
+  const step = run.state.steps;
+  run.emit({ type: "agent:tool_result", id, tool: name || "unknown", title, ok: false, error, args, step });
+  return { ok: false, error };
+}
+
+/** A refusal is a result like any other: the model reads it and does better. */
+export const executeToolBatch: ExecuteToolBatch = async (run, requested, options) => {
+  const { thought, firstIndex = 0, onStart } = options;
+  const calls = admit(run, requested, firstIndex);
+  await planCredits(run, calls);
+  await confirmCalls(run, calls);
+  if (run.state.cancelled || run.input.signal?.aborted) return [];
+
+  const starting = calls.filter(({ error }) => !error);
+  if (starting.length > 0) onStart?.(starting.map(({ name, args }) => ({ tool: name, args })));
+  return Promise.all(
+    calls.map(async (call): Promise<BatchEntry> => {
+      const { name, tool, args } = call;
+      const result = call.error ? reportRefusal(run, call) : await runCall(run, call, thought);
+      return { toolName: name, tool, args, result };
+    }),
+  );
+};
