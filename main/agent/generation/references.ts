@@ -1,0 +1,70 @@
+import { isRecord, trimmedText } from "../../../common/values";
+import type { RunCanvas } from "../types";
+
+const MAX_READ = 16;
+const MAX_IMAGES = 16;
+
+type Node = Record<string, any>;
+
+export interface ImageReferences {
+  /** What the connected texts and tables say. */
+  text: string;
+  /** Addresses of the pictures that are ready. */
+  images: string[];
+  /** Nodes that a picture cannot be made from. */
+  skipped: { id: string; type: string; title: string }[];
+}
+
+export const NO_REFERENCES: ImageReferences = { text: "", images: [], skipped: [] };
+
+export const referenceIds = (given: unknown): string[] =>
+  (Array.isArray(given) ? given : []).map(trimmedText).filter(Boolean);
+
+/** Unreadable nodes are left out. */
+export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<Node[]> {
+  const wanted = referenceIds(Array.isArray(ids) ? ids.slice(0, MAX_READ) : []);
+  const answers = await Promise.all(
+    wanted.map((id) => canvas.call("canvas_get_node", { id }).catch(() => undefined)),
+  );
+  return answers.flatMap((answer) => (answer?.ok && isRecord(answer.data) ? [answer.data] : []));
+}
+
+const cellOf = (value: unknown) =>
+  trimmedText(
+    trimmedText(value)
+      .replaceAll("|", "\\|")
+      .replace(/[\r\n]+/g, " "),
+  );
+const lineOf = (cells: string[]) => `| ${cells.join(" | ")} |`;
+
+/** Models read a table best as Markdown. Columns without a heading say nothing. */
+function tableText({ columns, rows }: Node): string {
+  if (!Array.isArray(columns) || !Array.isArray(rows)) return "";
+  const kept = columns.flatMap((heading, index) => (trimmedText(heading) ? [index] : []));
+  const cells = rows
+    .map((row) => kept.map((index) => cellOf(Array.isArray(row) ? row[index] : "")))
+    .filter((row) => row.some(Boolean));
+  if (kept.length === 0 || cells.length === 0) return "";
+  const headings = kept.map((index) => cellOf(columns[index]));
+  return [headings, kept.map(() => "---"), ...cells].map(lineOf).join("\n");
+}
+
+const textOf = (node: Node) =>
+  node.type === "text" ? trimmedText(node.text) : node.type === "table" ? tableText(node) : "";
+
+export function imageReferences(nodes: Node[]): ImageReferences {
+  const sections = nodes.flatMap((node) => {
+    const text = textOf(node);
+    return text ? [`【${node.title || (node.type === "table" ? "表格" : "文本")}】\n${text}`] : [];
+  });
+  const pictures = nodes.filter(
+    ({ type, src, status }) => type === "image" && src && (!status || status === "ready"),
+  );
+  return {
+    text: sections.join("\n\n"),
+    images: [...new Set(pictures.map(({ src }) => String(src)))].slice(0, MAX_IMAGES),
+    skipped: nodes
+      .filter(({ type }) => !["text", "table", "image"].includes(type))
+      .map(({ id, type, title = "" }) => ({ id, type, title })),
+  };
+}

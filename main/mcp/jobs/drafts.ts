@@ -1,0 +1,98 @@
+import type { CanvasAnswer } from "../../agent/canvas-bridge";
+import { type ProjectCanvas, readNode } from "./access";
+import { localMediaPath } from "./media-address";
+import { Refusal } from "./records";
+import { MEDIA_TYPES, sourceOf } from "./references";
+
+type Node = Record<string, any>;
+
+/** A draft with its references, as they were when the user was asked about them. */
+export interface DraftSnapshot {
+  draft: { answer: CanvasAnswer; node: Node };
+  references: Map<string, { answer: CanvasAnswer; node: Node }>;
+}
+
+const UNSUBMITTED = ["empty", "awaiting_user", "idle", "error"];
+const WHAT_IS_SENT = [
+  "title",
+  "prompt",
+  "modelId",
+  "seconds",
+  "ratio",
+  "resolution",
+  "upstream",
+  "refVideos",
+  "videoInput",
+  "videoSubjectToReplace",
+];
+const SOURCES = ["src", "resolvedMediaUrl"];
+
+const list = (value: unknown): any[] => (Array.isArray(value) ? value : []);
+const isSame = (fields: string[], a: Node, b: Node) =>
+  fields.every((field) => JSON.stringify(a[field]) === JSON.stringify(b[field]));
+
+export async function readDraft(canvas: ProjectCanvas, id: string) {
+  const read = await readNode(canvas, id, { with_video_input: true });
+  const { type, status, remoteTaskId, src } = read.node;
+  if (type !== "video" || !UNSUBMITTED.includes(status) || remoteTaskId || src) {
+    throw new Refusal("请选择当前未提交且没有成片的视频草稿");
+  }
+  return read;
+}
+
+async function readReference(canvas: ProjectCanvas, id: string, mediaDir: string) {
+  const read = await readNode(canvas, id);
+  localMediaPath(sourceOf(read.node), mediaDir);
+  return read;
+}
+
+/** Everything that the submission will send, each medium from the library. */
+export async function snapshotDraft(
+  canvas: ProjectCanvas,
+  id: string,
+  mediaDir: string,
+): Promise<DraftSnapshot> {
+  const draft = await readDraft(canvas, id);
+  const { refVideos, videoInput, upstream } = draft.node;
+  const attached = [...list(refVideos), ...list(videoInput?.refVideos), ...list(videoInput?.refImages)];
+  for (const one of attached) localMediaPath(one?.src ?? one, mediaDir);
+  const references: DraftSnapshot["references"] = new Map();
+  for (const { id, type } of list(upstream)) {
+    if (MEDIA_TYPES.includes(type) || type === "link") {
+      references.set(id, await readReference(canvas, id, mediaDir));
+    }
+  }
+  return { draft, references };
+}
+
+/** The user agreed to what the snapshot shows, and to nothing else. */
+export async function assertUnchanged(
+  canvas: ProjectCanvas,
+  id: string,
+  snapshot: DraftSnapshot,
+  dir: string,
+) {
+  const { node } = await readDraft(canvas, id);
+  if (!isSame(WHAT_IS_SENT, node, snapshot.draft.node)) {
+    throw new Refusal("视频草稿在确认期间已修改，请重新发起提交");
+  }
+  for (const [reference, before] of snapshot.references) {
+    const now = await readReference(canvas, reference, dir);
+    if (!isSame(SOURCES, now.node, before.node)) {
+      throw new Refusal("视频参考素材在确认期间已修改，请重新发起提交");
+    }
+  }
+}
+
+/** Reads come from the snapshot, so that what is sent is what was checked; changes reach the canvas. */
+export const snapshotCanvas = (
+  canvas: ProjectCanvas,
+  draftId: string,
+  { draft, references }: DraftSnapshot,
+): ProjectCanvas => ({
+  async call(tool, args = {}) {
+    if (tool !== "canvas_get_node") return canvas.call(tool, args);
+    const known = args.id === draftId ? draft : references.get(args.id);
+    return known?.answer ?? { ok: false, error: `找不到节点 ${args.id}` };
+  },
+});

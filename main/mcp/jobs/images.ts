@@ -1,0 +1,120 @@
+import type { MiraboImageResult } from "../../../common/gateway";
+import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import type { CanvasAnswer } from "../../agent/canvas-bridge";
+import { countOf, type GeneratedImages } from "../../agent/generation/image";
+import type { Gateway } from "../../gateway";
+import type { Access, Scope } from "./access";
+import type { JobLedger } from "./ledger";
+import { localMediaPath } from "./media-address";
+import { type Job, Refusal } from "./records";
+import { checkImageReferences } from "./references";
+import type { JobTools } from "./tools";
+
+export interface ImageJobsOptions {
+  access: Access;
+  ledger: JobLedger;
+  tools: Pick<JobTools, "image">;
+  gateway: Pick<Gateway, "listModels" | "recoverImageDownload">;
+  mediaDir(): string;
+}
+
+const received = ({ files, credits }: GeneratedImages | MiraboImageResult): GeneratedImages => ({
+  files: files.map(({ mediaUrl, filePath }) => ({ mediaUrl, filePath })),
+  credits: credits ?? null,
+});
+
+/** What the gateway's own price list asks; undefined when it names no price that one can rely on. */
+export function estimate(pricing: any, count: number, pictures: number): number | undefined {
+  const unit = pricing?.credits_per_image;
+  if (typeof unit !== "number" || !(unit > 0)) return undefined;
+  const extra = Math.max(0, pictures - (pricing.included_ref_images ?? 0)) * (pricing.extra_ref_credits ?? 0);
+  const credits = Math.ceil(Number(((unit + extra) * count * 100).toFixed(6))) / 100;
+  return Number.isFinite(credits) && credits > 0 ? credits : undefined;
+}
+
+/** Pictures for outside agents: checked, sent once, and written until they stand on the canvas. */
+export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: ImageJobsOptions) {
+  /** The pictures exist and are paid for, but could not be fetched when they were made. */
+  async function recover(job: Job, recoveryId: string): Promise<GeneratedImages> {
+    try {
+      const generated = received(await gateway.recoverImageDownload(recoveryId));
+      ledger.note(job, { generated, recovery_id: undefined });
+      return generated;
+    } catch (error: any) {
+      if (error?.code !== "RECOVERY_EXPIRED") throw error;
+      const lost = "图片已生成，但未能取回：结果链接已失效。相同请求不会自动重投。";
+      ledger.update(job, { status: "failed", error: lost, args: undefined, recovery_id: undefined });
+      throw error;
+    }
+  }
+
+  async function perform(job: Job, scope: Scope) {
+    const { project_id, args } = job;
+    const model: string = args.model || DEFAULT_IMAGE_MODEL;
+    const count = countOf(args.count);
+    const snapshots = new Map<string, CanvasAnswer>();
+    const canvas = access.canvasOf(project_id, scope, { mutationKey: job.job_id, snapshots });
+
+    const earlier = job.recovery_id ? await recover(job, job.recovery_id) : job.generated;
+    let estimatedCredits = job.estimated_credits;
+    if (!earlier) {
+      const { maxImageCredits } = await access.permission(project_id, "generate", scope);
+      const pictures = await checkImageReferences(canvas, args.reference_node_ids, mediaDir(), snapshots);
+      const catalogue = await gateway.listModels(false, scope);
+      const pricing = catalogue.image.find(({ id }) => id === model)?.pricing;
+      estimatedCredits = estimate(pricing, count, pictures);
+      if (estimatedCredits === undefined && maxImageCredits !== null) {
+        throw new Refusal("该生图模型暂无可核对的用量报价");
+      }
+    }
+
+    async function beforeSubmit() {
+      const { maxImageCredits: most } = await access.permission(project_id, "generate", scope);
+      // Written so that anything but a price within a real cap is refused.
+      const isWithin =
+        most === null || (most > 0 && estimatedCredits !== undefined && estimatedCredits <= most);
+      if (!isWithin) throw new Refusal("此次生图超过外部 Agent 的单次执行上限");
+      await access.project(project_id, scope);
+      ledger.update(job, {
+        status: "submitting",
+        model,
+        requested_images: count,
+        estimated_credits: estimatedCredits,
+      });
+    }
+
+    const answer = await tools
+      .image(
+        { ...args, model, count },
+        {
+          canvas,
+          callId: job.job_id,
+          singleAttempt: true,
+          requireAllWrites: true,
+          estimatedCredits,
+          generated: earlier as GeneratedImages | undefined,
+          billingScope: scope,
+          beforeSubmit,
+          onGenerated(result) {
+            for (const { mediaUrl } of result.files) localMediaPath(mediaUrl, mediaDir());
+            if (result.files.length > 0) ledger.note(job, { status: "saving", generated: received(result) });
+          },
+        },
+      )
+      .catch((error: any) => {
+        if (error?.recoveryId) ledger.note(job, { status: "saving", recovery_id: error.recoveryId });
+        throw error;
+      });
+    if (!answer.ok) throw new Refusal("图片生成或画布保存失败，请在 Kelvo 中检查任务");
+    ledger.update(job, {
+      status: "succeeded",
+      node_id: answer.node_id ?? undefined,
+      node_ids: answer.data?.node_ids,
+      credits: answer.credits ?? undefined,
+      args: undefined,
+      generated: undefined,
+    });
+  }
+
+  return { perform };
+}

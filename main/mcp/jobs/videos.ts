@@ -1,0 +1,223 @@
+import type { GenerationClient, MiraboTask } from "../../../common/gateway";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import type { Gateway } from "../../gateway";
+import type { GenerationLedger } from "../../stores/generation-ledger";
+import type { MediaJobsHost, VideoRequest } from "../types";
+import { type Access, type ProjectCanvas, readNode, type Scope } from "./access";
+import { assertUnchanged, snapshotCanvas, snapshotDraft } from "./drafts";
+import { type JobLedger, MAX_RUNNING_MS } from "./ledger";
+import { localMediaPath } from "./media-address";
+import { type GeneratedVideo, type Job, Refusal } from "./records";
+import { checkVideoReferences } from "./references";
+import type { JobTools } from "./tools";
+
+export interface VideoJobsOptions {
+  access: Access;
+  ledger: JobLedger;
+  tools: Pick<JobTools, "video" | "submitVideoNode">;
+  gateway: Pick<Gateway, "listModels" | "resolveVideoModelId" | "quoteVideo" | "getTask">;
+  generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit" | "ack">;
+  approveVideo: MediaJobsHost["approveVideo"];
+  mediaDir(): string;
+  now?(): number;
+}
+
+const DONE = ["success", "succeeded", "completed", "done"];
+const LOST = ["failed", "error", "canceled", "cancelled"];
+/** Whatever the gateway sells, an outside agent gets no longer film than this. */
+const MAX_SECONDS = 15;
+const UNKNOWN_TASK = [400, 404, 410];
+
+type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits">;
+
+/** Films for outside agents: a draft that the user can see and change, then its one submission. */
+export function createVideoJobs(options: VideoJobsOptions) {
+  const { access, ledger, tools, gateway, generations, approveVideo, mediaDir, now = Date.now } = options;
+
+  async function writeDraft(job: Job, scope: Scope) {
+    const { project_id, args } = job;
+    await access.permission(project_id, "write", scope);
+    const canvas = access.canvasOf(project_id, scope, { mutationKey: job.job_id });
+    await checkVideoReferences(canvas, args.reference_node_ids, mediaDir());
+    const modelId = args.model || KELVO_DEFAULT_VIDEO_MODEL;
+    const answer = await tools.video({ ...args, modelId }, { canvas });
+    if (!answer.ok) throw new Refusal(answer.error || "无法写入视频草稿");
+    ledger.update(job, { status: "draft", node_id: answer.node_id ?? undefined, args: undefined });
+  }
+
+  async function chosenModel(wanted: string, scope: Scope): Promise<string> {
+    const { video } = await gateway.listModels(false, scope);
+    const model = gateway.resolveVideoModelId({ model: wanted }, video);
+    if (!video.some(({ id }) => id === model)) {
+      throw new Refusal("该视频模型当前不可用，请刷新模型列表");
+    }
+    return model;
+  }
+
+  async function chosenSeconds(wanted: unknown, model: string, resolution: string, scope: Scope) {
+    const seconds = Number(wanted);
+    const quote = await gateway.quoteVideo({ model, seconds, resolution }, scope);
+    const [shortest, longest] = quote.secondsRange ?? [4, 15];
+    const most = model === CHARACTER_TRANSFER_VIDEO_MODEL ? longest : Math.min(longest, MAX_SECONDS);
+    if (!(Number.isInteger(seconds) && seconds >= shortest && seconds <= most)) {
+      throw new Refusal(`此模型的 MCP 出片时长为 ${shortest}–${most} 秒，请修改草稿参数`);
+    }
+    return seconds;
+  }
+
+  /** From here on the page shows the draft as being made, and never sends it anew by itself, whatever happens. */
+  async function markSubmitting(canvas: ProjectCanvas, id: string) {
+    const answer = await canvas.call("canvas_patch_node", { id, status: "generating", awaitingTask: true });
+    if (!answer.ok) throw new Refusal("无法标记视频草稿为提交中，已停止提交");
+  }
+
+  async function perform(job: Job, scope: Scope) {
+    const { project_id } = job;
+    const args: VideoRequest = job.args;
+    const id = args.node_id;
+    await access.permission(project_id, "generate", scope);
+    const canvas = access.canvasOf(project_id, scope);
+    const snapshot = await snapshotDraft(canvas, id, mediaDir());
+    const draft = snapshot.draft.node;
+    const wanted = args.model || draft.modelId || KELVO_DEFAULT_VIDEO_MODEL;
+    const model = await chosenModel(wanted, scope);
+    const resolution = String(args.resolution || draft.resolution || "768P").toUpperCase();
+    const seconds = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
+
+    await access.permission(project_id, "generate", scope);
+    const project = await access.project(project_id, scope);
+    ledger.update(job, { model, node_id: id, requested_seconds: seconds });
+    const { title = "", prompt = "" } = draft;
+    const isApproved = await approveVideo({ projectName: project.name, title, prompt, seconds, model });
+    if (isApproved !== true) return ledger.update(job, { status: "declined", args: undefined });
+
+    const client: GenerationClient = {
+      nodeId: id,
+      projectName: project.name,
+      externalJobId: job.job_id,
+    };
+
+    async function beforeSubmit() {
+      await access.permission(project_id, "generate", scope);
+      await assertUnchanged(canvas, id, snapshot, mediaDir());
+      client.projectName = (await access.project(project_id, scope)).name;
+      if (!scope) generations.beginSubmit(client);
+      try {
+        await markSubmitting(canvas, id);
+        await access.permission(project_id, "generate", scope);
+        ledger.update(job, { status: "submitting" });
+      } catch (error) {
+        const unmark = { id, status: "empty", awaitingTask: false };
+        await canvas.call("canvas_patch_node", unmark).catch(() => undefined);
+        throw error;
+      }
+    }
+
+    try {
+      await tools.submitVideoNode(
+        { ...args, model, seconds, resolution, wait: false },
+        {
+          canvas: snapshotCanvas(canvas, id, snapshot),
+          callId: job.job_id,
+          generationClient: client,
+          billingScope: scope,
+          beforeSubmit,
+          onSubmitted({ taskId, credits }) {
+            ledger.note(job, {
+              status: "running",
+              task_id: taskId,
+              credits: credits ?? undefined,
+              args: undefined,
+            });
+          },
+        },
+      );
+    } finally {
+      if (!scope) generations.endSubmit(client);
+    }
+    if (!job.task_id) throw new Refusal("上游未返回视频任务号");
+  }
+
+  /** The film, when the node has it already: the page follows the user's own tasks and may have been faster. */
+  async function fromCanvas(job: Job, canvas: ProjectCanvas): Promise<TaskNews | undefined> {
+    const { node } = await readNode(canvas, job.node_id!);
+    if (node.remoteTaskId !== job.task_id || node.status !== "ready" || !node.src) return undefined;
+    const files = [{ mediaUrl: node.src }] as MiraboTask["files"];
+    return {
+      state: "succeeded",
+      files,
+      durationSec: node.durationSec ?? null,
+      credits: node.credits ?? null,
+    };
+  }
+
+  async function news(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<TaskNews> {
+    const taskId = job.task_id!;
+    if (!scope) {
+      const known = generations.list().jobs.find((one) => one.kind === "video" && one.taskKey === taskId);
+      // A failure may only mean that the ledger could not reach the gateway.
+      if (known && known.state !== "failed") {
+        const { files = [], durationSec = null, credits = null } = known.result ?? {};
+        return { state: known.state, files: files as MiraboTask["files"], durationSec, credits };
+      }
+      const shown = known ? undefined : await fromCanvas(job, canvas).catch(() => undefined);
+      if (shown) return shown;
+    }
+    return gateway.getTask(taskId, { source: "watch", billingScope: scope });
+  }
+
+  /** Asks what became of the task; answers whether there is a film to be saved. */
+  async function follow(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<boolean> {
+    const isOverdue = now() - job.created_at > MAX_RUNNING_MS;
+    const giveUp = () => {
+      ledger.update(job, { status: "failed", error: "等待生成超时，请在 Kelvo 中查看视频任务" });
+      return false;
+    };
+    let task: TaskNews;
+    try {
+      task = await news(job, scope, canvas);
+    } catch (error: any) {
+      // The computer may have slept over a film that has long been made: only an answer ends the wait.
+      if (isOverdue && UNKNOWN_TASK.includes(error?.status)) return giveUp();
+      throw error;
+    }
+    scope?.assertCurrent();
+    const state = String(task.state ?? "").toLowerCase();
+    const [file] = task.files ?? [];
+    if (DONE.includes(state) && file) {
+      localMediaPath(file.mediaUrl, mediaDir());
+      const generated: GeneratedVideo = { src: file.mediaUrl, durationSec: task.durationSec ?? null };
+      ledger.note(job, { status: "saving", generated, credits: task.credits ?? job.credits });
+      return true;
+    }
+    if (LOST.includes(state)) {
+      ledger.update(job, { status: "failed", error: "视频任务未返回成片，请在 Kelvo 中查看详情。" });
+      return false;
+    }
+    return isOverdue && giveUp();
+  }
+
+  async function save(job: Job, scope: Scope, canvas: ProjectCanvas) {
+    const { node_id, task_id, credits } = job;
+    const { src, durationSec } = job.generated as GeneratedVideo;
+    const { node } = await readNode(canvas, node_id!);
+    if (node.remoteTaskId && node.remoteTaskId !== task_id) {
+      const error = "视频已生成，但画布节点显示另一项任务，请在 Kelvo 中查看。";
+      return ledger.update(job, { status: "failed", error });
+    }
+    const film = { id: node_id, status: "ready", task_id, remoteTaskId: task_id, src, durationSec, credits };
+    const answer = await canvas.call("canvas_patch_node", film);
+    if (!answer.ok) throw new Refusal("视频已生成，等待项目可用后保存");
+    ledger.update(job, { status: "succeeded", generated: undefined });
+    if (!scope) generations.ack({ taskKey: task_id });
+  }
+
+  async function poll(job: Job, scope: Scope) {
+    await access.project(job.project_id, scope);
+    const canvas = access.canvasOf(job.project_id, scope);
+    if (job.status === "running" && !(await follow(job, scope, canvas))) return;
+    await save(job, scope, canvas);
+  }
+
+  return { writeDraft, perform, poll };
+}
