@@ -1,10 +1,12 @@
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { expect, onTestFinished } from "vitest";
 import type { McpPreferences } from "../../../common/channels/external-mcp";
+import type { Control } from "../../../practice/control";
 import { startGateway } from "../../../practice/server";
-import { createAuthService } from "../../account/auth-service";
+import { type AuthService, createAuthService } from "../../account/auth-service";
 import type { CanvasAnswer, CanvasCallOptions } from "../../agent/canvas-bridge";
 import { createImageTool } from "../../agent/generation/image";
 import { createVideoSubmission } from "../../agent/generation/submit-video";
@@ -14,14 +16,14 @@ import { testBox } from "../../gateway/test-rig";
 import { settings } from "../../settings";
 import { createSecretStore } from "../../shell/secret-store";
 import { createGenerationLedger } from "../../stores/generation-ledger";
-import type { GrantContext, PublicJob, VideoApproval } from "../types";
+import type { GrantContext, MediaJobs, PublicJob, VideoApproval } from "../types";
 import { createMediaJobs } from "./index";
 
 const PHONE = "13800000000";
 const LEDGERS = ["external-agent-jobs.json", "generation-watch.json"];
 
 /** One project's canvas, as its page would answer. */
-function createCanvas(nodes: Record<string, any>[] = []) {
+export function createCanvas(nodes: Record<string, any>[] = []) {
   const refuse = (error: string): CanvasAnswer => ({ ok: false, error });
   const found = (id: unknown) => nodes.find((node) => node.id === id);
   function answer(tool: string, args: Record<string, any>, options: CanvasCallOptions): CanvasAnswer {
@@ -45,6 +47,30 @@ function createCanvas(nodes: Record<string, any>[] = []) {
 }
 
 type Canvas = ReturnType<typeof createCanvas>;
+type Started = MediaJobs & { settled(job: PublicJob): Promise<PublicJob>; stop(): void };
+
+export interface Rig {
+  home: string;
+  media: string;
+  practice: Control;
+  account: AuthService;
+  preferences: McpPreferences;
+  grant: GrantContext;
+  canvas: Canvas;
+  log: string[];
+  /** What the user was asked, and what is answered. */
+  asked: VideoApproval[];
+  approve(request: VideoApproval): Promise<boolean>;
+  now(): number;
+  /** Runs before every call of the canvas, and when the gateway has taken a film. */
+  before(what: string): void;
+  paid(): Record<string, number>;
+  /** A medium in the library with the node that shows it. */
+  addNode(type: string, fields?: Record<string, any>, extension?: string): string;
+  /** What a kill at this moment leaves: the files of the jobs, and the canvas. */
+  snapshot(): { folder: string; nodes: Record<string, any>[] };
+  start(left?: { folder?: string; canvas?: Canvas }): Started;
+}
 
 /**
  * The jobs of outside agents over the practice gateway, the real client and real stores. `start` begins a run of the
@@ -80,11 +106,15 @@ export async function setUp({ signedIn = false } = {}) {
     ffmpegPath: () => "ffmpeg",
     galleryFile: async () => expect.fail("no gallery here"),
     pace: async () => {},
+    delay: async () => {},
     warn: () => undefined,
   });
   gateway.writeConfig({ apiKeys });
   const media = gateway.publicConfig().mediaDir;
   mkdirSync(media, { recursive: true });
+  const picture = await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } })
+    .png()
+    .toBuffer();
 
   const preferences: McpPreferences = {
     enabled: true,
@@ -102,7 +132,7 @@ export async function setUp({ signedIn = false } = {}) {
     ownerKey: signedIn ? account.getMcpOwnerKey() : null,
     assertCurrent: () => undefined,
   };
-  const rig = {
+  const rig: Rig = {
     home,
     practice: practice.control,
     account,
@@ -110,25 +140,21 @@ export async function setUp({ signedIn = false } = {}) {
     asked,
     media,
     grant,
-    approve: async (_request: VideoApproval): Promise<boolean> => true,
+    approve: async () => true,
     canvas: createCanvas(),
     log: [] as string[],
     now: Date.now,
-    /** Runs before every call of the canvas. */
-    before: (_tool: string) => undefined as void,
+    before: () => undefined,
     paid: () => practice.control.paid(),
-    stored: () => JSON.parse(readFileSync(join(home, LEDGERS[0]), "utf8")).jobs as any[],
 
-    /** A medium in the library with the node that shows it. */
-    addNode(type: string, fields: Record<string, any> = {}, extension = ".png") {
+    addNode(type, fields = {}, extension = ".png") {
       const id = `${type}-${rig.canvas.nodes.length}`;
       const src = `kelvo-media://media/${id}${extension}`;
-      writeFileSync(join(media, `${id}${extension}`), "x");
+      writeFileSync(join(media, `${id}${extension}`), picture);
       rig.canvas.nodes.push({ id, type, status: "ready", src, ...fields });
       return id;
     },
 
-    /** What a kill at this moment leaves: the files of the jobs, and the canvas. */
     snapshot() {
       const folder = mkdtempSync(join(tmpdir(), "kelvo-killed-"));
       for (const name of LEDGERS) {
@@ -141,10 +167,13 @@ export async function setUp({ signedIn = false } = {}) {
       return { folder, nodes: structuredClone(rig.canvas.nodes) };
     },
 
-    start({ folder = home, canvas = rig.canvas as Canvas } = {}) {
+    start({ folder = home, canvas = rig.canvas } = {}) {
       const generations = createGenerationLedger({ userData: folder, gateway });
       gateway.setGenerationHooks({
-        onSubmitted: ({ client, ...task }) => void generations.attach({ ...task, ...client, client }),
+        onSubmitted({ client, ...task }) {
+          generations.attach({ ...task, ...client, client });
+          if (canvas === rig.canvas) rig.before("submitted");
+        },
       });
       const patrol = setInterval(() => void generations.tick(), 100);
       const jobs = createMediaJobs({
@@ -198,5 +227,3 @@ export async function setUp({ signedIn = false } = {}) {
   };
   return rig;
 }
-
-export { createCanvas };

@@ -67,6 +67,188 @@ test("whenever the program is killed, nothing is paid for twice and nothing that
     expect([moment, shown?.status === "ready"]).toEqual([moment, video.status === "succeeded"]);
     expect(rig.paid()).toEqual(paid);
   }
-  console.log(seen);
-  expect(seen.size).toBeGreaterThan(3);
+  // Among them: the gateway has the film and the job does not know it.
+  expect([...seen].some((moment) => moment.includes("submitting 1"))).toBe(true);
 }, 60_000);
+
+test("what is not allowed, or cannot be priced, is refused before anything is sent", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const outside = join(rig.home, "key.png");
+  writeFileSync(outside, "secret");
+  symlinkSync(outside, join(rig.media, "link.png"));
+  const film = rig.addNode("video", {}, ".mp4");
+  const unfinished = rig.addNode("image", { status: "generating" });
+  const picture = (src: string) => rig.addNode("image", { src });
+  const cases: [object, object, string][] = [
+    [{}, { maxImageCredits: 0 }, "此次生图超过外部 Agent 的单次执行上限"],
+    [{ count: 4 }, { maxImageCredits: 3.99 }, "此次生图超过外部 Agent 的单次执行上限"],
+    [{ count: 99 }, { maxImageCredits: 3.99 }, "此次生图超过外部 Agent 的单次执行上限"],
+    [{ model: "constructor" }, { maxImageCredits: 5 }, "该生图模型暂无可核对的用量报价"],
+    [
+      {},
+      { allowAllProjects: false, grants: { p1: { read: true, write: true } } },
+      "此项目的外部 Agent 权限已关闭",
+    ],
+    [{}, { enabled: false }, "此项目的外部 Agent 权限已关闭"],
+    [{ reference_node_ids: ["none"] }, {}, "画布节点不可用，请确认目标项目和节点仍存在"],
+    [{ reference_node_ids: [film] }, {}, "请使用文本、分镜表或 Kelvo 中已落盘的媒体节点作为参考"],
+    [{ reference_node_ids: [unfinished] }, {}, "参考图片还未生成完成"],
+    ...[
+      ["https://example.com/a.png", "请先把素材导入 Kelvo 本地媒体库"],
+      ["kelvo-media://media/a.png?x", "请先把素材导入 Kelvo 本地媒体库"],
+      ["kelvo-media://media/..%2Fkey.png", "素材类型或名称无效"],
+      ["kelvo-media://media/state.json", "素材类型或名称无效"],
+      ["kelvo-media://media/none.png", "Kelvo 媒体库中的素材文件不可用"],
+      ["kelvo-media://media/link.png", "只允许使用 Kelvo 媒体库中的本地文件"],
+    ].map(([src, why]): [object, object, string] => [{ reference_node_ids: [picture(src)] }, {}, why]),
+  ];
+  const usual = structuredClone(rig.preferences);
+  for (const [index, [args, settings, error]] of cases.entries()) {
+    Object.assign(rig.preferences, usual, settings);
+    const job = await jobs.submitImage({ ...lake, request_id: `r${index}`, ...args }, rig.grant);
+    expect([args, await jobs.settled(job)]).toMatchObject([args, { status: "failed", error }]);
+  }
+  expect(rig.paid()).toEqual({});
+});
+
+test("a submission whose answer is lost is not sent again, and says so", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const { node_id } = await jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
+  const film = { project_id: "p1", request_id: "film", node_id: node_id! };
+  rig.practice.fail({ path: "/v1/images", lose: "reply" });
+  rig.practice.fail({ path: "/v1/videos", lose: "reply" });
+  for (const send of [() => jobs.submitImage(lake, rig.grant), () => jobs.submitVideo(film, rig.grant)]) {
+    const job = await jobs.settled(await send());
+    expect(job).toMatchObject({ status: "interrupted", error: expect.stringContaining("不会自动重投") });
+    expect(await send()).toEqual(job);
+  }
+  expect(rig.paid()).toEqual({ image: 1, video: 1 });
+});
+
+test("pictures that were paid for but could not be fetched reach the canvas later", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  rig.practice.fail({ path: "/files/", times: 0, status: 500 });
+  const job = await jobs.submitImage(lake, rig.grant);
+  await expect.poll(async () => (await jobs.getJob(job, rig.grant)).status).toBe("saving");
+  rig.practice.clear();
+  expect(await jobs.settled(job)).toMatchObject({ status: "succeeded", node_ids: ["n1"] });
+  expect(rig.paid()).toEqual({ image: 1 });
+});
+
+test("a film is sent only as the user saw and approved it", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const reference = rig.addNode("image");
+  const wish = { ...lake, seconds: 4, reference_node_ids: [reference] };
+  const { node_id } = await jobs.createVideoDraft(wish, rig.grant);
+  const draft = rig.canvas.nodes.find((node) => node.id === node_id)!;
+  const before = structuredClone(draft);
+  let sent = 0;
+  const submit = async (args: object = {}) => {
+    sent += 1;
+    const request = { project_id: "p1", request_id: `film ${sent}`, node_id: node_id!, ...args };
+    return jobs.settled(await jobs.submitVideo(request, rig.grant));
+  };
+  rig.approve = async () => false;
+  expect(await submit()).toMatchObject({ status: "declined" });
+  expect(rig.asked).toMatchObject([{ projectName: "湖", prompt: lake.prompt, seconds: 4 }]);
+  expect(draft).toEqual(before);
+
+  const approveAfter = (change: () => void) => async () => {
+    change();
+    return true;
+  };
+  rig.approve = approveAfter(() => void (draft.prompt = "别的"));
+  expect(await submit()).toMatchObject({ error: "视频草稿在确认期间已修改，请重新发起提交" });
+  const picture = rig.canvas.nodes.find((node) => node.id === reference)!;
+  rig.addNode("image", { title: "别的" });
+  const { src } = rig.canvas.nodes.at(-1)!;
+  rig.approve = approveAfter(() => void (picture.src = src));
+  expect(await submit()).toMatchObject({ error: "视频参考素材在确认期间已修改，请重新发起提交" });
+  rig.approve = approveAfter(() => void (rig.preferences.enabled = false));
+  expect(await submit()).toMatchObject({ error: "此项目的外部 Agent 权限已关闭" });
+  rig.preferences.enabled = true;
+  expect(await submit({ seconds: 20 })).toMatchObject({
+    error: "此模型的 MCP 出片时长为 4–15 秒，请修改草稿参数",
+  });
+  expect(draft.status).toBe("empty");
+  expect(rig.paid()).toEqual({});
+
+  rig.approve = async () => {
+    await expect(submit()).rejects.toThrow("Kelvo 外部生成队列已满，请先查看已有任务");
+    return true;
+  };
+  expect(await submit()).toMatchObject({ status: "succeeded", requested_seconds: 4 });
+  expect(draft).toMatchObject({ status: "ready", durationSec: 4, src: expect.stringContaining(".mp4") });
+  expect(await submit()).toMatchObject({ error: "请选择当前未提交且没有成片的视频草稿" });
+  expect(rig.paid()).toEqual({ video: 1 });
+});
+
+test("a film that was made while the computer slept still lands; one that never comes is given up", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const submit = async (request_id: string) => {
+    const { node_id } = await jobs.createVideoDraft({ ...lake, request_id, seconds: 4 }, rig.grant);
+    const job = await jobs.submitVideo({ project_id: "p1", request_id, node_id: node_id! }, rig.grant);
+    await expect.poll(async () => (await jobs.getJob(job, rig.grant)).status).toBe("running");
+    return job;
+  };
+  rig.practice.hold(true);
+  const never = await submit("never");
+  rig.now = () => Date.now() + 4 * 3_600_000;
+  expect(await jobs.settled(never)).toMatchObject({ error: "等待生成超时，请在 Kelvo 中查看视频任务" });
+
+  rig.now = Date.now;
+  const late = await submit("late");
+  rig.practice.fail({ path: "/v1/tasks", times: 0, status: 503 });
+  rig.now = () => Date.now() + 4 * 3_600_000;
+  rig.practice.hold(false);
+  const gatewayState = () => readFileSync(join(rig.home, "practice/state.json"), "utf8");
+  await expect.poll(gatewayState, { timeout: 10_000 }).not.toMatch(/"state":"(queued|running)"/);
+  rig.practice.clear();
+  expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
+});
+
+test("an agent in the cloud works for its account alone, with that account's quota", async () => {
+  const rig = await setUp({ signedIn: true });
+  const jobs = rig.start();
+  expect(rig.grant.ownerKey).toMatch(/^kelvo:/);
+  const job = await jobs.submitImage(lake, rig.grant);
+  expect(await jobs.settled(job)).toMatchObject({ status: "succeeded" });
+  const local = { ...rig.grant, ownerKey: null };
+  await expect(jobs.getJob(job, local)).rejects.toThrow("此项目没有该外部任务");
+  expect((await jobs.submitImage(lake, local)).job_id).not.toBe(job.job_id);
+
+  rig.practice.hold(true);
+  const { node_id } = await jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
+  await jobs.submitVideo({ project_id: "p1", request_id: "film", node_id: node_id! }, rig.grant);
+  await expect.poll(() => rig.paid().video).toBe(1);
+  await rig.account.logout();
+  await expect(jobs.submitImage({ ...lake, request_id: "r2" }, rig.grant)).rejects.toThrow(
+    "当前登录账号已变更，请重新连接云端 Agent",
+  );
+});
+
+test("media are exported to the picked folder alone", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const folder = join(realpathSync(rig.home), "out");
+  mkdirSync(folder);
+  const node_id = rig.addNode("image", { title: '湖/夜<1>:"x". ' });
+  const send = () => jobs.exportAsset({ project_id: "p1", node_id }, rig.grant);
+  for (const exportDirectory of ["", "out"]) {
+    rig.preferences.exportDirectory = exportDirectory;
+    await expect(send()).rejects.toThrow("请先在 Kelvo 设置中选定本机导出目录");
+  }
+  rig.preferences.exportDirectory = folder;
+  const { path } = await send();
+  expect(readdirSync(folder)).toEqual([path.slice(folder.length + 1)]);
+  expect(path.slice(folder.length + 1)).toMatch(/^湖_夜_1___x_-[\da-f]{8}-[\da-f]{3}\.png$/);
+
+  symlinkSync(folder, join(rig.home, "moved"));
+  rig.preferences.exportDirectory = join(realpathSync(rig.home), "moved");
+  await expect(send()).rejects.toThrow("导出目录位置已改变，请在 Kelvo 里重新选择");
+});

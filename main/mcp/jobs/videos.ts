@@ -151,12 +151,14 @@ export function createVideoJobs(options: VideoJobsOptions) {
     };
   }
 
+  const isOverdue = (job: Job) => now() - job.created_at > MAX_RUNNING_MS;
+
   async function news(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<TaskNews> {
     const taskId = job.task_id!;
     if (!scope) {
       const known = generations.list().jobs.find((one) => one.kind === "video" && one.taskKey === taskId);
-      // A failure may only mean that the ledger could not reach the gateway.
-      if (known && known.state !== "failed") {
+      // A failure, or a very long wait, may only mean that the ledger could not reach the gateway.
+      if (known?.state === "succeeded" || (known?.state === "pending" && !isOverdue(job))) {
         const { files = [], durationSec = null, credits = null } = known.result ?? {};
         return { state: known.state, files: files as MiraboTask["files"], durationSec, credits };
       }
@@ -168,7 +170,6 @@ export function createVideoJobs(options: VideoJobsOptions) {
 
   /** Asks what became of the task; answers whether there is a film to be saved. */
   async function follow(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<boolean> {
-    const isOverdue = now() - job.created_at > MAX_RUNNING_MS;
     const giveUp = () => {
       ledger.update(job, { status: "failed", error: "等待生成超时，请在 Kelvo 中查看视频任务" });
       return false;
@@ -178,7 +179,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       task = await news(job, scope, canvas);
     } catch (error: any) {
       // The computer may have slept over a film that has long been made: only an answer ends the wait.
-      if (isOverdue && UNKNOWN_TASK.includes(error?.status)) return giveUp();
+      if (isOverdue(job) && UNKNOWN_TASK.includes(error?.status)) return giveUp();
       throw error;
     }
     scope?.assertCurrent();
@@ -194,7 +195,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       ledger.update(job, { status: "failed", error: "视频任务未返回成片，请在 Kelvo 中查看详情。" });
       return false;
     }
-    return isOverdue && giveUp();
+    return isOverdue(job) && giveUp();
   }
 
   async function save(job: Job, scope: Scope, canvas: ProjectCanvas) {
