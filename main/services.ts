@@ -8,6 +8,9 @@ import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
 import { siteOrigin } from "./account/site";
 import { createCanvasBridge } from "./agent/canvas-bridge";
+import { createImageTool } from "./agent/generation/image";
+import { createVideoSubmission } from "./agent/generation/submit-video";
+import { writeVideoNode } from "./agent/generation/video-node";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
@@ -15,6 +18,7 @@ import { registerChatChannels } from "./chat/channels";
 import { createDocumentReader } from "./documents/reader";
 import { createGateway } from "./gateway";
 import { registerKelvoMcpDesktop } from "./mcp/desktop";
+import { createMediaJobs } from "./mcp/jobs";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
 import { createLinkService } from "./media/links/settings";
@@ -240,6 +244,16 @@ export function startServices(surroundings: Surroundings) {
     ...{ channels, mainWindow, canvas, projects, account, secrets, userData, log },
     dialogs: host.dialogs,
     appVersion: settings.appVersion,
+    createMedia: (jobsHost) =>
+      createMediaJobs({
+        ...{ userData, canvas, gateway, generations, account, log },
+        host: jobsHost,
+        tools: {
+          ...createImageTool({ gateway, log }),
+          video: writeVideoNode,
+          submitVideoNode: createVideoSubmission({ gateway }),
+        },
+      }),
   });
   life.work.agentJobs = agentAccess.runningJobs;
   life.onCleanUp(agentAccess.close);
