@@ -48,6 +48,13 @@ test("a message box answers the pressed button, also to a page that came later",
   await page.waitForSelector("host-box");
   await page.keyboard.press("Escape");
   expect(await escaped).toBe(0);
+
+  const waiting = new AbortController();
+  const takenBack = host.dialogs.message({ ...box, signal: waiting.signal });
+  await page.waitForSelector("host-box");
+  waiting.abort();
+  expect(await takenBack).toBe(0);
+  await page.waitForFunction(() => !document.querySelector("host-box"));
 });
 
 test("the chooser gives only paths that exist and asks before it replaces a file", async () => {

@@ -11,12 +11,10 @@ export interface VideoApprovalOptions {
   dialogs: Pick<Host["dialogs"], "message">;
   mainWindow: Pick<MainWindow, "get" | "show">;
   getPreferences(): McpPreferences;
-  answerLimit?: number;
 }
 
 /** Videos are dear: before an agent has one made, the user sees which and says yes. Silence is a no. */
-export function createVideoApproval(options: VideoApprovalOptions) {
-  const { dialogs, mainWindow, getPreferences, answerLimit = ANSWER_LIMIT } = options;
+export function createVideoApproval({ dialogs, mainWindow, getPreferences }: VideoApprovalOptions) {
   let reviewingVideo = false;
 
   return async ({ projectName, title, seconds, model, prompt }: VideoApproval): Promise<boolean> => {
@@ -38,7 +36,7 @@ export function createVideoApproval(options: VideoApprovalOptions) {
         buttons: ["取消", "确认生成"],
         defaultId: 0,
         cancelId: 0,
-        signal: AbortSignal.timeout(answerLimit),
+        signal: AbortSignal.timeout(ANSWER_LIMIT),
       });
       return pressed === APPROVE;
     } finally {

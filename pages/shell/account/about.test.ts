@@ -55,11 +55,11 @@ test("whoever is not signed in reads the terms through the help menu, and comes 
 
 test("services that are not there block nobody and are not offered", async () => {
   const none = { status: missing, docs: missing, info: missing, onEvent: () => undefined };
-  const replica = await openPage({ desktop: desktop({ legal: none, updater: none, externalMcp: none }) });
+  const replica = await openPage({ desktop: desktop({ legal: none, updater: none }) });
   await replica.refreshAccountSession();
   await replica.openAccount();
   const tabs = [...document.querySelectorAll<HTMLElement>("[data-acct-tab]")].filter((tab) => !tab.hidden);
-  expect(tabs.map((tab) => tab.dataset.acctTab)).toEqual(["overview", "points"]);
+  expect(tabs.map((tab) => tab.dataset.acctTab)).toEqual(["overview", "points", "agent"]);
 });
 
 const info = (change: object): UpdateInfo => ({

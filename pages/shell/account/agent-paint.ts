@@ -87,13 +87,16 @@ export function paintCloud(status: McpStatus, working: boolean): void {
   enable("externalMcpClaim", !working && legacy.length > 0);
 }
 
-export function paintAccess({ allowAllProjects, grants, projects = [] }: McpStatus): void {
+export function paintAccess(status: McpStatus): void {
+  const { allowAllProjects, grants, projects = [], cloudSignedIn } = status;
   const all = allowAllProjects !== false;
   setOn("externalMcpAllProjects", all);
+  // The service names the projects of an account; agents on this computer reach the others too.
+  const reached = cloudSignedIn ? `本账号的 ${projects.length} 个项目` : "这台电脑上的项目";
   write(
     "externalMcpAllProjectsDesc",
     all
-      ? `云端 Agent 可访问本账号的 ${projects.length} 个项目及以后新建的画布，支持读取、新建、写入、生成和导出。`
+      ? `${cloudSignedIn ? "云端" : "本机"} Agent 可访问${reached}及以后新建的画布，支持读取、新建、写入、生成和导出。`
       : "云端 Agent 仅可访问下方选定的项目和权限。",
   );
   show("externalMcpGrants", !all);
@@ -109,9 +112,12 @@ export function paintAccess({ allowAllProjects, grants, projects = [] }: McpStat
     return `<tr data-project="${escapeHtml(id)}"><th scope="row">${escapeHtml(name)}</th>${cells.join("")}</tr>`;
   });
   const columns = EXTERNAL_MCP_PERMISSIONS.map(([, label]) => `<th scope="col">${label}</th>`).join("");
+  const none = cloudSignedIn
+    ? "暂无本地项目。开启「允许访问全部画布」后，Agent 可新建画布。"
+    : "登录后，可在这里按项目授权。现在 Agent 不能访问任何画布。";
   table.innerHTML = rows.length
     ? `<table><thead><tr><th scope="col">项目</th>${columns}</tr></thead><tbody>${rows.join("")}</tbody></table>`
-    : `<p class="field-hint">暂无本地项目。开启「允许访问全部画布」后，Agent 可新建画布。</p>`;
+    : `<p class="field-hint">${none}</p>`;
   if (focused) {
     const boxes = [...table.querySelectorAll("input")];
     boxes.find((box) => box.getAttribute("aria-label") === focused)?.focus({ preventScroll: true });

@@ -18,10 +18,8 @@ const SETTINGS = [
 
 /** The controls of the local service through which outside agents drive the workbench. */
 export function installAgentPane(shell: Shell): void {
-  const service = () => window.kelvoDesktop?.externalMcp;
-
-  function bindAccountAgentPane(): void {
-    const bridge = service();
+  shell.bindAccountAgentPane = () => {
+    const bridge = window.kelvoDesktop?.externalMcp;
     const pane = element("acctPane-agent");
     if (!bridge || !pane) return;
     const desk = createAgentDesk(shell, bridge, pane);
@@ -43,20 +41,7 @@ export function installAgentPane(shell: Shell): void {
     press("externalMcpReload", reload);
     for (const id of SETTINGS) field(id).disabled = true;
     void reload();
-  }
-
-  /** A build without the service refuses the question; its pane is then not offered. */
-  async function askForAgentService(): Promise<void> {
-    const answer = await service()
-      ?.status()
-      .catch(() => undefined);
-    shell.agentServiceAnswers = answer !== undefined;
-    const tab = element("acctTab-agent");
-    if (tab) tab.hidden = !shell.agentServiceAnswers;
-  }
-
-  Object.assign(shell, { agentServiceAnswers: false, bindAccountAgentPane });
-  void askForAgentService();
+  };
 }
 
 /** Agents on this machine. */

@@ -69,7 +69,7 @@ export function installAccountDialog(shell: Shell): void {
   const offered: Record<string, () => boolean> = {
     overview: () => shell.accountSession.user !== null,
     points: () => shell.accountSession.user !== null,
-    agent: () => shell.agentServiceAnswers,
+    agent: () => true,
     about: shell.aboutOffered,
   };
 

@@ -44,6 +44,5 @@ export interface AccountParts {
   /** Services that this build may lack; their screens are offered once they have answered. */
   legalAnswers: boolean;
   aboutOffered(): boolean;
-  agentServiceAnswers: boolean;
   bindAccountAgentPane(): void;
 }

@@ -7,7 +7,7 @@ import { SITE_NAME } from "./site-name";
 const SEND = "获取验证码";
 const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
 
-const markup = (withAgents: boolean) => `${modalTitle("登录", "user")}
+const markup = () => `${modalTitle("登录", "user")}
   <p class="modal-lead">使用手机号验证码登录。首次登录会自动开通 ${escapeHtml(SITE_NAME)} 账号，后续可继续用同一手机号验证码登录。</p>
   <form class="sign-in" id="loginForm" novalidate>
     <label class="field"><span>手机号</span>
@@ -21,7 +21,7 @@ const markup = (withAgents: boolean) => `${modalTitle("登录", "user")}
     </div>
     <p class="auth-message" id="authMessage" role="status" aria-live="polite"></p>
     <div class="modal-actions">
-      ${withAgents ? `<button class="button quiet modal-aside" type="button" id="localAgentSettingsButton">${icon("plug")}不登录，只接入本机 Agent</button>` : ""}
+      <button class="button quiet modal-aside" type="button" id="localAgentSettingsButton">${icon("plug")}不登录，只接入本机 Agent</button>
       <button class="button" type="button" data-close-modal>取消</button>
       <button class="button primary" type="submit" id="loginSubmit">登录 / 注册</button>
     </div>
@@ -49,7 +49,7 @@ export function installSignIn(shell: Shell): void {
 
   function openLoginModal(): void {
     stopSmsCountdown();
-    shell.openModal(markup(shell.agentServiceAnswers), { variant: "sign-in-dialog" });
+    shell.openModal(markup(), { variant: "sign-in-dialog" });
     const part = <E extends HTMLElement>(id: string) => shell.modalRoot.querySelector<E>(`#${id}`)!;
     const form = part<HTMLFormElement>("loginForm");
     // The consent gate lets no other dialog in.
@@ -62,7 +62,7 @@ export function installSignIn(shell: Shell): void {
       message.textContent = text;
       message.dataset.tone = tone;
     }
-    part("localAgentSettingsButton")?.addEventListener("click", () => void shell.openAccount("agent"));
+    part("localAgentSettingsButton").addEventListener("click", () => void shell.openAccount("agent"));
 
     const bridge = accountBridge();
     if (!bridge) {
