@@ -1,5 +1,6 @@
 import type { Shell } from "../shell/shell";
 import { installMarkdown } from "./markdown";
+import { installThinkingRail } from "./rail";
 
 /**
  * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
@@ -7,4 +8,4 @@ import { installMarkdown } from "./markdown";
  * `shell.replica` what other page scripts may call. A module declares the operations it owns beside their code:
  * `declare module "../shell/shell" { interface Shell { … } }`.
  */
-export const conversationModules: ((shell: Shell) => void)[] = [installMarkdown];
+export const conversationModules: ((shell: Shell) => void)[] = [installMarkdown, installThinkingRail];

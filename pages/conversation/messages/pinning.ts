@@ -1,0 +1,19 @@
+/** Whoever has scrolled up further keeps their place while a run streams. */
+const PINNED = 140;
+
+export const chatList = () => document.getElementById("chatMessages");
+
+export const isChatNearBottom = (target: Element | null, threshold = PINNED): boolean =>
+  !!target && target.scrollHeight - target.scrollTop - target.clientHeight <= threshold;
+
+export function scrollChatToBottomIfPinned(target: Element | null, pinned = true): void {
+  if (target && pinned) target.scrollTop = target.scrollHeight;
+}
+
+/** Changes the list and keeps a reader at its end there. */
+export function keepPinned<Result>(target: Element | null, change: () => Result): Result {
+  const pinned = isChatNearBottom(target);
+  const result = change();
+  scrollChatToBottomIfPinned(target, pinned);
+  return result;
+}
