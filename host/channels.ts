@@ -9,6 +9,10 @@ export interface Page {
   /** The window that shows the page; empty for a browser that the host does not drive. */
   readonly window: string;
   readonly gone: boolean;
+  /** The user is at this page, and not in another window. */
+  readonly watched: boolean;
+  /** Marks the page's title until the user has come, or it is taken back. */
+  callUser(on: boolean): void;
   send(channel: string, payload: unknown): void;
   /** Lets the page finish what must not be lost; answers when it has, or after the limit. */
   settle(limit: number): Promise<void>;
@@ -48,6 +52,7 @@ export function createChannels(server: HostServer): Channels {
     const send = (message: unknown) => {
       if (socket.readyState === socket.OPEN) socket.send(encode(message));
     };
+    let watched = false;
     const page: Page = {
       id: counter,
       origin,
@@ -55,6 +60,10 @@ export function createChannels(server: HostServer): Channels {
       get gone() {
         return socket.readyState !== socket.OPEN;
       },
+      get watched() {
+        return watched && !page.gone;
+      },
+      callUser: (on) => send({ calls: on }),
       send: (channel, payload) => send({ event: channel, payload }),
       settle(limit) {
         if (socket.readyState !== socket.OPEN) return Promise.resolve();
@@ -78,6 +87,10 @@ export function createChannels(server: HostServer): Channels {
     async function receive(message: any) {
       if (message.closed) {
         settling.get(message.closed)?.();
+        return;
+      }
+      if (message.watched !== undefined) {
+        watched = message.watched === true;
         return;
       }
       const handler = handlers.get(`${origin} ${message.channel}`) ?? handlers.get(`* ${message.channel}`);

@@ -32,6 +32,10 @@ export interface PageWindow {
   readonly leaving: boolean;
   /** False while it is closed or hidden. */
   readonly visible: boolean;
+  /** The user looks at it. */
+  readonly watched: boolean;
+  /** Marks the window for a user who looks elsewhere. */
+  callUser(on: boolean): void;
   show(): void;
   hide(): void;
   focus(): void;
@@ -93,6 +97,12 @@ export function createHeadlessWindows(
       // Nobody sees where the address was opened, so a hidden window can still be asked.
       get visible() {
         return !closed;
+      },
+      get watched() {
+        return pages().some((page) => page.watched);
+      },
+      callUser(on: boolean) {
+        for (const page of pages()) page.callUser(on);
       },
       show() {
         state.minimized = false;

@@ -241,6 +241,12 @@ export function createBrowserWindows(
       get visible() {
         return !closed && !hidden;
       },
+      get watched() {
+        return shown.pages().some((page) => page.watched);
+      },
+      callUser(on) {
+        for (const page of shown.pages()) page.callUser(on);
+      },
       show() {
         hidden = false;
         void restore();

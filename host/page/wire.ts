@@ -1,4 +1,5 @@
 import { installBoxes } from "./box";
+import { createCaller } from "./caller";
 import { decode, encode, isBytes } from "./codec";
 import { createPickedFiles } from "./files";
 import { installGuards } from "./guards";
@@ -42,6 +43,10 @@ let queue: any[] = [];
 /** Events for a page whose own scripts have not run yet, and which nobody could hear. */
 let early: any[] | null = [];
 let counter = 0;
+const caller = createCaller((watched) => {
+  // A later connection begins with the state of its own time.
+  if (socket.readyState === WebSocket.OPEN) send({ watched });
+});
 
 function connect() {
   const address = new URL("/__host/socket", location.href);
@@ -52,6 +57,7 @@ function connect() {
   socket.onopen = () => {
     const held = queue;
     queue = [];
+    caller.report();
     for (const message of held) socket.send(encode(message, files.truePaths));
   };
   socket.onmessage = ({ data }) => receive(decode(data));
@@ -88,6 +94,10 @@ async function receive(message: any) {
   if (message.closing) {
     await Promise.allSettled(closing.map(async (work) => work()));
     send({ closed: message.closing });
+    return;
+  }
+  if (message.calls !== undefined) {
+    caller.mark(message.calls);
     return;
   }
   const one = waiting.get(message.id);
