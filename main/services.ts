@@ -7,6 +7,7 @@ import { registerAuthChannels, registerPointsChannels } from "./account/channels
 import { migrateSessionSecrets } from "./account/cookie-jar";
 import { createPointsService } from "./account/points-service";
 import { siteOrigin } from "./account/site";
+import { registerAgentIpc } from "./agent";
 import { createCanvasBridge } from "./agent/canvas-bridge";
 import { createImageTool } from "./agent/generation/image";
 import { createVideoSubmission } from "./agent/generation/submit-video";
@@ -233,6 +234,27 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
+  const agent = registerAgentIpc({
+    channels,
+    host,
+    mainWindow,
+    mirabo: { ...gateway, ...chat },
+    canvas,
+    workspace,
+    folders,
+    projects,
+    knowledge,
+    materials,
+    sight,
+    userData,
+    appRoot,
+    log,
+  });
+  life.work.agentRuns = agent.count;
+  // Nobody is left who could answer; each run notes where it stopped.
+  mainWindow.onClosed(agent.rejectAll);
+  life.onStop(agent.rejectAll);
+  life.onCleanUp(agent.settled);
   host.lifecycle.onBeforeQuit(() => {
     // What could not be written before has its last chance.
     folders.flush();
@@ -292,5 +314,6 @@ export function startServices(surroundings: Surroundings) {
     workspace,
     folders,
     knowledge,
+    agent,
   };
 }

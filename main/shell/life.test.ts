@@ -97,7 +97,7 @@ test("a count that fails counts as nothing", () => {
     throw new Error("no ledger");
   };
   const none = () => 0;
-  expect(describeWork({ generations: broken, schedules: none, agentJobs: () => 3 })).toBe(
+  expect(describeWork({ generations: broken, schedules: none, agentJobs: () => 3, agentRuns: none })).toBe(
     "3 个外部 Agent 任务",
   );
 });

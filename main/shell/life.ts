@@ -6,7 +6,10 @@ export interface RunningWork {
   /** Those of the generations that answer only once: after a quit nobody can fetch them. */
   pictures: () => number;
   schedules: () => number;
+  /** Of programs outside. */
   agentJobs: () => number;
+  /** Conversations in which the agent is at work. */
+  agentRuns: () => number;
   /** Canvases whose last edits are nowhere but on the page. */
   unsaved: () => string[];
 }
@@ -24,6 +27,7 @@ const UNITS = {
   generations: "个生成任务",
   schedules: "个定时任务",
   agentJobs: "个外部 Agent 任务",
+  agentRuns: "个对话任务",
 };
 
 const DETAIL =
@@ -54,6 +58,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     pictures: none,
     schedules: none,
     agentJobs: none,
+    agentRuns: none,
     unsaved: () => [],
   };
   const stops: (() => void)[] = [];

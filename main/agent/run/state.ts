@@ -94,8 +94,8 @@ export interface AgentServices {
   /** A picture as a data or web address; empty when it cannot be read. */
   imageFor?: (address: string) => Promise<string>;
   sheetFor?: (address: string) => Promise<ContactSheet | null>;
-  /** What the user wrote about the folder for the agent. */
-  folderContext?: (rootPath: string) => string;
+  /** What the user wrote for the agent about the folder, or about the one of the project. */
+  folderContext?: (rootPath: string, projectName: string) => Promise<string>;
   /** Asked when a run brings no function of its own; without one, calls run unconfirmed. */
   confirm?: AskConfirm;
   /** Asks a panel's own agent. */

@@ -1,0 +1,130 @@
+import { channels as table } from "../../common/channels";
+import type { AgentEvent } from "../../common/records/agent";
+import type { Host } from "../../host";
+import type { MainChannels } from "../channels";
+import type { Materials } from "../media/material";
+import type { Sight } from "../media/sight";
+import type { MainWindow } from "../shell/main-window";
+import type { FolderStore } from "../stores/folder-store";
+import type { KnowledgeBase } from "../stores/knowledge-base";
+import type { ProjectStore } from "../stores/project-store";
+import type { CanvasBridge } from "./canvas-bridge";
+import { createDesk } from "./desk";
+import { createFolderLocks } from "./folder-locks";
+import * as protocol from "./protocol";
+import { createAgent } from "./run/agent";
+import { createAgentRunStore } from "./run/run-store";
+import { createWaits } from "./run/waits";
+import { createAgentRuns } from "./runs";
+import { readSkillPrompt } from "./skill-prompt";
+import { createToolRegistry } from "./tools";
+import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
+import type { WorkspaceManager } from "./workspace-guard";
+
+export interface AgentOptions {
+  channels: MainChannels;
+  host: Pick<Host, "notifications">;
+  mainWindow: Pick<MainWindow, "get" | "show">;
+  mirabo: AgentGateway;
+  canvas: CanvasBridge;
+  workspace: WorkspaceManager;
+  folders: Pick<FolderStore, "listFolders" | "readPromptContext">;
+  projects: Pick<ProjectStore, "list">;
+  knowledge: KnowledgeBase;
+  materials: Pick<Materials, "withMaterial">;
+  sight: Pick<Sight, "imageDataUrl">;
+  skills?: SkillStore;
+  generation?: GenerationTools;
+  /** Further services that tools work with. */
+  toolContext?: Record<string, unknown>;
+  /** The sub-agent that works in a folder; one for each run. */
+  createCodeAgent?: (options: { emit(event: AgentEvent): void }) => CodeAgent;
+  userData: string;
+  appRoot: string;
+  log(line: string): void;
+}
+
+export type AgentRuntime = ReturnType<typeof registerAgentIpc>;
+
+/** Puts the agent together, and answers the page's requests for it. */
+export function registerAgentIpc(options: AgentOptions) {
+  const { channels, mirabo, canvas, workspace, folders, projects, knowledge, materials, sight } = options;
+  const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
+  const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
+  const registry = createToolRegistry();
+  const runStore = createAgentRunStore({ dir: userData, log });
+  runStore.prune();
+  const { desk, showSystemNotification, focusMainWindow } = createDesk(options);
+  const waits = createWaits({ emit, desk, log });
+
+  /** Runs that name no folder still follow what the user wrote for their project's. */
+  async function folderContext(root: string, projectName: string) {
+    if (root) return folders.readPromptContext(root);
+    const { projects: rows } = await projects.list();
+    const folderId = rows.find(({ name }) => name === projectName)?.folderId;
+    const folder = folderId && folders.listFolders().find(({ id }) => id === folderId);
+    return folder ? folders.readPromptContext(folder.rootPath) : "";
+  }
+
+  const agent = createAgent({
+    mirabo,
+    registry,
+    canvas,
+    protocol,
+    generation,
+    skills,
+    runStore,
+    workspace,
+    toolContext,
+    mediaDir: mirabo.publicConfig().mediaDir,
+    getKnowledgeBase: () => knowledge,
+    listProjects: projects.list,
+    imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
+    folderContext,
+    emit,
+    log,
+  });
+  const lock = createFolderLocks({ workspace, isLive: (runId) => runs.isLive(runId) });
+  const runs = createAgentRuns({
+    agent,
+    runStore,
+    workspace,
+    waits,
+    skillPrompt: (skillId) => (skills ? readSkillPrompt(skillId, skills) : ""),
+    codeAgentFor:
+      createCodeAgent &&
+      ((runId) => {
+        const tell = (event: AgentEvent) =>
+          emit({ ...event, runId: event.runId || runId, parent: true } as AgentEvent);
+        return lock(runId, createCodeAgent({ emit: tell }));
+      }),
+    emit,
+    log,
+  });
+
+  const { handle } = channels;
+  handle(table.mirabo.runAgent, (request) => runs.runTask(request));
+  handle(table.mirabo.cancelAgent, (request) => runs.cancelRun(request?.runId));
+  handle(table.mirabo.answerConfirm, waits.answerConfirm);
+  handle(table.mirabo.answerQuestion, waits.answerQuestion);
+  handle(table.mirabo.extendWait, waits.extendWait);
+  if (skills) {
+    handle(table.skills.list, () => skills.list());
+    handle(table.skills.files, ({ id }) => skills.listFiles(id));
+    handle(table.skills.read, ({ id, path, limit }) => skills.readFile(id, path, { limit }));
+  }
+
+  return {
+    ...runs,
+    registry,
+    canvas,
+    generation,
+    skills,
+    showSystemNotification,
+    focusMainWindow,
+    rejectAll(reason?: string) {
+      runs.rejectAll();
+      canvas.rejectAll(reason);
+    },
+  };
+}

@@ -1,0 +1,205 @@
+import { expect, test } from "vitest";
+import { done, paidTool, type Script, sentText, startAgent } from "./run-rig";
+
+const paint = { tool: "paint", args: { prompt: "雨中的猫" } };
+const list = { tool: "canvas_list_nodes", args: {} };
+const failure = (message: string) => Object.assign(new Error(message), { code: "AUTH", status: 401 });
+
+test("looks, writes and reports; the model reads each result, and nothing is left to continue", async () => {
+  const { run, requests, events, canvasCalls, checkpoints } = startAgent();
+  const summary = await run([
+    list,
+    {
+      thought: "写下来",
+      tool: "canvas_write_node",
+      args: { kind: "text", title: "猫", content: "雨中散步" },
+    },
+    { reply: "写好了。" },
+  ]);
+  expect(summary).toMatchObject({
+    ok: true,
+    stopReason: "reply",
+    reply: "写好了。",
+    steps: 3,
+    resumable: false,
+  });
+  expect(summary.toolCalls.map(({ tool, ok }) => [tool, ok])).toEqual([
+    ["canvas_list_nodes", true],
+    ["canvas_write_node", true],
+  ]);
+  expect(canvasCalls.every(({ workspace }) => workspace === "一号")).toBe(true);
+  expect(sentText(requests[2])).toContain("[tool:canvas_write_node] ");
+  expect(requests[2].system).toContain("画布上有 1 个节点：text「猫」");
+  expect(checkpoints()).toEqual([]);
+  const types = events.map(({ type }) => type);
+  expect([types[0], types.at(-1)]).toEqual(["agent:start", "agent:done"]);
+  expect(events.every(({ runId }) => runId === "run-1")).toBe(true);
+});
+
+test("a run that used up its steps goes on with as many again", async () => {
+  const { run, runStore, requests } = startAgent({ settings: { maxSteps: 2 } });
+  const looks = (offset: number) => ({ tool: "canvas_list_nodes", args: { offset } });
+  const stopped = await run([looks(1), looks(2)]);
+  expect(stopped).toMatchObject({
+    stopReason: "max_steps",
+    reply: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
+    checkpointId: "run-1",
+  });
+  const resumed = await run([looks(3), { reply: "好了" }], { resume: runStore.load("run-1") });
+  expect(resumed).toMatchObject({ stopReason: "reply", steps: 4, resumed: true, resumeStep: 2 });
+  expect(sentText(requests[2]).match(/\[tool:canvas_list_nodes\]/g)).toHaveLength(2);
+});
+
+test("a paid call that ended is not made again after the next step failed", async () => {
+  let paid = 0;
+  const { run, runStore, requests } = startAgent({
+    tools: [paidTool(async () => done({ credits: ++paid * 5 }))],
+  });
+  const broken = await run([paint, failure("密钥无效")]);
+  expect(broken).toMatchObject({
+    ok: false,
+    stopReason: "error",
+    error: "密钥无效",
+    credits: 5,
+    resumable: true,
+  });
+  const resumed = await run([{ reply: "图在画布上" }], { resume: runStore.load("run-1") });
+  expect(resumed).toMatchObject({ stopReason: "reply", credits: 5 });
+  expect(sentText(requests.at(-1))).toContain("[tool:paint] ");
+  expect(paid).toBe(1);
+});
+
+test("a program that ended during a paid call does not buy it again", async () => {
+  let paid = 0;
+  const rig = startAgent({
+    tools: [
+      paidTool(async () => {
+        paid += 1;
+        left ??= rig.runStore.load("run-1");
+        return done();
+      }),
+    ],
+  });
+  let left: ReturnType<typeof rig.runStore.load> | undefined;
+  await rig.run([paint, { reply: "好了" }]);
+  const resumed = await rig.run([paint, { reply: "请你确认" }], { resume: left });
+  expect(paid).toBe(1);
+  expect(sentText(rig.requests.at(-2))).toContain("结果未知，可能已经提交并计费：paint");
+  expect(resumed.toolCalls).toEqual([]);
+});
+
+test("stopped during a paid call, its late result counts, and one without result is not repeated", async () => {
+  for (const result of [done(), { ok: false, error: "已停止" }]) {
+    const controller = new AbortController();
+    let paid = 0;
+    const { run, runStore } = startAgent({
+      tools: [
+        paidTool(async () => {
+          paid += 1;
+          controller.abort();
+          return result;
+        }),
+      ],
+    });
+    const stopped = await run([paint], { signal: controller.signal });
+    expect(stopped).toMatchObject({
+      ok: true,
+      stopReason: "cancelled",
+      reply: "已按你的要求停止。",
+      credits: result.ok ? 5 : 0,
+      resumable: true,
+    });
+    const script: Script = result.ok ? [{ reply: "好了" }] : [paint, { reply: "好了" }];
+    await run(script, { resume: runStore.load("run-1") });
+    expect(paid).toBe(1);
+  }
+});
+
+test("stopped while a call waits for approval, nothing has run and the step is asked for anew", async () => {
+  const controller = new AbortController();
+  let paid = 0;
+  const { run, runStore } = startAgent({
+    tools: [paidTool(async () => done({ credits: ++paid }), { needsConfirm: true })],
+  });
+  const confirm = async () => {
+    controller.abort();
+    return false;
+  };
+  await run([paint], { signal: controller.signal, confirm });
+  expect(paid).toBe(0);
+  await run([paint, { reply: "好了" }], { resume: runStore.load("run-1"), confirm: async () => true });
+  expect(paid).toBe(1);
+});
+
+test("a question waits for its answer; without one the run ends", async () => {
+  const question = {
+    kind: "question",
+    question: "什么风格？",
+    options: [{ label: "写实" }, { label: "手绘" }],
+  };
+  const { run, requests, checkpoints } = startAgent();
+  const answered = await run([question, { reply: "好的" }], {
+    askQuestion: async () => ({ selected: ["手绘"] }),
+  });
+  expect(answered.questions).toMatchObject([{ question: "什么风格？", answer: ["手绘"] }]);
+  expect(sentText(requests[1])).toContain("[question_answer]");
+  expect(await run([question], { askQuestion: async () => null })).toMatchObject({
+    stopReason: "question_timeout",
+  });
+  expect(checkpoints()).toEqual([]);
+});
+
+test("a loaded skill gives the run more steps, unless the caller has set them", async () => {
+  const args = { id: { type: "string" } } as const;
+  const tools = [paidTool(async () => ({ ok: true }), { name: "load_skill", sideEffect: "none", args })];
+  const loads = { tool: "load_skill", args: { id: "kepu" } };
+  const looks = Array.from({ length: 60 }, (_, offset) => ({ tool: "canvas_list_nodes", args: { offset } }));
+  const free = await startAgent({ tools }).run([loads, ...looks]);
+  expect(free).toMatchObject({ stopReason: "max_steps", steps: 36 });
+  const fixed = await startAgent({ tools }).run([loads, ...looks], { maxSteps: 10 });
+  expect(fixed.steps).toBe(10);
+});
+
+test("unreadable replies are sent back twice, then the run stops and can go on with another model", async () => {
+  const { run, requests, events } = startAgent();
+  const broken = '{"tool": "canvas_list_nodes", "args": {';
+  expect(await run([broken, broken, { reply: "好了" }])).toMatchObject({ stopReason: "reply", steps: 3 });
+  expect(sentText(requests[2])).toContain("只写一个合法的 JSON 对象");
+  expect(events.filter(({ type }) => type === "agent:invalid")).toHaveLength(2);
+  expect(await run([broken, broken, broken])).toMatchObject({
+    ok: false,
+    stopReason: "error",
+    resumable: true,
+  });
+});
+
+test("what a model says it did and did not do", async () => {
+  const prose = "已提交生成！视频任务已创建。";
+  const cases: [message: string, script: Script, steps: number, reply: string][] = [
+    ["你好", ["你好，想做点什么？"], 1, "你好，想做点什么？"],
+    ["帮我想三个标题", [{ reply: "一、二、三" }], 1, "一、二、三"],
+    ["生成一段产品视频", [prose, list, { reply: "请先告诉我产品是什么？" }], 3, "请先告诉我产品是什么？"],
+    [
+      "生成一段产品视频",
+      [prose, prose, prose],
+      3,
+      `${prose}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）`,
+    ],
+    ["继续做分镜", ["工具调用次数已用尽，请回复“继续”。", { reply: "好了" }], 2, "好了"],
+  ];
+  for (const [message, script, steps, reply] of cases) {
+    expect(await startAgent().run([...script], { message })).toMatchObject({ steps, reply });
+  }
+});
+
+test("a declined picture is not asked for again", async () => {
+  const tools = [paidTool(async () => done(), { name: "generate_image", needsConfirm: true })];
+  const { run, requests } = startAgent({ tools });
+  const call = { tool: "generate_image", args: { prompt: "海报" } };
+  const summary = await run([call, { reply: "你取消了生成，海报还没有做。" }], {
+    message: "帮我出图：一张海报",
+    confirm: async () => false,
+  });
+  expect(summary).toMatchObject({ steps: 2, credits: 0 });
+  expect(sentText(requests[1])).toContain("user_rejected");
+});

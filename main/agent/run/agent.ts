@@ -1,0 +1,178 @@
+import type { AgentRunSummary } from "../../../common/records/agent";
+import { restoreRun, saveCheckpoint } from "./checkpoints";
+import { createToolContext } from "./context";
+import { normalizeMessageEntry } from "./messages";
+import { openingMessage } from "./opening";
+import {
+  type Agent,
+  type AgentRunInput,
+  type AgentServices,
+  type AgentSettings,
+  DEFAULTS,
+  type Message,
+  type Run,
+  type RunEnd,
+  type RunEvent,
+} from "./state";
+import { takeSteps } from "./steps";
+import { clampNumber, reasonOf, truncate } from "./texts";
+
+const EMPTY_REPLIES: Record<string, string> = {
+  max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
+  cancelled: "已按你的要求停止。",
+  question_timeout: "等你的回答超时了，我把任务先放下。准备好就再告诉我。",
+};
+const NOTHING_SAID = "这一步没有产出内容，可以再给我一点方向吗？";
+/** These can be continued; every other end is final. */
+const KEEPS_CHECKPOINT = new Set(["max_steps", "cancelled", "stage_pause", "error"]);
+
+const MOST_STEPS = 200;
+const MOST_CREDITS = 100_000;
+
+const rounded = (credits: number) => Math.round(credits * 100) / 100;
+
+/** The agent: in each run a model takes one step after another, and the program acts on each. */
+export function createAgent(services: AgentServices, options: Partial<AgentSettings> = {}): Agent {
+  if (typeof services.mirabo?.chat !== "function") throw new Error("createAgent 需要 mirabo.chat");
+  if (!services.registry) throw new Error("createAgent 需要 registry");
+  if (!services.canvas) throw new Error("createAgent 需要 canvas bridge");
+  const settings = { ...DEFAULTS, ...options };
+
+  async function run(input: AgentRunInput): Promise<AgentRunSummary> {
+    const run = createRun(services, settings, input);
+    const { state } = run;
+    const stop = () => void (state.cancelled = true);
+    if (input.signal?.aborted) stop();
+    input.signal?.addEventListener("abort", stop, { once: true });
+    try {
+      run.emit({ type: "agent:start" });
+      await open(run);
+      const end = await takeSteps(run);
+      const summary = conclude(run, state.cancelled ? { stopReason: "cancelled" } : end);
+      run.emit({ ...summary, type: "agent:done" } as RunEvent);
+      return summary;
+    } finally {
+      input.signal?.removeEventListener("abort", stop);
+    }
+  }
+  return { run, settings, DEFAULTS };
+}
+
+function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {
+  const hear = (listener: ((event: any) => void) | null | undefined, event: object) => {
+    try {
+      listener?.(event);
+    } catch (error) {
+      services.log(`[agent] emit error ${reasonOf(error)}`);
+    }
+  };
+  const model = input.model ?? "";
+  const run: Omit<Run, "context"> = {
+    id: input.runId,
+    input,
+    services,
+    settings,
+    startedAt: Date.now(),
+    state: {
+      steps: 0,
+      cancelled: false,
+      toolCredits: 0,
+      modelCredits: 0,
+      toolCalls: [],
+      questions: [],
+      subtasks: [],
+      repeats: new Map(),
+      nudges: 0,
+      invalid: 0,
+      generatedMedia: [],
+      pausedMs: 0,
+    },
+    limit: {
+      // Whoever continues a run gets the whole budget of steps again.
+      maxSteps: (input.resume?.steps ?? 0) + clampNumber(input.maxSteps, settings.maxSteps, 1, MOST_STEPS),
+      maxCredits: clampNumber(input.maxCredits, settings.maxCredits, 0, MOST_CREDITS),
+      contextChars: input.contextCharBudget ?? settings.contextCharBudget,
+    },
+    model: {
+      preferred: model,
+      active: model,
+      actual: "",
+      strikes: {},
+      effort: input.reasoningEffort ?? "",
+      notice: "",
+    },
+    conversation: [],
+    userGoal: input.message,
+    skillId: input.skillId ?? "",
+    skillPrompt: input.skillPrompt ?? "",
+    retryableFailures: new Set(),
+    auditedTable: null,
+    emit(event) {
+      const told = { ...event, runId: input.runId };
+      if (!input.suppressGlobalEmit) hear(services.emit, told);
+      hear(input.onEvent, told);
+    },
+  };
+  const whole = Object.assign(run, { context: createToolContext(run) });
+  whole.flow = services.flowFor?.(whole);
+  return whole;
+}
+
+/** The conversation as the first step finds it. */
+async function open(run: Run) {
+  const { input, services, settings } = run;
+  if (input.resume) {
+    restoreRun(run, input.resume);
+    // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
+    if (input.message && input.message !== input.resume.message) {
+      run.conversation.push(await openingMessage(services, input.message, input.attachments ?? []));
+    }
+    return;
+  }
+  const earlier = (input.history ?? [])
+    .slice(-settings.historyLimit)
+    .map((entry) => normalizeMessageEntry(entry))
+    .filter((message): message is Message => message !== null);
+  run.conversation = [...earlier, await openingMessage(services, input.message, input.attachments ?? [])];
+}
+
+function conclude(run: Run, end: RunEnd): AgentRunSummary {
+  const { state, input, model, services, context } = run;
+  const { stopReason, error } = end;
+  const keeps = KEEPS_CHECKPOINT.has(stopReason);
+  const checkpointId = keeps ? saveCheckpoint(run, end) : "";
+  if (!keeps) services.runStore?.drop(run.id);
+  return {
+    ok: stopReason !== "error",
+    ...(error && { error }),
+    runId: run.id,
+    reply: end.reply || EMPTY_REPLIES[stopReason] || NOTHING_SAID,
+    steps: state.steps,
+    credits: rounded(state.toolCredits),
+    modelCredits: rounded(state.modelCredits),
+    toolCalls: state.toolCalls,
+    generatedMedia: state.generatedMedia,
+    workspace: context.workspace,
+    questions: state.questions,
+    subtasks: state.subtasks.map((task) => ({
+      ...task,
+      summary: truncate(task.summary, 600),
+      filesChanged: task.filesChanged.slice(0, 40),
+    })),
+    stopReason,
+    stepByStep: input.stepByStep ?? run.settings.stepByStep,
+    isStagePause: stopReason === "stage_pause",
+    nextStage: end.nextStage ?? 0,
+    stageLabel: end.stageLabel ?? "",
+    stageDoneLabel: end.stageDoneLabel ?? "",
+    resumable: checkpointId !== "",
+    checkpointId,
+    streamed: input.stream !== false && run.settings.stream,
+    notice: model.notice,
+    model: model.actual,
+    requestedModel: input.model ?? "",
+    resumed: Boolean(input.resume),
+    resumeStep: input.resume?.steps ?? 0,
+    elapsedMs: Math.max(0, Date.now() - run.startedAt - state.pausedMs),
+  };
+}

@@ -1,0 +1,57 @@
+import type { StepAction } from "../types";
+import { saveCheckpoint } from "./checkpoints";
+import type { Run } from "./state";
+import { reasonOf, truncate } from "./texts";
+
+type Delegated<Kind extends StepAction["action"]> = Extract<StepAction, { action: Kind }>;
+
+/** Hands a coding task to the sub-agent that works in the authorised folder. */
+export async function delegate(run: Run, { agent, brief, acceptance, thought }: Delegated<"delegate">) {
+  const { input, state, context } = run;
+  const order = { kind: "delegate", agent, brief, acceptance, thought };
+  if (!input.codeAgent) {
+    const missing =
+      "这个项目没有绑定已授权的本地文件夹，不能交给代码助手。请改用其他工具，或请用户先绑定文件夹";
+    return answer(run, order, agent, { ok: false, error: missing });
+  }
+  const taskId = `task-${state.steps}-${state.subtasks.length + 1}`;
+  run.emit({ type: "subtask:start", taskId, agent, brief });
+  // A folder may hold half the work when the program ends here.
+  saveCheckpoint(run);
+  const result = await input.codeAgent
+    .run({
+      runId: run.id,
+      taskId,
+      brief,
+      acceptance,
+      workspaceRoot: context.workspaceRoot,
+      model: run.model.preferred,
+      signal: input.signal,
+      onConfirm: input.confirm ?? run.services.confirm,
+    })
+    .catch((error) => ({ ok: false, status: "error", error: reasonOf(error) }) as const);
+  const { ok, status, summary = "", filesChanged = [] } = { summary: "", filesChanged: [], ...result };
+  state.subtasks.push({ taskId, agent, status, ok, summary, filesChanged });
+  return answer(run, order, agent, result);
+}
+
+/** Hands a task to a panel's own agent. */
+export async function delegateToPlugin(run: Run, { plugin, brief, thought }: Delegated<"plugin_delegate">) {
+  const { services, input } = run;
+  const order = { kind: "plugin_delegate", plugin, brief, thought };
+  const result = services.askPlugin
+    ? await services
+        .askPlugin({ plugin, brief, runId: run.id, signal: input.signal })
+        .catch((error) => ({ ok: false, reply: "", error: reasonOf(error) }))
+    : { ok: false, error: "插件宿主不可用，请改用其他工具" };
+  return answer(run, order, plugin, result);
+}
+
+function answer(run: Run, order: object, name: string, result: object): undefined {
+  const text = truncate(JSON.stringify(result), run.settings.resultTruncate);
+  run.conversation.push(
+    { role: "assistant", content: JSON.stringify(order) },
+    { role: "user", content: `[tool:${name}] ${text}` },
+  );
+  saveCheckpoint(run);
+}

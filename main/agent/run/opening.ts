@@ -1,0 +1,57 @@
+import type { ChatPart } from "../../../common/chat";
+import type { AgentAttachment } from "../../../common/records/agent";
+import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import type { AgentServices, Message } from "./state";
+import { truncate } from "./texts";
+
+const KINDS: Record<string, string> = {
+  image: "图片",
+  video: "视频",
+  audio: "音频",
+  text: "文本",
+  table: "表格",
+};
+const TEXT_CHARS = 12_000;
+
+/** The user's message with all that came with it, as a model can read it. */
+export async function openingMessage(
+  services: AgentServices,
+  message: string,
+  attachments: AgentAttachment[],
+): Promise<Message> {
+  if (attachments.length === 0) return { role: "user", content: message };
+  const seen = await Promise.all(attachments.map((attachment) => look(services, attachment)));
+  const list = seen.map(({ line }) => line).join("\n");
+  const text = `${message || "请查看这些附件。"}\n\n附件：\n${list}`;
+  const images = seen.flatMap(({ image }) => (image ? [image] : []));
+  if (images.length === 0) return { role: "user", content: text };
+  return { role: "user", content: [{ type: "text", text }, ...images] };
+}
+
+/** What one attachment says of itself, and how it looks. */
+async function look(
+  services: AgentServices,
+  attachment: AgentAttachment,
+): Promise<{ line: string; image?: ChatPart }> {
+  const { kind, title, name, src, url, text } = attachment;
+  const address = src || url || "";
+  const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」`;
+  const picture = (dataUrl: string): ChatPart => ({ type: "image_url", image_url: { url: dataUrl } });
+  // Tools take these addresses; the data of a picture would only fill the conversation.
+  const where = /^(?:data|blob):/i.test(address) || !address ? "" : ` ${address}`;
+  if (kind === "image") {
+    const image = await resolveNodeImageUrl(services, address);
+    return image
+      ? { line: `${label}${where}`, image: picture(image) }
+      : { line: `${label}${where}（图片无法读取）` };
+  }
+  if (kind === "video") {
+    const sheet = await resolveNodeVideoGrid(services, address);
+    if (!sheet) return { line: `${label}${where}` };
+    return {
+      line: `${label}${where}（${formatVideoMeta(sheet)}；附图为按时间排列的画面）`,
+      image: picture(sheet.dataUrl),
+    };
+  }
+  return { line: text ? `${label}：\n${truncate(text, TEXT_CHARS)}` : `${label}${where}` };
+}

@@ -1,0 +1,37 @@
+import { allProjectsLine, canvasSummary, workspaceDigest } from "./digests";
+import type { Run } from "./state";
+import { DRAMA_CORE_TOOLS, DRAMA_SKILL_IDS, EXTRA_TOOL_INTENT } from "./vocabulary";
+
+/** What the model is told of this step: its tools, the skill, and what lies around it now. */
+export async function systemPrompt(run: Run): Promise<string> {
+  const { input, services, context } = run;
+  if (input.systemPrompt) return input.systemPrompt;
+  // A drama's papers need the room that the other tools' descriptions would take.
+  const isDrama = DRAMA_SKILL_IDS.has(run.skillId);
+  const include = isDrama && !EXTRA_TOOL_INTENT.test(input.message) ? DRAMA_CORE_TOOLS : undefined;
+  const [canvas, projects] = await Promise.all([canvasSummary(context.canvas), allProjectsLine(services)]);
+  return services.protocol.buildSystemPrompt({
+    tools: services.registry.catalogText({ include }),
+    skill: input.skillPrompt ?? "",
+    skills: isDrama ? "" : (services.skills?.catalogText() ?? ""),
+    workspace: context.workspace,
+    canvas,
+    folder: await folder(run),
+    projects,
+    extraRules: input.extraSystemRules ?? "",
+    hasCodeAgent: Boolean(input.codeAgent),
+    unattended: context.unattended,
+  });
+}
+
+async function folder({ services, context }: Run): Promise<string> {
+  const { workspaceRoot: root, workspace } = context;
+  const listing = workspaceDigest(services, root);
+  const notes = (await services.folderContext?.(root, workspace)) ?? "";
+  return [
+    listing && `${root}\n${listing}`,
+    notes && `用户为这个文件夹写的项目说明（KELVO.md），请遵守其中对作品的要求：\n${notes}`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}

@@ -1,0 +1,100 @@
+import { mkdtempSync, readdirSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentEvent } from "../../../common/records/agent";
+import * as protocol from "../protocol";
+import { createToolRegistry } from "../tools";
+import type { AgentGateway, ToolDefinition, ToolResult } from "../types";
+import { createAgent } from "./agent";
+import { createAgentRunStore } from "./run-store";
+import type { AgentRunInput, AgentServices, AgentSettings } from "./state";
+
+/** What the model says in one step: an envelope, plain words, or a failure. */
+export type Said = object | string | Error;
+export type Script = (Said | ((request: any) => Said))[];
+
+export const paidTool = (run: ToolDefinition["run"], more: Partial<ToolDefinition> = {}): ToolDefinition => ({
+  name: "paint",
+  title: "画一张",
+  description: "画一张图片并放到画布上",
+  args: { prompt: { type: "string", required: true } },
+  sideEffect: "cost",
+  estimateCredits: async () => 5,
+  run,
+  ...more,
+});
+
+/** A real agent with its real tools and checkpoints; only the model and the canvas are played. */
+export function startAgent(
+  options: {
+    tools?: ToolDefinition[];
+    services?: Partial<AgentServices>;
+    settings?: Partial<AgentSettings>;
+  } = {},
+) {
+  const dir = mkdtempSync(join(tmpdir(), "kelvo-agent-"));
+  const runStore = createAgentRunStore({ dir, log: () => undefined });
+  const registry = createToolRegistry();
+  if (options.tools) registry.setToolGroup("test", options.tools);
+  const requests: any[] = [];
+  const events: AgentEvent[] = [];
+  const canvasCalls: { tool: string; args: any; workspace?: string }[] = [];
+  const nodes: any[] = [];
+  let script: Script = [];
+
+  async function chat(request: any, onDelta?: (piece: string, all: string) => void) {
+    requests.push(request);
+    const next = script.shift();
+    if (next === undefined) throw new Error("the script is over");
+    const said = typeof next === "function" ? (next as (request: any) => Said)(request) : next;
+    if (said instanceof Error) throw said;
+    const content = typeof said === "string" ? said : JSON.stringify(said);
+    onDelta?.(content, content);
+    return { content, reasoning: "", model: request.model || "default", notice: "", credits: 0.1 };
+  }
+
+  const agent = createAgent(
+    {
+      mirabo: { chat, chatStream: chat } as unknown as AgentGateway,
+      registry,
+      protocol,
+      runStore,
+      canvas: {
+        async call(tool, args = {}, { workspace } = {}) {
+          canvasCalls.push({ tool, args, workspace });
+          if (tool === "canvas_list_nodes")
+            return { ok: true, data: { count: nodes.length, nodes }, error: "" };
+          const node_id = `n${nodes.length + 1}`;
+          nodes.push({ id: node_id, type: args.kind ?? "text", title: args.title ?? "" });
+          return { ok: true, node_id, data: { node_id }, error: "" };
+        },
+      },
+      log: () => undefined,
+      emit: (event) => void events.push(event),
+      ...options.services,
+    },
+    options.settings,
+  );
+  return {
+    agent,
+    runStore,
+    registry,
+    requests,
+    events,
+    canvasCalls,
+    checkpoints: () => readdirSync(dir, { recursive: true }).filter((name) => String(name).endsWith(".json")),
+    run(replies: Script, input: Partial<AgentRunInput> = {}) {
+      script = replies;
+      return agent.run({ runId: "run-1", message: "帮我做一张海报", workspace: "一号", ...input });
+    },
+  };
+}
+
+/** All that the model was sent, as one text. */
+export const sentText = (request: any): string => JSON.stringify(request.rawMessages);
+export const done = (more: Partial<ToolResult> = {}): ToolResult => ({
+  ok: true,
+  node_id: "n1",
+  credits: 5,
+  ...more,
+});

@@ -1,0 +1,125 @@
+import type { StepAction } from "../types";
+import { saveCheckpoint } from "./checkpoints";
+import { delegate, delegateToPlugin } from "./delegation";
+import { callModel } from "./model-call";
+import { correction, honest } from "./nudges";
+import { systemPrompt } from "./prompt";
+import { askUserQuestion } from "./questions";
+import type { Message, Run, RunEnd } from "./state";
+import { reasonOf, truncate } from "./texts";
+import { runCalls } from "./tool-step";
+import { STREAM_EXCLUDED } from "./vocabulary";
+
+const RAW_CHARS = 4000;
+
+export const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
+
+/** Lets the model take step after step until it has answered, or must stop. */
+export async function takeSteps(run: Run): Promise<RunEnd> {
+  const { state, limit } = run;
+  const led = await run.flow?.begin?.(run);
+  if (led) return led;
+  while (!state.cancelled && state.steps < limit.maxSteps) {
+    state.steps += 1;
+    run.emit({ type: "agent:step", step: state.steps });
+    const end = await takeStep(run);
+    if (end) return end;
+  }
+  return { stopReason: "max_steps" };
+}
+
+async function takeStep(run: Run): Promise<RunEnd | undefined> {
+  const { state, services } = run;
+  const id = `msg-${run.id}-${state.steps}`;
+  const stream = run.input.stream !== false && run.settings.stream && supportsStream(run.model.preferred);
+  if (stream) run.emit({ type: "agent:stream_start", id, step: state.steps });
+  let content: string;
+  try {
+    const reply = await callModel(run, { system: await systemPrompt(run), id, stream });
+    state.modelCredits += reply.credits;
+    content = reply.content;
+  } catch (error) {
+    return { stopReason: "error", error: reasonOf(error) };
+  } finally {
+    // The answer itself comes with the end of the run.
+    if (stream) run.emit({ type: "agent:stream_end", id, keep: false });
+  }
+  if (state.cancelled) return undefined;
+  const action = services.protocol.parseEnvelope(content);
+  const problem = unreadable(action, content);
+  if (problem) return askAgain(run, content, problem);
+  state.invalid = 0;
+  return act(run, action, content);
+}
+
+function act(
+  run: Run,
+  action: StepAction,
+  content: string,
+): Promise<RunEnd | undefined> | RunEnd | undefined {
+  switch (action.action) {
+    case "call":
+      return runCalls(run, action);
+    case "question":
+      return ask(run, action.question);
+    case "delegate":
+      return delegate(run, action);
+    case "plugin_delegate":
+      return delegateToPlugin(run, action);
+    case "final":
+      return conclude(run, action.reply, content);
+    case "invalid":
+      return conclude(run, content.trim(), content);
+  }
+}
+
+/** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
+function unreadable(action: StepAction, content: string): string {
+  if (action.action === "final" && action.canvasActions.length > 0) {
+    return "canvas_actions 不会被执行，请改用画布工具";
+  }
+  // Plain words are an answer; a broken object or tool markup is none.
+  const isProse =
+    !/^\s*(?:[{[<]|```)/.test(content) && !/"(?:tool|tools|kind|reply)"\s*:|<\/?[｜|]/.test(content);
+  return action.action === "invalid" && !(isProse && content.trim()) ? action.error : "";
+}
+
+function askAgain(run: Run, content: string, problem: string): RunEnd | undefined {
+  const { state, settings } = run;
+  state.invalid += 1;
+  run.emit({ type: "agent:invalid", step: state.steps, error: problem, raw: truncate(content, 400) });
+  if (state.invalid > settings.maxInvalidRetries) {
+    return {
+      stopReason: "error",
+      error: `模型连续 ${state.invalid} 次没有按格式回复（${problem}），可以换一个模型再继续`,
+    };
+  }
+  tell(
+    run,
+    content,
+    `[system] 上一条回复没有被执行：${problem}。请重新输出，只写一个合法的 JSON 对象：调用工具用 {"tool":"…","args":{…}}，结束用 {"reply":"…"}。`,
+  );
+  return undefined;
+}
+
+async function ask(run: Run, question: Parameters<typeof askUserQuestion>[1]): Promise<RunEnd | undefined> {
+  const answer = await askUserQuestion(run, question);
+  if (answer === null) return { stopReason: "question_timeout" };
+  // What the user has said need not be asked again after a break.
+  saveCheckpoint(run);
+  return undefined;
+}
+
+function conclude(run: Run, reply: string, content: string): RunEnd | undefined {
+  const push = correction(run, reply);
+  if (!push) return { stopReason: "reply", reply: honest(run, reply) };
+  run.state.nudges += 1;
+  tell(run, content, push);
+  return undefined;
+}
+
+function tell(run: Run, said: string, note: string) {
+  const exchange: Message[] = [{ role: "user", content: note }];
+  if (said.trim()) exchange.unshift({ role: "assistant", content: truncate(said, RAW_CHARS) });
+  run.conversation.push(...exchange);
+}

@@ -1,0 +1,113 @@
+import type { ChatPart } from "../../../common/chat";
+import type { RequestedCall, StepAction } from "../types";
+import { saveCheckpoint } from "./checkpoints";
+import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import { isOneShot } from "./stage-gate";
+import type { BatchEntry, Message, Run, RunEnd } from "./state";
+import { truncate } from "./texts";
+import { executeToolBatch } from "./tool-batch";
+
+/** A run that follows a skill needs more steps, and room for the skill's papers. */
+const SKILL_STEPS = 36;
+const ONE_SHOT_STEPS = 50;
+const SKILL_CONTEXT_CHARS = 120_000;
+
+const signatureOf = ({ tool, args }: RequestedCall) => `${tool}:${JSON.stringify(args)}`;
+
+/** Runs the calls of one reply, and gives their results to the model. */
+export async function runCalls(
+  run: Run,
+  { calls, thought }: Extract<StepAction, { action: "call" }>,
+): Promise<RunEnd | undefined> {
+  const batch = calls.slice(0, run.settings.maxParallel);
+  const order: Message = {
+    role: "assistant",
+    content: JSON.stringify(batch.length === 1 ? { thought, ...batch[0] } : { thought, tools: batch }),
+  };
+  const unsettled = watchPaidCalls(run, order);
+  const entries = await executeToolBatch(run, batch, { thought, onStart: unsettled.begin });
+  // Stopped before any of them began: the next run asks for this step anew.
+  if (entries.length === 0) return undefined;
+  const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
+  run.conversation.push(order, ...results);
+  unsettled.end(entries);
+  for (const entry of entries) if (entry.toolName === "load_skill" && entry.result.ok) adoptSkill(run, entry);
+  saveCheckpoint(run);
+  return run.flow?.afterBatch?.(run, entries);
+}
+
+/**
+ * Whoever continues a run that broke off during a paid call must not buy the same again: the checkpoint says which
+ * calls had begun, and refuses them.
+ */
+function watchPaidCalls(run: Run, order: Message) {
+  const { repeats } = run.state;
+  const counts = new Map<string, number | undefined>();
+  const note = (names: string): Message => ({
+    role: "user",
+    content: `[system] 运行在这些调用期间中断，结果未知，可能已经提交并计费：${names}。先查看画布上有没有结果；用户没有明确同意，不要重新提交。`,
+  });
+  let names = "";
+
+  const block = () => {
+    for (const signature of counts.keys()) repeats.set(signature, run.settings.maxRepeatCalls);
+  };
+  return {
+    begin(started: RequestedCall[]) {
+      const paid = started.filter(({ tool }) => {
+        const sideEffect = run.services.registry.get(tool)?.sideEffect;
+        return sideEffect === "cost" || sideEffect === "external";
+      });
+      if (paid.length === 0) return;
+      for (const call of paid) counts.set(signatureOf(call), repeats.get(signatureOf(call)));
+      names = paid.map(({ tool }) => tool).join("、");
+      block();
+      saveCheckpoint(run, { conversation: [...run.conversation, order, note(names)] });
+      for (const [signature, count] of counts) repeats.set(signature, count ?? 1);
+    },
+    end(entries: BatchEntry[]) {
+      // A call that was stopped may have been charged all the same.
+      const stopped = entries.filter(
+        ({ toolName, args, result }) => !result.ok && counts.has(signatureOf({ tool: toolName, args })),
+      );
+      if (!run.state.cancelled || stopped.length === 0) return;
+      for (const { toolName, args } of stopped) {
+        repeats.set(signatureOf({ tool: toolName, args }), run.settings.maxRepeatCalls);
+      }
+      run.conversation.push(note(stopped.map(({ toolName }) => toolName).join("、")));
+    },
+  };
+}
+
+async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
+  const limit = tool?.resultLimit ?? run.settings.resultTruncate;
+  const text = `[tool:${toolName}] ${truncate(JSON.stringify(result), limit)}`;
+  const seen = toolName === "canvas_get_node" && result.ok ? await lookAt(run, result.data) : null;
+  if (!seen) return { role: "user", content: text };
+  return { role: "user", content: [{ type: "text", text: text + seen.note }, seen.picture] };
+}
+
+/** The picture of a node that the model has read. */
+async function lookAt({ services }: Run, node: any): Promise<{ note: string; picture: ChatPart } | null> {
+  const address = String(node?.src || node?.url || "");
+  const sheet = node?.type === "video" ? await resolveNodeVideoGrid(services, address) : null;
+  const url = sheet?.dataUrl ?? (node?.type === "image" ? await resolveNodeImageUrl(services, address) : "");
+  if (!url) return null;
+  const note = sheet ? `\n附图为视频按时间排列的画面（${formatVideoMeta(sheet)}）` : "";
+  return { note, picture: { type: "image_url", image_url: { url } } };
+}
+
+function adoptSkill(run: Run, { args }: BatchEntry) {
+  const { input, limit, services } = run;
+  if (!run.skillId) {
+    run.skillId = String(args.id ?? "");
+    run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
+  }
+  if (typeof input.maxSteps !== "number") {
+    const steps = isOneShot(input.message) ? ONE_SHOT_STEPS : SKILL_STEPS;
+    limit.maxSteps = Math.max(limit.maxSteps, (input.resume?.steps ?? 0) + steps);
+  }
+  if (input.contextCharBudget === undefined) {
+    limit.contextChars = Math.max(limit.contextChars, SKILL_CONTEXT_CHARS);
+  }
+}

@@ -1,0 +1,178 @@
+import type {
+  AgentEvent,
+  AgentRefusal,
+  AgentRunRequest,
+  AgentRunSummary,
+  ChannelContext,
+} from "../../common/records/agent";
+import { trimmedText } from "../../common/values";
+import type { Agent, Checkpoint, RunStore } from "./run/state";
+import { reasonOf } from "./run/texts";
+import type { Waits } from "./run/waits";
+import type { AskConfirm, AskQuestion, CodeAgent } from "./types";
+import type { WorkspaceManager } from "./workspace-guard";
+
+/** What callers inside the main process may add to a request. */
+export interface AgentRunOverrides {
+  /** Nobody is at the window. */
+  unattended?: boolean;
+  /** The page does not hear of this run. */
+  suppressGlobalEmit?: boolean;
+  onEvent?: (event: AgentEvent) => void;
+  confirm?: AskConfirm;
+  askQuestion?: AskQuestion;
+  channelContext?: ChannelContext;
+  /** Told of each file that a tool has sent to the chat already. */
+  markMediaSent?: (path: string) => void;
+  extraSystemRules?: string;
+}
+
+interface LiveRun extends Pick<AgentRunOverrides, "suppressGlobalEmit" | "onEvent"> {
+  controller: AbortController;
+  workspace: string;
+  unattended: boolean;
+  ended: Promise<unknown>;
+}
+
+export interface AgentRunsOptions {
+  agent: Agent;
+  runStore: RunStore;
+  workspace: Pick<WorkspaceManager, "resolve">;
+  waits: Waits;
+  skillPrompt(skillId: string): string;
+  /** The sub-agent for a run that has a folder. */
+  codeAgentFor?: (runId: string) => CodeAgent;
+  emit(event: AgentEvent): void;
+  log(line: string): void;
+}
+
+export type AgentRuns = ReturnType<typeof createAgentRuns>;
+
+const refuse = (stopReason: AgentRefusal["stopReason"], error: string): AgentRefusal => ({
+  ok: false,
+  error,
+  stopReason,
+});
+
+/** The one door through which runs start: one at a time in each project. */
+export function createAgentRuns(options: AgentRunsOptions) {
+  const { agent, runStore, workspace: folders, waits, skillPrompt, codeAgentFor, emit, log } = options;
+  const live = new Map<string, LiveRun>();
+
+  const isBusy = (runId: string, workspace: string, unattended: boolean) =>
+    live.has(runId) ||
+    [...live.values()].some((other) =>
+      workspace ? other.workspace === workspace : !other.workspace && !other.unattended && !unattended,
+    );
+
+  /** Also to the page, unless the run keeps to itself. */
+  function tell({ suppressGlobalEmit, onEvent }: AgentRunOverrides, event: AgentEvent) {
+    for (const listener of [suppressGlobalEmit ? undefined : emit, onEvent]) {
+      try {
+        listener?.(event);
+      } catch {
+        // Who cannot listen does not hold up the run.
+      }
+    }
+  }
+
+  async function runTask(
+    request: AgentRunRequest = {},
+    overrides: AgentRunOverrides = {},
+  ): Promise<AgentRunSummary | AgentRefusal> {
+    const resumeRunId = trimmedText(request.resumeRunId);
+    const resume = resumeRunId ? runStore.load(resumeRunId) : null;
+    if (resumeRunId && !resume) {
+      return refuse("no_checkpoint", "断点已过期（只保留最近 20 条 / 7 天），请重新发起这条指令");
+    }
+    const runId = resume?.runId || trimmedText(request.runId) || `run-${Date.now().toString(36)}`;
+    /** What the request leaves out comes from where the run stopped. */
+    const pick = (field: keyof AgentRunRequest & keyof Checkpoint) =>
+      trimmedText(request[field]) || trimmedText(resume?.[field]);
+    const workspace = pick("workspace");
+    let workspaceRoot = pick("workspaceRoot");
+    const unattended = overrides.unattended === true;
+    if (workspaceRoot) {
+      const resolved = folders.resolve(workspaceRoot);
+      if (!resolved.ok) return refuse("workspace_denied", resolved.error);
+      workspaceRoot = resolved.root;
+    }
+    if (isBusy(runId, workspace, unattended)) {
+      return refuse("busy", `${workspace ? `「${workspace}」` : ""}上一条指令还在执行，请稍候`);
+    }
+
+    const controller = new AbortController();
+    let end = () => {};
+    const ended = new Promise<void>((resolve) => (end = resolve));
+    live.set(runId, { ...overrides, controller, workspace, unattended, ended });
+    try {
+      if (!unattended) waits.closeStageNotice();
+      const skillId = pick("skillId");
+      const result = await agent.run({
+        ...overrides,
+        runId,
+        resume,
+        message: request.message || resume?.message || "",
+        attachments: request.attachments,
+        history: request.history,
+        model: pick("model"),
+        skillId,
+        skillPrompt: skillPrompt(skillId),
+        workspace,
+        workspaceRoot,
+        codeAgent: workspaceRoot ? codeAgentFor?.(runId) : null,
+        stream: request.stream !== false,
+        stepByStep: request.stepByStep ?? resume?.stepByStep ?? false,
+        autoStagePipeline: request.autoStagePipeline ?? resume?.autoStagePipeline ?? false,
+        maxSteps: request.maxSteps,
+        maxCredits: request.maxCredits,
+        reasoningEffort: pick("reasoningEffort"),
+        imageModelId: pick("imageModelId"),
+        videoModelId: pick("videoModelId"),
+        audioModelId: pick("audioModelId"),
+        confirm: overrides.confirm ?? waits.askConfirm,
+        askQuestion: overrides.askQuestion ?? waits.askQuestion,
+        channelContext: overrides.channelContext ?? request.channelContext,
+        signal: controller.signal,
+      });
+      if (!unattended) waits.notifyStagePause(result);
+      return result;
+    } catch (error) {
+      const message = reasonOf(error);
+      log(`[agent] run failed: ${(error as Error)?.stack || message}`);
+      tell(overrides, { type: "agent:error", runId, message });
+      return { ok: false, runId, error: message, stopReason: "error" };
+    } finally {
+      live.delete(runId);
+      waits.release(runId);
+      end();
+    }
+  }
+
+  return {
+    runTask,
+
+    /** Stops a run, or without an id the oldest one. It ends a little later, with all that it has done. */
+    cancelRun(id?: string) {
+      const runId = trimmedText(id) || [...live.keys()][0];
+      const run = live.get(runId);
+      if (!run) return { ok: false, error: "没有正在执行的 Agent 任务" };
+      run.controller.abort();
+      waits.release(runId);
+      tell(run, { type: "agent:cancelling", runId });
+      return { ok: true, runId };
+    },
+
+    /** Nobody can answer any more: what waits is declined, and every run stops. */
+    rejectAll() {
+      for (const { controller } of live.values()) controller.abort();
+      waits.release();
+    },
+
+    isLive: (runId: string) => live.has(runId),
+    /** Runs that were told to stop end by themselves. */
+    count: () => [...live.values()].filter(({ controller }) => !controller.signal.aborted).length,
+    /** When the runs of this moment have written where they stopped. */
+    settled: () => Promise.all([...live.values()].map(({ ended }) => ended)),
+  };
+}
