@@ -129,11 +129,13 @@ export function shrinkOldToolResults(
     return chars <= budget;
   }
 
-  const isUsed = (message: Message, index: number) =>
-    !aggressive &&
-    isSkillDocToolMessage(message) &&
-    index >= docsFrom &&
-    messageChars(message) <= WHOLE_DOC_CHARS;
+  const isUsed = shrunk.map(
+    (message, index) =>
+      !aggressive &&
+      isSkillDocToolMessage(message) &&
+      index >= docsFrom &&
+      messageChars(message) <= WHOLE_DOC_CHARS,
+  );
   const fits =
     pass((message, index) =>
       index < docsFrom && isSkillDocToolMessage(message)
@@ -143,7 +145,7 @@ export function shrinkOldToolResults(
   if (fits) return shrunk;
   for (const cap of aggressive ? [800, 400, 200] : [1200, 600]) {
     const done = pass((message, index) =>
-      isUsed(message, index) ? message : compactToolMessageText(message, cap, SHRUNK),
+      isUsed[index] ? message : compactToolMessageText(message, cap, SHRUNK),
     );
     if (done) break;
   }

@@ -1,0 +1,42 @@
+import { expect, test, vi } from "vitest";
+import type { QuestionCard } from "../../../common/records/agent";
+import { askUserQuestion } from "./questions";
+import { testRun } from "./testing";
+
+const card: QuestionCard = {
+  header: "时长",
+  question: "做多长？",
+  options: [],
+  multiple: false,
+  allowCustom: true,
+};
+
+test("the answer joins the conversation as one, and the wait is not the run's time", async () => {
+  const askQuestion = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    return { selected: ["15秒", "竖屏"] };
+  };
+  const run = testRun({ input: { askQuestion } });
+  expect(await askUserQuestion(run, card)).toEqual(["15秒", "竖屏"]);
+  expect(run.conversation.slice(1)).toEqual([
+    { role: "assistant", content: JSON.stringify({ kind: "question", ...card }) },
+    {
+      role: "user",
+      content:
+        '[question_answer] ["15秒","竖屏"]\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）',
+    },
+  ]);
+  expect(run.state.pausedMs).toBeGreaterThanOrEqual(25);
+});
+
+test("nobody answers: the run hears so in time, and the model is told nothing", async () => {
+  vi.useFakeTimers();
+  const run = testRun({ input: { askQuestion: () => new Promise(() => undefined) } });
+  const answer = askUserQuestion(run, card);
+  await vi.advanceTimersByTimeAsync(600_000);
+  vi.useRealTimers();
+  expect(await answer).toBeNull();
+  expect(run.state.questions).toMatchObject([{ question: "做多长？", answer: null }]);
+  expect(run.events.at(-1)).toMatchObject({ type: "agent:question_answered", answer: null });
+  expect(run.conversation).toHaveLength(1);
+});

@@ -1,0 +1,137 @@
+import { expect, test, vi } from "vitest";
+import type { ToolResult } from "../types";
+import { type TestTool, testRun } from "./testing";
+import { executeToolBatch } from "./tool-batch";
+
+const done = async (): Promise<ToolResult> => ({ ok: true });
+const calls = (...prompts: string[]) => prompts.map((prompt) => ({ tool: "make", args: { prompt } }));
+const errorsOf = (entries: { result: ToolResult }[]) => entries.map(({ result }) => result.error ?? "");
+const CAP = "本次会话的计费工具已达到执行上限";
+
+const paid = (run: TestTool["run"], more: Partial<TestTool> = {}): TestTool => ({
+  name: "make",
+  title: "生成",
+  sideEffect: "cost",
+  estimateCredits: async ({ prompt }) => Number(prompt),
+  run,
+  ...more,
+});
+
+test("calls that run at once spend no more than the run may, together", async () => {
+  const make = vi.fn(done);
+  const run = testRun({ tools: [paid(make)] });
+  run.state.toolCredits = 55;
+  const entries = await executeToolBatch(run, calls("4", "3", "1"), { thought: "" });
+  expect(errorsOf(entries)).toEqual(["", CAP, ""]);
+  expect(make).toHaveBeenCalledTimes(2);
+  expect(run.state.toolCredits).toBe(60);
+  expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
+});
+
+test.each<[string, () => Promise<any>]>([
+  ["declined", async () => false],
+  ["answered with an empty record", async () => ({})],
+  [
+    "that could not be asked for",
+    async () => {
+      throw new Error("窗口已关闭");
+    },
+  ],
+])("an approval %s lets nothing run", async (_, confirm) => {
+  const make = vi.fn(done);
+  const run = testRun({ tools: [paid(make, { needsConfirm: true })], input: { confirm } });
+  const entries = await executeToolBatch(run, calls("8"), { thought: "" });
+  expect(errorsOf(entries)).toEqual(["user_rejected"]);
+  expect(make).not.toHaveBeenCalled();
+  expect(run.events.map(({ type }) => type)).toEqual(["agent:confirm", "agent:tool_result"]);
+  expect([run.state.toolCredits, run.state.toolCalls]).toEqual([0, []]);
+});
+
+test("the user changes only what the tool lets them, and a bad change runs nothing", async () => {
+  const make = vi.fn(done);
+  const answers = [{ prompt: "2", model: "dear" }, { prompt: "" }];
+  const tool = paid(make, {
+    needsConfirm: true,
+    confirmEditableFields: ["prompt"],
+    args: { prompt: { type: "string", required: true }, model: { type: "string" } },
+  });
+  const confirm = async () => ({ approve: true as const, args: answers.shift()! });
+  const run = testRun({ tools: [tool], input: { confirm } });
+  const entries = await executeToolBatch(
+    run,
+    ["1", "3"].map((prompt) => ({ tool: "make", args: { prompt, model: "cheap" } })),
+    { thought: "" },
+  );
+  expect(errorsOf(entries)).toEqual(["", "确认后的参数不合法：缺少必填参数 prompt"]);
+  expect(make.mock.calls.map(([args]: any) => args)).toEqual([{ prompt: "2", model: "cheap" }]);
+});
+
+test("a stop during the first approval asks for no other and runs nothing", async () => {
+  const make = vi.fn(done);
+  const stop = new AbortController();
+  const confirm = vi.fn(() => {
+    stop.abort();
+    return new Promise<boolean>(() => undefined);
+  });
+  const run = testRun({
+    tools: [paid(make, { needsConfirm: true })],
+    input: { confirm, signal: stop.signal },
+  });
+  expect(await executeToolBatch(run, calls("1", "2"), { thought: "" })).toEqual([]);
+  expect([confirm.mock.calls.length, make.mock.calls.length]).toEqual([1, 0]);
+});
+
+test.each<[string, () => Promise<any>, number]>([
+  ["a clear refusal", async () => ({ ok: false, error: "节点没有提示词" }), 1],
+  ["a time-out", async () => ({ ok: false, error: "画布响应超时（5000ms）" }), 2],
+  ["a lost answer", async () => undefined, 2],
+  [
+    "an exception",
+    async () => {
+      throw new Error("坏了");
+    },
+    2,
+  ],
+  ["a success", done, 2],
+])("after %s, repeating the call has taken %3$i approvals", async (_, outcome, asked) => {
+  const confirm = vi.fn(async () => true);
+  const run = testRun({ tools: [paid(outcome, { needsConfirm: true })], input: { confirm } });
+  await executeToolBatch(run, calls("1"), { thought: "" });
+  await executeToolBatch(run, calls("1"), { thought: "" });
+  expect(confirm).toHaveBeenCalledTimes(asked);
+});
+
+test("the fourth identical call is refused, and an unknown tool is named", async () => {
+  const run = testRun({ tools: [{ name: "look", run: done }] });
+  const look = { tool: "look", args: {} };
+  const entries = await executeToolBatch(run, [look, look, look, look, { tool: "fly", args: {} }], {
+    thought: "",
+  });
+  const errors = errorsOf(entries);
+  expect(errors.slice(0, 3)).toEqual(["", "", ""]);
+  expect(errors[3]).toMatch(/^同一工具同一参数已调用 3 次/);
+  expect(errors[4]).toMatch(/^没有名为 fly 的工具。可用工具：.* \/ look$/);
+});
+
+test("results come in the order of the calls, media with them", async () => {
+  const draw = async ({ prompt }: any): Promise<ToolResult> => {
+    await new Promise((resolve) => setTimeout(resolve, prompt === "慢" ? 20 : 0));
+    return { ok: true, node_id: prompt, data: { files: [{ path: `/${prompt}.png` }, { name: "无" }] } };
+  };
+  const run = testRun({ tools: [{ name: "generate_image", title: "生图", run: draw }] });
+  const entries = await executeToolBatch(
+    run,
+    ["慢", "快"].map((prompt) => ({ tool: "generate_image", args: { prompt } })),
+    { thought: "" },
+  );
+  expect(entries.map(({ result }) => result.node_id)).toEqual(["慢", "快"]);
+  expect(run.state.generatedMedia).toEqual(
+    ["快", "慢"].map((nodeId) => ({
+      tool: "generate_image",
+      nodeId,
+      title: "生图",
+      path: `/${nodeId}.png`,
+      url: "",
+    })),
+  );
+});
