@@ -18,6 +18,11 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await page.type("#homePrompt", "一座雨夜的城市");
   await page.keyboard.press("Enter");
   await page.waitForSelector("#canvasPage:not([hidden])");
+  // Nobody is signed in: what was typed waits beside the canvas.
+  await page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>("#chatInput")?.value === "一座雨夜的城市",
+  );
+  await page.keyboard.press("Escape");
   await page.evaluate(() => window.canvasDemo!.addNode("text", { text: "第一镜" }));
 
   await page.click("[data-route='projects']");
@@ -39,10 +44,7 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   expect(await cardNames(again)).toEqual(names);
   await again.click(".card-open");
   await again.click("[data-open-canvas-project]");
-  await again.waitForFunction(() => {
-    const { nodes } = window.canvasDemo!.getState();
-    return (
-      nodes.some((node) => node.text === "第一镜") && nodes.some((node) => node.prompt === "一座雨夜的城市")
-    );
-  });
+  await again.waitForFunction(() =>
+    window.canvasDemo!.getState().nodes.some((node) => node.text === "第一镜"),
+  );
 });

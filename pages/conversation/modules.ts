@@ -1,6 +1,9 @@
 import type { Shell } from "../shell/shell";
+import { installChatHistory } from "./history/history";
 import { installMarkdown } from "./markdown";
+import { installMessages } from "./messages";
 import { installThinkingRail } from "./rail";
+import { installRuns } from "./run";
 
 /**
  * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
@@ -8,4 +11,10 @@ import { installThinkingRail } from "./rail";
  * `shell.replica` what other page scripts may call. A module declares the operations it owns beside their code:
  * `declare module "../shell/shell" { interface Shell { … } }`.
  */
-export const conversationModules: ((shell: Shell) => void)[] = [installMarkdown, installThinkingRail];
+export const conversationModules: ((shell: Shell) => void)[] = [
+  installMarkdown,
+  installThinkingRail,
+  installChatHistory,
+  installRuns,
+  installMessages,
+];

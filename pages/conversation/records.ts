@@ -159,5 +159,7 @@ export interface RunRecord {
   status: { text: string; stoppable: boolean; runId: string } | null;
   /** The current step's reply so far, not yet an entry. */
   streamText: string;
+  /** Of the run in progress. */
+  skillId?: string;
   queued: { text: string; options: SendOptions }[];
 }

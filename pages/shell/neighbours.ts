@@ -1,3 +1,5 @@
+import type { ChatAction, ChatContext } from "../canvas/tools/chat-actions";
+
 /** The canvas's page object, as far as the shell uses it. Its script runs after the shell's. */
 export interface CanvasPage {
   addNode(type: string, fields?: Record<string, unknown>): unknown;
@@ -9,6 +11,14 @@ export interface CanvasPage {
   renameProject(from: string, to: string, renamed?: (from: string, to: string) => void): Promise<boolean>;
   forgetProject(name: string): void;
   flushSave(reason: string): Promise<unknown>;
+  /** Also for a project that is not shown; answers whether it is on disk. */
+  flushSaveFor(name: string, reason: string): Promise<boolean>;
+  scheduleSave(reason: string): void;
+  /** Puts what a plain reply proposes on the project's canvas; answers the new nodes. */
+  addChatActions(
+    actions: ChatAction[],
+    context: ChatContext,
+  ): Promise<{ id: string; type: string; title?: string }[]>;
   projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];
   getExportableNodes(): any[];
   importLocalPaths(paths: (string | { path: string; name?: string; type?: string })[]): Promise<number>;
@@ -24,6 +34,9 @@ export interface CanvasPage {
 
 /** Nothing, or an object without some of its members, while the canvas is not there yet. */
 export const canvas = (): Partial<CanvasPage> | undefined => (window as any).canvasDemo;
+
+/** The gateway and the agent; nothing when the page runs outside the desktop application. */
+export const miraboBridge = () => window.kelvoDesktop?.mirabo;
 
 interface PageObjects {
   kelvoSkillsPage: { show(): void };

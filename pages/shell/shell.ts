@@ -1,5 +1,6 @@
 import type { CatalogEntry, ChatModel } from "../../common/models/types";
 import type { FolderAsset } from "../../common/records/folders";
+import type { AssistantEntry, QuestionEntry } from "../conversation/records";
 import type { AccountParts } from "./account/parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { Replica } from "./replica";
@@ -129,13 +130,24 @@ interface Later {
   MAX_CHAT_ATTACHMENTS: number;
   defaultAttachmentScope(): ComposerScope;
   normalizedChatAttachment(asset: any): any;
-  currentChatProject(): string;
   getPendingQuestion(projectName?: string): any;
+  setPendingQuestion(projectName: string, entry: QuestionEntry | null): void;
+  pendingChoice(projectName?: string): QuestionEntry | null;
+  isChoiceCollapsed(projectName?: string): boolean;
+  syncPendingChoiceForProject(projectName: string): void;
   activeStagePause(projectName?: string): any;
+  clearStagePauseAutoTimer(projectName: string, options?: { clearBadge?: boolean }): void;
+  /** Skills whose decisions are shown on the canvas too. */
+  isCanvasDramaSkill(skillId: string): boolean;
+  syncDramaStage(projectName: string, entry: AssistantEntry, open: boolean, record?: string): void;
+  /** Another model that may do better with a failed run. */
+  retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
+
+  questionCardElement(entry: QuestionEntry, projectName: string): HTMLElement;
+  openToolConfirm(request: any): Promise<unknown>;
+  mentionGlyph(kind: string): string;
   /** Tool confirmations that are on screen or wait for their turn. */
   pendingConfirmUi: { values(): Iterable<any> };
-  forgetChatRun(projectName: string): void;
-  requestAgentCancel(runId: string, button?: HTMLElement): void;
   openAttachmentPreview(attachment: any): void;
   hideSkillPreview(): void;
   refreshComposerPanel(): void;

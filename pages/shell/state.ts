@@ -3,6 +3,7 @@ import {
   DEFAULT_IMAGE_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
 } from "../../common/models/catalogue";
+import type { ChatAttachment, ChatEntry, RunRecord } from "../conversation/records";
 import { readStoredFolders, readStoredProjects } from "./library/stored";
 import {
   readStoredDefaultModels,
@@ -80,14 +81,14 @@ export interface ShellState {
   skillScope: "" | "chatInput" | "homePrompt";
   composerGhost: { inputId: string; text: string } | null;
 
-  runs: NameMap<any>;
+  runs: NameMap<RunRecord>;
   pendingQuestions: NameMap<any>;
   choiceCollapsedByProject: NameMap<boolean>;
   pendingQuestion: any;
   choiceCollapsed: boolean;
   attachmentBusy: boolean;
   homeMentions: any[];
-  chatMentions: any[];
+  chatMentions: ChatAttachment[];
   composerInsertion: {
     scope: ComposerScope;
     inputId: string;
@@ -99,9 +100,9 @@ export interface ShellState {
   chatSuggestions: any[];
   suggestionsDismissed: boolean;
   replacingAttachment: { scope: ComposerScope; id: string } | null;
-  chatSessions: NameMap<any[]>;
+  chatSessions: NameMap<ChatEntry[]>;
   /** Credits spent per project; absent until the first run reports some. */
-  agentSpent?: NameMap<any>;
+  agentSpent?: NameMap<number>;
 }
 
 export const createState = (): ShellState => ({

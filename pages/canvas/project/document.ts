@@ -28,10 +28,7 @@ export function installProjectDocument(canvas: Canvas) {
   const chatHistoryOf = (projectName: string) => canvas.ui?.exportChatHistory?.(projectName) ?? [];
 
   function restoreChat(projectName: string, stored: unknown) {
-    if (!Array.isArray(stored)) return;
-    const known = new Set(stored.map((entry) => JSON.stringify(entry)));
-    const since = chatHistoryOf(projectName).filter((entry) => !known.has(JSON.stringify(entry)));
-    canvas.ui?.restoreChatSession?.(projectName, [...stored, ...since]);
+    if (Array.isArray(stored)) canvas.ui?.restoreChatSession?.(projectName, stored);
   }
 
   const hasQuickCutContent = (quickcut: Record<string, any> | null | undefined) =>

@@ -3,7 +3,7 @@ import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { videoCapsOf, withPendingImageModels } from "../../../common/models/catalogue-rules";
 import type { CatalogEntry, Pricing } from "../../../common/models/types";
 import { escapeHtml, icon, modalTitle } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas, miraboBridge } from "../neighbours";
 import { askFirst } from "../question";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
@@ -11,7 +11,6 @@ import { audioPriceLabel, imagePriceLabel, videoPriceLabel } from "./price-label
 import { QUOTA_ROWS, quotaSummary } from "./quota";
 import { messageOf } from "./replies";
 
-const miraboBridge = () => window.kelvoDesktop?.mirabo;
 type VideoGateway = { baseUrl: string; hasKey: boolean; keyHint: string };
 
 const hostOf = (address: string) => address.replace(/^https?:\/\//i, "").replace(/\/.*$/, "");

@@ -55,7 +55,7 @@ test("a refused name leaves the conversation, the run and the list as they were"
   const replica = await open(["甲"], fakeCanvas("", false));
   const { state } = replica;
   state.chatSessions["甲"] = [{ role: "user", content: "你好" }];
-  state.runs["甲"] = { runId: "r" };
+  state.runs["甲"] = { runId: "r" } as any;
   const before = structuredClone([state.projects, state.chatSessions, state.runs]);
   await rename("新名字");
   await vi.waitFor(() =>

@@ -60,11 +60,11 @@ test("the sidebar folds long lists and tells which project waits for the user", 
 
   const { state } = replica;
   state.pendingQuestions["画布 1"] = { header: " 选  画幅\n", question: "?" };
-  state.chatSessions["画布 2"] = [{}];
+  state.chatSessions["画布 2"] = [{}] as any;
   state.chatSessions["画布 3"] = [
     { kind: "question", question: "旧" },
     { kind: "question", question: "新" },
-  ];
+  ] as any;
   Object.assign(replica, { isChatBusy: (name: string) => name === "画布 3" });
   state.projects.splice(8);
   replica.render();

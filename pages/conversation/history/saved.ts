@@ -1,0 +1,142 @@
+import type { ChatEntry } from "../records";
+
+/** Long enough for a day's work; the tool cards of a run alone are dozens of entries. */
+export const MAX_PERSISTED_CHAT_ITEMS = 300;
+
+const MAX_URL = 2000;
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+const records = (value: unknown): Record<string, any>[] =>
+  Array.isArray(value) ? value.filter(isRecord).map((record) => ({ ...record })) : [];
+const number = (value: unknown) => Number(value) || 0;
+
+/** Media lie in the media folder or on the web; a whole file as an inline address would bloat the project. */
+export const isPersistableChatUrl = (value: unknown): value is string =>
+  typeof value === "string" &&
+  value.trim().length <= MAX_URL &&
+  /^(?:kelvo-[a-z]+|https?):\/\//i.test(value.trim());
+
+/** A bounded copy of what a tool took or gave. */
+export function compactToolPayloadForUi(value: any, maxStrLen = 420): any {
+  if (typeof value === "string") {
+    return value.length > maxStrLen
+      ? `${value.slice(0, maxStrLen)}…（共 ${value.length} 字，界面已摘要折叠）`
+      : value;
+  }
+  if (Array.isArray(value)) {
+    const items = value.slice(0, 20).map((item) => compactToolPayloadForUi(item, maxStrLen));
+    return value.length > 20 ? [...items, `…（共 ${value.length} 项）`] : items;
+  }
+  if (!isRecord(value)) return value;
+  const nested = Math.min(maxStrLen, 240);
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [
+      key,
+      compactToolPayloadForUi(member, typeof member === "string" ? maxStrLen : nested),
+    ]),
+  );
+}
+
+/** Without its text: a document that went with a message does not travel inside the project. */
+export function sanitizeChatAttachment(attachment: unknown): Record<string, any> | null {
+  if (!isRecord(attachment)) return null;
+  const { id = "", kind = "", title = "", name = "", type = "", mime = "", url, src, poster } = attachment;
+  const saved: Record<string, any> = { id, kind, title, name, type, mime };
+  if (url) saved.url = String(url).trim().slice(0, MAX_URL);
+  if (isPersistableChatUrl(src)) saved.src = src.trim();
+  if (isPersistableChatUrl(poster)) saved.poster = poster.trim();
+  return saved;
+}
+
+const attachments = (value: unknown) =>
+  Array.isArray(value) ? value.flatMap((one) => sanitizeChatAttachment(one) ?? []) : [];
+
+function savedUserMessage(entry: Record<string, any>, message: Record<string, any>) {
+  for (const field of ["mentions", "attachments"]) {
+    const list = attachments(entry[field]);
+    if (list.length > 0) message[field] = list;
+  }
+  return message;
+}
+
+function savedReply(entry: Record<string, any>, message: Record<string, any>) {
+  const keep = (fields: string[], as: (value: any) => unknown) => {
+    for (const field of fields) if (entry[field]) message[field] = as(entry[field]);
+  };
+  keep(["meta", "model", "canvasSkillId", "resumeRunId"], (value) => value);
+  keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
+  keep(["stageLabel", "stageDoneLabel"], String);
+  keep(["nextStage", "resumeStep"], number);
+  return message;
+}
+
+const savedByKind: Record<string, (entry: Record<string, any>) => Record<string, any> | null> = {
+  thinking(entry) {
+    const steps = records(entry.steps);
+    if (steps.length === 0) return null;
+    return {
+      kind: "thinking",
+      runId: entry.runId ?? "",
+      steps,
+      running: false,
+      open: Boolean(entry.open),
+      startedAt: number(entry.startedAt),
+      finishedAt: number(entry.finishedAt),
+      pausedMs: number(entry.pausedMs),
+      pauseStartedAt: 0,
+    };
+  },
+  reasoning: (entry) => (String(entry.content ?? "").trim() ? { ...entry, streaming: false } : null),
+  tool(entry) {
+    const { status, args, data } = entry;
+    const saved: Record<string, any> = {
+      ...entry,
+      status: status === "running" || status === "waiting" ? "interrupted" : status || "done",
+    };
+    if (args !== undefined) saved.args = compactToolPayloadForUi(args, 600);
+    if (data !== undefined) saved.data = compactToolPayloadForUi(data, 420);
+    return saved;
+  },
+  question(entry) {
+    const { id = "", runId = "", header = "", title = "", question = "", canvasSkillId, options } = entry;
+    const saved: Record<string, any> = { kind: "question", id, runId, header, title, question };
+    if (canvasSkillId) saved.canvasSkillId = canvasSkillId;
+    saved.options = Array.isArray(options)
+      ? options.map((option) => (isRecord(option) ? { ...option } : option))
+      : [];
+    if (isRecord(entry.slider)) saved.slider = { ...entry.slider, presets: records(entry.slider.presets) };
+    saved.allowCustom = entry.allowCustom !== false;
+    saved.answered = Boolean(entry.answered);
+    if (entry.answer !== undefined) saved.answer = entry.answer;
+    return saved;
+  },
+  subtask(entry) {
+    const { taskId = "", agent = "", brief = "", status, steps, result } = entry;
+    return {
+      kind: "subtask",
+      taskId,
+      agent,
+      brief,
+      status: status === "running" ? "interrupted" : status || "done",
+      steps: records(steps),
+      ...(isRecord(result) && { result: { ...result } }),
+    };
+  },
+};
+
+/** An entry as the project document carries it, with nothing in progress; null for what is not worth a place. */
+export function sanitizeChatEntry(entry: unknown): ChatEntry | null {
+  if (!isRecord(entry)) return null;
+  const { kind, role, content } = entry;
+  if (typeof kind === "string" && Object.hasOwn(savedByKind, kind)) {
+    return savedByKind[kind](entry) as ChatEntry | null;
+  }
+  if (role !== "user" && role !== "assistant") return null;
+  const message = { role, content: typeof content === "string" ? content : "" };
+  return (role === "user" ? savedUserMessage(entry, message) : savedReply(entry, message)) as ChatEntry;
+}
+
+export const savedEntries = (entries: unknown): ChatEntry[] =>
+  Array.isArray(entries)
+    ? entries.flatMap((entry) => sanitizeChatEntry(entry) ?? []).slice(-MAX_PERSISTED_CHAT_ITEMS)
+    : [];

@@ -1,0 +1,33 @@
+import { escapeHtml, icon, sourceOf } from "../../shell/markup";
+import type { Shell } from "../../shell/shell";
+import type { ChatAttachment, UserEntry } from "../records";
+
+type Shown = Partial<ChatAttachment>;
+
+/** As they were sent; a picture's inline data is not stored with the project, its own address is. */
+function shownAttachments({ attachments = [], mentions = [] }: UserEntry): Shown[] {
+  if (attachments.length === 0) return mentions;
+  return attachments.map((sent) => {
+    const own = mentions.find(({ id }) => id && id === sent.id);
+    return { ...sent, src: own?.src || sent.src, poster: own?.poster || sent.poster };
+  });
+}
+
+/** What went along with a message of the user. */
+export function attachmentRow(shell: Shell, message: UserEntry): HTMLElement | null {
+  const shown = shownAttachments(message);
+  if (shown.length === 0) return null;
+  const chips = shown.map(({ kind = "", src, poster, title, name }) => {
+    let picture = icon(shell.mentionGlyph?.(kind) ?? "file");
+    if (src && kind === "image") picture = `<img src="${sourceOf(src)}" alt="" loading="lazy" />`;
+    if (src && kind === "video") {
+      const still = poster ? ` poster="${sourceOf(poster)}"` : "";
+      picture = `<video src="${sourceOf(src)}"${still} preload="metadata" muted></video>`;
+    }
+    return `<span class="chip">${picture}<span>${escapeHtml(title || name)}</span></span>`;
+  });
+  const row = document.createElement("div");
+  row.className = "chat-attachments";
+  row.innerHTML = chips.join("");
+  return row;
+}

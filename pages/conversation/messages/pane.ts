@@ -1,0 +1,62 @@
+import { canvas } from "../../shell/neighbours";
+import type { Shell } from "../../shell/shell";
+import { readStored, store } from "../../shell/storage";
+
+declare module "../../shell/shell" {
+  interface Shell {
+    openChatPane(): void;
+  }
+}
+
+const KEY = "kelvo-chat-pane";
+/** Less than this is too little for the canvas and a conversation side by side. */
+const ROOM = 860;
+
+/** The pane stands beside the canvas or steps aside; in a small window it comes over the canvas when it is wanted. */
+export function installPane(shell: Shell): void {
+  const page = document.getElementById("canvasPage");
+  const pane = document.getElementById("canvasChat");
+  const toggle = document.getElementById("chatPaneToggle");
+  if (!page || !pane) return;
+  let beside = readStored(KEY) !== "closed";
+  let over = false;
+  let small = false;
+
+  function paint(): void {
+    const open = small ? over : beside;
+    pane!.classList.toggle("is-aside", !open);
+    pane!.classList.toggle("is-over", small);
+    toggle?.setAttribute("aria-pressed", String(open));
+    canvas()?.resize?.();
+  }
+
+  function show(open: boolean): void {
+    if (small) over = open;
+    else {
+      beside = open;
+      store(KEY, open ? "open" : "closed");
+    }
+    paint();
+    if (open) document.getElementById("chatInput")?.focus();
+    else toggle?.focus();
+  }
+
+  toggle?.addEventListener("click", () => show(pane.classList.contains("is-aside")));
+  document.getElementById("chatPaneClose")?.addEventListener("click", () => show(false));
+  new ResizeObserver(([{ contentRect }]) => {
+    // Another page is shown.
+    if (contentRect.width === 0) return;
+    const now = contentRect.width < ROOM;
+    if (now === small) return;
+    small = now;
+    over = false;
+    paint();
+  }).observe(page);
+  paint();
+
+  Object.assign(shell, {
+    openChatPane() {
+      if (pane.classList.contains("is-aside")) show(true);
+    },
+  });
+}

@@ -1,0 +1,35 @@
+import type { AssistantEntry, ChatEntry } from "../records";
+import { CANVAS_META } from "../run/ending";
+
+/** What the run before a reply did to the canvas. */
+export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
+  const added = new Set<string>();
+  const updated = new Set<string>();
+  for (const entry of history.slice(0, replyIndex).reverse()) {
+    if (!entry.kind) break;
+    if (entry.kind !== "tool" || entry.status !== "done" || !entry.node_id) continue;
+    if (entry.tool === "canvas_write_node") added.add(entry.node_id);
+    if (entry.tool === "canvas_update_node") updated.add(entry.node_id);
+  }
+  const changed = [...updated].filter((id) => !added.has(id)).length;
+  const parts = [
+    added.size > 0 && `已添加 ${added.size} 个画布节点`,
+    changed > 0 && `已更新 ${changed} 个画布节点`,
+  ].filter(Boolean);
+  return parts.join(" · ") || "已回复";
+}
+
+/** The line below the newest reply. */
+export function resultLine(history: ChatEntry[], replyIndex: number): HTMLElement | null {
+  const { meta = "", model = "" } = history[replyIndex] as AssistantEntry;
+  const result =
+    meta === CANVAS_META
+      ? chatReplyResultLabel(history, replyIndex)
+      : meta.replace(/\s*·\s*工具积分\s*[\d,.]+\s*$/, "");
+  const text = [result, model].filter(Boolean).join(" · ");
+  if (!text) return null;
+  const line = document.createElement("p");
+  line.className = "chat-result";
+  line.textContent = text;
+  return line;
+}

@@ -1,0 +1,118 @@
+import type { Shell } from "../../shell/shell";
+import { subtaskCardElement } from "../cards/subtask-card";
+import { assistantMarkdownElement } from "../markdown";
+import { isRailGroupRunning, type RailEntry } from "../rail/rail";
+import type { AssistantEntry, ChatEntry, QuestionEntry, UserEntry } from "../records";
+import { messageActions } from "./actions";
+import { attachmentRow } from "./attachments";
+import { chatList, scrollChatToBottomIfPinned } from "./pinning";
+import { resultLine } from "./result";
+
+declare module "../../shell/shell" {
+  interface Shell {
+    renderAgentBudget(projectName?: string): void;
+  }
+}
+
+type Message = UserEntry | AssistantEntry;
+
+const RAIL_KINDS = new Set<unknown>(["thinking", "reasoning", "tool"]);
+const isRailEntry = (entry: ChatEntry | undefined): entry is RailEntry => RAIL_KINDS.has(entry?.kind);
+
+/** Draws the shown project's conversation. */
+export function installChatSession(shell: Shell): void {
+  const { state } = shell;
+
+  function bubble(message: Message): HTMLElement {
+    const element = document.createElement("div");
+    if (message.role === "user") {
+      element.className = "chat-user";
+      const chips = attachmentRow(shell, message);
+      if (chips) element.append(chips);
+      if (message.content) {
+        const text = document.createElement("span");
+        text.textContent = message.content;
+        element.append(text);
+      }
+      return element;
+    }
+    const marks = { "is-failed": message.failed, "is-resumable": message.canResume };
+    element.className = "chat-assistant";
+    for (const [name, on] of Object.entries({ ...marks, "is-stage-pause": message.stagePause })) {
+      element.classList.toggle(name, Boolean(on));
+    }
+    if (!message.content) return element;
+    const body = assistantMarkdownElement(message.content);
+    element.append(body, messageActions(shell, message, body));
+    return element;
+  }
+
+  /** The choice panel above the input shows it. */
+  function isInPanel(entry: QuestionEntry, projectName: string): boolean {
+    if (entry.answered || !(entry.options?.length > 0 || entry.slider)) return false;
+    const shown = shell.isChoiceCollapsed?.(projectName) ? null : shell.pendingChoice?.(projectName);
+    return !!shown && (shown === entry || (entry.id !== "" && shown.id === entry.id));
+  }
+
+  function questionCard(entry: QuestionEntry, projectName: string): HTMLElement | null {
+    if (isInPanel(entry, projectName)) return null;
+    // Nobody waits for the answer any more.
+    const over = !entry.answered && !shell.isChatBusy!(projectName);
+    const shown = over ? { ...entry, answered: true, answer: "本次选择已结束" } : entry;
+    return shell.questionCardElement?.(shown, projectName) ?? null;
+  }
+
+  function renderChatSession(projectName = shell.currentChatProject()): void {
+    const list = chatList();
+    if (!list || projectName !== shell.currentChatProject()) return;
+    shell.syncPendingChoiceForProject?.(projectName);
+    const history = state.chatSessions[projectName] ?? [];
+    const record = shell.runRecord(projectName);
+    const newest = history.findLast((entry) => !entry.kind && entry.role === "assistant");
+    const drawn: (HTMLElement | null | undefined)[] = [];
+    let railRuns = false;
+
+    for (let index = 0; index < history.length; index += 1) {
+      const entry = history[index];
+      if (isRailEntry(entry)) {
+        const group = [entry];
+        for (let next = history[index + 1]; isRailEntry(next); next = history[index + 1]) {
+          group.push(next);
+          index += 1;
+        }
+        const running = isRailGroupRunning(group);
+        const rail = shell.thinkingRailElement(group, { recordStatus: running ? record?.status : null });
+        railRuns ||= running && !!rail?.matches(".is-running");
+        drawn.push(rail);
+      } else if (entry.kind === "question") drawn.push(questionCard(entry, projectName));
+      else if (entry.kind === "subtask") drawn.push(subtaskCardElement(entry));
+      else {
+        drawn.push(bubble(entry));
+        if (entry === newest) drawn.push(resultLine(history, index));
+      }
+    }
+    list.replaceChildren(...drawn.filter((element) => !!element));
+    if (record?.streamText) shell.paintStreamedReply(projectName);
+    if (record?.status && !railRuns) list.append(shell.agentStatusLine(record.status.text, record.status));
+    scrollChatToBottomIfPinned(list);
+    shell.updateChatSuggestion?.(projectName);
+    shell.renderChatQueue!(projectName);
+    shell.renderAgentBudget(projectName);
+    shell.ensureRailTimerTicker();
+  }
+
+  function renderAgentBudget(projectName = shell.currentChatProject()): void {
+    const line = document.getElementById("agentBudget");
+    if (!line || projectName !== shell.currentChatProject()) return;
+    const spent = Math.round((state.agentSpent?.[projectName] ?? 0) * 100) / 100;
+    line.hidden = spent <= 0;
+    line.textContent = `已用 ${spent} 工具积分`;
+  }
+
+  function resetAgentBudget(projectName = shell.currentChatProject()): void {
+    delete state.agentSpent?.[projectName];
+    renderAgentBudget(projectName);
+  }
+
+  Object.assign(shell.replica, { renderChatSession, renderAgentBudget, resetAgentBudget });
+}

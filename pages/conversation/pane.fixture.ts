@@ -1,0 +1,105 @@
+import { vi } from "vitest";
+import type { AgentEvent, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
+import { openPage } from "../../tests/page";
+import { desktop, signedIn } from "../shell/account/account.fixture";
+
+export const summary = (change: Partial<AgentRunSummary> = {}): AgentRunSummary => ({
+  ok: true,
+  runId: "",
+  reply: "好了",
+  steps: 1,
+  credits: 0,
+  modelCredits: 0,
+  toolCalls: [],
+  generatedMedia: [],
+  workspace: "",
+  questions: [],
+  subtasks: [],
+  stopReason: "reply",
+  stepByStep: false,
+  isStagePause: false,
+  nextStage: 0,
+  stageLabel: "",
+  stageDoneLabel: "",
+  resumable: false,
+  checkpointId: "",
+  streamed: true,
+  notice: "",
+  model: "",
+  requestedModel: "",
+  resumed: false,
+  resumeStep: 0,
+  elapsedMs: 0,
+  ...change,
+});
+
+/** A run as the main process holds it. */
+export interface Run {
+  request: AgentRunRequest;
+  tell(event: { type: AgentEvent["type"]; [field: string]: any }): void;
+  end(outcome?: any): Promise<void>;
+}
+
+/** The page with a conversation, a main process that does what the test says, and a canvas that shows `name`. */
+export async function openPane({
+  canvas = {},
+  mirabo = {},
+  signedOut = false,
+}: {
+  canvas?: Record<string, any>;
+  mirabo?: Record<string, any>;
+  signedOut?: boolean;
+} = {}) {
+  const runs: Run[] = [];
+  let hear = (_: any) => {};
+  const runAgent = vi.fn(
+    (request: AgentRunRequest) =>
+      new Promise((resolve) => {
+        const runId = request.runId ?? request.resumeRunId;
+        runs.push({
+          request,
+          tell: (event) => hear({ runId, ...event }),
+          async end(outcome = {}) {
+            resolve(outcome.stopReason === "busy" ? outcome : summary({ runId, ...outcome }));
+            await settled();
+          },
+        });
+      }),
+  );
+  const cancelAgent = vi.fn(async () => ({ ok: true }));
+  const page = {
+    name: "甲",
+    getProjectName: () => page.name,
+    setProject(name: string) {
+      page.name = name;
+      window.replica!.renderChatSession!(name);
+      window.replica!.syncChatBusyUi!();
+      window.replica!.dispatchQueuedChat!();
+    },
+    flushSaveFor: vi.fn(async () => true),
+    setDraft: vi.fn(),
+    ...canvas,
+  };
+  const replica = await openPage({
+    canvas: page,
+    desktop: desktop({
+      account: signedOut ? { session: async () => signedIn(null) } : {},
+      mirabo: {
+        runAgent,
+        cancelAgent,
+        onAgentEvent: (listener: typeof hear) => void (hear = listener),
+        ...mirabo,
+      },
+    }),
+  });
+  await settled();
+  return { replica, page, runs, runAgent, cancelAgent };
+}
+
+/** What is under way in the page has come to rest. */
+export async function settled() {
+  for (let turn = 0; turn < 3; turn += 1) await new Promise((resolve) => setTimeout(resolve));
+}
+
+export const list = () => document.querySelector("#chatMessages")!;
+export const toast = () => document.querySelector("#toastRegion")!.textContent;

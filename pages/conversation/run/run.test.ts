@@ -1,0 +1,77 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { frame, press } from "../../../tests/page";
+import { list, openPane, settled, toast } from "../pane.fixture";
+
+test("a message becomes one run, whose news and reply become the conversation", async () => {
+  const { replica, page, runs, runAgent } = await openPane();
+  const sent = replica.sendChatMessage!("画一只猫");
+  const again = replica.sendChatMessage!("画一只猫");
+  expect(await again).toBe("queued");
+  replica.cancelQueuedChat!();
+  await settled();
+  expect(runAgent).toHaveBeenCalledTimes(1);
+  const [run] = runs;
+  expect(run.request).toMatchObject({ message: "画一只猫", workspace: "甲", stream: true, history: [] });
+
+  const call = { id: "call-1-1", tool: "canvas_write_node", title: "写入画布", step: 1 };
+  run.tell({ type: "agent:tool_call", ...call, args: { title: "猫" }, thought: "先写提示词" });
+  run.tell({ type: "agent:tool_result", ...call, ok: true, error: "", node_id: "n1", credits: 0 });
+  run.tell({ type: "agent:delta", id: "m", text: "猫已" });
+  await frame();
+  expect(list().querySelector(".is-streaming")!.textContent).toBe("猫已");
+  await run.end({ reply: "猫已在画布上" });
+  expect(await sent).toBe(true);
+  expect(list().querySelector(".is-streaming")).toBeNull();
+  expect(list().querySelector(".chat-assistant")!.textContent).toContain("猫已在画布上");
+  expect(list().querySelector(".chat-result")!.textContent).toContain("已添加 1 个画布节点");
+  expect(page.flushSaveFor).toHaveBeenCalledWith("甲", "chat");
+  expect(replica.exportChatHistory!("甲").map((entry) => entry.kind ?? entry.role)).toEqual([
+    "user",
+    "tool",
+    "assistant",
+  ]);
+});
+
+test("runs of two projects go on side by side, and the one out of sight is there on return", async () => {
+  const { replica, page, runs, cancelAgent } = await openPane();
+  void replica.sendChatMessage!("甲的");
+  await settled();
+  page.setProject("乙");
+  void replica.sendChatMessage!("乙的");
+  await settled();
+  const [first, second] = runs;
+  first.tell({ type: "agent:delta", id: "m", text: "写到一半" });
+  await frame();
+  expect(list().textContent).not.toContain("写到一半");
+  press("#chatStopButton");
+  expect(cancelAgent.mock.calls).toEqual([[{ runId: second.request.runId }]]);
+
+  page.setProject("甲");
+  expect(list().querySelector(".is-streaming")!.textContent).toBe("写到一半");
+  expect(document.querySelector<HTMLButtonElement>("#chatStopButton")!.disabled).toBe(false);
+  page.setProject("乙");
+  await first.end({ reply: "甲写完了" });
+  expect(list().textContent).not.toContain("甲写完了");
+  page.setProject("甲");
+  expect(list().textContent).toContain("甲写完了");
+  expect(replica.isChatBusy!("乙")).toBe(true);
+});
+
+test("what cannot start leaves the message with the user", async () => {
+  const { replica, runs } = await openPane();
+  const chip = { id: "a", kind: "image", title: "图", src: "kelvo-media://media/a.png" };
+  replica.state.chatMentions.push(chip as any);
+  const sent = replica.sendChatMessage!("继续");
+  await settled();
+  await runs[0].end({ ok: false, error: "「甲」上一条指令还在执行，请稍候", stopReason: "busy" });
+  expect(await sent).toBe(false);
+  expect(toast()).toBe("「甲」上一条指令还在执行，请稍候");
+  expect(replica.state.chatSessions["甲"]).toEqual([]);
+  expect(replica.state.chatMentions.map(({ id }) => id)).toEqual(["a"]);
+  expect(replica.isChatBusy!("甲")).toBe(false);
+
+  const signedOut = await openPane({ signedOut: true });
+  expect(await signedOut.replica.sendChatMessage!("你好")).toBe(false);
+  expect(signedOut.runAgent).not.toHaveBeenCalled();
+});

@@ -1,0 +1,66 @@
+import type { Shell } from "../../shell/shell";
+import { assistantMarkdownElement, renderAssistantMarkdown } from "../markdown";
+import { chatList, keepPinned } from "../messages/pinning";
+
+declare module "../../shell/shell" {
+  interface Shell {
+    /** The bubble in which the shown project's reply grows; nothing for a project in the background. */
+    ensureStreamNode(projectName?: string): HTMLElement | null;
+    clearStreamNode(projectName?: string): void;
+    /** Shows the reply written so far: at the next frame, however often it grows until then. */
+    streamReply(projectName: string, text: string): void;
+    /** Draws what the project's record holds of an unfinished reply. */
+    paintStreamedReply(projectName: string): void;
+  }
+}
+
+export function installStreamedReply(shell: Shell): void {
+  let node: HTMLElement | null = null;
+  let frame = 0;
+
+  function ensureStreamNode(projectName = shell.currentChatProject()): HTMLElement | null {
+    const list = chatList();
+    if (!list || projectName !== shell.currentChatProject()) return null;
+    if (!node?.isConnected) {
+      node = document.createElement("div");
+      node.className = "chat-assistant is-streaming";
+      list.append(node);
+    }
+    node.dataset.projectName = projectName;
+    return node;
+  }
+
+  function clearStreamNode(projectName = ""): void {
+    const record = projectName ? shell.runRecord(projectName) : undefined;
+    if (record) record.streamText = "";
+    // It may show another project's reply by now.
+    if (projectName && node?.dataset.projectName && node.dataset.projectName !== projectName) return;
+    node?.remove();
+    node = null;
+  }
+
+  function paintStreamedReply(projectName: string): void {
+    const text = shell.runRecord(projectName)?.streamText;
+    if (!text) return;
+    keepPinned(chatList(), () => {
+      const bubble = ensureStreamNode(projectName);
+      if (!bubble) return;
+      const body = bubble.querySelector<HTMLElement>(".chat-markdown");
+      if (body) renderAssistantMarkdown(body, text);
+      else bubble.append(assistantMarkdownElement(text, "is-stream-body"));
+    });
+  }
+
+  function streamReply(projectName: string, text: string): void {
+    const record = shell.runRecord(projectName);
+    if (!record) return;
+    record.streamText = text;
+    if (frame || projectName !== shell.currentChatProject()) return;
+    frame = requestAnimationFrame(() => {
+      frame = 0;
+      paintStreamedReply(shell.currentChatProject());
+    });
+  }
+
+  Object.assign(shell, { ensureStreamNode, clearStreamNode, streamReply, paintStreamedReply });
+}
