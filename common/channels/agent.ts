@@ -11,6 +11,8 @@ import { call, event } from "./define";
 export const agent = {
   /** Answers when the run has ended. */
   runAgent: call<AgentRunRequest, AgentRunSummary | AgentRefusal>("kelvo:agent:run"),
+  /** How runs of a project ended while no page was there to hear it; each is told once. */
+  missedRuns: call<{ workspace: string }, AgentRunSummary[]>("kelvo:agent:missed-runs"),
   /** Without a run id the oldest run is stopped. */
   cancelAgent: call<{ runId?: string }, { ok: boolean; runId?: string; error?: string }>(
     "kelvo:agent:cancel",

@@ -11,6 +11,7 @@ import type { ProjectStore } from "../stores/project-store";
 import type { CanvasBridge } from "./canvas-bridge";
 import { createDesk } from "./desk";
 import { createFolderLocks } from "./folder-locks";
+import { createMissedRuns } from "./missed-runs";
 import * as protocol from "./protocol";
 import { createAgent } from "./run/agent";
 import { createAgentRunStore } from "./run/run-store";
@@ -103,7 +104,16 @@ export function registerAgentIpc(options: AgentOptions) {
   });
 
   const { handle } = channels;
-  handle(table.mirabo.runAgent, (request) => runs.runTask(request));
+  const missed = createMissedRuns({ runStore, isLive: runs.isLive });
+  handle(table.mirabo.runAgent, async (request, page) => {
+    const gone = new AbortController();
+    page.onGone(() => gone.abort());
+    const ending = await runs.runTask(request, { signal: gone.signal });
+    // A page that is about to go may not save it any more.
+    if (page.gone || options.mainWindow.get()?.leaving) missed.keep(ending);
+    return ending;
+  });
+  handle(table.mirabo.missedRuns, ({ workspace: name }) => missed.take(name));
   handle(table.mirabo.cancelAgent, (request) => runs.cancelRun(request?.runId));
   handle(table.mirabo.answerConfirm, waits.answerConfirm);
   handle(table.mirabo.answerQuestion, waits.answerQuestion);

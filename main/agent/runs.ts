@@ -25,6 +25,8 @@ export interface AgentRunOverrides {
   /** Told of each file that a tool has sent to the chat already. */
   markMediaSent?: (path: string) => void;
   extraSystemRules?: string;
+  /** Whoever asked for the run is gone, and it ends. */
+  signal?: AbortSignal;
 }
 
 interface LiveRun extends Pick<AgentRunOverrides, "suppressGlobalEmit" | "onEvent"> {
@@ -105,6 +107,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
     let end = () => {};
     const ended = new Promise<void>((resolve) => (end = resolve));
     live.set(runId, { ...overrides, controller, workspace, unattended, ended });
+    const leave = () => void cancelRun(runId);
+    overrides.signal?.addEventListener("abort", leave);
     try {
       if (!unattended) waits.closeStageNotice();
       const skillId = pick("skillId");
@@ -143,25 +147,27 @@ export function createAgentRuns(options: AgentRunsOptions) {
       tell(overrides, { type: "agent:error", runId, message });
       return { ok: false, runId, error: message, stopReason: "error" };
     } finally {
+      overrides.signal?.removeEventListener("abort", leave);
       live.delete(runId);
       waits.release(runId);
       end();
     }
   }
 
+  /** Stops a run, or without an id the oldest one. It ends a little later, with all that it has done. */
+  function cancelRun(id?: string) {
+    const runId = trimmedText(id) || [...live.keys()][0];
+    const run = live.get(runId);
+    if (!run) return { ok: false, error: "没有正在执行的 Agent 任务" };
+    run.controller.abort();
+    waits.release(runId);
+    tell(run, { type: "agent:cancelling", runId });
+    return { ok: true, runId };
+  }
+
   return {
     runTask,
-
-    /** Stops a run, or without an id the oldest one. It ends a little later, with all that it has done. */
-    cancelRun(id?: string) {
-      const runId = trimmedText(id) || [...live.keys()][0];
-      const run = live.get(runId);
-      if (!run) return { ok: false, error: "没有正在执行的 Agent 任务" };
-      run.controller.abort();
-      waits.release(runId);
-      tell(run, { type: "agent:cancelling", runId });
-      return { ok: true, runId };
-    },
+    cancelRun,
 
     /** Nobody can answer any more: what waits is declined, and every run stops. */
     rejectAll() {

@@ -27,6 +27,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     modelStrikes: model.strikes,
     reasoningEffort: model.effort,
     skillId: run.skillId,
+    unattended: context.unattended,
     workspace: context.workspace || input.workspace || "",
     workspaceRoot: input.workspaceRoot ?? "",
     imageModelId: context.imageModelId,

@@ -83,6 +83,8 @@ export function startAgent(
     events,
     canvasCalls,
     checkpoints: () => readdirSync(dir, { recursive: true }).filter((name) => String(name).endsWith(".json")),
+    /** The model's next replies. */
+    say: (replies: Script) => void (script = replies),
     run(replies: Script, input: Partial<AgentRunInput> = {}) {
       script = replies;
       return agent.run({ runId: "run-1", message: "帮我做一张海报", workspace: "一号", ...input });

@@ -46,8 +46,30 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
     }
   }
 
+  function load(runId: unknown): Checkpoint | null {
+    const path = fileOf(fileIdOf(runId));
+    const record = path ? readJson(path) : undefined;
+    const usable = isRecord(record) && Array.isArray(record.conversation) && record.conversation.length > 0;
+    return usable ? (record as Checkpoint) : null;
+  }
+
+  function names(): string[] {
+    try {
+      return base ? readdirSync(base).filter((name) => name.endsWith(".json")) : [];
+    } catch {
+      return [];
+    }
+  }
+
   return {
     base,
+    load,
+
+    list: () =>
+      names()
+        .map((name) => load(name.slice(0, -".json".length)))
+        .filter((record): record is Checkpoint => record !== null)
+        .sort((one, other) => one.updatedAt - other.updatedAt),
 
     save(runId, record) {
       const id = fileIdOf(runId);
@@ -70,13 +92,6 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
       }
     },
 
-    load(runId) {
-      const path = fileOf(fileIdOf(runId));
-      const record = path ? readJson(path) : undefined;
-      const usable = isRecord(record) && Array.isArray(record.conversation) && record.conversation.length > 0;
-      return usable ? (record as Checkpoint) : null;
-    },
-
     drop(runId) {
       const path = fileOf(fileIdOf(runId));
       if (!path) return false;
@@ -90,16 +105,10 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
 
     /** For the start, while no run writes. */
     prune(now = Date.now()) {
-      if (!base) return { removed: 0 };
-      let names: string[];
-      try {
-        names = readdirSync(base);
-      } catch {
-        return { removed: 0 };
-      }
+      const found = names();
+      if (found.length === 0) return { removed: 0 };
       removeUnfinished(base);
-      const files = names
-        .filter((name) => name.endsWith(".json"))
+      const files = found
         .map((name) => ({ path: join(base, name), at: modifiedAt(join(base, name)) }))
         .sort((one, other) => other.at - one.at);
       let removed = 0;

@@ -289,6 +289,8 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
 export interface RunStore {
   save(runId: string, record: Checkpoint): { runId: string; path: string; bytes: number } | null;
   load(runId: string): Checkpoint | null;
+  /** All that can be read, the oldest first. */
+  list(): Checkpoint[];
   drop(runId: string): boolean;
   prune(now?: number): { removed: number };
 }

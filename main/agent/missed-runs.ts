@@ -1,0 +1,79 @@
+import type { AgentRefusal, AgentRunSummary } from "../../common/records/agent";
+import { asText } from "../../common/values";
+import type { Checkpoint, RunStore } from "./run/state";
+
+export interface MissedRunsOptions {
+  runStore: RunStore;
+  isLive(runId: string): boolean;
+}
+
+/** What a run that the program's own end cut off can still tell. */
+function cutOff(record: Checkpoint): AgentRunSummary {
+  const {
+    runId,
+    steps,
+    toolCredits = 0,
+    modelCredits = 0,
+    toolCalls = [],
+    questions = [],
+    subtasks = [],
+  } = record;
+  return {
+    ok: true,
+    runId,
+    reply: `上次做到第 ${steps} 步时中断了，已完成的内容都还在，可以接着做。`,
+    steps,
+    credits: toolCredits,
+    modelCredits,
+    toolCalls,
+    generatedMedia: [],
+    workspace: asText(record.workspace),
+    questions,
+    subtasks,
+    stopReason: "cancelled",
+    stepByStep: record.stepByStep === true,
+    isStagePause: false,
+    nextStage: 0,
+    stageLabel: "",
+    stageDoneLabel: "",
+    resumable: true,
+    checkpointId: runId,
+    streamed: true,
+    notice: "",
+    model: asText(record.actualModel),
+    requestedModel: asText(record.model),
+    resumed: false,
+    resumeStep: 0,
+    elapsedMs: 0,
+  };
+}
+
+/** The ends of runs whose page had gone: they wait here, on the disk, until the project's conversation is back. */
+export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
+  return {
+    keep(ending: AgentRunSummary | AgentRefusal) {
+      if (!("reply" in ending)) return;
+      const { runId, reply, steps, workspace } = ending;
+      const record = runStore.load(runId) ?? {
+        runId,
+        steps,
+        conversation: [{ role: "assistant", content: reply }],
+      };
+      runStore.save(runId, { ...record, workspace, ending });
+    },
+
+    /** Each is told once. */
+    take(workspace: string): AgentRunSummary[] {
+      const missed = runStore
+        .list()
+        .filter((record) => record.workspace === workspace && !record.unattended && !isLive(record.runId))
+        .filter(({ ending, stopReason }) => ending || stopReason === "interrupted");
+      return missed.map((record) => {
+        const { ending, ...kept } = record;
+        if (ending && !ending.resumable) runStore.drop(record.runId);
+        else runStore.save(record.runId, { ...kept, stopReason: ending?.stopReason ?? "cancelled" });
+        return ending ?? cutOff(record);
+      });
+    },
+  };
+}
