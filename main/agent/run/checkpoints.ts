@@ -1,6 +1,7 @@
 import { isRecord } from "../../../common/values";
 import { cutTo } from "../../chat/types";
 import { latestMessages, normalizeMessageEntry } from "./messages";
+import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
 
 const MESSAGES = 60;
@@ -93,5 +94,9 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
     model.preferred = checkpoint.preferredModel || model.preferred;
   }
   model.actual = checkpoint.actualModel ?? "";
-  model.strikes = isRecord(checkpoint.modelStrikes) ? { ...checkpoint.modelStrikes } : {};
+  // The user's own model gets another chance, but only one.
+  const strikes = Object.entries(isRecord(checkpoint.modelStrikes) ? checkpoint.modelStrikes : {});
+  model.strikes = Object.fromEntries(
+    strikes.map(([id, times]) => [id, Math.min(count(times), MOST_STRIKES - 1)]),
+  );
 };

@@ -37,7 +37,8 @@ const SQUEEZES: { share: number; options: FitOptions }[] = [
 
 function fitted(run: Run, system: string, squeeze: number): Message[] {
   const { share, options } = SQUEEZES[squeeze]!;
-  return fitConversation(run.conversation, run.limit.contextChars * share, {
+  const conversation = run.flow?.compact?.(run.conversation) ?? run.conversation;
+  return fitConversation(conversation, run.limit.contextChars * share, {
     systemChars: system.length,
     task: run.userGoal || run.input.message,
     ...options,
@@ -113,6 +114,7 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
         quotaScope: run.id,
         signal: input.signal,
         reasoningEffort: effortFor(model.active, model.effort),
+        ...run.flow?.modelCall?.(run, model.active),
       };
       const result = await askModel(run, request, screen, stream);
       const credits = result.credits ?? 0;
@@ -142,7 +144,7 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
       model.strikes[model.active] = (model.strikes[model.active] ?? 0) + 1;
       const next = fallbackModelFor(model.active, settings.fallbackModel);
       if (!next || failed.has(next) || failed.size > MOST_SWITCHES) throw error;
-      notice = `${model.active} 暂时没有响应，已改用 ${next}`;
+      notice = `${model.active} 暂时没有响应，这一步由 ${next} 代答`;
       run.emit({
         type: "agent:retry",
         step: state.steps,

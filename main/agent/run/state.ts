@@ -12,6 +12,7 @@ import type {
   SubtaskRecord,
   ToolCallRecord,
 } from "../../../common/records/agent";
+import type { ChatCall } from "../../chat/types";
 import type { KnowledgeBase } from "../../stores/knowledge-base";
 import type {
   AgentGateway,
@@ -219,8 +220,10 @@ export interface RunFlow {
   /** What the model must do now, when its reply stops short of it. */
   nextStep?(run: Run): string | undefined;
   answered?(run: Run, question: QuestionCard, answer: string | string[]): void;
-  /** Tables that passed their check may be written unchanged. */
-  keepsAuditedTable?: boolean;
+  /** Leaves out what earlier stages have settled, before the conversation is fitted. */
+  compact?(conversation: Message[]): Message[];
+  /** What the next request needs beyond the usual, such as another effort. */
+  modelCall?(run: Run, model: string): Partial<ChatCall>;
   /** Goes into the checkpoint, and comes back through `run.input.resume`. */
   save?(): Record<string, unknown>;
 }
