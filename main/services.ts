@@ -25,6 +25,8 @@ import { registerMediaChannels } from "./media/channels";
 import { createLinkService } from "./media/links/settings";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
+import { createSchedules } from "./schedules";
+import { createScheduleTools } from "./schedules/tools";
 import type { Settings } from "./settings";
 import { answerApp } from "./shell/app-channels";
 import { APP_SCHEME, serveAppFiles } from "./shell/app-files";
@@ -35,13 +37,16 @@ import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
 import { createSecretStore } from "./shell/secret-store";
-import { createTrayMenu, NOTHING_SCHEDULED } from "./shell/tray";
+import { createTrayMenu } from "./shell/tray";
 import { createUpdater } from "./shell/updater";
 import { answerGenerations, answerKnowledge, answerProjects, answerWorkspace } from "./stores/channels";
 import { createFolderStore } from "./stores/folder-store";
+import { createFolderTools } from "./stores/folder-tools";
 import { createGenerationLedger } from "./stores/generation-ledger";
 import { createKnowledgeBase } from "./stores/knowledge-base";
+import { createKnowledgeTools } from "./stores/knowledge-tools";
 import { createProjectStore } from "./stores/project-store";
+import { createProjectTools } from "./stores/project-tools";
 
 export interface Surroundings {
   host: Host;
@@ -280,20 +285,50 @@ export function startServices(surroundings: Surroundings) {
   life.work.agentJobs = agentAccess.runningJobs;
   life.onCleanUp(agentAccess.close);
 
+  const { schedules } = table;
+  const openTarget = (target: { workspace?: string; route?: string }) =>
+    channels.send(schedules.onOpenTarget, target);
+  const projectTools = createProjectTools({
+    projects,
+    prepareProject: (workspace) => channels.send(schedules.onProjectPrepare, { workspace }),
+    openProject: (workspace) => openTarget({ workspace, route: "canvas" }),
+  });
+  agent.registry.setToolGroup("projects", projectTools.tools);
+  agent.registry.setToolGroup("folder", createFolderTools({ workspace, documents, log }).tools);
+  agent.registry.setToolGroup("knowledge", createKnowledgeTools({ knowledgeBase: knowledge }).tools);
+
+  const scheduler = createSchedules({
+    host,
+    life,
+    channels,
+    userData,
+    secrets,
+    agent,
+    chat,
+    projects,
+    onChanged: () => tray.refresh(),
+    log,
+  });
+  const scheduleTools = createScheduleTools({ scheduler, mediaDir: media.mediaDir, userDataDir: userData });
+  agent.registry.setToolGroup("scheduler", scheduleTools.tools);
+  mainWindow.hideWhile(scheduler.shouldMinimizeToTray);
+
   const tray = createTrayMenu({
     host,
     life,
     assets: join(appRoot, "pages/assets"),
-    snapshot: () => NOTHING_SCHEDULED,
+    snapshot: scheduler.snapshot,
     showMainWindow: mainWindow.show,
     openSchedules() {
       mainWindow.show();
-      channels.send(table.schedules.onOpenTarget, { route: "schedules" });
+      openTarget({ route: "schedules" });
     },
+    setGlobalPaused: scheduler.setGlobalPaused,
     log,
   });
   tray.setUp();
   life.onStop(tray.destroy);
+  scheduler.start();
   return {
     channels,
     secrets,

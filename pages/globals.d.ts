@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../common/channels";
 import type { HostWire } from "./bridge/wire";
 import type { CanvasApi } from "./canvas/api";
+import type { SchedulesPage } from "./schedules";
 import type { Replica } from "./shell/replica";
 
 declare global {
@@ -12,5 +13,6 @@ declare global {
     replica?: Replica;
     /** The canvas; exists once its script has run, which is after the shell's. */
     canvasDemo?: CanvasApi;
+    kelvoSchedulesPage?: SchedulesPage;
   }
 }

@@ -12,8 +12,6 @@ export interface TraySnapshot {
   weixin?: string;
 }
 
-export const NOTHING_SCHEDULED: TraySnapshot = { globalPaused: false, enabledCount: 0, runningCount: 0 };
-
 export function statusText({ globalPaused, enabledCount, runningCount }: TraySnapshot): string {
   if (globalPaused) return "定时任务：已全局暂停";
   return `定时任务：${enabledCount} 个启用${runningCount > 0 ? ` · ${runningCount} 运行中` : ""}`;
@@ -32,8 +30,7 @@ export interface TrayMenuOptions {
   snapshot(): TraySnapshot;
   showMainWindow(): void;
   openSchedules(): void;
-  /** Undefined while nothing schedules; the menu then has no such line. */
-  setGlobalPaused?: (paused: boolean) => void;
+  setGlobalPaused(paused: boolean): void;
   log(line: string): void;
 }
 
@@ -50,14 +47,10 @@ export function createTrayMenu(options: TrayMenuOptions) {
       null,
       { label: "打开 Kelvo Design", onClick: showMainWindow },
       { label: "查看定时任务", onClick: options.openSchedules },
-      ...(setGlobalPaused
-        ? [
-            {
-              label: paused ? "恢复全部定时任务" : "暂停全部定时任务",
-              onClick: () => setGlobalPaused(!paused),
-            },
-          ]
-        : []),
+      {
+        label: paused ? "恢复全部定时任务" : "暂停全部定时任务",
+        onClick: () => setGlobalPaused(!paused),
+      },
       null,
       {
         label: "彻底退出 Kelvo Design",

@@ -1,4 +1,5 @@
-import type { ScheduledChat, ScheduleSnapshot } from "../../common/channels/schedules";
+import type { ScheduledChat } from "../../common/channels/schedules";
+import type { ScheduleSnapshot } from "../../common/records/schedules";
 import type { Shell } from "./shell";
 
 const triggers: Record<string, string> = { manual: "手动触发", misfire: "补跑执行", retry: "失败重试" };
@@ -50,7 +51,7 @@ export function installSchedulesBridge(shell: Shell): void {
       else if (route) shell.navigate(route);
     });
     schedules.list().then(
-      (answer) => paintBadge(answer?.data ?? answer),
+      (answer) => paintBadge(answer.data),
       () => {},
     );
   }

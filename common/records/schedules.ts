@@ -1,0 +1,170 @@
+/** Tasks that the agent carries out by itself at set times. */
+
+export const WEEKDAY_NAMES = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"] as const;
+
+export type ScheduleMode = "daily" | "weekly" | "monthly" | "interval" | "once" | "cron";
+
+export interface ScheduleSpec {
+  mode: ScheduleMode;
+  /** "HH:mm" */
+  time: string;
+  /** 0 is Sunday. */
+  weekdays: number[];
+  dayOfMonth: number;
+  intervalMinutes: number;
+  /** An ISO time; only for "once". */
+  runAt: string;
+  cron: string;
+  timezone: string;
+}
+
+export interface ScheduleAttachment {
+  id: string;
+  kind: "image";
+  title: string;
+  name: string;
+  src: string;
+}
+
+export interface SchedulePipeline {
+  /** Answers the agent's questions with the first recommended option. */
+  autoSelectFirst: boolean;
+  /** Seconds; 0 leaves it to the agent. */
+  targetDuration: number;
+  autoRenderVideo: boolean;
+  autoExtractVoices: boolean;
+  autoStitchVideo: boolean;
+  videoResolution: string;
+  aspectRatio: string;
+  audioMode: string;
+}
+
+export interface AutoPublish {
+  enabled: boolean;
+  platforms: string[];
+  profileId: string;
+  submitMode: "preview" | "draft" | "direct";
+  aiGenerated: boolean;
+  titleTemplate: string;
+  contentTemplate: string;
+  tags: string[];
+}
+
+export interface NotifyChannel {
+  channel: "weixin" | "qqbot";
+  targetKey: string;
+}
+
+export interface ScheduleNotify {
+  desktop: "all" | "error" | "none";
+  webhookEnabled: boolean;
+  webhookType: "auto" | "feishu" | "dingtalk" | "wecom" | "custom";
+  webhookUrl: string;
+  /** Pages only get to know whether there is one. */
+  webhookSecret: string;
+  channels: NotifyChannel[];
+  autoNotifyConnected: boolean;
+}
+
+export type ScheduleTrigger = "schedule" | "manual" | "misfire" | "retry";
+export type RunStatus = "running" | "succeeded" | "failed" | "cancelled";
+
+export interface ScheduledTask {
+  id: string;
+  name: string;
+  enabled: boolean;
+  kind: "agent" | "code";
+  prompt: string;
+  skillId: string;
+  model: string;
+  imageModelId: string;
+  videoModelId: string;
+  audioModelId: string;
+  schedule: ScheduleSpec;
+  canvasMode: "new-project" | "existing-project" | "none";
+  targetProject: string;
+  projectNameTemplate: string;
+  /** An authorised local folder; a "code" task works there. */
+  workspaceRoot: string;
+  maxCredits: number;
+  confirmPolicy: "auto-budget" | "skip-paid" | "ask";
+  misfirePolicy: "run-once" | "skip";
+  retryCount: number;
+  attachments: ScheduleAttachment[];
+  pipeline: SchedulePipeline;
+  autoPublish: AutoPublish;
+  notify: ScheduleNotify;
+  createdAt: string;
+  updatedAt: string;
+  /** Empty while nothing is planned. */
+  nextRunAt: string;
+  lastRunAt: string;
+  lastStatus: RunStatus | "";
+  lastError: string;
+  lastWorkspace: string;
+}
+
+export interface ScheduleRun {
+  runId: string;
+  taskId: string;
+  taskName: string;
+  trigger: ScheduleTrigger;
+  status: RunStatus;
+  workspace: string;
+  credits: number;
+  modelCredits: number;
+  elapsedMs: number;
+  reply: string;
+  error: string;
+  startedAt: string;
+  finishedAt: string;
+  /** Notices that could not be delivered. */
+  undelivered?: string[];
+}
+
+export interface ScheduleSettings {
+  /** The program stays in the tray while tasks are planned. */
+  trayKeepAlive: boolean;
+  autoStart: boolean;
+  defaultMaxCredits: number;
+}
+
+export interface ScheduleSnapshot {
+  globalPaused: boolean;
+  settings: ScheduleSettings;
+  enabledCount: number;
+  runningCount: number;
+  tasks: (ScheduledTask & { running: ScheduleRun | null })[];
+}
+
+/** What a page or the agent gives to make or change a task; everything else takes its default or stays. */
+export type TaskInput = Partial<
+  Omit<ScheduledTask, "schedule" | "pipeline" | "autoPublish" | "notify" | "attachments">
+> & {
+  schedule?: Partial<ScheduleSpec>;
+  pipeline?: Partial<SchedulePipeline>;
+  autoPublish?: Partial<AutoPublish>;
+  notify?: Partial<Omit<ScheduleNotify, "channels">> & { channels?: (NotifyChannel | string)[] };
+  attachments?: any[];
+};
+
+const pad = (value: number) => String(value).padStart(2, "0");
+
+/** When a task runs, in a few words. */
+export function scheduleLabel(schedule: ScheduleSpec): string {
+  const { mode, time, weekdays, dayOfMonth, intervalMinutes, runAt, cron } = schedule;
+  if (mode === "weekly") {
+    const days = weekdays.map((day) => WEEKDAY_NAMES[day]!.slice(1)).join("、");
+    return `每周${days} ${time}`;
+  }
+  if (mode === "monthly") return `每月 ${dayOfMonth} 日 ${time}`;
+  if (mode === "interval") {
+    return intervalMinutes % 60 === 0 ? `每 ${intervalMinutes / 60} 小时` : `每 ${intervalMinutes} 分钟`;
+  }
+  if (mode === "once") {
+    const at = new Date(runAt);
+    if (!runAt || Number.isNaN(at.getTime())) return "单次（时间待设置）";
+    return `单次 · ${pad(at.getMonth() + 1)}-${pad(at.getDate())} ${pad(at.getHours())}:${pad(at.getMinutes())}`;
+  }
+  return mode === "cron" ? `Cron · ${cron}` : `每天 ${time}`;
+}

@@ -1,0 +1,80 @@
+import { channels as table } from "../../common/channels";
+import { type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
+import { isRecord, trimmedText } from "../../common/values";
+import type { MainChannels } from "../channels";
+import { outermostObject, withoutFence } from "../chat/lenient-json";
+import { sendWebhook } from "../shell/webhook";
+import { HIDDEN_SECRET, type Scheduler } from "./scheduler";
+import { checkSchedule, comingRuns, normalizeSchedule } from "./times";
+import { scheduleFromWords } from "./words";
+
+const refuse = (error: string) => ({ ok: false as const, error });
+const give = <Data>(data: Data) => ({ ok: true as const, data });
+
+function preview(given: Partial<ScheduleSpec> | undefined) {
+  const schedule = normalizeSchedule(given);
+  const error = checkSchedule(schedule, Date.now());
+  if (error) return refuse(error);
+  const times = comingRuns(schedule, Date.now());
+  return give({ schedule, label: scheduleLabel(schedule), times });
+}
+
+const READ_WORDS = `把用户说的时间换成一个 JSON 对象，只输出这个对象。字段：
+mode（daily、weekly、monthly、interval、once、cron 之一）、time（"HH:mm"）、weekdays（0 是周日）、
+dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron）。`;
+
+export interface ScheduleChannelOptions {
+  scheduler: Scheduler;
+  /** Asks a language model. */
+  ask(request: { system: string; message: string }): Promise<{ content: string }>;
+}
+
+export function answerSchedules(channels: Pick<MainChannels, "handle">, options: ScheduleChannelOptions) {
+  const { scheduler, ask } = options;
+  const { schedules } = table;
+  const { handle } = channels;
+
+  /** Words that the rules know need no model. */
+  async function readWords(text: string): Promise<Partial<ScheduleSpec> | undefined> {
+    const known = scheduleFromWords(text);
+    if (known) return known;
+    const message = `现在是 ${new Date().toString()}。用户说：${text}`;
+    const answer = await ask({ system: READ_WORDS, message }).catch(() => undefined);
+    const found = outermostObject(withoutFence(answer?.content ?? ""));
+    return isRecord(found) && found.mode ? found : undefined;
+  }
+
+  handle(schedules.list, () => give(scheduler.snapshot()));
+  handle(schedules.create, (input) => scheduler.createTask(input));
+  handle(schedules.update, ({ id, ...patch }) => scheduler.updateTask(id, patch));
+  handle(schedules.delete, ({ id }) => scheduler.deleteTask(id));
+  handle(schedules.toggle, ({ id, enabled }) => scheduler.toggleTask(id, enabled));
+  handle(schedules.runNow, ({ id }) => scheduler.runNow(id));
+  handle(schedules.stopRun, ({ id }) => scheduler.stopRun(id));
+  handle(schedules.runs, (request) => give(scheduler.runs(request?.id, request?.limit)));
+  handle(schedules.previewCron, preview);
+  handle(schedules.nlToCron, async ({ text }) => {
+    const words = trimmedText(text).slice(0, 200);
+    if (!words) return refuse("请先写下执行时间，例如「每周一早上九点」");
+    const found = await readWords(words);
+    return found ? preview(found) : refuse("没看懂这个时间，请换个说法，例如「每周一早上九点」");
+  });
+  handle(schedules.testWebhook, async ({ url, type, secret, id }) => {
+    const sent = await sendWebhook({
+      url,
+      type,
+      secret: secret === HIDDEN_SECRET ? scheduler.webhookSecret(id) : secret,
+      event: {
+        taskName: "测试推送",
+        status: "test",
+        trigger: "test",
+        replySummary: "收到这条消息，说明通知已经接通。",
+        finishedAt: new Date().toISOString(),
+      },
+    });
+    return sent.ok ? give({ type: sent.type, status: sent.status }) : refuse(sent.error);
+  });
+  handle(schedules.getSettings, () => give(scheduler.settings()));
+  handle(schedules.updateSettings, (patch) => scheduler.updateSettings(patch));
+  handle(schedules.setGlobalPaused, ({ paused }) => scheduler.setGlobalPaused(paused));
+}

@@ -1,0 +1,35 @@
+import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
+import { type ScheduleEvent, sendWebhook } from "../shell/webhook";
+
+export interface NoticeOptions {
+  notify(notice: { title: string; body: string }): unknown;
+  send?: typeof sendWebhook;
+}
+
+export const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
+  ...run,
+  replySummary: run.reply,
+  finishedAt: run.finishedAt,
+});
+
+/** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
+export function createNotices({ notify, send = sendWebhook }: NoticeOptions) {
+  return async (task: ScheduledTask, run: ScheduleRun): Promise<string[]> => {
+    const { desktop, webhookEnabled, webhookUrl, webhookType, webhookSecret } = task.notify;
+    const failed = run.status === "failed";
+    if (desktop === "all" || (desktop === "error" && failed)) {
+      notify({
+        title: `定时任务「${task.name}」${failed ? "执行失败" : run.status === "cancelled" ? "已取消" : "已完成"}`,
+        body: failed ? run.error : run.reply || run.workspace,
+      });
+    }
+    if (!webhookEnabled) return [];
+    const sent = await send({
+      url: webhookUrl,
+      type: webhookType,
+      secret: webhookSecret,
+      event: noticeOf(run),
+    });
+    return sent.ok ? [] : [`Webhook 推送失败：${sent.error}`];
+  };
+}

@@ -1,0 +1,193 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { TaskInput } from "../../common/records/schedules";
+import type { Outcome } from "./run";
+import { createScheduler, HIDDEN_SECRET, type SchedulerOptions } from "./scheduler";
+import { createScheduleStore } from "./store";
+
+const MINUTE = 60_000;
+const done: Outcome = {
+  status: "succeeded",
+  workspace: "早报",
+  credits: 2,
+  modelCredits: 1,
+  reply: "画好了",
+  error: "",
+  checkpointId: "",
+};
+const failed: Outcome = {
+  ...done,
+  status: "failed",
+  reply: "",
+  error: "模型没有回答",
+  checkpointId: "run-7",
+};
+
+let userData: string;
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), "schedules-"));
+  vi.useFakeTimers({ now: new Date("2026-12-26T08:59:00+08:00") });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+/** A start of the program over the same folder. */
+function start(given: Partial<SchedulerOptions> = {}) {
+  const store = createScheduleStore({
+    userData,
+    secrets: { seal: (text) => `sealed:${text}`, open: (text) => String(text).replace("sealed:", "") },
+    log: () => {},
+  });
+  const run = vi.fn<SchedulerOptions["run"]>(async () => done);
+  const scheduler = createScheduler({
+    store,
+    run,
+    cancelRun: vi.fn(),
+    tell: async () => [],
+    onChanged: () => {},
+    onSettingsChanged: () => {},
+    onProjectSync: () => {},
+    keepAwake: () => false,
+    log: () => {},
+    ...given,
+  });
+  scheduler.start();
+  return { scheduler, run: (given.run as typeof run) ?? run };
+}
+
+const daily: TaskInput = {
+  name: "早报",
+  prompt: "画一张今天的早报",
+  schedule: { mode: "daily", time: "09:00", timezone: "Asia/Shanghai" },
+};
+
+function create(scheduler: ReturnType<typeof start>["scheduler"], input: TaskInput = daily) {
+  const made = scheduler.createTask(input);
+  if (!made.ok) throw new Error(made.error);
+  return made.data;
+}
+
+describe("times", () => {
+  it("runs a task once at its time and plans the next day", async () => {
+    const { scheduler, run } = start();
+    create(scheduler);
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(1);
+    const [task] = scheduler.snapshot().tasks;
+    expect(task).toMatchObject({ lastStatus: "succeeded", lastWorkspace: "早报", running: null });
+    expect(task!.nextRunAt).toBe("2026-12-27T01:00:00.000Z");
+  });
+
+  it("does not start a run again that a crash broke off", async () => {
+    const first = start({ run: vi.fn(() => new Promise<Outcome>(() => {})) });
+    create(first.scheduler);
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(first.run).toHaveBeenCalledTimes(1);
+
+    const second = start();
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    expect(second.run).not.toHaveBeenCalled();
+    expect(second.scheduler.runs()[0]).toMatchObject({ status: "failed", error: "程序退出时任务被中断" });
+  });
+
+  it.each([
+    ["run-once", 3, 1],
+    ["skip", 3, 0],
+    ["run-once", 30, 0],
+  ] as const)("with '%s', a time missed %i hours ago runs %i times", async (misfirePolicy, hours, times) => {
+    const off = start();
+    create(off.scheduler, {
+      ...daily,
+      misfirePolicy,
+      schedule: { mode: "cron", cron: "0 9 26 12 *", timezone: "Asia/Shanghai" },
+    });
+    off.scheduler.stop();
+    vi.setSystemTime(Date.now() + hours * 60 * MINUTE);
+    const { run } = start();
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    expect(run).toHaveBeenCalledTimes(times);
+  });
+
+  it("a one-time task is over after its run and cannot be switched on again", async () => {
+    const { scheduler, run } = start();
+    const runAt = new Date(Date.now() + MINUTE).toISOString();
+    const { id } = create(scheduler, { ...daily, schedule: { mode: "once", runAt } });
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(1);
+    expect(scheduler.snapshot().tasks[0]).toMatchObject({ enabled: false, nextRunAt: "" });
+    expect(scheduler.toggleTask(id, true)).toEqual({ ok: false, error: "单次执行时间不能早于当前时间" });
+  });
+
+  it("a global pause holds every task back, also over its end", async () => {
+    const { scheduler, run } = start();
+    create(scheduler);
+    scheduler.setGlobalPaused(true);
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    scheduler.setGlobalPaused(false);
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    expect(run).not.toHaveBeenCalled();
+  });
+});
+
+describe("runs", () => {
+  it("a retry goes on from the checkpoint, so that paid steps are not done again", async () => {
+    const run = vi.fn<SchedulerOptions["run"]>().mockResolvedValueOnce(failed).mockResolvedValue(done);
+    const { scheduler } = start({ run });
+    create(scheduler, { ...daily, retryCount: 1 });
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    expect(run.mock.calls.map(([, , resume]) => resume)).toEqual(["", "run-7"]);
+    expect(scheduler.runs().map(({ trigger, status }) => [trigger, status])).toEqual([
+      ["retry", "succeeded"],
+      ["schedule", "failed"],
+    ]);
+  });
+
+  it("one run of a task at a time; a stopped one ends as cancelled", async () => {
+    let end = (_: Outcome) => {};
+    const { scheduler } = start({ run: () => new Promise((resolve) => (end = resolve)) });
+    const { id } = create(scheduler);
+    expect(scheduler.runNow(id).ok).toBe(true);
+    expect(scheduler.runNow(id).ok).toBe(false);
+    expect(scheduler.shouldMinimizeToTray()).toBe(true);
+    scheduler.stopRun(id);
+    end(failed);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(scheduler.snapshot().tasks[0]).toMatchObject({ lastStatus: "cancelled", running: null });
+  });
+});
+
+it("keeps a webhook's secret from pages and the disk, also when its mask comes back", () => {
+  const { scheduler } = start();
+  const notify = {
+    webhookEnabled: true,
+    webhookUrl: "https://oapi.dingtalk.com/robot/send",
+    webhookSecret: "geheim",
+  };
+  const { id } = create(scheduler, { ...daily, notify });
+  expect(JSON.stringify(scheduler.snapshot())).not.toContain("geheim");
+  expect(readFileSync(join(userData, "schedules.json"), "utf8")).toContain("sealed:geheim");
+  scheduler.updateTask(id, { notify: { webhookSecret: HIDDEN_SECRET } });
+  expect(scheduler.webhookSecret(id)).toBe("geheim");
+});
+
+it.each([
+  [{ ...daily, name: " " }, "请填写任务名称"],
+  [{ ...daily, prompt: "" }, "请填写任务指令（Prompt）"],
+  [{ ...daily, schedule: { mode: "daily", time: "25:00" } }, "每天执行时间格式无效，请使用 HH:mm"],
+  [{ ...daily, schedule: { mode: "weekly", weekdays: [] } }, "请至少选择一天（周日到周六）"],
+  [
+    { ...daily, schedule: { mode: "cron", cron: "0 9 * *" } },
+    "Cron 表达式必须为 5 段或 6 段空格分隔格式（例如：0 9 * * *）",
+  ],
+  [{ ...daily, canvasMode: "existing-project" }, "选择「追加到指定项目」时请指定目标项目"],
+  [
+    { ...daily, notify: { webhookEnabled: true, webhookUrl: "ftp://x" } },
+    "Webhook 仅支持 HTTPS 地址（本地调试允许 localhost / 127.0.0.1）",
+  ],
+] as [TaskInput, string][])("refuses what cannot run: %#", (input, error) => {
+  expect(start().scheduler.createTask(input)).toEqual({ ok: false, error });
+});

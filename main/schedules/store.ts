@@ -1,0 +1,66 @@
+import { join } from "node:path";
+import type { ScheduledTask, ScheduleRun, ScheduleSettings } from "../../common/records/schedules";
+import { isRecord } from "../../common/values";
+import type { SecretStore } from "../shell/secret-store";
+import { createMirrorFile } from "../stores/mirror-file";
+
+export interface ScheduleFile {
+  globalPaused: boolean;
+  settings: ScheduleSettings;
+  tasks: ScheduledTask[];
+}
+
+const MAX_RUNS = 200;
+const records = (value: unknown): any[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+export function readSettings(given: any, old?: ScheduleSettings): ScheduleSettings {
+  const credits = Number(given?.defaultMaxCredits ?? old?.defaultMaxCredits ?? 10);
+  return {
+    trayKeepAlive: (given?.trayKeepAlive ?? old?.trayKeepAlive) !== false,
+    autoStart: (given?.autoStart ?? old?.autoStart) === true,
+    defaultMaxCredits: Number.isFinite(credits) ? Math.min(10_000, Math.max(0, credits)) : 10,
+  };
+}
+
+/** `schedules.json` and `schedule-runs.json`; secrets are sealed on the disk. */
+export function createScheduleStore({
+  userData,
+  secrets,
+  log,
+}: {
+  userData: string;
+  secrets: Pick<SecretStore, "seal" | "open">;
+  log(line: string): void;
+}) {
+  const file = (name: string) =>
+    createMirrorFile(join(userData, name), (message) => log(`[schedule] ${name} 写入失败：${message}`));
+  const tasksFile = file("schedules.json");
+  const runsFile = file("schedule-runs.json");
+  const withSecret = (task: ScheduledTask, change: (secret: string) => string): ScheduledTask => ({
+    ...task,
+    notify: { ...task.notify, webhookSecret: change(task.notify?.webhookSecret ?? "") },
+  });
+
+  return {
+    read(): { file: ScheduleFile; runs: ScheduleRun[] } {
+      const found = tasksFile.read();
+      return {
+        file: {
+          globalPaused: found?.globalPaused === true,
+          settings: readSettings(found?.settings),
+          tasks: records(found?.tasks)
+            .filter((task) => task.id && task.schedule)
+            .map((task) => withSecret(task, secrets.open)),
+        },
+        runs: records(runsFile.read()?.runs),
+      };
+    },
+    saveTasks: (data: ScheduleFile) =>
+      tasksFile.save({ ...data, tasks: data.tasks.map((task) => withSecret(task, secrets.seal)) }),
+    saveRuns: (runs: ScheduleRun[]) => runsFile.save({ runs: runs.slice(0, MAX_RUNS) }),
+    flush() {
+      tasksFile.flush();
+      runsFile.flush();
+    },
+  };
+}

@@ -1,0 +1,197 @@
+import { randomBytes } from "node:crypto";
+import type {
+  AutoPublish,
+  NotifyChannel,
+  ScheduleAttachment,
+  ScheduledTask,
+  ScheduleNotify,
+  SchedulePipeline,
+  TaskInput,
+} from "../../common/records/schedules";
+import { asText, isRecord, trimmedText } from "../../common/values";
+import { validateWebhookUrl } from "../shell/webhook";
+import { checkSchedule, nextRun, normalizeSchedule } from "./times";
+
+const oneOf = <Value>(value: unknown, allowed: readonly Value[], fallback: Value): Value =>
+  allowed.includes(value as Value) ? (value as Value) : fallback;
+const cut = (value: unknown, length: number) => trimmedText(value).slice(0, length);
+const clamp = (value: unknown, min: number, max: number, fallback: number) => {
+  const number = value === "" || value === null || value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
+};
+
+const PLATFORMS: Record<string, string[]> = {
+  douyin: ["douyin", "dy", "抖音"],
+  xiaohongshu: ["xiaohongshu", "xhs", "red", "小红书"],
+  kuaishou: ["kuaishou", "ks", "快手"],
+  shipinhao: ["shipinhao", "sph", "wechat", "weixin", "channels", "视频号", "微信视频号"],
+};
+
+function platformsOf(given: unknown): string[] {
+  const names = (Array.isArray(given) ? given : []).map((name) => trimmedText(name).toLowerCase());
+  const known = names.flatMap((name) => Object.keys(PLATFORMS).filter((id) => PLATFORMS[id]!.includes(name)));
+  return [...new Set(known)];
+}
+
+function attachmentsOf(given: unknown): ScheduleAttachment[] {
+  const taken = new Map<string, ScheduleAttachment>();
+  for (const one of Array.isArray(given) ? given.filter(isRecord) : []) {
+    const fileName = trimmedText(one.fileName);
+    const named = fileName && `kelvo-media://media/${encodeURIComponent(fileName)}`;
+    const src = trimmedText(one.src || one.url || one.mediaUrl || named);
+    if (!src || src.length > 2048 || taken.has(src) || taken.size === 6) continue;
+    const number = taken.size + 1;
+    taken.set(src, {
+      id: trimmedText(one.id) || `att-${number}`,
+      kind: "image",
+      title: cut(asText(one.title).replace(/[\r\n]+/g, " "), 80) || `产品图${number}`,
+      name: cut(one.name, 80),
+      src,
+    });
+  }
+  return [...taken.values()];
+}
+
+const pipelineOf = (given: Partial<SchedulePipeline> = {}): SchedulePipeline => ({
+  autoSelectFirst: given.autoSelectFirst !== false,
+  targetDuration: oneOf(Number(given.targetDuration), [0, 15, 30, 45, 60, 90], 0),
+  autoRenderVideo: given.autoRenderVideo === true,
+  autoExtractVoices: given.autoExtractVoices !== false,
+  autoStitchVideo: given.autoStitchVideo !== false,
+  videoResolution: oneOf(asText(given.videoResolution).toUpperCase(), ["480P", "720P", "768P", "1080P"], ""),
+  aspectRatio: oneOf(asText(given.aspectRatio), ["9:16", "16:9"], ""),
+  audioMode: oneOf(asText(given.audioMode), ["voice", "music"], ""),
+});
+
+const publishOf = (given: Partial<AutoPublish> = {}): AutoPublish => ({
+  enabled: given.enabled === true,
+  platforms: platformsOf(given.platforms),
+  profileId: cut(given.profileId, 60),
+  submitMode: oneOf(given.submitMode, ["preview", "draft", "direct"], "preview"),
+  aiGenerated: given.aiGenerated === true,
+  titleTemplate: cut(given.titleTemplate, 120),
+  contentTemplate: cut(given.contentTemplate, 1500),
+  tags: (Array.isArray(given.tags) ? given.tags : [])
+    .map((tag) => cut(tag, 24))
+    .filter(Boolean)
+    .slice(0, 8),
+});
+
+function channelsOf(given: unknown): NotifyChannel[] {
+  const found = new Map<string, NotifyChannel>();
+  for (const one of Array.isArray(given) ? given : []) {
+    const [name, key] = isRecord(one)
+      ? [one.channel, one.targetKey]
+      : [asText(one).split(":", 1)[0], asText(one).split(":").slice(1).join(":")];
+    const word = trimmedText(name).toLowerCase();
+    const channel = word.startsWith("weixin") ? "weixin" : word.startsWith("qq") ? "qqbot" : undefined;
+    if (!channel) continue;
+    const entry: NotifyChannel = { channel, targetKey: cut(key, 160) };
+    found.set(`${entry.channel}:${entry.targetKey}`, entry);
+  }
+  return [...found.values()].slice(0, 6);
+}
+
+const notifyOf = (given: TaskInput["notify"] = {}): ScheduleNotify => ({
+  desktop: oneOf(given.desktop, ["all", "error", "none"], "all"),
+  webhookEnabled: given.webhookEnabled === true,
+  webhookType: oneOf(given.webhookType, ["auto", "feishu", "dingtalk", "wecom", "custom"], "auto"),
+  webhookUrl: trimmedText(given.webhookUrl),
+  webhookSecret: trimmedText(given.webhookSecret),
+  channels: channelsOf(given.channels),
+  autoNotifyConnected: given.autoNotifyConnected === true,
+});
+
+export interface TaskRules {
+  now: number;
+  defaultMaxCredits: number;
+  /** False while no part of the program can publish. */
+  canPublish: boolean;
+}
+
+/** What was given, laid over the old task. */
+function laidOver(input: TaskInput, old: ScheduledTask | undefined): TaskInput {
+  if (!old) return input;
+  return {
+    ...old,
+    ...input,
+    schedule: { ...old.schedule, ...input.schedule },
+    pipeline: { ...old.pipeline, ...input.pipeline },
+    autoPublish: { ...old.autoPublish, ...input.autoPublish },
+    notify: { ...old.notify, ...input.notify },
+    attachments: input.attachments ?? old.attachments,
+  };
+}
+
+/** A whole task from what a page or the agent gave, or the reason why it cannot be one. */
+export function buildTask(
+  given: TaskInput,
+  { now, defaultMaxCredits, canPublish }: TaskRules,
+  old?: ScheduledTask,
+): { task: ScheduledTask } | { error: string } {
+  const input = laidOver(given, old);
+  const enabled = typeof given.enabled === "boolean" ? given.enabled : (old?.enabled ?? true);
+  const schedule = normalizeSchedule(input.schedule);
+  const stamp = new Date(now).toISOString();
+  const task: ScheduledTask = {
+    id: old?.id ?? `sched-${now.toString(36)}-${randomBytes(2).toString("hex")}`,
+    name: cut(input.name, 60),
+    enabled,
+    kind: oneOf(input.kind, ["agent", "code"], "agent"),
+    prompt: cut(input.prompt, 8000),
+    skillId: cut(input.skillId, 80),
+    model: cut(input.model, 120),
+    imageModelId: cut(input.imageModelId, 120),
+    videoModelId: cut(input.videoModelId, 120),
+    audioModelId: cut(input.audioModelId, 120),
+    schedule,
+    canvasMode: oneOf(input.canvasMode, ["new-project", "existing-project", "none"], "new-project"),
+    targetProject: cut(input.targetProject, 80),
+    projectNameTemplate: cut(input.projectNameTemplate, 80) || "定时·{{taskName}} {{MM-DD HH:mm}}",
+    workspaceRoot: trimmedText(input.workspaceRoot),
+    maxCredits: clamp(input.maxCredits, 0, 10_000, defaultMaxCredits),
+    confirmPolicy: oneOf(input.confirmPolicy, ["auto-budget", "skip-paid", "ask"], "auto-budget"),
+    misfirePolicy: oneOf(input.misfirePolicy, ["run-once", "skip"], "skip"),
+    retryCount: Math.round(clamp(input.retryCount, 0, 2, 0)),
+    attachments: attachmentsOf(input.attachments),
+    pipeline: pipelineOf(input.pipeline),
+    autoPublish: publishOf(input.autoPublish),
+    notify: notifyOf(input.notify),
+    createdAt: old?.createdAt ?? stamp,
+    updatedAt: stamp,
+    nextRunAt: "",
+    lastRunAt: old?.lastRunAt ?? "",
+    lastStatus: old?.lastStatus ?? "",
+    lastError: old?.lastError ?? "",
+    lastWorkspace: old?.lastWorkspace ?? "",
+  };
+  const error = problemOf(task, now, canPublish, old !== undefined && !enabled);
+  return error ? { error } : { task: plan(task, now) };
+}
+
+function problemOf(task: ScheduledTask, now: number, canPublish: boolean, allowPast: boolean): string {
+  const { notify, autoPublish } = task;
+  if (!task.name) return "请填写任务名称";
+  if (!task.prompt) return "请填写任务指令（Prompt）";
+  const wrongTime = checkSchedule(task.schedule, now, allowPast);
+  if (wrongTime) return wrongTime;
+  if (task.kind === "code" && !task.workspaceRoot) return "本地目录脚本任务必须选择一个已授权的工作区目录";
+  if (task.canvasMode === "existing-project" && !task.targetProject) {
+    return "选择「追加到指定项目」时请指定目标项目";
+  }
+  if (autoPublish.enabled && autoPublish.platforms.length === 0) {
+    return "启用自动发布时，请至少选择一个目标平台";
+  }
+  if (autoPublish.enabled && !canPublish) return "自动发布需要内置浏览器，这个版本还没有";
+  if (notify.webhookEnabled) {
+    const checked = validateWebhookUrl(notify.webhookUrl);
+    if (!checked.ok) return checked.error;
+  }
+  return "";
+}
+
+/** The task with its next time after `from`; a paused one has none. */
+export function plan(task: ScheduledTask, from: number): ScheduledTask {
+  const next = task.enabled ? nextRun(task.schedule, from) : null;
+  return { ...task, nextRunAt: next === null ? "" : new Date(next).toISOString() };
+}

@@ -1,0 +1,106 @@
+import { Cron } from "croner";
+import type { ScheduleMode, ScheduleSpec } from "../../common/records/schedules";
+import { asText, isGiven, trimmedText } from "../../common/values";
+
+const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
+const CHINA = "Asia/Shanghai";
+const MINUTE = 60_000;
+const MAX_INTERVAL = 43_200;
+
+const systemZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || CHINA;
+
+function knownZone(name: string): boolean {
+  try {
+    new Intl.DateTimeFormat("en", { timeZone: name });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function clockTime(value: unknown): string {
+  if (!isGiven(value)) return "09:00";
+  const [, hours, minutes] = /^(\d{1,2}):(\d{1,2})$/.exec(trimmedText(value)) ?? [];
+  const valid = hours !== undefined && Number(hours) < 24 && Number(minutes) < 60;
+  // What is no time stays as it is, so that the check can refuse it.
+  return valid ? `${hours.padStart(2, "0")}:${minutes!.padStart(2, "0")}` : trimmedText(value);
+}
+
+const numberOr = (value: unknown, fallback: number) => (isGiven(value) ? Number(value) : fallback);
+
+/** Every field filled in; wrong values stay for `checkSchedule`. */
+export function normalizeSchedule(input: Partial<ScheduleSpec> | undefined): ScheduleSpec {
+  const given = input ?? {};
+  const days = Array.isArray(given.weekdays) ? given.weekdays.map(Number) : [1, 2, 3, 4, 5];
+  return {
+    mode: MODES.includes(given.mode as ScheduleMode) ? (given.mode as ScheduleMode) : "daily",
+    time: clockTime(given.time),
+    weekdays: [...new Set(days)].filter((day) => Number.isInteger(day) && day >= 0 && day <= 6).sort(),
+    dayOfMonth: numberOr(given.dayOfMonth, 1),
+    intervalMinutes: numberOr(given.intervalMinutes, 60),
+    runAt: trimmedText(given.runAt),
+    cron: trimmedText(given.cron) || "0 9 * * *",
+    timezone: trimmedText(given.timezone) || systemZone(),
+  };
+}
+
+/** The cron expression of a mode that repeats by the calendar. */
+function expression({ mode, time, weekdays, dayOfMonth, cron }: ScheduleSpec): string {
+  if (mode === "cron") return cron;
+  const [hours, minutes] = time.split(":").map(Number);
+  if (mode === "weekly") return `${minutes} ${hours} * * ${weekdays.join(",")}`;
+  if (mode === "monthly") return `${minutes} ${hours} ${dayOfMonth} * *`;
+  return `${minutes} ${hours} * * *`;
+}
+
+/** The first time after `from`, or null when it never runs again. */
+export function nextRun(schedule: ScheduleSpec, from: number): number | null {
+  if (schedule.mode === "interval") return from + schedule.intervalMinutes * MINUTE;
+  if (schedule.mode === "once") {
+    const at = Date.parse(schedule.runAt);
+    return at > from ? at : null;
+  }
+  const cron = new Cron(expression(schedule), { timezone: schedule.timezone, paused: true });
+  return cron.nextRun(new Date(from))?.getTime() ?? null;
+}
+
+const DAY_WORDS: Partial<Record<ScheduleMode, string>> = { daily: "每天", weekly: "每周", monthly: "每月" };
+const isWholeWithin = (value: number, max: number) => Number.isInteger(value) && value >= 1 && value <= max;
+
+/** Why the schedule cannot run; empty when it can. `allowPast`: a paused one-time task may be over. */
+export function checkSchedule(schedule: ScheduleSpec, now: number, allowPast = false): string {
+  const { mode, time, weekdays, dayOfMonth, intervalMinutes, runAt, cron, timezone } = schedule;
+  const dayWord = DAY_WORDS[mode];
+  if (dayWord && !/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) return `${dayWord}执行时间格式无效，请使用 HH:mm`;
+  if (mode === "weekly" && weekdays.length === 0) return "请至少选择一天（周日到周六）";
+  if (mode === "monthly" && !isWholeWithin(dayOfMonth, 31)) return "每月几号应在 1 到 31 之间";
+  if (mode === "interval") {
+    const fits = isWholeWithin(intervalMinutes, MAX_INTERVAL);
+    return fits ? "" : "间隔分钟数必须在 1 到 43200（30 天）之间";
+  }
+  if (mode === "once") {
+    const at = Date.parse(runAt);
+    if (Number.isNaN(at)) return "单次执行时间无效，请选择有效的日期与时间";
+    return at < now && !allowPast ? "单次执行时间不能早于当前时间" : "";
+  }
+  if (!knownZone(timezone)) return `不认识的时区：${timezone}`;
+  if (mode === "cron" && ![5, 6].includes(cron.split(/\s+/).length)) {
+    return "Cron 表达式必须为 5 段或 6 段空格分隔格式（例如：0 9 * * *）";
+  }
+  try {
+    return nextRun(schedule, now) === null ? "该 Cron 表达式在未来不会再触发" : "";
+  } catch (error) {
+    return `Cron 表达式语法有误：${error instanceof Error ? error.message : asText(error)}`;
+  }
+}
+
+/** The next few times, for a preview. */
+export function comingRuns(schedule: ScheduleSpec, from: number, count = 5): string[] {
+  const times: string[] = [];
+  for (let at: number | null = from; times.length < count; ) {
+    at = nextRun(schedule, at);
+    if (at === null) break;
+    times.push(new Date(at).toISOString());
+  }
+  return times;
+}

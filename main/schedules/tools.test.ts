@@ -1,0 +1,99 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { ToolContext } from "../agent/types";
+import { createScheduler } from "./scheduler";
+import { createScheduleStore } from "./store";
+import { createScheduleTools } from "./tools";
+
+let userDataDir: string;
+let mediaDir: string;
+let scheduler: ReturnType<typeof createScheduler>;
+
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), "schedule-tools-"));
+  mediaDir = join(userDataDir, "media");
+  mkdirSync(mediaDir);
+  const plain = { seal: String, open: String };
+  scheduler = createScheduler({
+    store: createScheduleStore({ userData: userDataDir, secrets: plain, log: () => {} }),
+    run: async () => ({ ...failed }),
+    cancelRun: () => {},
+    tell: async () => [],
+    onChanged: () => {},
+    onSettingsChanged: () => {},
+    onProjectSync: () => {},
+    keepAwake: () => false,
+    log: () => {},
+  });
+});
+afterEach(() => {
+  scheduler.stop();
+  rmSync(userDataDir, { recursive: true, force: true });
+});
+
+const failed = {
+  status: "failed" as const,
+  workspace: "",
+  credits: 0,
+  modelCredits: 0,
+  reply: "",
+  error: "额度不足",
+  checkpointId: "",
+};
+
+function call(name: string, args: Record<string, unknown>, attachments: unknown[] = []) {
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const context = { mediaDir: "", attachments, canvas: { call: async () => ({ ok: false, error: "" }) } };
+  return tools.find((tool) => tool.name === name)!.run(args, context as unknown as ToolContext);
+}
+
+it("makes a daily task with the pictures of this conversation, and changes only what is named", async () => {
+  const pixel = "data:image/png;base64,iVBORw0KGgo=";
+  const made = await call("schedule_create", { name: "早报", prompt: "画" }, [{ kind: "image", src: pixel }]);
+  expect(made.data).toMatchObject({
+    enabled: true,
+    scheduleLabel: "每天 09:00",
+    maxCredits: 10,
+    attachmentCount: 1,
+  });
+  expect(readdirSync(mediaDir)).toHaveLength(1);
+
+  const changed = await call("schedule_update", { id: "早报", time: "18:30" }, [
+    { kind: "image", src: pixel },
+  ]);
+  expect(changed.data).toMatchObject({ scheduleLabel: "每天 18:30", attachmentCount: 1 });
+  expect(scheduler.snapshot().tasks[0]!.prompt).toBe("画");
+});
+
+it("finds a task by a part of its name, and asks when several match", async () => {
+  for (const name of ["周报 A", "周报 B", "早报"]) scheduler.createTask({ name, prompt: "x" });
+  expect((await call("schedule_toggle", { id: "早" })).data).toMatchObject({ enabled: false });
+  expect((await call("schedule_toggle", { id: "周报" })).error).toMatch(/^匹配到多个定时任务/);
+  expect((await call("schedule_delete", { id: "月报" })).error).toBe("找不到名为或 ID 为「月报」的定时任务");
+});
+
+it("a run that failed is told as failed", async () => {
+  scheduler.createTask({ name: "早报", prompt: "x" });
+  expect(await call("schedule_run_now", { id: "早报" })).toMatchObject({ ok: false, error: "额度不足" });
+});
+
+it("takes no credentials, no store and no link to them as a picture", async () => {
+  const outside = mkdtempSync(join(tmpdir(), "pictures-"));
+  const file = (path: string) => {
+    writeFileSync(path, "x");
+    return path;
+  };
+  mkdirSync(join(outside, ".ssh"));
+  const link = join(outside, "link.png");
+  symlinkSync(file(join(userDataDir, "secret.png")), link);
+  const refused = [file(join(outside, ".ssh", "a.png")), link, file(join(outside, "notes.txt")), "../a.png"];
+  const made = await call("schedule_create", {
+    name: "图",
+    prompt: "x",
+    attachment_urls: [...refused, file(join(outside, "ok.png"))],
+  });
+  expect(made.data).toMatchObject({ attachmentCount: 1 });
+  rmSync(outside, { recursive: true });
+});

@@ -1,0 +1,275 @@
+import {
+  type ScheduledTask,
+  type ScheduleSpec,
+  scheduleLabel,
+  type TaskInput,
+} from "../../common/records/schedules";
+import { isGiven, trimmedText } from "../../common/values";
+import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
+import { collectAttachments } from "./attachments";
+import type { Scheduler } from "./scheduler";
+
+const refuse = (error: string): ToolResult => ({ ok: false, error });
+
+const id: ArgSpec = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" };
+const settings: Record<string, ArgSpec> = {
+  mode: {
+    type: "string",
+    enum: ["daily", "weekly", "monthly", "interval", "once", "cron"],
+    desc: "重复方式，默认 daily",
+  },
+  time: { type: "string", maxLength: 10, desc: "24 小时制 HH:mm，用于 daily、weekly、monthly" },
+  weekdays: { type: "array", items: "number", desc: "0=周日 … 6=周六，用于 weekly" },
+  day_of_month: { type: "number", min: 1, max: 31, desc: "几号，用于 monthly" },
+  interval_minutes: { type: "number", min: 1, max: 43_200, desc: "间隔分钟数，用于 interval" },
+  run_at: { type: "string", maxLength: 64, desc: "ISO 8601 时间，用于 once" },
+  cron: { type: "string", maxLength: 100, desc: "五段 Cron 表达式，用于 cron" },
+  timezone: { type: "string", maxLength: 64, desc: "IANA 时区名，默认系统时区" },
+  skill_id: { type: "string", maxLength: 80, desc: "执行时使用的技能 id" },
+  canvas_mode: {
+    type: "string",
+    enum: ["new-project", "existing-project", "none"],
+    desc: "每次新建项目、追加到 target_project，或不用画布",
+  },
+  target_project: { type: "string", maxLength: 80, desc: "existing-project 的项目名" },
+  max_credits: { type: "number", min: 0, max: 10_000, desc: "每次执行付费工具的积分上限，0 只做免费操作" },
+  confirm_policy: {
+    type: "string",
+    enum: ["auto-budget", "skip-paid", "ask"],
+    desc: "预算内自动使用付费工具、不使用，或弹窗询问用户",
+  },
+  auto_select_first: { type: "boolean", desc: "无人时自动选第一个推荐方案" },
+  target_duration: { type: "number", min: 0, max: 90, desc: "目标秒数：0、15、30、45、60、90" },
+  attachment_urls: { type: "array", items: "string", desc: "参考图的地址或本地路径；空数组清除" },
+  attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
+  use_current_attachments: { type: "boolean", desc: "绑定用户这次对话里带的图片" },
+  enabled: { type: "boolean", desc: "是否启用" },
+};
+
+function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<ScheduleSpec> {
+  const given = {
+    mode: args.mode,
+    time: args.time,
+    weekdays: Array.isArray(args.weekdays) ? args.weekdays : undefined,
+    dayOfMonth: args.day_of_month,
+    intervalMinutes: args.interval_minutes,
+    runAt: args.run_at,
+    cron: args.cron,
+    timezone: args.timezone,
+  };
+  return { ...fallback, ...Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value))) };
+}
+
+const SCHEDULE_ARGS = [
+  "mode",
+  "time",
+  "weekdays",
+  "day_of_month",
+  "interval_minutes",
+  "run_at",
+  "cron",
+  "timezone",
+];
+
+/** The fields that the arguments name, under the task's own names. */
+function patchFrom(args: ToolArgs): TaskInput {
+  const fields = {
+    name: args.name,
+    prompt: args.prompt,
+    skillId: args.skill_id,
+    canvasMode: args.canvas_mode,
+    targetProject: args.target_project,
+    projectNameTemplate: args.project_name_template,
+    maxCredits: args.max_credits,
+    confirmPolicy: args.confirm_policy,
+    enabled: typeof args.enabled === "boolean" ? args.enabled : undefined,
+  };
+  const pipeline = {
+    autoSelectFirst: args.auto_select_first,
+    targetDuration: args.target_duration,
+  };
+  const given = (record: object) =>
+    Object.fromEntries(Object.entries(record).filter(([, value]) => isGiven(value)));
+  return { ...given(fields), ...(Object.keys(given(pipeline)).length > 0 && { pipeline: given(pipeline) }) };
+}
+
+const summary = ({
+  id: taskId,
+  name,
+  enabled,
+  schedule,
+  nextRunAt,
+  maxCredits,
+  attachments,
+}: ScheduledTask) => ({
+  id: taskId,
+  name,
+  enabled,
+  scheduleLabel: scheduleLabel(schedule),
+  nextRunAt,
+  maxCredits,
+  attachmentCount: attachments.length,
+});
+
+export interface ScheduleToolOptions {
+  scheduler: Scheduler;
+  mediaDir(): string;
+  userDataDir: string;
+}
+
+/** With which the agent looks after scheduled tasks in a conversation. */
+export function createScheduleTools({ scheduler, mediaDir, userDataDir }: ScheduleToolOptions) {
+  const folders = (context: ToolContext) => ({ mediaDir: context.mediaDir || mediaDir(), userDataDir });
+
+  /** The task that is meant, by id, by name or by a part of its name. */
+  function resolveTask(given: unknown): ScheduledTask | string {
+    const key = trimmedText(given);
+    if (!key) return "缺少任务 id 或名称";
+    const { tasks } = scheduler.snapshot();
+    const byId = tasks.find((task) => task.id === key);
+    if (byId) return byId;
+    const named = tasks.filter(({ name }) => name === key);
+    if (named.length > 1) {
+      return `存在多个名为「${key}」的定时任务，请改传具体 id：${named.map((task) => task.id).join(" / ")}`;
+    }
+    const similar = named.length
+      ? named
+      : tasks.filter(({ name }) => name.toLowerCase().includes(key.toLowerCase()));
+    if (similar.length > 1) {
+      const list = similar.map((task) => `${task.name}[${task.id}]`).join("，");
+      return `匹配到多个定时任务（${list}），请指明具体 id`;
+    }
+    return similar[0] ?? `找不到名为或 ID 为「${key}」的定时任务`;
+  }
+
+  const withTask =
+    (run: (task: ScheduledTask, args: ToolArgs, context: ToolContext) => ToolResult | Promise<ToolResult>) =>
+    async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+      const task = resolveTask(args.id);
+      return typeof task === "string" ? refuse(task) : run(task, args, context);
+    };
+
+  const tools: ToolDefinition[] = [
+    {
+      name: "schedule_list",
+      title: "查看定时任务列表",
+      description: "列出全部定时任务的状态、执行时间、画布方式、付费预算和最近一次结果，以及是否全局暂停。",
+      args: {},
+      sideEffect: "none",
+      async run() {
+        const { globalPaused, enabledCount, runningCount, tasks } = scheduler.snapshot();
+        const rows = tasks.map((task) => ({
+          ...summary(task),
+          kind: task.kind,
+          skillId: task.skillId,
+          schedule: task.schedule,
+          canvasMode: task.canvasMode,
+          targetProject: task.targetProject,
+          confirmPolicy: task.confirmPolicy,
+          lastStatus: task.lastStatus,
+          lastRunAt: task.lastRunAt,
+          lastWorkspace: task.lastWorkspace,
+          running: task.running !== null,
+        }));
+        return { ok: true, data: { globalPaused, enabledCount, runningCount, tasks: rows } };
+      },
+    },
+    {
+      name: "schedule_create",
+      title: "创建定时任务",
+      description:
+        "创建一个到点在后台自动执行的任务：按指令使用技能、在画布上创作，每次可以新建项目，结束后通知用户。",
+      args: {
+        name: { type: "string", required: true, maxLength: 60, desc: "任务名称" },
+        prompt: {
+          type: "string",
+          required: true,
+          maxLength: 8000,
+          desc: "每次执行时交给 Agent 的指令，可用 {{date}}、{{time}}、{{weekday}}",
+        },
+        ...settings,
+        project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
+      },
+      sideEffect: "external",
+      async run(args, context) {
+        const attachments = await collectAttachments(args, context, folders(context), true);
+        const made = scheduler.createTask({
+          canvasMode: "new-project",
+          maxCredits: 10,
+          ...patchFrom(args),
+          schedule: scheduleFrom(args, { mode: "daily", time: "09:00" }),
+          ...(attachments && { attachments }),
+        });
+        if (!made.ok) return refuse(made.error || "创建定时任务失败");
+        const { canvasMode, confirmPolicy } = made.data;
+        return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
+      },
+    },
+    {
+      name: "schedule_update",
+      title: "修改定时任务",
+      description: "修改已有任务的指令、时间、预算、目标画布或名称；不传 enabled 就不改变启用状态。",
+      args: {
+        id,
+        name: { type: "string", maxLength: 60, desc: "新名称" },
+        prompt: { type: "string", maxLength: 8000, desc: "新指令" },
+        ...settings,
+      },
+      sideEffect: "external",
+      run: withTask(async (task, args, context) => {
+        const attachments = await collectAttachments(args, context, folders(context), false);
+        const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
+        const changed = scheduler.updateTask(task.id, {
+          ...patchFrom(args),
+          ...(hasTime && { schedule: scheduleFrom(args, task.schedule) }),
+          ...(attachments && { attachments }),
+        });
+        return changed.ok
+          ? { ok: true, data: summary(changed.data) }
+          : refuse(changed.error || "更新定时任务失败");
+      }),
+    },
+    {
+      name: "schedule_toggle",
+      title: "启用或暂停定时任务",
+      description: "按 id 或名称启用或暂停一个定时任务；不传 enabled 就切换。",
+      args: { id, enabled: settings.enabled! },
+      sideEffect: "external",
+      run: withTask((task, { enabled }) => {
+        const changed = scheduler.toggleTask(task.id, enabled);
+        return changed.ok
+          ? { ok: true, data: summary(changed.data) }
+          : refuse(changed.error || "切换状态失败");
+      }),
+    },
+    {
+      name: "schedule_delete",
+      title: "删除定时任务",
+      description: "永久删除一个定时任务，无法恢复，执行前由用户确认。",
+      args: { id },
+      sideEffect: "external",
+      needsConfirm: true,
+      run: withTask((task) => {
+        const gone = scheduler.deleteTask(task.id);
+        return gone.ok
+          ? { ok: true, data: { deletedId: task.id, name: task.name } }
+          : refuse(gone.error || "删除定时任务失败");
+      }),
+    },
+    {
+      name: "schedule_run_now",
+      title: "立即执行定时任务",
+      description: "现在就在后台执行一次任务，不影响原来的时间安排，返回这次执行的结果。",
+      args: { id },
+      sideEffect: "external",
+      run: withTask(async (task) => {
+        const answer = await scheduler.executeTask(task.id);
+        if (!answer.data) return refuse(answer.ok ? "执行返回空结果" : answer.error);
+        const { runId, status, workspace, credits, elapsedMs, reply, error } = answer.data;
+        const data = { runId, status, workspace, credits, elapsedMs, reply, error };
+        return { ok: answer.ok, data, ...(!answer.ok && error && { error }) };
+      }),
+    },
+  ];
+  return { tools };
+}

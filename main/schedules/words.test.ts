@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import type { QuestionCard } from "../../common/records/agent";
+import { pickFirstRecommendedAnswer } from "./answers";
+import { fillTemplate, scheduleFromWords } from "./words";
+
+it.each([
+  ["每天早上9点", { mode: "daily", time: "09:00" }],
+  ["每周一、三、五 10:30 发日报", { mode: "weekly", weekdays: [1, 3, 5], time: "10:30" }],
+  ["周一到周五下午三点半", { mode: "weekly", weekdays: [1, 2, 3, 4, 5], time: "15:30" }],
+  ["周五到周日晚上八点", { mode: "weekly", weekdays: [5, 6, 0], time: "20:00" }],
+  ["每月十五号上午十点", { mode: "monthly", dayOfMonth: 15, time: "10:00" }],
+  ["每隔30分钟", { mode: "interval", intervalMinutes: 30 }],
+  ["每两个小时", { mode: "interval", intervalMinutes: 120 }],
+  ["以后再说", undefined],
+])("reads %s", (text, schedule) => {
+  expect(scheduleFromWords(text)).toEqual(schedule);
+});
+
+it("fills templates in the task's own zone", () => {
+  const at = new Date("2026-12-26T23:30:00Z");
+  const template = "{{taskName}} {{ date }} {{MM-DD HH:mm}} {{weekday}} {{unknown}}";
+  expect(fillTemplate(template, { taskName: "早报", at, timeZone: "Asia/Shanghai" })).toBe(
+    "早报 2026-12-27 12-27 07:30 周日 {{unknown}}",
+  );
+});
+
+const card = (labels: string[], badges: string[] = []): QuestionCard => ({
+  header: "选方案",
+  question: "哪一个？",
+  options: labels.map((label, index) => ({ id: `${index}`, label, description: "", badge: badges[index] })),
+  multiple: false,
+  allowCustom: true,
+});
+const free = { targetDuration: 0, aspectRatio: "", audioMode: "" };
+
+it.each([
+  [card(["换一批", "方案甲", "方案乙"]), free, "方案甲"],
+  [card(["方案甲", "方案乙"], ["", "推荐"]), free, "方案乙"],
+  [card(["15秒", "30秒", "60秒"], ["推荐"]), { ...free, targetDuration: 30 }, "30秒"],
+  [card(["竖屏 9:16", "横屏 16:9"]), { ...free, aspectRatio: "16:9" }, "横屏 16:9"],
+])("answers in the user's place: %#", (question, wishes, answer) => {
+  expect(pickFirstRecommendedAnswer(question, wishes)).toEqual({ answer });
+});

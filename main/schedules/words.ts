@@ -1,0 +1,115 @@
+import { type ScheduleSpec, WEEKDAY_NAMES } from "../../common/records/schedules";
+
+const pad = (value: number) => String(value).padStart(2, "0");
+
+/** The parts of a time as a clock on the wall in that zone shows them. */
+function wallClock(at: Date, timeZone: string) {
+  const parts = new Intl.DateTimeFormat("en-CA", {
+    timeZone,
+    hourCycle: "h23",
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+  }).formatToParts(at);
+  return Object.fromEntries(parts.map(({ type, value }) => [type, value]));
+}
+
+/** Fills in "{{date}}", "{{time}}", "{{MM-DD HH:mm}}", "{{weekday}}" and "{{taskName}}". */
+export function fillTemplate(
+  template: string,
+  { taskName, at, timeZone }: { taskName: string; at: Date; timeZone: string },
+): string {
+  const { year, month, day, hour, minute } = wallClock(at, timeZone);
+  const values: Record<string, string> = {
+    date: `${year}-${month}-${day}`,
+    time: `${hour}:${minute}`,
+    "mm-ddhh:mm": `${month}-${day} ${hour}:${minute}`,
+    weekday: WEEKDAY_NAMES[new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))).getUTCDay()]!,
+    taskname: taskName || "定时任务",
+  };
+  return template.replace(
+    /\{\{([^{}]+)\}\}/g,
+    (whole, name: string) => values[name.replace(/\s+/g, "").toLowerCase()] ?? whole,
+  );
+}
+
+const DIGITS: Record<string, number> = {
+  零: 0,
+  〇: 0,
+  一: 1,
+  二: 2,
+  两: 2,
+  三: 3,
+  四: 4,
+  五: 5,
+  六: 6,
+  七: 7,
+  八: 8,
+  九: 9,
+  日: 0,
+  天: 0,
+};
+const NUMBER = "(\\d+|[零〇一二两三四五六七八九十]+)";
+
+function readNumber(text: string): number {
+  if (/^\d+$/.test(text)) return Number(text);
+  const [tens, ones] = text.split("十");
+  if (ones === undefined) return [...text].reduce((sum, digit) => sum * 10 + DIGITS[digit]!, 0);
+  return (tens ? DIGITS[tens]! : 1) * 10 + (ones ? DIGITS[ones]! : 0);
+}
+
+function readTime(text: string): string | undefined {
+  const clock = /(\d{1,2})[:：](\d{2})/.exec(text);
+  const spoken = new RegExp(`${NUMBER}\\s*[点时](?:\\s*(半|一刻|三刻|${NUMBER}\\s*分?))?`).exec(text);
+  if (!clock && !spoken) return undefined;
+  let hours = clock ? Number(clock[1]) : readNumber(spoken![1]!);
+  const fraction = spoken?.[2] ?? "";
+  const quarters: Record<string, number> = { 半: 30, 一刻: 15, 三刻: 45 };
+  const minutes = clock
+    ? Number(clock[2])
+    : (quarters[fraction] ?? (spoken?.[3] ? readNumber(spoken[3]) : 0));
+  if (/下午|晚上|傍晚|今晚|明晚/.test(text) && hours < 12) hours += 12;
+  if (/中午/.test(text) && hours < 3) hours += 12;
+  return hours < 24 && minutes < 60 ? `${pad(hours)}:${pad(minutes)}` : undefined;
+}
+
+/** Reads the usual ways to name a time; undefined for words that it does not know. */
+export function scheduleFromWords(text: string, now = new Date()): Partial<ScheduleSpec> | undefined {
+  const time = readTime(text);
+  const every = new RegExp(`每(?:隔|过)?\\s*${NUMBER}?\\s*(?:个)?(分钟|小时)`).exec(text);
+  if (every) {
+    const amount = every[1] ? readNumber(every[1]) : 1;
+    return { mode: "interval", intervalMinutes: every[2] === "小时" ? amount * 60 : amount };
+  }
+  if (/工作日/.test(text)) return { mode: "weekly", weekdays: [1, 2, 3, 4, 5], time };
+  if (/周末/.test(text)) return { mode: "weekly", weekdays: [0, 6], time };
+  const range = /(?:周|星期|礼拜)([一二三四五六日天])(?:到|至)(?:周|星期|礼拜)?([一二三四五六日天])/.exec(
+    text,
+  );
+  if (range) {
+    const [from, to] = [DIGITS[range[1]!]!, DIGITS[range[2]!]! || 7];
+    const weekdays = Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => (from + index) % 7);
+    return { mode: "weekly", weekdays, time };
+  }
+  const days = /(?:周|星期|礼拜)([一二三四五六日天、，,和\s]+)/.exec(text);
+  if (days) return { mode: "weekly", weekdays: [...days[1]!].flatMap((day) => DIGITS[day] ?? []), time };
+  const month = new RegExp(`每个?月\\s*${NUMBER}\\s*[号日]`).exec(text);
+  if (month) return { mode: "monthly", dayOfMonth: readNumber(month[1]!), time };
+  const ahead = /后天/.test(text)
+    ? 2
+    : /明天|明早|明晚/.test(text)
+      ? 1
+      : /今天|今晚/.test(text)
+        ? 0
+        : undefined;
+  if (ahead !== undefined && time) {
+    const at = new Date(now);
+    const [hours, minutes] = time.split(":").map(Number);
+    at.setDate(at.getDate() + ahead);
+    at.setHours(hours!, minutes!, 0, 0);
+    return { mode: "once", runAt: at.toISOString() };
+  }
+  return /每天|每日|每早|每晚/.test(text) || time ? { mode: "daily", time } : undefined;
+}

@@ -1,0 +1,119 @@
+import type { KnowledgeInput } from "../../common/records/knowledge";
+import { isGiven } from "../../common/values";
+import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
+import type { KnowledgeBase } from "./knowledge-base";
+
+const PREVIEW = 220;
+const WRITTEN = ["competitor", "hotspot", "persona", "product", "published", "general"];
+const GLOSS =
+  "competitor 对标、hotspot 热点、persona 人设画风、product 产品卖点、published 已发防重、general 通用";
+const anyCategory: ArgSpec = {
+  type: "string",
+  enum: ["all", ...WRITTEN],
+  desc: `all 全部、${GLOSS}；默认 all`,
+};
+
+/** With which the agent reads and keeps the local knowledge base. */
+export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
+  const tool = (
+    declaration: Omit<ToolDefinition, "run" | "group" | "sideEffect">,
+    run: (base: KnowledgeBase, args: ToolArgs, context: ToolContext) => ToolResult,
+  ): ToolDefinition => ({
+    ...declaration,
+    sideEffect: "none",
+    group: "knowledge",
+    run: async (args, context) => run(context.knowledgeBase ?? knowledgeBase, args, context),
+  });
+
+  const tools = [
+    tool(
+      {
+        name: "kb_search",
+        title: "检索创作知识库",
+        description:
+          "免费检索本地创作知识库：生成图片或发布前核对账号人设与产品卖点，查已发记录避免选题重复，找以前的对标账号和热点。",
+        args: {
+          query: { type: "string", maxLength: 300, desc: "关键词，用空格分开；不传返回该分类最新的条目" },
+          category: anyCategory,
+          platform: { type: "string", maxLength: 40, desc: "平台，如 小红书、抖音" },
+          tags: { type: "array", items: "string", desc: "标签" },
+          limit: { type: "number", min: 1, max: 30, desc: "默认 10" },
+        },
+        resultLimit: 12_000,
+      },
+      (base, { query, category, platform, tags, limit = 10 }) => {
+        const items = base.search({ query, category, platform, tags, limit });
+        return { ok: true, data: { count: items.length, counts: base.snapshot().counts, items } };
+      },
+    ),
+    tool(
+      {
+        name: "kb_upsert",
+        title: "写入/更新创作知识库",
+        description:
+          "免费写入对标拆解、热点选题、人设风格、产品卖点或已发布记录；传 id，或同分类下标题相同，就合并更新。",
+        args: {
+          id: { type: "string", maxLength: 80, desc: "要更新的条目 id" },
+          category: { type: "string", enum: WRITTEN, required: true, desc: GLOSS },
+          title: { type: "string", maxLength: 120, required: true, desc: "简短准确的标题" },
+          content: { type: "string", maxLength: 12_000, required: true, desc: "正文" },
+          platform: { type: "string", maxLength: 40, desc: "适用平台" },
+          tags: { type: "array", items: "string", desc: "标签" },
+          source_url: { type: "string", maxLength: 1000, desc: "来源链接" },
+          workspace: { type: "string", maxLength: 80, desc: "相关画布项目，默认当前项目" },
+          media_url: { type: "string", maxLength: 500, desc: "相关图片或视频的 kelvo-media:// 地址" },
+        },
+      },
+      (base, args, context) => {
+        const { source_url: sourceUrl, media_url: mediaUrl, workspace = context.workspace, ...rest } = args;
+        // What the call leaves out stays as it was.
+        const given = Object.entries({ ...rest, sourceUrl, mediaUrl, workspace }).filter(([, value]) =>
+          isGiven(value),
+        );
+        const written = base.upsert(Object.fromEntries(given) as KnowledgeInput);
+        if (!written.ok) return { ok: false, error: written.error || "写入知识库失败" };
+        return {
+          ok: true,
+          data: { created: written.created, entry: written.data, total: written.snapshot.total },
+        };
+      },
+    ),
+    tool(
+      {
+        name: "kb_list",
+        title: "浏览创作知识库目录",
+        description: "免费查看知识库各分类的条目数和最近更新的条目。",
+        args: {
+          category: anyCategory,
+          keyword: { type: "string", maxLength: 120, desc: "按标题和正文筛选" },
+          limit: { type: "number", min: 1, max: 50, desc: "默认 20" },
+        },
+        resultLimit: 12_000,
+      },
+      (base, { category, keyword, limit = 20 }) => {
+        const { total, counts } = base.snapshot();
+        const items = base
+          .list({ category, keyword, limit })
+          .map(({ content, sourceUrl: _source, mediaUrl: _media, createdAt: _created, ...entry }) => ({
+            ...entry,
+            preview: content.slice(0, PREVIEW),
+          }));
+        return { ok: true, data: { total, counts, items } };
+      },
+    ),
+    tool(
+      {
+        name: "kb_delete",
+        title: "删除知识库条目",
+        description: "按 id 删除一条不再需要的知识库条目。",
+        args: { id: { type: "string", maxLength: 80, required: true, desc: "条目 id" } },
+      },
+      (base, { id }) => {
+        const gone = base.remove(id);
+        if (!gone.ok) return { ok: false, error: gone.error || "删除失败" };
+        return { ok: true, data: { removedId: id, total: gone.snapshot.total } };
+      },
+    ),
+  ];
+  return { tools };
+}

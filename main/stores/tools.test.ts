@@ -1,0 +1,96 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ToolContext, ToolDefinition } from "../agent/types";
+import { createWorkspaceManager } from "../agent/workspace-guard";
+import { createFolderTools } from "./folder-tools";
+import { createKnowledgeBase } from "./knowledge-base";
+import { createKnowledgeTools } from "./knowledge-tools";
+import { createProjectStore } from "./project-store";
+import { createProjectTools } from "./project-tools";
+
+let folder: string;
+let context: ToolContext;
+const canvas = vi.fn<ToolContext["canvas"]["call"]>();
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "store-tools-"));
+  canvas.mockReset().mockResolvedValue({ ok: true, node_id: "n1", error: "" });
+  context = {
+    workspaceRoot: join(folder, "bound"),
+    mediaDir: join(folder, "media"),
+    workspace: "甲",
+    setWorkspace: (name: string) => void (context.workspace = name),
+    canvas: { call: canvas },
+    knowledgeBase: null,
+  } as unknown as ToolContext;
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const caller =
+  ({ tools }: { tools: ToolDefinition[] }) =>
+  (name: string, args: Record<string, unknown> = {}) =>
+    tools.find((tool) => tool.name === name)!.run(args, context);
+
+it("shows and imports files of the bound folder, and nothing outside or secret", async () => {
+  const bound = join(folder, "bound");
+  mkdirSync(join(bound, "assets"), { recursive: true });
+  for (const [name, text] of [
+    ["assets/cat.png", "png"],
+    ["KELVO.md", "卖点"],
+    [".env", "KEY=1"],
+    ["../outside.md", "x"],
+  ] as const) {
+    writeFileSync(join(bound, name), text);
+  }
+  const workspace = createWorkspaceManager({ log: () => {} });
+  workspace.register(bound);
+  const documents = { extractDocumentText: async () => ({ text: "", kind: "text" }) as never };
+  const call = caller(createFolderTools({ workspace, documents, log: () => {} }));
+
+  expect((await call("folder_list_files")).data.entries.map(({ rel }: { rel: string }) => rel)).toEqual([
+    "assets",
+    "assets/cat.png",
+    "KELVO.md",
+  ]);
+  expect((await call("folder_read_file", { rel: "KELVO.md" })).data.text).toBe("卖点");
+  for (const rel of [".env", "../outside.md"])
+    expect((await call("folder_read_file", { rel })).ok).toBe(false);
+
+  const imported = await call("folder_import_to_canvas", { rel: "assets/cat.png" });
+  expect(imported).toMatchObject({ ok: true, node_id: "n1", data: { kind: "image", title: "cat.png" } });
+  expect(readdirSync(join(folder, "media"))).toHaveLength(1);
+  expect(readdirSync(join(bound, "assets"))).toEqual(["cat.png"]);
+});
+
+it("moves the run to a project by a part of its name, makes a new one, and never guesses between two", async () => {
+  const projects = createProjectStore({ userData: folder, accountOwner: () => null, log: () => {} });
+  for (const projectName of ["春节短片", "春节海报"])
+    await projects.save({ projectName, doc: { nodes: [], edges: [] } });
+  const call = caller(createProjectTools({ projects, prepareProject: () => {}, openProject: () => {} }));
+
+  expect((await call("canvas_switch_project", { name: "春节" })).error).toMatch(
+    /^匹配到多个同名或相近画布项目/,
+  );
+  expect(context.workspace).toBe("甲");
+  expect((await call("canvas_switch_project", { name: "海报" })).data).toMatchObject({
+    workspace: "春节海报",
+    created: false,
+  });
+  expect((await call("canvas_switch_project", { name: "中秋" })).data).toMatchObject({ created: true });
+  expect(context.workspace).toBe("中秋");
+  expect((await projects.list()).projects).toHaveLength(3);
+});
+
+it("an update of an entry keeps what the call leaves out", async () => {
+  const knowledgeBase = createKnowledgeBase({ userData: folder });
+  const call = caller(createKnowledgeTools({ knowledgeBase }));
+  const entry = { category: "product", title: "保温杯", content: "24 小时保温" };
+  await call("kb_upsert", { ...entry, tags: ["杯子"], platform: "抖音" });
+  const updated = await call("kb_upsert", { ...entry, content: "48 小时保温" });
+  expect(updated.data).toMatchObject({
+    created: false,
+    entry: { content: "48 小时保温", tags: ["杯子"], platform: "抖音", workspace: "甲" },
+  });
+});

@@ -1,0 +1,195 @@
+import type { KelvoDesktop } from "../../common/channels";
+import type { ScheduledTask, ScheduleSpec, TaskInput } from "../../common/records/schedules";
+import { escapeHtml, icon } from "../markup";
+import type { Replica } from "../shell/replica";
+import { editorMarkup } from "./editor-markup";
+import type { TaskPreset } from "./index";
+import { timeText } from "./tasks";
+
+export interface ScheduleDialog {
+  shell: Replica;
+  schedules: KelvoDesktop["schedules"];
+}
+
+/** What a closed editor held, so that Escape costs nobody a long instruction. */
+let draft: { id: string; values: Map<string, string> } | undefined;
+
+const localTime = (iso: string) => {
+  const at = new Date(iso);
+  if (!iso || Number.isNaN(at.getTime())) return "";
+  return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+};
+
+/** Makes a new task, or changes the one whose id the preset carries. */
+export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { preset: TaskPreset }) {
+  const id = preset.isTemplate ? "" : (preset.id ?? "");
+  const task = preset as Partial<ScheduledTask>;
+  const dialog = shell.openModal(
+    editorMarkup(
+      id !== "",
+      shell.state.projects.map(({ name }) => name),
+    ),
+    {
+      wide: true,
+    },
+  );
+  if (!dialog) return;
+  const form = dialog.querySelector("form")!;
+  const fields = form.elements;
+  const field = (name: string) => fields.namedItem(name) as HTMLInputElement;
+  const days = () => [...form.querySelectorAll<HTMLInputElement>("[name='weekday']")];
+  const preview = dialog.querySelector<HTMLElement>("[data-preview]")!;
+
+  function fillSchedule(schedule: Partial<ScheduleSpec>) {
+    field("mode").value = schedule.mode ?? "daily";
+    field("time").value = schedule.time ?? "09:00";
+    field("dayOfMonth").value = String(schedule.dayOfMonth ?? 1);
+    field("intervalMinutes").value = String(schedule.intervalMinutes ?? 60);
+    field("runAt").value = localTime(schedule.runAt ?? "");
+    field("cron").value = schedule.cron ?? "0 9 * * *";
+    for (const day of days())
+      day.checked = (schedule.weekdays ?? [1, 2, 3, 4, 5]).includes(Number(day.value));
+  }
+
+  const readSchedule = (): Partial<ScheduleSpec> => ({
+    mode: field("mode").value as ScheduleSpec["mode"],
+    time: field("time").value,
+    dayOfMonth: Number(field("dayOfMonth").value),
+    intervalMinutes: Number(field("intervalMinutes").value),
+    runAt: field("runAt").value && new Date(field("runAt").value).toISOString(),
+    cron: field("cron").value,
+    weekdays: days().flatMap((day) => (day.checked ? [Number(day.value)] : [])),
+    ...(task.schedule?.timezone && { timezone: task.schedule.timezone }),
+  });
+
+  let asked = 0;
+  async function showTimes() {
+    const mine = ++asked;
+    const answer = await schedules.previewCron(readSchedule()).catch(() => undefined);
+    if (mine !== asked || !answer) return;
+    preview.classList.toggle("field-error", !answer.ok);
+    const times = answer.ok ? answer.data.times.slice(0, 3).map((time) => timeText(time)) : [];
+    preview.textContent = answer.ok ? `接下来：${times.join("、")}` : answer.error;
+  }
+
+  /** Only the fields of the chosen kind are there. */
+  function showFields() {
+    for (const part of form.querySelectorAll<HTMLElement>("[data-when]")) {
+      const [name, ...values] = part.dataset.when!.split(" ");
+      const control = field(name!);
+      part.hidden = !values.includes(control.type === "checkbox" ? String(control.checked) : control.value);
+    }
+  }
+
+  const read = (): TaskInput => ({
+    name: field("name").value,
+    prompt: field("prompt").value,
+    schedule: readSchedule(),
+    canvasMode: field("canvasMode").value as ScheduledTask["canvasMode"],
+    targetProject: field("targetProject").value,
+    maxCredits: Number(field("maxCredits").value),
+    confirmPolicy: field("confirmPolicy").value as ScheduledTask["confirmPolicy"],
+    misfirePolicy: field("misfirePolicy").checked ? "run-once" : "skip",
+    retryCount: Number(field("retryCount").value),
+    notify: {
+      desktop: field("desktop").value as ScheduledTask["notify"]["desktop"],
+      webhookEnabled: field("webhookEnabled").checked,
+      webhookType: field("webhookType").value as ScheduledTask["notify"]["webhookType"],
+      webhookUrl: field("webhookUrl").value,
+      webhookSecret: field("webhookSecret").value,
+    },
+  });
+
+  function fill() {
+    const { notify } = task;
+    field("name").value = task.name ?? "";
+    field("prompt").value = task.prompt ?? "";
+    fillSchedule(task.schedule ?? {});
+    field("canvasMode").value = task.canvasMode ?? "new-project";
+    field("targetProject").value = task.targetProject ?? "";
+    field("maxCredits").value = String(task.maxCredits ?? 10);
+    field("confirmPolicy").value = task.confirmPolicy ?? "auto-budget";
+    field("misfirePolicy").checked = task.misfirePolicy === "run-once";
+    field("retryCount").value = String(task.retryCount ?? 0);
+    field("desktop").value = notify?.desktop ?? "all";
+    field("webhookEnabled").checked = notify?.webhookEnabled === true;
+    field("webhookType").value = notify?.webhookType ?? "auto";
+    field("webhookUrl").value = notify?.webhookUrl ?? "";
+    field("webhookSecret").value = notify?.webhookSecret ?? "";
+  }
+
+  const named = () => [...fields].filter((one): one is HTMLInputElement => "name" in one && one.name !== "");
+  const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
+  const keyOf = (one: HTMLInputElement) => (one.name === "weekday" ? `weekday${one.value}` : one.name);
+
+  fill();
+  if (draft?.id === id && !preset.isTemplate) {
+    for (const one of named()) {
+      const value = draft.values.get(keyOf(one));
+      if (value === undefined) continue;
+      if (one.type === "checkbox") one.checked = value === "true";
+      else one.value = value;
+    }
+  }
+  showFields();
+  void showTimes();
+
+  form.addEventListener("input", (event) => {
+    draft = { id, values: new Map(named().map((one) => [keyOf(one), contentOf(one)])) };
+    showFields();
+    if ((event.target as Element).closest("[data-times]")) void showTimes();
+  });
+
+  /** "每周一早上九点" fills in the fields below. */
+  async function readWords() {
+    const text = field("words").value.trim();
+    if (!text) return;
+    const answer = await schedules.nlToCron({ text }).catch(() => undefined);
+    if (!answer?.ok) return shell.showToast(answer?.error || "没看懂这个时间", "alert");
+    fillSchedule(answer.data.schedule);
+    showFields();
+    void showTimes();
+  }
+  dialog.querySelector("[data-read-words]")!.addEventListener("click", () => void readWords());
+  field("words").addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    event.preventDefault();
+    void readWords();
+  });
+
+  dialog.querySelector<HTMLButtonElement>("[data-test-webhook]")!.addEventListener("click", async (event) => {
+    const button = event.currentTarget as HTMLButtonElement;
+    button.disabled = true;
+    const { webhookUrl: url = "", webhookType: type, webhookSecret: secret } = read().notify!;
+    const answer = await schedules.testWebhook({ url, type, secret, id }).catch(() => undefined);
+    button.disabled = false;
+    if (answer?.ok) shell.showToast("测试消息已送达");
+    else shell.showToast(`测试消息没有送达：${answer?.error ?? "没有收到回应"}`, "alert");
+  });
+  dialog.querySelector("[data-close-modal]")?.addEventListener("click", () => (draft = undefined));
+
+  const submit = form.querySelector<HTMLButtonElement>("[type='submit']")!;
+  const problem = dialog.querySelector<HTMLElement>("[data-problem]")!;
+  form.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    if (submit.disabled) return;
+    submit.disabled = true;
+    const input = read();
+    const answer = await (id ? schedules.update({ ...input, id }) : schedules.create(input)).catch(
+      () => undefined,
+    );
+    submit.disabled = false;
+    if (answer?.ok) {
+      draft = undefined;
+      if (dialog.isConnected) shell.closeModal();
+      shell.showToast(
+        id
+          ? "已保存"
+          : `已创建，${answer.data.nextRunAt ? `下次 ${timeText(answer.data.nextRunAt)} 执行` : "尚未启用"}`,
+      );
+      return;
+    }
+    problem.hidden = false;
+    problem.innerHTML = `${icon("alert")}<span>${escapeHtml(answer?.error || "任务没有保存，请重试")}</span>`;
+  });
+}

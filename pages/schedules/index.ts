@@ -1,0 +1,109 @@
+import type { ScheduledTask, ScheduleSnapshot, TaskInput } from "../../common/records/schedules";
+import { icon } from "../markup";
+import { openTaskEditor } from "./editor";
+import { openRuns } from "./runs";
+import { openScheduleSettings } from "./settings";
+import { emptyMarkup, STARTERS, taskMarkup } from "./tasks";
+
+/** A preset opens a new task with `isTemplate`, else the task that has its id. */
+export type TaskPreset = TaskInput & { isTemplate?: boolean };
+
+export interface SchedulesPage {
+  show(): void;
+  openTaskModal(preset?: TaskPreset): void;
+}
+
+/** The screen of scheduled tasks. Absent when the page runs without the program. */
+function startSchedules(): SchedulesPage | undefined {
+  const shell = window.replica;
+  const schedules = window.kelvoDesktop?.schedules;
+  if (!shell || !schedules) return undefined;
+  const element = (id: string) => document.getElementById(id)!;
+  const list = element("scheduleList");
+  const pause = element("schedulePause");
+  let snapshot: ScheduleSnapshot | undefined;
+
+  function paint() {
+    if (!snapshot) return;
+    const { tasks, globalPaused } = snapshot;
+    element("schedulePaused").hidden = !globalPaused;
+    pause.hidden = tasks.length === 0;
+    pause.innerHTML = globalPaused ? `${icon("play")}恢复全部` : `${icon("pause")}暂停全部`;
+    const focused = (document.activeElement as HTMLElement | null)?.closest<HTMLElement>("[data-task]");
+    const place = focused && { task: focused.dataset.task, action: actionOf(document.activeElement!) };
+    list.innerHTML =
+      tasks.length === 0 ? emptyMarkup : tasks.map((task) => taskMarkup(task, globalPaused)).join("");
+    // The list is drawn anew with every change; the keyboard stays where it was.
+    if (place)
+      list
+        .querySelector<HTMLElement>(`[data-task="${place.task}"] [data-schedule="${place.action}"]`)
+        ?.focus();
+  }
+
+  const actionOf = (target: Element) => target.closest<HTMLElement>("[data-schedule]")?.dataset.schedule;
+
+  async function refresh() {
+    const answer = await schedules!.list().catch(() => undefined);
+    if (answer?.ok) snapshot = answer.data;
+    else
+      list.innerHTML = `<div class="empty"><strong>定时任务没有读到</strong><span>请稍后再打开这一页。</span></div>`;
+    paint();
+  }
+
+  /** Shows why something was refused; answers whether it was done. */
+  async function done(request: Promise<{ ok: boolean; error?: string }>, success = ""): Promise<boolean> {
+    const answer = await request.catch(() => undefined);
+    if (answer?.ok) {
+      if (success) shell!.showToast(success);
+    } else shell!.showToast(answer?.error || "操作没有完成，请重试", "alert");
+    return answer?.ok === true;
+  }
+
+  function remove({ id, name, running }: ScheduledTask & { running: unknown }) {
+    const dialog = shell!.openModal(
+      `${shell!.modalTitle("删除定时任务", "trash")}<p>「<strong>${shell!.escapeHtml(name)}</strong>」删除后不再执行，无法恢复。` +
+        `${running ? "正在进行的执行会一起停止。" : ""}已经生成的项目会保留。</p><div class="modal-actions">` +
+        `<button class="button" type="button" data-close-modal data-autofocus>取消</button>` +
+        `<button class="button danger" type="button" data-confirm>${icon("trash")}删除</button></div>`,
+    );
+    dialog?.querySelector("[data-confirm]")?.addEventListener("click", async () => {
+      if (await done(schedules!.delete({ id }), `已删除「${name}」`)) shell!.closeModal();
+    });
+  }
+
+  const openTaskModal = (preset: TaskPreset = {}) => openTaskEditor({ shell, schedules, preset });
+
+  const actions: Record<string, (task: ScheduleSnapshot["tasks"][number]) => unknown> = {
+    toggle: ({ id, enabled }) => done(schedules.toggle({ id, enabled: !enabled })),
+    run: ({ id, name }) => done(schedules.runNow({ id }), `「${name}」开始执行`),
+    stop: ({ id, name }) => done(schedules.stopRun({ id }), `正在停止「${name}」`),
+    edit: (task) => openTaskModal(task),
+    runs: (task) => openRuns({ shell, schedules, task }),
+    delete: remove,
+    open: ({ running, lastWorkspace }) => shell.openWorkspace(running?.workspace || lastWorkspace),
+  };
+
+  list.addEventListener("click", (event) => {
+    const target = event.target as Element;
+    const starter = target.closest<HTMLElement>("[data-starter]")?.dataset.starter;
+    if (starter) openTaskModal({ ...STARTERS[Number(starter)]!.preset, isTemplate: true });
+    const id = target.closest<HTMLElement>("[data-task]")?.dataset.task;
+    const task = snapshot?.tasks.find((one) => one.id === id);
+    const action = actionOf(target);
+    if (task && action) void actions[action]?.(task);
+  });
+  element("scheduleCreate").addEventListener("click", () => openTaskModal());
+  element("scheduleSettings").addEventListener("click", () => openScheduleSettings({ shell, schedules }));
+  pause.addEventListener("click", () => {
+    void done(schedules.setGlobalPaused({ paused: !snapshot?.globalPaused }));
+  });
+  schedules.onChanged((next) => {
+    snapshot = next;
+    if (!element("schedulesPage").hidden) paint();
+  });
+
+  return { show: () => void refresh(), openTaskModal };
+}
+
+window.kelvoSchedulesPage = startSchedules();
+if (!window.kelvoSchedulesPage) delete window.kelvoSchedulesPage;

@@ -1,0 +1,50 @@
+import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
+import { escapeHtml } from "../markup";
+import type { ScheduleDialog } from "./editor";
+import { statusBadge, timeText } from "./tasks";
+
+const TRIGGERS: Record<string, string> = {
+  manual: "手动执行",
+  misfire: "补做",
+  retry: "重试",
+  schedule: "到点执行",
+};
+
+function duration(ms: number): string {
+  const seconds = Math.round(ms / 1000);
+  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
+}
+
+const runMarkup = (run: ScheduleRun) => {
+  const { status, trigger, startedAt, elapsedMs, credits, reply, error, workspace, undelivered = [] } = run;
+  const facts = [
+    TRIGGERS[trigger],
+    status === "running" ? "" : duration(elapsedMs),
+    credits > 0 ? `${credits} 积分` : "",
+  ];
+  const text = [error || reply, ...undelivered].filter(Boolean).join("\n");
+  return `<li class="schedule-run">${statusBadge(status)}<div>
+    <p><strong>${escapeHtml(timeText(startedAt))}</strong> <span>${escapeHtml(facts.filter(Boolean).join(" · "))}</span></p>
+    ${text ? `<p class="schedule-run-text">${escapeHtml(text)}</p>` : ""}</div>
+    ${workspace ? `<button class="button small" type="button" data-open-project="${escapeHtml(workspace)}">打开项目</button>` : ""}</li>`;
+};
+
+/** What became of a task's runs, newest first. */
+export async function openRuns({ shell, schedules, task }: ScheduleDialog & { task: ScheduledTask }) {
+  const dialog = shell.openModal(
+    `${shell.modalTitle(`执行记录 · ${task.name}`, "history")}<ul class="schedule-runs" role="status"><li class="field-hint">正在读取…</li></ul>`,
+    { wide: true },
+  );
+  if (!dialog) return;
+  const list = dialog.querySelector("ul")!;
+  const answer = await schedules.runs({ id: task.id }).catch(() => undefined);
+  if (!answer?.ok) list.innerHTML = `<li class="field-error">执行记录没有读到，请重试</li>`;
+  else if (answer.data.length === 0) list.innerHTML = `<li class="field-hint">还没有执行过</li>`;
+  else list.innerHTML = answer.data.map(runMarkup).join("");
+  list.addEventListener("click", (event) => {
+    const name = (event.target as Element).closest<HTMLElement>("[data-open-project]")?.dataset.openProject;
+    if (!name) return;
+    shell.closeModal();
+    shell.openWorkspace(name);
+  });
+}
