@@ -264,6 +264,8 @@ export interface ConfirmRequest {
   args: Record<string, any>;
   /** What the user may change before approving. */
   editableFields: string[];
+  /** Whether it spends credits ("cost") or acts outside the workbench ("external"). */
+  sideEffect: string;
   /** Null when the price is not known. */
   credits: number | null;
 }

@@ -112,7 +112,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call) || run.retryableFailures.has(signatureOf(call))) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
-    const { title, confirmEditableFields = [] } = call.tool!;
+    const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const request = {
       id,
       runId: run.id,
@@ -120,6 +120,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       title,
       args,
       editableFields: [...confirmEditableFields],
+      sideEffect,
       credits,
     };
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { cleanDisplayLabel, isAutoSelectSkill, pickRecommendedOption } from "./idle-choice";
+import { cleanDisplayLabel } from "../../../common/option-label";
+import { isAutoSelectSkill, pickRecommendedOption } from "./idle-choice";
 
 test("only the guided video skills answer for an absent user", () => {
   expect(["duanju-daihuo", " fozu-qifu ", "web-search", ""].map(isAutoSelectSkill)).toEqual([

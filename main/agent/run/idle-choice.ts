@@ -1,3 +1,4 @@
+import { cleanDisplayLabel } from "../../../common/option-label";
 import { isRecord, trimmedText } from "../../../common/values";
 
 /** How long nobody may act before a question of these skills is answered for the user. */
@@ -52,18 +53,7 @@ const RECOMMENDED = /强烈推荐|推荐|首选|最佳/;
 const STARRED = /[✦★]/;
 const DRAWS_IDEAS = /选子标签与抽卡创意|抽一组祝福创意|换一套创意/;
 
-const LEADING_MARKS = /^(?:(?:✦|★|✨|🔄|🔁|♻)\uFE0F?\s*|[①-⑳]\s*)+/u;
-const AGE_GROUP = /^\d{2}\s*后/;
-const LEADING_NUMBER = /^\d{1,2}(?:\s*[.、:：)）]\s*|\s+)/;
-
 export const isAutoSelectSkill = (skillId: unknown) => AUTO_SELECT_SKILL_IDS.has(trimmedText(skillId));
-
-export function cleanDisplayLabel(label: string): string {
-  const unmarked = label.trim().replace(LEADING_MARKS, "").trim();
-  if (AGE_GROUP.test(unmarked)) return unmarked;
-  const unnumbered = unmarked.replace(LEADING_NUMBER, "").trim();
-  return (unnumbered.length >= 3 ? unnumbered : unmarked) || label.trim();
-}
 
 /** Whether an option keeps the workflow where it is, or skips the steps that the user should see. */
 const leadsAstray = (label: string) =>

@@ -31,6 +31,7 @@ const call = (id: string, runId = "run-1") => ({
   title: "提交视频",
   args: {},
   editableFields: ["prompt"],
+  sideEffect: "cost",
   credits: 8,
 });
 const question = (fields: object = {}) => ({

@@ -1,0 +1,19 @@
+import { cleanDisplayLabel } from "../../../common/option-label";
+import type { QuestionOption } from "../../../common/records/agent";
+
+/** Options that answer nothing but ask for something else to choose from. */
+const ACTIONS = /换一批|重抽|换一换|重新推荐|重推|查看其余|查看全部|跳过这一步/;
+/** With fewer options the action is one of the choices. */
+const ACTIONS_FROM = 3;
+
+export const choiceOptionName = ({ label }: QuestionOption): string => cleanDisplayLabel(label ?? "");
+
+export const chatChoiceFields = ({ fields }: QuestionOption): { label: string; value: string }[] =>
+  (Array.isArray(fields) ? fields : []).filter((field) => field?.label && field.value);
+
+export const isChoiceActionOption = (option: QuestionOption, count: number): boolean =>
+  count >= ACTIONS_FROM &&
+  chatChoiceFields(option).length === 0 &&
+  (ACTIONS.test(choiceOptionName(option)) || ACTIONS.test(option.label));
+
+export const choicePad = (number: number): string => String(number).padStart(2, "0");

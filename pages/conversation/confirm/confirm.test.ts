@@ -1,0 +1,186 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installDialog } from "../../shell/dialog";
+import { createShell } from "../../shell/shell";
+import { installThinkingRail } from "../rail";
+import { installToolConfirm } from ".";
+
+let shell: any;
+let toasts: string[];
+let answers: any[];
+let reply: (answer: any) => Promise<any>;
+let deadline: number;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_800_000_000_000 });
+  document.body.innerHTML = `<div id="modalRoot" hidden></div><div id="chatMessages"></div>`;
+  [toasts, answers, deadline] = [[], [], 0];
+  reply = async ({ approve }) => ({ ok: true, approved: approve });
+  Object.assign(window, {
+    kelvoDesktop: {
+      mirabo: {
+        answerConfirm(answer: any) {
+          answers.push(answer);
+          return reply(answer);
+        },
+        extendWait: async () => ({ ok: true, deadline }),
+      },
+    },
+  });
+  shell = createShell();
+  const none = [
+    "closeSortMenu",
+    "closeCreateMenu",
+    "closeCardMenus",
+    "closeComposerPicker",
+    "renderRecentProjects",
+  ];
+  Object.assign(shell, Object.fromEntries(none.map((name) => [name, () => {}])), {
+    currentChatProject: () => "雨猫",
+    projectOfRun: (runId: string) => (runId === "over" ? "" : "雨猫"),
+    showToast: (text: string) => toasts.push(text),
+    accountSession: { user: { phone: "138****0000", username: "u" } },
+  });
+  for (const install of [installDialog, installThinkingRail, installToolConfirm]) install(shell);
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const image = (fields = {}) => ({
+  id: "call-1-1",
+  runId: "run",
+  tool: "generate_image",
+  title: "生成图片",
+  args: { prompt: "猫 <b>", count: 2 },
+  editableFields: ["prompt"],
+  sideEffect: "cost",
+  credits: 6,
+  ...fields,
+});
+const film = (fields = {}) =>
+  image({
+    id: "call-1-2",
+    tool: "submit_video_node",
+    title: "提交视频",
+    editableFields: [],
+    credits: null,
+    ...fields,
+  });
+const wait = (ms = 450) => vi.advanceTimersByTimeAsync(ms);
+const button = (name: string) => document.querySelector<HTMLButtonElement>(`#toolConfirm${name}`)!;
+const dialogText = () => document.querySelector(".modal")?.textContent ?? "";
+
+test("approving twice pays once, with the prompt as the user left it", async () => {
+  const given = shell.openToolConfirm(image());
+  expect(dialogText()).toContain("图片2 张 · 1:1");
+  expect(dialogText()).toContain("预计费用约 6 点付款当前账号 138****0000");
+  // Whoever was typing or clicking when it appeared has not approved anything.
+  expect(button("Approve").disabled).toBe(true);
+  await wait();
+  expect(document.activeElement!.id).toBe("toolConfirmText");
+
+  const prompt = document.querySelector<HTMLTextAreaElement>("#toolConfirmPrompt")!;
+  expect(prompt.value).toBe("猫 <b>");
+  prompt.value = "  ";
+  prompt.dispatchEvent(new Event("input"));
+  button("Approve").click();
+  expect([toasts, answers]).toEqual([["提示词不能为空"], []]);
+  prompt.value = " 雨中的猫 ";
+  prompt.dispatchEvent(new Event("input"));
+  const approve = button("Approve");
+  approve.click();
+  approve.click();
+  for (const entry of shell.pendingConfirmUi.values()) entry();
+  const args = { prompt: "雨中的猫", count: 2 };
+  expect(answers).toEqual([{ id: "call-1-1", runId: "run", approve: true, args }]);
+  expect(await given).toEqual({ approve: true, args });
+  expect(shell.modalRoot.hidden).toBe(true);
+});
+
+test("a confirmation that nobody gave says so and cannot be approved any more", async () => {
+  const given = shell.openToolConfirm(film());
+  expect(dialogText()).toContain("暂时无法预估，以实际扣费为准");
+  expect(button("Reject").textContent).toBe("取消 (2:00)");
+  await wait(60_000);
+  expect(button("Reject").textContent).toBe("取消 (60s)");
+  const approve = button("Approve");
+  await wait(60_000);
+  expect([button("Reject").textContent, approve.disabled]).toEqual(["取消", true]);
+  for (const entry of shell.pendingConfirmUi.values()) entry({ silent: true, defaultApproved: false });
+  expect(await given).toBe(false);
+  expect(dialogText()).toContain("没有等到你的确认，已经自动取消，没有扣费");
+  expect([answers, document.querySelector("#toolConfirmApprove")]).toEqual([[], null]);
+});
+
+test("an approval that came too late is not taken for a purchase", async () => {
+  reply = async () => ({ ok: true, approved: false, early: true });
+  void shell.openToolConfirm(film());
+  await wait();
+  button("Approve").click();
+  await wait();
+  expect(toasts).toEqual(["「提交视频」已经取消，这次确认来晚了，没有执行"]);
+});
+
+test("Escape rejects; another dialog is never thrown out, and one that took the place gives it back", async () => {
+  const escaped = shell.openToolConfirm(film());
+  shell.closeModal();
+  await wait();
+  expect([await escaped, answers.map(({ approve }) => approve)]).toEqual([false, [false]]);
+
+  shell.openModal("<input id='name'>");
+  void shell.openToolConfirm(image());
+  void shell.openToolConfirm(film({ projectName: "别的" }));
+  expect(document.querySelector("#name")).not.toBe(null);
+  expect(toasts.at(-1)).toBe("项目「别的」有操作等待确认，将在当前弹窗处理后显示");
+  shell.closeModal();
+  await wait();
+  const prompt = document.querySelector<HTMLTextAreaElement>("#toolConfirmPrompt")!;
+  prompt.value = "改过的";
+  prompt.dispatchEvent(new Event("input"));
+  shell.openModal("<input id='name'>");
+  await wait();
+  shell.closeModal();
+  await wait();
+  expect(document.querySelector<HTMLTextAreaElement>("#toolConfirmPrompt")!.value).toBe("改过的");
+  button("Reject").click();
+  await wait();
+  expect(dialogText()).toContain("项目「别的」即将执行「提交视频」");
+});
+
+test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {
+  void shell.openToolConfirm(film());
+  await wait();
+  document.querySelector<HTMLInputElement>("#toolConfirmRemember")!.checked = true;
+  button("Approve").click();
+  expect(await shell.openToolConfirm(film({ id: "next" }))).toBe(true);
+  expect(answers.map(({ id, approve }) => [id, approve])).toEqual([
+    ["call-1-2", true],
+    ["next", true],
+  ]);
+  expect(toasts).toEqual(["已按上次允许执行「提交视频」"]);
+});
+
+test("whoever is at work gets more time; a run that has ended asks for nothing", async () => {
+  void shell.openToolConfirm(film());
+  const move = (clientX: number) =>
+    document.dispatchEvent(Object.assign(new Event("pointermove"), { clientX, clientY: 0 }));
+  deadline = Date.now() + 180_000;
+  move(10);
+  await wait(0);
+  expect(button("Reject").textContent).toBe("取消 (3:00)");
+  expect(document.querySelector("#toolConfirmHint.is-extended")!.textContent).toContain("已延长至 3 分钟");
+  await wait(30_000);
+  deadline = Date.now() + 180_000;
+  move(12);
+  await wait(0);
+  expect(button("Reject").textContent).toBe("取消 (2:30)");
+  move(15);
+  await wait(0);
+  expect(button("Reject").textContent).toBe("取消 (3:00)");
+  button("Reject").click();
+
+  const over = shell.openToolConfirm(film({ runId: "over" }));
+  await wait(600);
+  expect([await over, shell.modalRoot.hidden]).toEqual([false, true]);
+});

@@ -1,0 +1,85 @@
+import type { ConfirmRequest } from "../../../common/records/agent";
+import { formatCredits } from "../../shell/account/quota";
+import { accountName } from "../../shell/account/session";
+import { escapeHtml, modalTitle } from "../../shell/markup";
+import type { Shell } from "../../shell/shell";
+
+const PROMPT_LENGTH = 7500;
+/** Enough to read all that a tool is told: nobody should approve what is hidden. */
+const ARGS_LENGTH = 20_000;
+
+export const toolTitle = ({ title, tool }: ConfirmRequest): string => title || tool;
+
+/** The picture's prompt is what its price is paid for, so it can still be changed. */
+export const isPromptEditable = ({ tool, editableFields }: ConfirmRequest): boolean =>
+  tool === "generate_image" && Array.isArray(editableFields) && editableFields.includes("prompt");
+
+export function waitLabel(ms: number): string {
+  return ms >= 60_000 ? `${Math.round(ms / 60_000)} 分钟` : `${Math.round(ms / 1000)} 秒`;
+}
+
+/** What stands on the way out: the time that is left to answer. */
+export function rejectLabel(leftMs: number): string {
+  const seconds = Math.max(0, Math.ceil(leftMs / 1000));
+  if (seconds === 0) return "取消";
+  if (seconds <= 60) return `取消 (${seconds}s)`;
+  return `取消 (${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")})`;
+}
+
+function payer(shell: Shell): string {
+  const { user } = shell.accountSession;
+  if (!user) return "本机配置的网关密钥";
+  return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
+}
+
+/** What it costs and who pays; for a picture also what will be made. */
+function facts(shell: Shell, { credits, sideEffect, args }: ConfirmRequest, editable: boolean): string {
+  const rows: [string, string][] = [];
+  if (editable) {
+    const { count = 1, ratio = "1:1", reference_node_ids: references } = args;
+    const used =
+      Array.isArray(references) && references.length > 0 ? ` · 参考素材 ${references.length} 个` : "";
+    rows.push(["图片", `${count} 张 · ${ratio}${used}`]);
+  }
+  const known = typeof credits === "number" && Number.isFinite(credits);
+  const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
+  rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
+  const row = ([name, value]: [string, string]) => `<div><dt>${name}</dt><dd>${escapeHtml(value)}</dd></div>`;
+  return `<dl class="facts confirm-facts">${rows.map(row).join("")}</dl>`;
+}
+
+function argsText(args: Record<string, any>): string {
+  const text = JSON.stringify(args, null, 2);
+  if (text.length <= ARGS_LENGTH) return text;
+  return `${text.slice(0, ARGS_LENGTH)}\n…（共 ${text.length} 字，其余没有显示）`;
+}
+
+/** The dialog's content. The keyboard starts on the text: what was being typed elsewhere must not approve anything. */
+export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: string, waitMs: number): string {
+  const editable = isPromptEditable(request);
+  const title = escapeHtml(toolTitle(request));
+  const hint = `<span id="toolConfirmHint">（${waitLabel(waitMs)}内未操作将自动取消${editable ? "，不会扣费" : ""}；鼠标操作时自动延至 3 分钟）</span>`;
+  let text = `即将执行「${title}」，将使用对应的账户额度`;
+  if (editable) {
+    text = "下面是即将交给图片模型的最终内容。你可以先检查并修改，确认后将使用图片额度生成";
+  } else if (request.sideEffect !== "cost") {
+    text = `即将在外部软件里执行「${title}」。这一步会真实操作你本机上的软件，请确认参数无误`;
+  }
+  const content = editable
+    ? `<label class="field"><span>生成提示词</span><textarea class="input" id="toolConfirmPrompt" rows="7" maxlength="${PROMPT_LENGTH}" spellcheck="false">${escapeHtml(request.args.prompt)}</textarea><span class="field-hint">可以直接修改画面内容；比例、张数和参考素材保持不变。</span></label>`
+    : `<pre class="confirm-args" tabindex="0" aria-label="参数">${escapeHtml(argsText(request.args))}</pre>` +
+      `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`;
+  return (
+    modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
+    `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
+    facts(shell, request, editable) +
+    content +
+    `<div class="modal-actions"><button class="button" type="button" id="toolConfirmReject">取消</button>` +
+    `<button class="button primary" type="button" id="toolConfirmApprove" disabled>${editable ? "确认生成" : "确认执行"}</button></div>`
+  );
+}
+
+/** What stays of a dialog that nobody answered. */
+export const timedOutMarkup = (request: ConfirmRequest): string =>
+  `${modalTitle("已超时取消", "clock")}<p>「${escapeHtml(toolTitle(request))}」没有等到你的确认，已经自动取消，没有扣费。需要的话，可以在对话里让它再来一次。</p>` +
+  `<div class="modal-actions"><button class="button primary" type="button" data-close-modal>知道了</button></div>`;
