@@ -1,7 +1,9 @@
 import type { Shell } from "../shell/shell";
+import { installToolConfirm } from "./confirm";
 import { installChatHistory } from "./history/history";
 import { installMarkdown } from "./markdown";
 import { installMessages } from "./messages";
+import { installQuestionCard } from "./question";
 import { installThinkingRail } from "./rail";
 import { installRuns } from "./run";
 
@@ -14,6 +16,8 @@ import { installRuns } from "./run";
 export const conversationModules: ((shell: Shell) => void)[] = [
   installMarkdown,
   installThinkingRail,
+  installQuestionCard,
+  installToolConfirm,
   installChatHistory,
   installRuns,
   installMessages,

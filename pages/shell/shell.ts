@@ -136,6 +136,14 @@ interface Later {
   isChoiceCollapsed(projectName?: string): boolean;
   syncPendingChoiceForProject(projectName: string): void;
   activeStagePause(projectName?: string): any;
+  setChoiceCollapsed(projectName: string, collapsed: boolean): void;
+  /** Counts down to the next stage; `extended`: the user has been active. */
+  armStagePauseAutoTimer(
+    projectName: string,
+    entry: AssistantEntry,
+    waitMs?: number,
+    extended?: boolean,
+  ): void;
   clearStagePauseAutoTimer(projectName: string, options?: { clearBadge?: boolean }): void;
   /** Skills whose decisions are shown on the canvas too. */
   isCanvasDramaSkill(skillId: string): boolean;
@@ -143,8 +151,6 @@ interface Later {
   /** Another model that may do better with a failed run. */
   retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
-  questionCardElement(entry: QuestionEntry, projectName: string): HTMLElement;
-  openToolConfirm(request: any): Promise<unknown>;
   mentionGlyph(kind: string): string;
   /** Tool confirmations that are on screen or wait for their turn. */
   pendingConfirmUi: { values(): Iterable<any> };

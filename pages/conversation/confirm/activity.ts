@@ -1,3 +1,4 @@
+import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { PendingConfirm } from ".";
 
@@ -16,7 +17,9 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
 
   /** The main process decides how long it waits; the countdowns follow its answer. */
   async function extend(kind: "question" | "confirm", id: string, runId: string) {
-    const reply = await window.kelvoDesktop?.mirabo.extendWait({ kind, id, runId }).catch(() => undefined);
+    const reply = await miraboBridge()
+      ?.extendWait({ kind, id, runId })
+      .catch(() => undefined);
     return reply && reply.deadline > Date.now() ? reply.deadline : 0;
   }
 
@@ -25,7 +28,7 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
     const moved = event.type === "pointermove" && Number.isFinite(x) && Number.isFinite(y);
     if (moved) pointer = { x, y };
 
-    const project = shell.currentChatProject?.() ?? "";
+    const project = shell.currentChatProject();
     const asked = shell.getPendingQuestion?.(project) ?? shell.state.pendingQuestions[project];
     const question = asked && !asked.answered && asked.autoSelectDeadline > 0 ? asked : null;
     const active = shell.isChatBusy?.(project) ? null : shell.activeStagePause?.(project);

@@ -39,6 +39,7 @@ beforeEach(() => {
     currentChatProject: () => "雨猫",
     projectOfRun: (runId: string) => (runId === "over" ? "" : "雨猫"),
     showToast: (text: string) => toasts.push(text),
+    runThinkingByRunId: new Map(),
     accountSession: { user: { phone: "138****0000", username: "u" } },
   });
   for (const install of [installDialog, installThinkingRail, installToolConfirm]) install(shell);

@@ -1,5 +1,6 @@
 import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
+import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import { watchActivity } from "./activity";
 import { confirmDialog } from "./dialog";
@@ -43,7 +44,7 @@ export function installToolConfirm(shell: Shell): void {
   const agentTrust = new Set<string>();
   const line = dialogLine(shell);
   const activity = watchActivity(shell, pendingConfirmUi);
-  const shownProject = () => shell.currentChatProject?.() ?? "";
+  const shownProject = () => shell.currentChatProject();
 
   let ticker: ReturnType<typeof setInterval> | undefined;
   /** Looks after the confirmations as long as there are any. */
@@ -54,7 +55,7 @@ export function installToolConfirm(shell: Shell): void {
 
   function answer(request: ConfirmRequest, approve: boolean, args?: Record<string, any>): void {
     const { id, runId } = request;
-    const sent = window.kelvoDesktop?.mirabo.answerConfirm({ id, runId, approve, ...(args && { args }) });
+    const sent = miraboBridge()?.answerConfirm({ id, runId, approve, ...(args && { args }) });
     if (!approve) return void sent?.catch(() => {});
     const title = toolTitle(request);
     sent?.then(
@@ -76,7 +77,7 @@ export function installToolConfirm(shell: Shell): void {
     }
 
     const key = runId ? `${runId}:${id}` : id;
-    const projectName = request.projectName || shell.projectOfRun?.(runId) || shownProject();
+    const projectName = request.projectName || shell.projectOfRun(runId) || shownProject();
     const thinking = shell.thinkingForRun(runId, projectName);
     const waitMs = Math.max(1000, Number(request.timeoutMs) || WAIT_MS);
     // The main process waits from now on, also while the dialog has to stand in line.
@@ -147,7 +148,7 @@ export function installToolConfirm(shell: Shell): void {
 
     function tick(): void {
       // A run that has ended asks for nothing any more.
-      if (runId && shell.projectOfRun?.(runId) === "") end(false);
+      if (runId && shell.projectOfRun(runId) === "") end(false);
       else dialog.paint();
     }
 

@@ -59,7 +59,7 @@ export function installChatSession(shell: Shell): void {
     // Nobody waits for the answer any more.
     const over = !entry.answered && !shell.isChatBusy!(projectName);
     const shown = over ? { ...entry, answered: true, answer: "本次选择已结束" } : entry;
-    return shell.questionCardElement?.(shown, projectName) ?? null;
+    return shell.questionCardElement(shown, projectName);
   }
 
   function renderChatSession(projectName = shell.currentChatProject()): void {

@@ -53,7 +53,7 @@ export function installThinkingRail(shell: Shell): void {
   /** Runs `change` on the tail rail of the shown project; its answer says whether the rail shows the item now. */
   function patch(projectName: string, change: (rail: HTMLElement, content: Element) => boolean): boolean {
     const list = chatList();
-    const rail = projectName === shell.currentChatProject?.() ? findTailRunningRail(list) : undefined;
+    const rail = projectName === shell.currentChatProject() ? findTailRunningRail(list) : undefined;
     if (!rail) return false;
     return keepPinned(list, () => change(rail, rail.querySelector(".chat-rail-content")!));
   }

@@ -113,7 +113,7 @@ export function thinkingRailElement(
 /** After a question a run goes on in a rail of its own; the one before it is at rest. */
 function workMovedOn(shell: Shell, group: RailEntry[]): boolean {
   if (group.some((entry) => entry.kind !== "thinking" && isRailGroupRunning([entry]))) return false;
-  const history: ChatEntry[] = shell.state.chatSessions[shell.currentChatProject?.() ?? ""] ?? [];
+  const history: ChatEntry[] = shell.state.chatSessions[shell.currentChatProject()] ?? [];
   const last = history.findLast(({ kind }) => kind === "thinking" || kind === "reasoning" || kind === "tool");
   return last !== undefined && history.includes(group[0]) && !group.includes(last as RailEntry);
 }

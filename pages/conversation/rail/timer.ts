@@ -34,8 +34,8 @@ export function installRunTimer(shell: Shell): void {
   const railTimerNodes = new WeakMap<Element, ThinkingEntry>();
   let railTimerInterval: ReturnType<typeof setInterval> | undefined;
 
-  function thinkingForRun(runId: string, projectName = shell.currentChatProject?.() ?? "") {
-    const known = shell.runThinkingByRunId?.get(runId);
+  function thinkingForRun(runId: string, projectName = shell.currentChatProject()) {
+    const known = shell.runThinkingByRunId.get(runId);
     if (known) return known;
     const history: ChatEntry[] = shell.state.chatSessions[projectName] ?? [];
     return history.findLast((entry): entry is ThinkingEntry => entry.kind === "thinking" && entry.running);
@@ -80,7 +80,7 @@ export function installRunTimer(shell: Shell): void {
     const now = Date.now();
     let running = false;
     for (const timer of document.querySelectorAll<HTMLElement>(".chat-rail-timer[data-rail-timer='1']")) {
-      const entry = railTimerNodes.get(timer) ?? shell.runThinkingByRunId?.get(timer.dataset.railRunId ?? "");
+      const entry = railTimerNodes.get(timer) ?? shell.runThinkingByRunId.get(timer.dataset.railRunId ?? "");
       if (!entry?.running) continue;
       running = true;
       const paused = isThinkingPaused(entry);

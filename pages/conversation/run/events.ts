@@ -60,7 +60,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     const { type, ...request } = event;
     showTool(news, event, { status: "waiting" });
     tell(news, `等待你确认：${event.title || event.tool}`);
-    void shell.openToolConfirm?.({
+    void shell.openToolConfirm({
       ...request,
       projectName: news.project,
       onPauseChange(paused: boolean) {

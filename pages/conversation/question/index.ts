@@ -1,0 +1,85 @@
+import { miraboBridge } from "../../shell/neighbours";
+import type { Shell } from "../../shell/shell";
+import { ensureChoiceCountdownTicker } from "../choice/countdown";
+import type { QuestionEntry } from "../records";
+import { questionCard } from "./card";
+
+declare module "../../shell/shell" {
+  interface Shell {
+    /** `onCanvas`: on a decision card of the canvas, with room for outlines. */
+    questionCardElement(item: QuestionEntry, projectName: string, onCanvas?: boolean): HTMLElement;
+    /** Sends an answer to the run that waits for it; the question stays open until it has arrived. */
+    submitAgentQuestion(
+      item: QuestionEntry | null | undefined,
+      value: string | string[],
+      projectName?: string,
+    ): Promise<void>;
+  }
+}
+
+/** Questions of the agent in the conversation, and the way of every answer. */
+export function installQuestionCard(shell: Shell): void {
+  /** Half-written answers: the conversation may be drawn anew at any moment. */
+  const drafts = new WeakMap<QuestionEntry, string>();
+  const pendingOf = (projectName: string): QuestionEntry | undefined =>
+    shell.getPendingQuestion
+      ? shell.getPendingQuestion(projectName)
+      : shell.state.pendingQuestions[projectName];
+  const isMirrored = ({ canvasSkillId }: QuestionEntry) =>
+    Boolean(canvasSkillId && shell.isCanvasDramaSkill?.(canvasSkillId));
+
+  function questionCardElement(item: QuestionEntry, projectName: string, onCanvas = false): HTMLElement {
+    const isOver = isMirrored(item) && !item.answered && pendingOf(projectName) !== item;
+    const shown = isOver ? { ...item, answered: true, answer: "本次选择已结束" } : item;
+    const card = questionCard(shown, {
+      onCanvas,
+      draft: drafts.get(item),
+      keepDraft: (text) => drafts.set(item, text),
+      submit: (answer) => void submitAgentQuestion(item, answer, projectName),
+    });
+    if (card.querySelector("[data-choice-countdown]")) ensureChoiceCountdownTicker(shell);
+    return card;
+  }
+
+  async function submitAgentQuestion(
+    item: QuestionEntry | null | undefined,
+    value: string | string[],
+    projectName = item?.projectName || shell.currentChatProject(),
+  ): Promise<void> {
+    if (!item || item.answered || item.submitting) return;
+    const { id, runId = "" } = item;
+    // A card on the canvas outlives its question, and may be another project's.
+    const isCurrent = () => pendingOf(projectName) === item && projectName === shell.currentChatProject();
+    if (isMirrored(item) && !isCurrent()) return;
+
+    item.submitting = true;
+    const reply = await miraboBridge()
+      ?.answerQuestion({ id, runId, answer: value })
+      .catch(() => undefined);
+    item.submitting = false;
+    if (!reply?.ok) {
+      if (!item.answered) shell.showToast("答复未送达，请再点一次", "alert");
+      return;
+    }
+    // The time ran out in between, and the run has gone on without this answer.
+    if (item.answered && (reply.early || item.autoSelected)) return;
+
+    Object.assign(item, { answered: true, answer: value });
+    drafts.delete(item);
+    shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
+    if (pendingOf(projectName) === item) {
+      if (shell.setPendingQuestion) shell.setPendingQuestion(projectName, null);
+      else delete shell.state.pendingQuestions[projectName];
+      shell.setChoiceCollapsed?.(projectName, false);
+    }
+    shell.renderChatSession!(projectName);
+    void shell.persistChatSessionSave!(projectName, "chat");
+    const running = shell.runRecord(projectName)?.runId;
+    if (running) {
+      const status = { project: projectName, stoppable: true, runId: running };
+      shell.updateAgentStatus("收到你的答复，继续处理…", status);
+    }
+  }
+
+  Object.assign(shell, { questionCardElement, submitAgentQuestion });
+}

@@ -1,0 +1,109 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { press } from "../../../tests/page";
+import { formatChoiceCountdown } from "../choice/countdown";
+import { list, openPane, settled, toast } from "../pane.fixture";
+
+/** A project whose run has asked something. */
+async function ask(card: Record<string, any>) {
+  const answerQuestion = vi.fn(async (): Promise<any> => ({ ok: true }));
+  const pane = await openPane({ mirabo: { answerQuestion } });
+  void pane.replica.sendChatMessage!("做个短片");
+  await settled();
+  const [run] = pane.runs;
+  const question = {
+    header: "时长",
+    question: "多长？",
+    options: [],
+    multiple: false,
+    allowCustom: true,
+    skillId: "",
+  };
+  run.tell({ type: "agent:question", id: "q-1", step: 1, ...question, ...card });
+  return { ...pane, run, answerQuestion };
+}
+const option = (label: string, description = "", more = {}) => ({ id: label, label, description, ...more });
+const texts = (selector: string) =>
+  [...list().querySelectorAll(selector)].map((element) => element.textContent);
+const answer = (value: string) => ({ id: "q-1", runId: expect.any(String), answer: value });
+
+test("options with something to read are numbered rows, the others buttons; one press answers once", async () => {
+  const { answerQuestion, replica, page } = await ask({
+    options: [
+      option("01 家庭伦理", "<b>吵</b>", { badge: "推荐" }),
+      option("✦ 古装宫斗", "", { fields: [{ label: "主角", value: "宫女" }, { label: "空" }] }),
+      option("换一批", "再来三个"),
+    ],
+  });
+  expect(texts(".chat-question-option")).toEqual(["01家庭伦理推荐<b>吵</b>", "02古装宫斗主角 宫女"]);
+  expect(texts(".chat-question-actions button")).toEqual(["换一批"]);
+  press("#chatMessages .chat-question-option");
+  press("#chatMessages .chat-question-option");
+  await settled();
+  expect(answerQuestion.mock.calls).toEqual([[answer("01 家庭伦理")]]);
+  expect(texts(".chat-question")).toEqual(["已回答：01 家庭伦理"]);
+  expect(replica.state.pendingQuestions).toEqual({});
+  expect(texts(".chat-status-text")).toEqual(["收到你的答复，继续处理…"]);
+  expect(page.flushSaveFor).toHaveBeenCalledWith("甲", "chat");
+});
+
+test("an answer that did not arrive can be given again, and nothing typed is lost", async () => {
+  const { answerQuestion, replica } = await ask({});
+  const field = () => list().querySelector<HTMLInputElement>(".chat-question-custom input")!;
+  const send = () => field().form!.dispatchEvent(new Event("submit", { bubbles: true, cancelable: true }));
+  send();
+  expect(answerQuestion).not.toHaveBeenCalled();
+  field().value = " 一分钟 ";
+  field().dispatchEvent(new Event("input", { bubbles: true }));
+  replica.renderChatSession!();
+  answerQuestion.mockRejectedValueOnce(new Error("连接断开"));
+  send();
+  await settled();
+  expect(toast()).toBe("答复未送达，请再点一次");
+  send();
+  await settled();
+  expect(answerQuestion.mock.calls.at(-1)).toEqual([answer("一分钟")]);
+  expect(texts(".chat-question-answer")).toEqual(["已回答：一分钟"]);
+});
+
+test("a slider answers with its value and unit, within its bounds", async () => {
+  const slider = {
+    min: 4,
+    max: 120,
+    step: 1,
+    value: 0,
+    unit: "s",
+    presets: [{ label: "一分半", value: 90 }],
+  };
+  const { answerQuestion, replica } = await ask({ slider });
+  expect(texts("[data-choice-slider-readout]")).toEqual(["4s"]);
+  press("[data-choice-slider-preset]");
+  replica.renderChatSession!();
+  expect(texts("[data-choice-slider-confirm]")).toEqual(["确定使用 90s（1 分 30 秒） →"]);
+  const range = list().querySelector<HTMLInputElement>("input[type='range']")!;
+  range.value = "12";
+  range.dispatchEvent(new Event("input", { bubbles: true }));
+  press("[data-choice-slider-confirm]");
+  await settled();
+  expect(answerQuestion.mock.calls).toEqual([[answer("12s")]]);
+});
+
+test("an answer that came too late does not hide what the run went on with", async () => {
+  const { answerQuestion, run } = await ask({ options: [option("A"), option("B")] });
+  answerQuestion.mockImplementationOnce(async () => {
+    run.tell({ type: "agent:question_auto_selected", id: "q-1", answer: "B", displayLabel: "B" });
+    return { ok: true, early: true };
+  });
+  press("#chatMessages .chat-question-actions button");
+  await settled();
+  expect(texts(".chat-question")).toEqual(["已自动选择（推荐）：B"]);
+});
+
+test.each([
+  [61, false, "", "1分01秒 后自动选推荐项"],
+  [60, false, "采纳第一套方案吧好", "60s 后自动选「采纳第一套方案吧…」"],
+  [170, true, "甲", "操作中 · 2分50秒后自动选「甲」"],
+  [-1, false, "甲", "即将自动选「甲」"],
+])("%i seconds before the runtime chooses", (seconds, extended, label, text) => {
+  expect(formatChoiceCountdown(Date.now() + seconds * 1000 - 50, extended, label)).toBe(text);
+});
