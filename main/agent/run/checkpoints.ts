@@ -1,6 +1,6 @@
 import { isRecord } from "../../../common/values";
 import { cutTo } from "../../chat/types";
-import { latestMessages, normalizeMessageEntry } from "./messages";
+import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
 
@@ -37,7 +37,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     conversation: latestMessages(
       override.handoffConversation ?? override.conversation ?? run.conversation,
       MESSAGES,
-      run.userGoal || input.message,
+      tasksOf(run),
     ),
     steps: Math.max(0, Number.isFinite(steps) ? steps! : stagePause ? 0 : state.steps),
     // The next stage begins with a fresh budget.

@@ -30,8 +30,9 @@ test("whole segments go from the middle; the beginning, the end and the task sta
 
   const list = talk(8);
   list[4] = user([{ type: "text", text: "画一只猫" }, ...picture()]);
-  const kept = fitConversation(list, 28_000, { task: "画一只猫" });
-  expect(starts(kept)).toEqual(["问题 1", "答答答答", "画一只猫", ...starts(list.slice(8))]);
+  list[6] = user("换成黑猫");
+  const kept = fitConversation(list, 28_000, { tasks: ["画一只猫", "换成黑猫"] });
+  expect(starts(kept)).toEqual(["问题 1", "答答答答", "画一只猫", "换成黑猫", ...starts(list.slice(8))]);
   expect(imagesIn(kept[2])).toBe(1);
 });
 

@@ -2,7 +2,7 @@ import {
   compactToolMessageText,
   conversationChars,
   countConversationImages,
-  findTask,
+  findTasks,
   isSkillDocToolMessage,
   isToolResultMessage,
   messageChars,
@@ -34,8 +34,8 @@ export interface PruneOptions {
   maxUserImages?: number;
   /** Not even the first message and the task keep their pictures. */
   dropHeadImages?: boolean;
-  /** The words of the run's task. Its message is never left out. */
-  task?: string;
+  /** The words of the run's tasks. Their messages are never left out. */
+  tasks?: readonly string[];
 }
 
 export interface ShrinkOptions {
@@ -62,7 +62,7 @@ export function findNthLatestSkillDocIndex(list: readonly Message[], keep: numbe
 
 /** Shortens what lies before the recent segments, and holds the number of pictures down. */
 export function pruneOutsideRecentSegments(list: readonly Message[], options: PruneOptions = {}): Message[] {
-  const { aggressive = false, dropHeadImages = false, task = "" } = options;
+  const { aggressive = false, dropHeadImages = false, tasks = [] } = options;
   const keep = Math.max(1, options.keepTailSegments ?? 4);
   const recentFrom =
     list.length -
@@ -70,8 +70,8 @@ export function pruneOutsideRecentSegments(list: readonly Message[], options: Pr
       .slice(-keep)
       .reduce((sum, segment) => sum + segment.length, 0);
   const docsFrom = findNthLatestSkillDocIndex(list, KEPT_DOCS);
-  const taskAt = findTask(list, task);
-  const isHead = (index: number) => index === 0 || index === taskAt;
+  const heads = [list[0], ...findTasks(list, tasks)];
+  const isHead = (index: number) => heads.includes(list[index]);
 
   const pruned = list.map((message, index) => {
     const isDoc = isSkillDocToolMessage(message);
@@ -158,7 +158,7 @@ export function shrinkOldToolResults(
  */
 export function fitConversation(list: Message[], budget: number, options: FitOptions = {}): Message[] {
   if (!(budget > 0)) return list;
-  const { systemChars = 0, aggressive = false, task = "" } = options;
+  const { systemChars = 0, aggressive = false, tasks = [] } = options;
   const least = Math.max(1000, options.minConversationChars ?? (aggressive ? 6000 : 16_000));
   const room = systemChars > 0 ? Math.max(least, budget - systemChars) : budget;
   const keep = Math.max(1, options.keepTailSegments ?? (aggressive ? 2 : 4));
@@ -169,11 +169,11 @@ export function fitConversation(list: Message[], budget: number, options: FitOpt
   if (segments.length <= keep + 1) return shrinkOldToolResults(pruned, room, options);
 
   const [[first, ...begun] = [], ...later] = segments;
-  const taskMessage = pruned[findTask(pruned, task)];
+  const given = findTasks(pruned, tasks);
   const left = [
     withContextNote(first!, omissionNote(segments.length - keep - 1)),
     ...begun,
-    ...later.slice(0, -keep).flatMap((segment) => segment.filter((message) => message === taskMessage)),
+    ...later.slice(0, -keep).flatMap((segment) => segment.filter((message) => given.includes(message))),
     ...later.slice(-keep).flat(),
   ];
   const fits = !aggressive && conversationChars(left) <= room;

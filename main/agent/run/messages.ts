@@ -3,7 +3,7 @@ import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { asText, isRecord } from "../../../common/values";
 import { cutTo } from "../../chat/types";
 import { isImageAddress } from "./digests";
-import type { Message } from "./state";
+import type { Message, Run } from "./state";
 import { truncate } from "./texts";
 
 /** What the model pays for a picture does not grow with its bytes. */
@@ -113,21 +113,28 @@ export function compactToolMessageText(message: Message, cap: number, suffix: st
 /** Results, answers and notes that the program put into the user's mouth. */
 const HOST_WORDS = /^\[(?:tool:|question_answer\]|system\])/;
 
-/** The message that gave the run its task. Earlier talk of the project may stand before it. */
-export function findTask(list: readonly Message[], task: string): number {
-  const words = task.trim();
-  if (words === "") return -1;
-  return list.findLastIndex((message) => {
-    const text = messageText(message);
-    return message.role === "user" && !HOST_WORDS.test(text) && text.includes(words);
-  });
+/** What the run was asked at first, and what the user added when continuing it. */
+export const tasksOf = ({ userGoal, input }: Run) => [userGoal, input.message];
+
+/** The messages that gave the run its tasks, by their words. Earlier talk of the project may stand before them. */
+export function findTasks(list: readonly Message[], tasks: readonly string[]): Message[] {
+  const found = tasks
+    .map((task) => task.trim())
+    .filter(Boolean)
+    .map((words) =>
+      list.findLastIndex((message) => {
+        const text = messageText(message);
+        return message.role === "user" && !HOST_WORDS.test(text) && text.includes(words);
+      }),
+    );
+  return list.filter((_, index) => found.includes(index));
 }
 
-/** The newest messages; the run's task takes the place of the oldest when it is not among them. */
-export function latestMessages(list: readonly Message[], count: number, task: string): Message[] {
+/** The newest messages; tasks that are not among them take the place of the oldest. */
+export function latestMessages(list: readonly Message[], count: number, tasks: readonly string[]): Message[] {
   const latest = list.slice(-count);
-  const at = findTask(list, task);
-  return at < 0 || at >= list.length - count ? latest : [list[at]!, ...latest.slice(1)];
+  const missing = findTasks(list, tasks).filter((message) => !latest.includes(message));
+  return [...missing, ...latest.slice(missing.length)];
 }
 
 /** A message of an earlier conversation as a model can read it; null when nothing is left of it. */

@@ -2,7 +2,7 @@ import type { ChatResult } from "../../../common/chat";
 import type { ChatCall } from "../../chat/types";
 import { isModelTimeout, withModelRetry } from "../model-retry";
 import { type FitOptions, fitConversation } from "./fitting";
-import { conversationChars } from "./messages";
+import { conversationChars, tasksOf } from "./messages";
 import { attemptStep, createStepScreen, isStopped, type StepScreen } from "./model-attempt";
 import {
   isContextOverflowError,
@@ -40,7 +40,7 @@ function fitted(run: Run, system: string, squeeze: number): Message[] {
   const conversation = run.flow?.compact?.(run.conversation) ?? run.conversation;
   return fitConversation(conversation, run.limit.contextChars * share, {
     systemChars: system.length,
-    task: run.userGoal || run.input.message,
+    tasks: tasksOf(run),
     ...options,
   });
 }

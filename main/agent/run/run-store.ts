@@ -38,8 +38,8 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
     try {
       const text = JSON.stringify(record);
       if (Buffer.byteLength(text) <= MAX_BYTES || !Array.isArray(record.conversation)) return text;
-      const task = asText(record.userGoal || record.message);
-      const conversation = latestMessages(record.conversation, SHORT_CONVERSATION, task);
+      const tasks = [record.userGoal, record.message].map(asText);
+      const conversation = latestMessages(record.conversation, SHORT_CONVERSATION, tasks);
       return JSON.stringify({ ...record, conversation, truncated: true });
     } catch {
       return undefined;

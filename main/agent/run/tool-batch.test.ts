@@ -135,3 +135,15 @@ test("results come in the order of the calls, media with them", async () => {
     })),
   );
 });
+
+test("only a success spends, and only a sum counts", async () => {
+  const results: any[] = [
+    { ok: true, credits: "50" },
+    { ok: false, error: "没有库存" },
+    { ok: true, credits: 2 },
+  ];
+  const run = testRun({ tools: [paid(async () => results.shift())] });
+  for (const prompt of ["1", "3", "5"]) await executeToolBatch(run, calls(prompt), { thought: "" });
+  expect(run.state.toolCredits).toBe(3);
+  expect(run.state.toolCalls.map(({ credits }) => credits)).toEqual([1, 0, 2]);
+});

@@ -87,7 +87,9 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const result = await perform(run, call);
 
   const ok = result.ok !== false;
-  const credits = result.credits ?? (ok ? estimate : null) ?? 0;
+  // Outside tools answer what they like; the run's account takes only sums.
+  const told = typeof result.credits === "number" && result.credits >= 0 ? result.credits : null;
+  const credits = told ?? (ok ? estimate : null) ?? 0;
   if (result.ok === true) state.toolCredits += credits;
   if (ok) {
     run.flow?.called?.(run, { tool: name, args }, result);

@@ -38,6 +38,10 @@ export function createWaitTable<Answer>() {
   const early = new Map<string, Answer>();
   // A continued run asks again under the same ids. What was answered too late must not approve its new calls.
   const over = new Set<string>();
+  function remember(key: string) {
+    over.add(key);
+    if (over.size > REMEMBERED) over.delete(over.values().next().value!);
+  }
 
   function find(runId: string, id: string): OpenWait<Answer> | undefined {
     const exact = waits.get(keyOf(runId, id)) ?? waits.get(id);
@@ -52,7 +56,7 @@ export function createWaitTable<Answer>() {
       if (!early.has(key)) return undefined;
       const answer = early.get(key)!;
       early.delete(key);
-      over.add(key);
+      remember(key);
       return { answer };
     },
 
@@ -72,8 +76,7 @@ export function createWaitTable<Answer>() {
         end(answer) {
           if (!wait.open) return;
           waits.delete(key);
-          over.add(key);
-          if (over.size > REMEMBERED) over.delete(over.values().next().value!);
+          remember(key);
           clearTimeout(timer);
           options.ended();
           resolve(answer);

@@ -25,7 +25,7 @@ export const CONFIRM_NOTIFY_DELAY_MS = 150;
 /** How a user is reached who looks elsewhere. */
 export interface Desk {
   /** Whether the main window is before the user. */
-  watched(): boolean | Promise<boolean>;
+  watched(): boolean;
   /** Makes the window's frame flash, or ends that. */
   flash(on: boolean): void;
   /** Null when the system shows no notifications. */
@@ -72,11 +72,10 @@ export function createWaits({ emit, desk, log, idleMs = 0 }: WaitsOptions) {
 
     return new Promise((resolve) => {
       let dismiss: (() => void) | undefined;
-      const notifying = setTimeout(async () => {
-        const watched = await desk.watched();
-        if (!watched && wait.open) dismiss = call(confirmNotice(request.title || request.tool));
+      const notifying = setTimeout(() => {
+        if (!desk.watched()) dismiss = call(confirmNotice(request.title || request.tool));
       }, CONFIRM_NOTIFY_DELAY_MS);
-      const wait = confirmations.open(
+      confirmations.open(
         {
           id,
           runId,
