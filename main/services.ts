@@ -18,6 +18,7 @@ import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
 import { createDocumentReader } from "./documents/reader";
 import { createGateway } from "./gateway";
+import { createCloudAddresses } from "./mcp/cloud";
 import { registerKelvoMcpDesktop } from "./mcp/desktop";
 import { createMediaJobs } from "./mcp/jobs";
 import { createMediaTools } from "./media";
@@ -280,6 +281,12 @@ export function startServices(surroundings: Surroundings) {
           video: writeVideoNode,
           submitVideoNode: createVideoSubmission({ gateway }),
         },
+      }),
+    createCloud: (cloudHost) =>
+      createCloudAddresses({
+        host: cloudHost,
+        account,
+        relayOrigin: new URL(settings.relayUrl || defaultBaseUrl).origin,
       }),
   });
   life.work.agentJobs = agentAccess.runningJobs;

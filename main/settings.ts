@@ -19,6 +19,8 @@ export const settings = {
 
   /** The cloud gateway. Empty: the practice gateway is started and used. */
   gatewayUrl: env.KELVO_GATEWAY_URL ?? "",
+  /** The relay by which agents in the cloud reach this computer; empty: the gateway's own site. */
+  relayUrl: env.KELVO_RELAY_URL ?? "",
   /** The separate speech gateway; empty: the same address as the gateway. */
   mossUrl: env.KELVO_MOSS_URL ?? "",
   /** No window opens; the terminal prints an address for any browser. */

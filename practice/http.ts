@@ -1,6 +1,7 @@
 import { createReadStream, existsSync, readFileSync, statSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Fault } from "./faults";
 
@@ -13,6 +14,8 @@ export interface Call {
   headers: IncomingHttpHeaders;
   /** The parsed JSON or form fields; an empty record when there was no body. */
   body: any;
+  /** The body as it came. */
+  bytes: Buffer;
   /** This server's own address, for links in answers. */
   origin: string;
   /** Fires when the caller went away. */
@@ -59,9 +62,11 @@ interface ServerOptions {
   port: number;
   routes: Routes;
   takeFault(method: string, path: string, headers: IncomingHttpHeaders): Fault | undefined;
+  /** A connection that is to become a web socket. */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, origin: string): void;
 }
 
-export async function startHttp({ port, routes, takeFault }: ServerOptions): Promise<HttpServer> {
+export async function startHttp({ port, routes, takeFault, upgrade }: ServerOptions): Promise<HttpServer> {
   const match = compile(routes);
   let origin = "";
   let hosts: string[] = [];
@@ -83,7 +88,7 @@ export async function startHttp({ port, routes, takeFault }: ServerOptions): Pro
     const gone = new AbortController();
     response.on("close", () => gone.abort());
     try {
-      const body = await readBody(request);
+      const { bytes, body } = await readBody(request);
       const fault = takeFault(method, pathname, request.headers);
       if (fault?.delay) await sleep(fault.delay, undefined, { signal: gone.signal }).catch(() => undefined);
       if (fault?.lose === "request") return void request.socket.destroy();
@@ -108,6 +113,7 @@ export async function startHttp({ port, routes, takeFault }: ServerOptions): Pro
         query: searchParams,
         headers: request.headers,
         body,
+        bytes,
         origin,
         signal: gone.signal,
       };
@@ -124,6 +130,7 @@ export async function startHttp({ port, routes, takeFault }: ServerOptions): Pro
   }
 
   const server = createServer((request, response) => void answer(request, response));
+  server.on("upgrade", (request, socket, head) => upgrade(request, socket, head, origin));
   server.requestTimeout = 0;
   server.headersTimeout = 60_000;
   await listen(server, port);
@@ -194,7 +201,7 @@ function decode(piece: string): string {
   }
 }
 
-async function readBody(request: IncomingMessage): Promise<any> {
+async function readBody(request: IncomingMessage): Promise<Pick<Call, "bytes" | "body">> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request) {
@@ -202,12 +209,13 @@ async function readBody(request: IncomingMessage): Promise<any> {
     if (size > MAX_BODY) throw new Refusal(413, "payload_too_large", "请求内容过大");
     chunks.push(chunk);
   }
-  const text = Buffer.concat(chunks).toString("utf8");
-  if (!text) return {};
+  const bytes = Buffer.concat(chunks);
+  const text = bytes.toString("utf8");
+  if (!text) return { bytes, body: {} };
   if (request.headers["content-type"]?.startsWith("application/x-www-form-urlencoded"))
-    return Object.fromEntries(new URLSearchParams(text));
+    return { bytes, body: Object.fromEntries(new URLSearchParams(text)) };
   try {
-    return JSON.parse(text) ?? {};
+    return { bytes, body: JSON.parse(text) ?? {} };
   } catch {
     throw new Refusal(400, "bad_request", "请求内容不是有效的 JSON");
   }

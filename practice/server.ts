@@ -10,6 +10,7 @@ import { createImages } from "./images";
 import { createLedger } from "./ledger";
 import { createLinks } from "./links";
 import { createPay } from "./pay";
+import { createRelay } from "./relay";
 import { createSite } from "./site";
 import { openStore } from "./store";
 import { createTasks } from "./tasks";
@@ -28,7 +29,8 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const accounts = createAccounts(store);
   const ledger = createLedger(store);
   const faults = createFaults();
-  const site = createSite({ store, accounts, ledger, say });
+  const relay = createRelay();
+  const site = createSite({ store, accounts, ledger, relay, say });
   const pay = createPay({ store, accounts, ledger, say });
   const workers = { video: createFilmer(store), speech: createSpeaker(store) };
   const tasks = createTasks({ store, accounts, ledger, workers });
@@ -39,6 +41,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const server = await startHttp({
     port: store.state.port,
     takeFault: faults.take,
+    upgrade: relay.upgrade,
     routes: {
       ...createGateway({ store, accounts }),
       ...createImages({ store, accounts, ledger, eyes }),
@@ -48,6 +51,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
       ...tasks.routes,
       ...chat.routes,
       ...site.routes,
+      ...relay.routes,
       ...pay.routes,
       ...(token && controlRoutes(control, token)),
     },
@@ -57,5 +61,12 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   store.save();
   tasks.resume();
   setTimeout(store.tidy, 30_000).unref();
-  return { origin: server.origin, control, close: server.close };
+  return {
+    origin: server.origin,
+    control,
+    close() {
+      relay.close();
+      return server.close();
+    },
+  };
 }

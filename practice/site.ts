@@ -2,8 +2,8 @@ import { randomInt } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import type { Accounts } from "./accounts";
 import { Refusal, type Routes } from "./http";
-import { newTicket } from "./ids";
 import type { Ledger } from "./ledger";
+import type { Relay } from "./relay";
 import type { Account, Key, Store } from "./store";
 
 const CODE_SECONDS = 300;
@@ -13,11 +13,12 @@ interface Options {
   store: Store;
   accounts: Accounts;
   ledger: Ledger;
+  relay: Relay;
   say(line: string): void;
 }
 
 /** The account site: sign-in, profile, keys, usage, and the fee of the prompt optimiser. */
-export function createSite({ store, accounts, ledger, say }: Options) {
+export function createSite({ store, accounts, ledger, relay, say }: Options) {
   /** Codes live as long as the process: nobody waits longer for one. */
   const codes = new Map<string, { code: string; expires: number; wrong: number }>();
 
@@ -165,17 +166,13 @@ export function createSite({ store, accounts, ledger, say }: Options) {
       json: { tenant: "kelvo", uid: accounts.signedIn(call).uid },
     }),
 
-    "POST /api/image/mcp/session": (call) => ({
-      json: {
-        tenant: "kelvo",
-        uid: accounts.signedIn(call).uid,
-        ticket: newTicket(),
-        expiresAt: Date.now() + 10 * 60_000,
-      },
-    }),
+    "POST /api/image/mcp/session": (call) => {
+      const { uid } = accounts.signedIn(call);
+      return { json: { tenant: "kelvo", uid, ...relay.ticketFor(uid) } };
+    },
 
     "DELETE /api/image/mcp/session": (call) => {
-      accounts.signedIn(call);
+      relay.drop(accounts.signedIn(call).uid);
       return { json: { ok: true } };
     },
   };
