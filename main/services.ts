@@ -12,6 +12,7 @@ import { createCanvasBridge } from "./agent/canvas-bridge";
 import { createImageTool } from "./agent/generation/image";
 import { createVideoSubmission } from "./agent/generation/submit-video";
 import { writeVideoNode } from "./agent/generation/video-node";
+import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
@@ -172,13 +173,14 @@ export function startServices(surroundings: Surroundings) {
     `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
   );
   const sight = createSight({ materials, ...runtimes });
+  const skillsDir = join(appRoot, "skills");
   const chat = createChat({
     core: gateway.core,
     account,
     materials,
     sight,
     settings,
-    skillsDir: join(appRoot, "skills"),
+    skillsDir,
     log,
   });
   registerChatChannels(channels, chat);
@@ -220,6 +222,7 @@ export function startServices(surroundings: Surroundings) {
 
   const canvas = createCanvasBridge({ channels, log });
   canvas.bindWindow(mainWindow.get);
+  const skills = createSkillStore({ skillsDir });
   const workspace = createWorkspaceManager({ log });
   const folders = createFolderStore({
     userData,
@@ -252,6 +255,7 @@ export function startServices(surroundings: Surroundings) {
     knowledge,
     materials,
     sight,
+    skills,
     userData,
     appRoot,
     log,
@@ -353,6 +357,7 @@ export function startServices(surroundings: Surroundings) {
     projects,
     generations,
     canvas,
+    skills,
     workspace,
     folders,
     knowledge,

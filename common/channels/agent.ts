@@ -32,22 +32,42 @@ export const agent = {
   onAgentEvent: event<AgentEvent>("kelvo:agent:event"),
 };
 
+export interface SkillSummary {
+  id: string;
+  name: string;
+  description: string;
+  triggers: string[];
+}
+
 export interface SkillFile {
   path: string;
   bytes: number;
   text: boolean;
 }
 
+/** A piece of a text file; `nextOffset` is where the next one begins. */
+export type SkillFileText = { path: string; bytes: number; content: string } & (
+  | { binary: true; note: string }
+  | {
+      binary: false;
+      section?: string;
+      offset: number;
+      limit: number;
+      chars: number;
+      total: number;
+      nextOffset: number | null;
+      truncated: boolean;
+    }
+);
+
 /** The skills library, as the skills page reads it; failures carry a plain text. */
 type SkillReply<Data> = { ok: true; data: Data } | { ok: false; error: string };
 
 export const skills = {
-  list: call<void, SkillReply<{ id: string; name: string; description: string; triggers: string[] }[]>>(
-    "kelvo:skills:list",
-  ),
+  list: call<void, SkillReply<SkillSummary[]>>("kelvo:skills:list"),
   files: call<
     { id: string },
     SkillReply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }>
   >("kelvo:skills:files"),
-  read: call<{ id: string; path: string; limit?: number }, SkillReply<any>>("kelvo:skills:read"),
+  read: call<{ id: string; path: string; limit?: number }, SkillReply<SkillFileText>>("kelvo:skills:read"),
 };

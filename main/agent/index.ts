@@ -18,6 +18,7 @@ import { createAgentRunStore } from "./run/run-store";
 import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
+import { answerSkills } from "./skills";
 import { createToolRegistry } from "./tools";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
 import type { WorkspaceManager } from "./workspace-guard";
@@ -118,11 +119,7 @@ export function registerAgentIpc(options: AgentOptions) {
   handle(table.mirabo.answerConfirm, waits.answerConfirm);
   handle(table.mirabo.answerQuestion, waits.answerQuestion);
   handle(table.mirabo.extendWait, waits.extendWait);
-  if (skills) {
-    handle(table.skills.list, () => skills.list());
-    handle(table.skills.files, ({ id }) => skills.listFiles(id));
-    handle(table.skills.read, ({ id, path, limit }) => skills.readFile(id, path, { limit }));
-  }
+  if (skills) answerSkills(channels, skills);
 
   return {
     ...runs,

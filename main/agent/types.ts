@@ -9,6 +9,9 @@ import type { ChatServices } from "../chat";
 import type { Gateway } from "../gateway";
 import type { KnowledgeBase } from "../stores/knowledge-base";
 import type { CanvasAnswer, CanvasCallOptions } from "./canvas-bridge";
+import type { SkillStore } from "./skills";
+
+export type { SkillStore };
 
 /** The gateway as the agent and its tools use it. */
 export type AgentGateway = Gateway & ChatServices;
@@ -231,18 +234,6 @@ export interface Protocol {
   /** The reply written so far in a streamed envelope. */
   partialReply(text: string): string;
   buildSystemPrompt(parts: SystemPromptParts): string;
-}
-
-/** The skills library. Failures are answers. */
-export interface SkillStore {
-  root: string;
-  list(): any;
-  read(id: string): any;
-  /** The skill as a block of the system prompt; empty when there is no such skill. */
-  resolve(id: string): string;
-  listFiles(id: string): any;
-  readFile(id: string, path: string, options?: any): any;
-  catalogText(): string;
 }
 
 export type AskConfirm = (request: ConfirmRequest) => Promise<ConfirmAnswer>;

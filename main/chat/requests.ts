@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { join, resolve, sep } from "node:path";
+import { join } from "node:path";
 import type { ChatMessage, ChatPart } from "../../common/chat";
 import {
   INTERNAL_CHAT_MODELS,
@@ -7,6 +7,7 @@ import {
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
 import { asText, isRecord } from "../../common/values";
+import { skillFolder } from "../agent/skills/folder";
 import { MiraboError } from "../gateway/errors";
 import { usableAttachments, userTurn } from "./attachments";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
@@ -56,10 +57,8 @@ const SKILL_PREFACE =
 export async function skillSystemMessage(skillsDir: string, skillId: unknown) {
   const id = asText(skillId).trim();
   if (!id) return null;
-  const bad = (message: string) => new MiraboError(message, { code: "BAD_SKILL" });
-  if (!/^[a-z0-9][a-z0-9-]*$/i.test(id)) throw bad("技能标识无效");
-  const folder = resolve(skillsDir, id);
-  if (!folder.startsWith(resolve(skillsDir) + sep)) throw bad("技能路径无效");
+  const folder = skillFolder(skillsDir, id);
+  if (!folder) throw new MiraboError("技能标识无效", { code: "BAD_SKILL" });
   const text = await readFile(join(folder, "SKILL.md"), "utf8").catch((error) => {
     if (error.code !== "ENOENT") throw error;
     throw new MiraboError("所选技能未安装", { code: "SKILL_NOT_FOUND", hint: "重新选择技能后再试" });

@@ -1,15 +1,9 @@
-import type { ArgSpec, ToolDefinition } from "../types";
+import type { ToolDefinition } from "../types";
 import { onCanvas, refusal } from "./answers";
+import { nodeId, references, title } from "./built-in";
 
 /** Drawing a large picture takes the page longer than the bridge usually waits; a late edit would be made twice. */
 const DRAWING_TIMEOUT = 60_000;
-
-const references: ArgSpec = {
-  type: "array",
-  items: "string",
-  desc: "连进这个节点的参考节点 id，最多 12 个，按顺序对应 @图1、@图2…",
-};
-const title = (desc: string): ArgSpec => ({ type: "string", maxLength: 80, desc });
 
 const listNodes = onCanvas("canvas_list_nodes", "读取画布失败");
 const writeNode = onCanvas("canvas_write_node", "写入画布失败");
@@ -37,7 +31,7 @@ export const nodeTools: ToolDefinition[] = [
     title: "读取节点详情",
     description:
       "读取一个节点的全部内容：完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
-    args: { id: { type: "string", required: true, desc: "节点 id" } },
+    args: { id: nodeId("节点 id") },
     sideEffect: "none",
     resultLimit: 28_000,
     run: onCanvas("canvas_get_node", "读取节点失败"),
@@ -94,7 +88,7 @@ export const nodeTools: ToolDefinition[] = [
     description:
       "修改已有节点，只写要改的字段：标题、生成提示词、文本节点的正文、表格的全部列和行，或它的参考连线。",
     args: {
-      id: { type: "string", required: true, desc: "要修改的节点 id" },
+      id: nodeId("要修改的节点 id"),
       title: title("新标题"),
       prompt: { type: "string", maxLength: 7500, desc: "图片 / 视频 / 音频节点的新提示词" },
       content: { type: "string", maxLength: 20_000, desc: "文本节点的完整新正文" },
@@ -169,7 +163,7 @@ export const canvasTools: ToolDefinition[] = [
         enum: ["set_camera", "capture", "capture4", "capture12"],
         desc: "转动视角或截图",
       },
-      node_id: { type: "string", required: true, desc: "全景节点 id" },
+      node_id: nodeId("全景节点 id"),
       yaw: { type: "number", min: -360, max: 360, desc: "水平角度，度" },
       pitch: { type: "number", min: -85, max: 85, desc: "俯仰角度，度" },
       fov: { type: "number", min: 30, max: 110, desc: "视野，度" },
@@ -188,7 +182,7 @@ export const canvasTools: ToolDefinition[] = [
         enum: ["crop", "rotate", "watermark", "annotate"],
         desc: "编辑方式",
       },
-      node_id: { type: "string", required: true, desc: "图片节点 id" },
+      node_id: nodeId("图片节点 id"),
       ratio: { type: "string", maxLength: 10, desc: "crop：居中裁成这个比例，例如 1:1" },
       crop_x: { type: "number", min: 0, max: 1, desc: "crop：左边界，占宽度的比例" },
       crop_y: { type: "number", min: 0, max: 1, desc: "crop：上边界，占高度的比例" },
@@ -235,7 +229,7 @@ export const imagePanelTool: ToolDefinition = {
   title: "打开图片工具",
   description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
   args: {
-    node_id: { type: "string", required: true, desc: "图片节点 id" },
+    node_id: nodeId("图片节点 id"),
     tool: { type: "string", required: true, maxLength: 40, desc: "工具名，例如 crop、erase、relight" },
   },
   sideEffect: "canvas",

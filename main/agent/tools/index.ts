@@ -1,4 +1,6 @@
+export type { DramaAudits } from "./audits";
 export { argEntries, describeArg } from "./catalogue";
 export { type AgentTools, createToolRegistry, type ToolOffers } from "./registry";
 export { normalizeTableRows } from "./table-rows";
 export { validateArgs } from "./validation";
+export { MAX_PROMPT } from "./video-tools";

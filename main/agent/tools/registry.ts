@@ -1,24 +1,40 @@
 import { trimmedText } from "../../../common/values";
 import type { ToolDefinition, ToolRegistry } from "../types";
+import { type DramaAudits, withAudits } from "./audits";
+import { offered, type ToolServices } from "./built-in";
 import { canvasTools, imagePanelTool, nodeTools, panoramaTool, quickCutTool } from "./canvas-tools";
 import { catalogueLine, functionSchema } from "./catalogue";
+import { generationTools } from "./generation-tools";
+import { imageTools, mediaTools } from "./media-tools";
+import { selfCheck } from "./self-check";
+import { skillTools } from "./skill-tools";
 import { validateArgs } from "./validation";
+import { videoTools } from "./video-tools";
 
 /** What the running program can do. A tool whose work nobody does is not shown to the model. */
-export interface ToolOffers {
+export interface ToolOffers extends ToolServices {
+  /** Every run has the skills library. */
+  skills?: boolean;
+  audits?: DramaAudits;
   /** The page opens its picture tools when it is asked to. */
   imagePanels?: boolean;
   /** The page has a workspace that shows the timeline. */
   quickCut?: boolean;
 }
 
-const builtInTools = ({ imagePanels, quickCut }: ToolOffers): ToolDefinition[] => [
-  ...nodeTools,
-  ...(imagePanels ? [imagePanelTool] : []),
-  panoramaTool,
-  ...canvasTools,
-  ...(quickCut ? [quickCutTool] : []),
-];
+function builtInTools({ skills, audits, imagePanels, quickCut, ...services }: ToolOffers): ToolDefinition[] {
+  const tools = [
+    ...(skills ? skillTools : []),
+    ...nodeTools,
+    ...(imagePanels ? [imagePanelTool] : []),
+    panoramaTool,
+    ...offered([...generationTools, ...mediaTools], services),
+    ...canvasTools,
+    ...(quickCut ? [quickCutTool] : []),
+    ...offered([...imageTools, ...videoTools], services),
+  ];
+  return audits ? withAudits(tools, audits) : tools;
+}
 
 const nameSet = (names: unknown): Set<string> | null => {
   if (names instanceof Set) return names;
@@ -72,6 +88,7 @@ export function createToolRegistry(offers: ToolOffers = {}) {
     },
     jsonSchemas: () => allTools().map(functionSchema),
     validateArgs,
+    selfCheck: () => selfCheck(allTools()),
   } satisfies ToolRegistry & Record<string, unknown>;
   return registry;
 }

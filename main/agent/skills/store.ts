@@ -1,0 +1,237 @@
+import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { extname, join, resolve, sep } from "node:path";
+import type { SkillFile, SkillFileText, SkillSummary } from "../../../common/channels/agent";
+import { trimmedText } from "../../../common/values";
+import { cutTo } from "../../chat/types";
+import { parseFrontMatter, triggerWords } from "./document";
+import { dramaSection } from "./drama-sections";
+import { isSkillId, skillFolder } from "./folder";
+import { HIDDEN_SKILL_IDS } from "./hidden";
+
+export const MAX_SKILL_CHARS = 24_000;
+export const MAX_FILE_CHARS = 200_000;
+export const DEFAULT_CHUNK = 40_000;
+const MAX_LIST_ENTRIES = 400;
+const MAX_DEPTH = 6;
+
+const SKIPPED = new Set("node_modules .git __pycache__ .venv venv .cache dist build".split(" "));
+const TEXT_FILES = new Set(
+  `.md .markdown .txt .yaml .yml .json .json5 .js .mjs .cjs .ts .py .sh .ps1 .bat .cmd .html .htm .css .csv .tsv .xml
+  .svg .ini .cfg .conf .toml .env .sql .glsl .frag .vert .lua .rb`.split(/\s+/),
+);
+const isTextFile = (name: string) => TEXT_FILES.has(extname(name).toLowerCase());
+
+export interface SkillRecord extends SkillSummary {
+  content: string;
+  truncated: boolean;
+  totalChars: number;
+  maxChars: number;
+  dir: string;
+}
+
+/** The genre skills of the short dramas share the references of one base skill. */
+export interface DramaSkills {
+  baseSkillId: string;
+  isGenreSkill(id: string): boolean;
+  /** Other skills whose references are read by section. */
+  sectionedSkillIds: readonly string[];
+}
+
+export interface SkillStoreOptions {
+  /** One folder a skill, each with its SKILL.md. */
+  skillsDir: string;
+  drama?: DramaSkills;
+}
+
+interface ReadOptions {
+  offset?: number;
+  limit?: number;
+  section?: string;
+}
+
+type Reply<Data> =
+  { ok: true; data: Data; error?: undefined } | { ok: false; error: string; data?: undefined };
+export type SkillStore = ReturnType<typeof createSkillStore>;
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+const byName = (one: string, other: string) => one.localeCompare(other);
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).sort((one, other) => byName(one.name, other.name));
+  } catch {
+    return [];
+  }
+}
+
+function sizeOf(file: string): number {
+  try {
+    return statSync(file).size;
+  } catch {
+    return 0;
+  }
+}
+
+/** Whether a link leads out of the folder. */
+function leaves(folder: string, file: string): boolean {
+  try {
+    return !realpathSync(file).startsWith(realpathSync(folder) + sep);
+  } catch {
+    return false;
+  }
+}
+
+/** A path inside a skill as its parts; the reason when it is none. */
+function partsOf(path: string): string[] | string {
+  if (!path) return "缺少文件路径";
+  if (path.includes("\0")) return "路径非法";
+  if (/^(?:[/\\]|[a-z]:)/i.test(path)) return "只允许技能包内的相对路径";
+  const parts = path.split(/[/\\]+/).filter((part) => part && part !== ".");
+  if (parts.length === 0) return "路径非法";
+  return parts.includes("..") ? "不允许跳出技能目录" : parts;
+}
+
+/** The skills library. Nothing throws; what cannot be read is answered as a text that the model can act on. */
+export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
+  const root = resolve(skillsDir);
+  const records = new Map<string, { stamp: string; record: SkillRecord }>();
+
+  function read(id: string): SkillRecord | null {
+    const dir = skillFolder(root, id);
+    const file = dir && join(dir, "SKILL.md");
+    if (!file || leaves(dir, file)) return null;
+    try {
+      const { mtimeMs, size } = statSync(file);
+      const stamp = `${mtimeMs}:${size}`;
+      const known = records.get(file);
+      if (known?.stamp === stamp) return known.record;
+      const { meta, body } = parseFrontMatter(readFileSync(file, "utf8"));
+      const record: SkillRecord = {
+        id: trimmedText(id),
+        name: meta.name || trimmedText(id),
+        description: (meta.description ?? "").replace(/\s+/g, " ").trim(),
+        triggers: triggerWords(meta["trigger-words"]),
+        content: cutTo(body, MAX_SKILL_CHARS),
+        truncated: body.length > MAX_SKILL_CHARS,
+        totalChars: body.length,
+        maxChars: MAX_SKILL_CHARS,
+        dir,
+      };
+      records.set(file, { stamp, record });
+      return record;
+    } catch {
+      return null;
+    }
+  }
+
+  const list = (): SkillSummary[] =>
+    entriesOf(root)
+      .filter((entry) => entry.isDirectory() && isSkillId(entry.name) && !HIDDEN_SKILL_IDS.has(entry.name))
+      .flatMap((entry) => read(entry.name) ?? [])
+      .map(({ id, name, description, triggers }) => ({ id, name, description, triggers }));
+
+  function listFiles(
+    id: string,
+  ): Reply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }> {
+    const dir = skillFolder(root, id);
+    if (!dir) return refuse("技能 id 不合法");
+    if (!existsSync(dir)) return refuse(`没有找到技能 ${trimmedText(id)}`);
+    const files: SkillFile[] = [];
+    /** False when there is no room for more. */
+    function walk(inside: string, level: number): boolean {
+      return entriesOf(join(dir!, inside)).every((entry) => {
+        if (entry.name.startsWith(".")) return true;
+        const path = inside ? `${inside}/${entry.name}` : entry.name;
+        if (entry.isDirectory()) {
+          return SKIPPED.has(entry.name.toLowerCase()) || level >= MAX_DEPTH || walk(path, level + 1);
+        }
+        if (!entry.isFile()) return true;
+        if (files.length >= MAX_LIST_ENTRIES) return false;
+        files.push({ path, bytes: sizeOf(join(dir!, path)), text: isTextFile(path) });
+        return true;
+      });
+    }
+    const truncated = !walk("", 0);
+    return { ok: true, data: { id: trimmedText(id), count: files.length, truncated, files } };
+  }
+
+  function readFile(id: string, path: string, options: ReadOptions = {}): Reply<SkillFileText> {
+    const dir = skillFolder(root, id);
+    if (!dir) return refuse("技能 id 不合法");
+    const parts = partsOf(trimmedText(path));
+    if (typeof parts === "string") return refuse(parts);
+    const file = join(dir, ...parts);
+    const skill = trimmedText(id);
+    if (!existsSync(file)) {
+      if (parts[0] === "references" && drama?.isGenreSkill(skill) && skill !== drama.baseSkillId) {
+        return readFile(drama.baseSkillId, path, options);
+      }
+      return refuse(`技能包里没有 ${trimmedText(path)}`);
+    }
+    if (leaves(dir, file)) return refuse("不允许跳出技能目录");
+    try {
+      const status = statSync(file);
+      if (!status.isFile()) return refuse("只能读取文件");
+      const about = { path: parts.join("/"), bytes: status.size };
+      if (!isTextFile(file)) {
+        const note = "二进制素材，只能按路径引用，无法作为文本读取";
+        return { ok: true, data: { ...about, binary: true, content: "", note } };
+      }
+      const whole = readFileSync(file, "utf8");
+      const section = trimmedText(options.section);
+      const isSectioned = drama && (drama.isGenreSkill(skill) || drama.sectionedSkillIds.includes(skill));
+      const part = section && isSectioned ? dramaSection(about.path, whole, section) : null;
+      return {
+        ok: true,
+        data: {
+          ...about,
+          ...(part !== null && { section }),
+          binary: false,
+          ...slice(part ?? whole, options),
+        },
+      };
+    } catch (error) {
+      return refuse(`读取失败：${(error as Error).message}`);
+    }
+  }
+
+  return {
+    root,
+    read,
+    list,
+    listFiles,
+    readFile,
+    /** The skills that can be loaded, one a line, for the system prompt. */
+    catalogText: (limit = 30) =>
+      list()
+        .slice(0, limit)
+        .map(({ id, name, description }) => `- ${id}（${name}）：${cutTo(description, 120)}`)
+        .join("\n"),
+    /** A skill's instructions as a block of the system prompt; empty when there is no such skill. */
+    resolve(id: string): string {
+      const skill = read(id);
+      return skill ? `<skill name="${skill.id}">\n${skill.content}\n</skill>` : "";
+    },
+  };
+}
+
+const counted = (value: unknown) => Math.floor(Number(value)) || 0;
+
+function slice(text: string, options: ReadOptions) {
+  const offset = Math.max(0, counted(options.offset));
+  const limit = Math.min(MAX_FILE_CHARS, Math.max(1, counted(options.limit) || DEFAULT_CHUNK));
+  const rest = text.slice(offset, offset + limit);
+  // A character in two halves is whole again in the next piece.
+  const content = offset + limit < text.length ? cutTo(rest, limit) || rest : rest;
+  const end = offset + content.length;
+  const truncated = end < text.length;
+  return {
+    offset,
+    limit,
+    chars: text.length,
+    total: text.length,
+    nextOffset: truncated ? end : null,
+    content,
+    truncated,
+  };
+}

@@ -1,0 +1,140 @@
+import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../types";
+import { refusal } from "./answers";
+
+/** The audits of the short dramas. */
+export interface DramaAudits {
+  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): any;
+  auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): any;
+  /** A table of lines alone has no structure to audit. */
+  isDialogueExcerpt(table: { columns?: string[]; rows: any[] }): boolean;
+}
+
+const WRITE_HINT =
+  "双审已通过；下一步请直接调用 canvas_write_table({ title: '分镜剧本 · <剧名>', audited: true }) 一键落盘，切勿再传 columns/rows。";
+
+const audited = (desc: string): ArgSpec => ({ type: "boolean", desc });
+
+const auditTools = (audits: DramaAudits): ToolDefinition[] => [
+  {
+    name: "audit_dialogue",
+    title: "质检分镜台词",
+    description: "检查一张分镜表：每镜台词的长度、说话人和时长是否合理。写入画布之前先让它通过。",
+    args: {
+      columns: { type: "array", items: "string", desc: "全部列名" },
+      rows: { type: "array", items: "tableRow", required: true, desc: "全部镜头" },
+    },
+    sideEffect: "none",
+    resultLimit: 12_000,
+    async run(args, { xijuGuard }) {
+      const { columns, rows } = args;
+      const includeStructure = !!xijuGuard?.isDuanju && !audits.isDialogueExcerpt({ columns, rows });
+      const report = await audits.auditStoryboardDialogue(args, { isDuanju: true, includeStructure });
+      if (!report || report.ok === false) {
+        return refusal(report?.issues?.[0]?.reason || "台词质检入参无效：rows 不能为空");
+      }
+      const scope = includeStructure ? "storyboard" : "dialogue";
+      const hint = report.passed && includeStructure && { writeHint: WRITE_HINT };
+      return { ok: true, data: { ...report, scope, ...hint } };
+    },
+  },
+  {
+    name: "audit_video_prompt",
+    title: "审查视频提示词",
+    description: "检查一段或一批视频提示词的参考图编号、台词和禁用写法。通过的分段可以直接批量建成视频节点。",
+    args: {
+      clips: {
+        type: "array",
+        items: "object",
+        desc: "每段 {segment_index,title,prompt,seconds,ratio,reference_node_ids,dialogue_lines}",
+      },
+      prompt: { type: "string", maxLength: 7500, desc: "只审一段时的提示词" },
+      title: { type: "string", maxLength: 80, desc: "只审一段时的标题" },
+      seconds: { type: "number", min: 1, max: 120, desc: "只审一段时的时长" },
+      ratio: { type: "string", maxLength: 10, desc: "只审一段时的比例" },
+      segment_index: { type: "number", min: 1, desc: "只审一段时的序号" },
+      reference_node_ids: { type: "array", items: "string", desc: "只审一段时的参考节点" },
+      dialogue_lines: { type: "array", items: "string", desc: "只审一段时的台词" },
+      segment_group: { type: "string", maxLength: 80, desc: "同一部片子的名字" },
+    },
+    sideEffect: "none",
+    resultLimit: 12_000,
+    async run(args, { xijuGuard }) {
+      const report = xijuGuard?.auditVideoPrompt
+        ? await xijuGuard.auditVideoPrompt(args)
+        : await audits.auditVideoPrompt(args, { isDuanju: true });
+      return report && report.ok !== false ? { ok: true, data: report } : refusal("视频提示词审查入参无效");
+    },
+  },
+];
+
+/** Makes a node for each clip that passed the audit, in their order, one after the other. */
+async function writeAuditedClips(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  const cached: any[] = context.xijuGuard?.getAuditedVideoClips?.() ?? [];
+  if (cached.length === 0) {
+    return refusal(
+      "当前没有可复用的已过审视频提示词，请先调用 audit_video_prompt 通过审查（passed: true）。",
+    );
+  }
+  const place = (clip: any) => (clip.segment_index > 0 ? clip.segment_index : 999);
+  const clips = [...cached].sort((one, other) => place(one) - place(other));
+  const nodes: { node_id: string; title: string; segment_index: number; seconds: number }[] = [];
+  const warnings: string[] = [];
+  for (const [index, clip] of clips.entries()) {
+    const number = clip.segment_index > 0 ? clip.segment_index : index + 1;
+    const title = clip.title || args.title || `Clip0${number}`;
+    const group = args.segment_group || clip.segment_group;
+    const resolution = args.resolution || clip.resolution;
+    const request = {
+      title,
+      prompt: clip.prompt,
+      seconds: clip.seconds,
+      ratio: clip.ratio || args.ratio || "9:16",
+      segment_index: number,
+      reference_node_ids: Array.isArray(clip.reference_node_ids) ? clip.reference_node_ids : [],
+      ...(Array.isArray(clip.dialogue_lines) && { dialogue_lines: clip.dialogue_lines }),
+      ...(group && { segment_group: group }),
+      ...(resolution && { resolution }),
+      modelId: context.videoModelId || "",
+    };
+    const callId = `${context.callId || "batch"}-seg${number}`;
+    const answer = await context.generation.video(request, { ...context, callId });
+    if (answer?.ok && answer.node_id) {
+      nodes.push({ node_id: answer.node_id, title, segment_index: number, seconds: clip.seconds });
+    } else warnings.push(`${title}: ${answer?.error || "创建视频节点失败"}`);
+  }
+  if (nodes.length === 0) return refusal(warnings.join("；") || "批量创建视频节点失败");
+  const ids = nodes.map((node) => node.node_id);
+  return {
+    ok: true,
+    data: {
+      audited: true,
+      segment_group: args.segment_group || clips[0].segment_group || "",
+      created_count: nodes.length,
+      total_clips: clips.length,
+      node_ids: ids,
+      nodes,
+      ...(warnings.length > 0 && { warnings }),
+    },
+    node_id: ids[0],
+    node_ids: ids,
+  };
+}
+
+/** Adds the audits behind the table tool, and lets tables and clips that passed be taken over as they are. */
+export const withAudits = (tools: ToolDefinition[], audits: DramaAudits): ToolDefinition[] =>
+  tools.flatMap((tool) => {
+    if (tool.name === "canvas_write_table") {
+      const flag = audited("写入刚通过质检的分镜表，不用再传 columns 和 rows");
+      return [{ ...tool, args: { ...tool.args, audited: flag } }, ...auditTools(audits)];
+    }
+    if (tool.name !== "generate_video") return [tool];
+    const flag = audited("为全部已过审的分段各建一个节点，不用再传 prompt");
+    return [
+      {
+        ...tool,
+        args: { ...tool.args, audited: flag },
+        run: (args, context) =>
+          args.audited === true ? writeAuditedClips(args, context) : tool.run(args, context),
+      },
+    ];
+  });

@@ -1,0 +1,134 @@
+import { answered } from "./answers";
+import { type BuiltInTool, nodeId, references, title } from "./built-in";
+
+const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;
+
+/** Making new media. The models are the user's choice, not the agent's. */
+export const generationTools: BuiltInTool[] = [
+  {
+    service: ["generation", "image"],
+    name: "generate_image",
+    title: "生成图片",
+    description:
+      "生成 1 到 4 张图片并放到画布上，会花费积分。提示词写清主体、动作、环境、光线、构图和风格；有参考图时用 reference_node_ids 连上，并在提示词里说明 @图1、@图2 各取什么。",
+    args: {
+      prompt: prompt("完整的画面描述；参考节点已写明内容时可以省略"),
+      title: title(),
+      count: { type: "number", min: 1, max: 4, desc: "张数，默认 1" },
+      ratio: {
+        type: "string",
+        enum: ["1:1", "4:3", "3:4", "16:9", "9:16", "21:9"],
+        desc: "画面比例，默认 1:1",
+      },
+      reference_node_ids: references,
+    },
+    sideEffect: "cost",
+    needsConfirm: true,
+    confirmEditableFields: ["prompt"],
+    async run(args, context) {
+      const answer = await context.generation.image({ ...args, model: context.imageModelId || "" }, context);
+      return answered(answer, "生成失败", "node_id", "credits");
+    },
+  },
+  {
+    service: ["generation", "video"],
+    name: "generate_video",
+    title: "添加视频节点",
+    description:
+      "在画布上建好一个视频节点：提示词、时长、比例和参考。它不提交生成，也不花费积分；由用户在节点上点生成，或再用 submit_video_node 提交。",
+    args: {
+      prompt: prompt("镜头描述：画面、动作、运镜、声音；角色迁移时可以省略"),
+      title: title(),
+      seconds: { type: "number", min: 1, max: 120, desc: "时长，秒，默认 5" },
+      ratio: { type: "string", maxLength: 10, desc: "画面比例，例如 16:9、9:16" },
+      resolution: { type: "string", maxLength: 10, desc: "清晰度，例如 768P、1080P" },
+      reference_node_ids: references,
+      dialogue_lines: { type: "array", items: "string", desc: "这一段必须说出的台词，逐句" },
+      segment_group: { type: "string", maxLength: 80, desc: "同一部片子的各段写同一个名字" },
+      segment_index: { type: "number", min: 1, desc: "这是第几段" },
+      video_subject_to_replace: { type: "string", maxLength: 200, desc: "角色迁移：要替换的主体，英文名称" },
+    },
+    sideEffect: "canvas",
+    async run(args, context) {
+      const answer = await context.generation.video(
+        { ...args, modelId: context.videoModelId || "" },
+        context,
+      );
+      return answered(answer, "创建视频节点失败", "node_id");
+    },
+  },
+  {
+    service: ["generation", "audio"],
+    name: "generate_audio",
+    title: "生成音频",
+    description:
+      "把文字读成语音，放到画布上，会花费积分。prompt 写要读的原文，不要写舞台说明；连上文本或表格节点会读出它们的内容，连上音频节点则参考它的音色。",
+    args: {
+      prompt: { type: "string", maxLength: 3000, desc: "要读的文字" },
+      title: title(),
+      reference_node_ids: references,
+      model: { type: "string", maxLength: 120, desc: "语音模型 id；用户指定时才写" },
+      voiceId: { type: "string", maxLength: 160, desc: "音色 id" },
+      voiceDesc: { type: "string", maxLength: 300, desc: "想要的声音，例如 温和的中年男声" },
+      emotion: { type: "string", maxLength: 60, desc: "情绪" },
+      speed: { type: "number", min: 0.5, max: 2, desc: "语速，默认 1" },
+      pitch: { type: "number", min: -12, max: 12, desc: "音调" },
+    },
+    sideEffect: "cost",
+    needsConfirm: true,
+    confirmEditableFields: ["prompt"],
+    // What is paid follows from the length of the speech.
+    estimateCredits: async () => null,
+    async run(args, context) {
+      const request = { ...args, model: args.model || context.audioModelId };
+      const answer = await context.generation.audio(request, context);
+      return answered(answer, "音频生成失败", "node_id", "task_id", "credits");
+    },
+  },
+  {
+    service: ["generation", "extractVoices"],
+    name: "video_extract_voices",
+    title: "提取视频角色音色",
+    description:
+      "从已完成的视频里剪出各个角色的台词作为音色参考，并可连到后面的视频节点，让同一个角色的声音保持一致。",
+    args: {
+      video_node_id: nodeId("已完成的视频节点"),
+      clips: {
+        type: "array",
+        items: "object",
+        desc: "已知时间段时直接写，每项 {label,start,end}，秒；这样不用转写，不花费积分",
+      },
+      roles: { type: "array", items: "object", desc: "要找的角色，每项 {name,line}，line 是他说过的一句话" },
+      seconds: { type: "number", min: 0, desc: "只听视频开头的多少秒，默认全部" },
+      attach_to_video_node_ids: { type: "array", items: "string", desc: "把音色连到这些视频节点" },
+    },
+    sideEffect: "cost",
+    needsConfirm: ({ clips }) => !clips?.length,
+    estimateCredits: async ({ clips }) => (clips?.length ? 0 : null),
+    async run(args, context) {
+      const answer = await context.generation.extractVoices(args, context);
+      return answered(answer, "提取视频角色音色失败", "audio_node_ids", "credits");
+    },
+  },
+  {
+    service: ["generation", "stitchImageGrid"],
+    name: "stitch_image_grid",
+    title: "拼合九宫格",
+    description: "把九张已完成的图片按顺序拼成一张 3×3 的图，不花费积分。",
+    args: {
+      node_ids: {
+        type: "array",
+        items: "string",
+        required: true,
+        desc: "正好九个图片节点，从左到右、从上到下",
+      },
+      title: title(),
+      prompt: prompt("写在新图片上的说明"),
+      cell_width: { type: "number", min: 360, max: 1080, desc: "每格宽度，默认 720" },
+      gap: { type: "number", min: 0, max: 24, desc: "间隔，默认 8" },
+    },
+    sideEffect: "canvas",
+    run: async (args, context) =>
+      answered(await context.generation.stitchImageGrid(args, context), "拼合九宫格失败", "node_id"),
+  },
+];

@@ -1,0 +1,187 @@
+import { describe, expect, it, vi } from "vitest";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import type { ToolArgs, ToolContext } from "../types";
+import { createToolRegistry } from ".";
+import type { ToolOffers } from "./registry";
+
+const operation = () =>
+  vi.fn(async (_: ToolArgs, __?: unknown): Promise<any> => ({ ok: true, node_id: "n" }));
+const audits = {
+  auditStoryboardDialogue: vi.fn(() => ({ passed: true, issues: [] })),
+  auditVideoPrompt: vi.fn(),
+  isDialogueExcerpt: ({ columns }: { columns?: string[] }) => columns?.length === 1,
+};
+
+function set(offers: ToolOffers, context: object = {}) {
+  const registry = createToolRegistry(offers);
+  const run = (name: string, args: ToolArgs) =>
+    registry.get(name)!.run(args, { ...offers, ...context } as unknown as ToolContext);
+  const price = (name: string, args: ToolArgs) =>
+    registry.get(name)!.estimateCredits!(args, { ...offers, ...context } as unknown as ToolContext);
+  return { registry, run, price, names: registry.list().map(({ name }) => name) };
+}
+
+const everything = () => {
+  const members = (...names: string[]) => Object.fromEntries(names.map((name) => [name, operation()]));
+  return {
+    skills: true,
+    imagePanels: true,
+    quickCut: true,
+    audits,
+    generation: members("image", "video", "audio", "extractVoices", "stitchImageGrid"),
+    mediaToolOps: members("resolveVideoLink", "muxRefAudio", "exportMedia"),
+    imageTools: members("aiTool", "livePhoto", "inspect", "reversePrompt", "scanLayers"),
+    videoOps: members(
+      ..."probe extractFrame extractAudio editLocal transcribe stitchClips whiteModel splitStoryboard".split(
+        " ",
+      ),
+      ..."submitVideoNode audioVoiceOp characterGalleryOp".split(" "),
+    ),
+  } as ToolOffers;
+};
+
+describe("what is offered", () => {
+  it("is what the program can do", () => {
+    const { names } = set({ generation: { image: operation() } });
+    expect(names).toContain("generate_image");
+    expect(names).not.toContain("generate_video");
+    expect(names).not.toContain("audit_dialogue");
+    expect(set({}).registry.get("canvas_write_table")?.args).not.toHaveProperty("audited");
+  });
+
+  it("is declared soundly, all 42 of it", () => {
+    const { registry } = set(everything());
+    expect(registry.selfCheck()).toEqual({ ok: true, errors: [], count: 42 });
+    registry.setToolGroup("x", [
+      { ...registry.get("canvas_get_node")!, title: "", needsConfirm: true, args: { a: { enum: [] } } },
+    ]);
+    expect(registry.selfCheck().errors).toEqual([
+      "canvas_get_node: 名字重复",
+      "canvas_get_node: 缺 title",
+      "canvas_get_node: needsConfirm 只允许用于 cost / external 工具",
+      "canvas_get_node.a: enum 不能为空",
+    ]);
+  });
+});
+
+describe("services behind the tools", () => {
+  it("use the models that the user chose", async () => {
+    const image = operation();
+    const context = { imageModelId: "mine" };
+    const { run } = set({ generation: { image } }, context);
+    expect(await run("generate_image", { prompt: "猫", model: "other" })).toMatchObject({
+      ok: true,
+      node_id: "n",
+    });
+    expect(image.mock.calls[0][0]).toEqual({ prompt: "猫", model: "mine" });
+    image.mockResolvedValueOnce({ ok: false });
+    expect(await run("generate_image", {})).toEqual({ ok: false, error: "生成失败" });
+  });
+
+  it("get the arguments and the run's context", async () => {
+    const probe = operation();
+    const { run } = set({ videoOps: { probe } }, { callId: "call-1-1" });
+    await run("video_probe", { node_id: "v" });
+    expect(probe).toHaveBeenCalledWith({ node_id: "v" }, expect.objectContaining({ callId: "call-1-1" }));
+  });
+
+  it.each([
+    [
+      "the node's own settings",
+      {},
+      { modelId: "good", seconds: 12.4, resolution: "1080P" },
+      ["good", 12, "1080P"],
+    ],
+    ["what the call changes", { model: "x", seconds: 6 }, { modelId: "good", seconds: 12 }, ["x", 6, "768P"]],
+    [
+      "a character transfer",
+      {},
+      { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, seconds: 20, resolution: "1080P" },
+      [CHARACTER_TRANSFER_VIDEO_MODEL, 20, "768P"],
+    ],
+    ["nothing chosen", {}, undefined, [undefined, 5, "768P"]],
+  ])("ask the price of the submission itself: %s", async (_, args, node, [modelId, seconds, resolution]) => {
+    const creditsForVideo = vi.fn(async () => 7);
+    const canvas = { call: async () => ({ ok: !!node, data: node }) };
+    const { price } = set(
+      { videoOps: { submitVideoNode: operation() }, generation: { creditsForVideo } },
+      { canvas },
+    );
+    expect(await price("submit_video_node", { node_id: "v", ...args })).toBe(7);
+    expect(creditsForVideo).toHaveBeenCalledWith({ modelId, seconds, resolution });
+  });
+});
+
+describe("a skill's files", () => {
+  const reading = (content = "字") => {
+    const readFile = vi.fn((_: string, __: string, { limit }: { limit: number }) => ({
+      ok: true,
+      data: { content: content.repeat(limit), limit },
+    }));
+    const { run } = set({ skills: true }, { skills: { readFile } });
+    return { run: (args: ToolArgs) => run("read_skill_file", { id: "a", ...args }), readFile };
+  };
+
+  it.each([
+    [{ path: "references/a.md", limit: 2000 }, 28_000],
+    [{ path: "references/a.md", limit: 2000, offset: 5000 }, 2000],
+    [{ path: "a.json", limit: 2000 }, 2000],
+    [{ path: "a.json" }, 28_000],
+    [{ path: "a.md", limit: 50_000 }, 32_000],
+  ])("%j reads %i characters", async (args, limit) => {
+    expect((await reading().run(args)).data.limit).toBe(limit);
+  });
+
+  it("are never read further than the model gets to see", async () => {
+    const result = await reading('"').run({ path: "a.json" });
+    expect(JSON.stringify(result).length).toBeLessThanOrEqual(36_000);
+    expect(result.data.limit).toBeGreaterThan(15_000);
+  });
+});
+
+describe("audits", () => {
+  it("tell the model how to go on after a whole storyboard passed", async () => {
+    const { run } = set({ audits }, { xijuGuard: { isDuanju: true } });
+    const whole = await run("audit_dialogue", { columns: ["镜号", "台词"], rows: [["1", "好"]] });
+    expect(whole.data).toMatchObject({
+      scope: "storyboard",
+      writeHint: expect.stringContaining("audited: true"),
+    });
+    const lines = await run("audit_dialogue", { columns: ["台词"], rows: [["好"]] });
+    expect(lines.data).not.toHaveProperty("writeHint");
+  });
+
+  it("have clips that passed made in order, and report those that were not", async () => {
+    const video = operation();
+    video
+      .mockResolvedValueOnce({ ok: true, node_id: "a" })
+      .mockResolvedValueOnce({ ok: false, error: "满了" });
+    const clips = [
+      { segment_index: 3 },
+      { segment_index: 1, title: "一", ratio: "1:1" },
+      { segment_index: 2 },
+    ];
+    const xijuGuard = { getAuditedVideoClips: () => clips };
+    const { run } = set({ audits, generation: { video } }, { xijuGuard, callId: "call-1-1" });
+    const result = await run("generate_video", { audited: true });
+    const asked = video.mock.calls.map(([args, context]) => [
+      args.title,
+      args.ratio,
+      (context as any).callId,
+    ]);
+    expect(asked).toEqual([
+      ["一", "1:1", "call-1-1-seg1"],
+      ["Clip02", "9:16", "call-1-1-seg2"],
+      ["Clip03", "9:16", "call-1-1-seg3"],
+    ]);
+    expect(result).toMatchObject({
+      ok: true,
+      node_id: "a",
+      node_ids: ["a", "n"],
+      data: { warnings: ["Clip02: 满了"] },
+    });
+    expect(
+      (await set({ audits, generation: { video } }).run("generate_video", { audited: true })).error,
+    ).toMatch(/^当前没有可复用/);
+  });
+});

@@ -1,0 +1,255 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import type { ToolArgs, ToolContext } from "../types";
+import { type BuiltInTool, nodeId, title } from "./built-in";
+
+export const MAX_PROMPT = 7500;
+
+const source = nodeId("视频节点或已解析的链接节点");
+
+/** What the submission will take, since the user agrees to this price. */
+async function submissionCredits(args: ToolArgs, context: ToolContext): Promise<number | null> {
+  if (!context?.generation) return 10;
+  const node = (await context.canvas.call("canvas_get_node", { id: args.node_id })).data ?? {};
+  const model = args.model || node.modelId || context.videoModelId || undefined;
+  const isTransfer = model === CHARACTER_TRANSFER_VIDEO_MODEL;
+  const wanted = Number(args.seconds ?? node.seconds) || (isTransfer ? 10 : 5);
+  return context.generation.creditsForVideo({
+    modelId: model,
+    seconds: isTransfer ? wanted : Math.min(15, Math.max(4, Math.round(wanted))),
+    resolution: args.resolution || (!isTransfer && node.resolution) || "768P",
+  });
+}
+
+/** Work on clips that exist. */
+export const videoTools: BuiltInTool[] = [
+  {
+    service: ["videoOps", "probe"],
+    name: "video_probe",
+    title: "探测视频属性与切点",
+    description: "读取视频或音频的时长、尺寸、帧率和有没有声音，需要时找出镜头切换的时间点。不花费积分。",
+    args: {
+      node_id: nodeId("视频、音频或已解析的链接节点"),
+      scan_shots: { type: "boolean", desc: "要不要找切点，默认 false" },
+      scan_detail: { type: "boolean", desc: "逐帧找出所有可能的切点，结果需要再核对" },
+      max_shots: { type: "number", min: 2, max: 24, desc: "最多几个镜头，默认 12" },
+    },
+    sideEffect: "none",
+    resultLimit: 8000,
+  },
+  {
+    service: ["videoOps", "extractFrame"],
+    name: "video_extract_frame",
+    title: "视频截帧提取图片",
+    description: "从视频里截出一张或多张画面，放到画布上。不花费积分。",
+    args: {
+      node_id: source,
+      time: { type: "number", min: 0, desc: "截哪一秒，默认 0.2" },
+      times: { type: "array", items: "number", desc: "一次截多张：秒数列表，最多 12 个" },
+      title: title(),
+    },
+    sideEffect: "canvas",
+  },
+  {
+    service: ["videoOps", "extractAudio"],
+    name: "video_extract_audio",
+    title: "分离视频音轨",
+    description: "把视频的声音取出来，成为画布上的音频节点。不花费积分。",
+    args: {
+      node_id: source,
+      quality: { type: "string", enum: ["media", "asr"], desc: "media 原音质（默认），asr 适合转文字" },
+      title: title(),
+    },
+    sideEffect: "canvas",
+  },
+  {
+    service: ["videoOps", "editLocal"],
+    name: "video_edit_local",
+    title: "视频本地编辑工具",
+    description:
+      "在本地处理视频，结果是新视频，原片不变，不花费积分：watermark 加文字水印，color 调色，upscale 放大，crop_ratio 改比例，slice 剪出片段。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["watermark", "color", "upscale", "crop_ratio", "slice"],
+        desc: "处理方式",
+      },
+      node_id: source,
+      text: { type: "string", maxLength: 80, desc: "watermark：文字，必填" },
+      position: {
+        type: "string",
+        enum: ["tl", "tr", "bl", "br", "center"],
+        desc: "watermark：位置，默认 br",
+      },
+      size: { type: "number", min: 8, max: 160, desc: "watermark：字号，默认 28" },
+      opacity: { type: "number", min: 0.05, max: 1, desc: "watermark：不透明度，默认 0.85" },
+      brightness: { type: "number", min: -1, max: 1, desc: "color：亮度" },
+      contrast: { type: "number", min: -1, max: 1, desc: "color：对比度" },
+      saturation: { type: "number", min: -1, max: 1, desc: "color：饱和度" },
+      factor: { type: "number", min: 1.2, max: 3, desc: "upscale：倍数，默认 2" },
+      ratio: { type: "string", maxLength: 10, desc: "crop_ratio：目标比例，默认 9:16" },
+      mode: { type: "string", enum: ["crop", "pad"], desc: "crop_ratio：裁满或留边，默认 crop" },
+      anchor: {
+        type: "string",
+        enum: ["center", "top", "bottom", "left", "right"],
+        desc: "crop_ratio：保留哪一侧，默认 center",
+      },
+      short_side: { type: "number", min: 64, max: 3840, desc: "crop_ratio：短边像素，默认 1080" },
+      segments: { type: "array", items: "object", desc: "slice：要剪出的片段，每项 {start,end}，秒" },
+      start: { type: "number", min: 0, desc: "slice：只剪一段时的起点" },
+      end: { type: "number", min: 0, desc: "slice：只剪一段时的终点" },
+      title: title(),
+    },
+    sideEffect: "canvas",
+  },
+  {
+    service: ["videoOps", "transcribe"],
+    name: "video_transcribe",
+    title: "音视频语音转文字",
+    description: "把视频或音频里说的话转成带时间的文字，并写成文本节点。按时长花费积分。",
+    args: {
+      node_id: nodeId("视频、音频或已解析的链接节点"),
+      seconds: { type: "number", min: 0, desc: "只转开头多少秒，默认全部" },
+      save_text_node: { type: "boolean", desc: "要不要写成文本节点，默认 true" },
+      title: title(),
+    },
+    sideEffect: "cost",
+    needsConfirm: true,
+    estimateCredits: async () => null,
+    resultLimit: 20_000,
+  },
+  {
+    service: ["videoOps", "stitchClips"],
+    name: "video_stitch_clips",
+    title: "拼合多段视频成片",
+    description: "把几段视频按顺序接成一部成片，可以换上一条音轨。不花费积分。",
+    args: {
+      node_ids: { type: "array", items: "string", desc: "视频节点，按播放顺序" },
+      group_id: { type: "string", desc: "或者：装着这些视频的编组" },
+      audio_node_id: { type: "string", desc: "作为整片音轨的音频或视频" },
+      keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true" },
+      transition: { type: "string", enum: ["cut", "fade"], desc: "硬切或淡入淡出，默认 cut" },
+      width: { type: "number", min: 0, max: 3840, desc: "宽度，一般不用写" },
+      height: { type: "number", min: 0, max: 3840, desc: "高度，一般不用写" },
+      fps: { type: "number", min: 1, max: 60, desc: "帧率，默认 30" },
+      title: title("成片标题"),
+    },
+    sideEffect: "canvas",
+  },
+  {
+    service: ["videoOps", "whiteModel"],
+    name: "video_white_model",
+    title: "提取白膜动作参考",
+    description:
+      "从视频里剪出一段动作参考，并建好一个照着它的动作和运镜生成的视频节点，之后用 submit_video_node 提交。这一步不花费积分。",
+    args: {
+      node_id: source,
+      start: { type: "number", min: 0, desc: "从第几秒开始，默认 0" },
+      seconds: { type: "number", min: 2, max: 15, desc: "参考多少秒，默认 5" },
+      reference_node_ids: { type: "array", items: "string", desc: "新画面的人物、服装、场景参考" },
+      prompt: { type: "string", maxLength: MAX_PROMPT, desc: "新视频的提示词" },
+      title: title(),
+    },
+    sideEffect: "canvas",
+  },
+  {
+    service: ["videoOps", "splitStoryboard"],
+    name: "video_split_storyboard",
+    title: "拆解视频为分镜编组",
+    description:
+      "扫描视频的切镜与转场，截取每个镜头的首帧；describe 为 true 时用多模态视觉模型识别角色与场景；并在画布上建好完整的分镜编组，每个镜头一个待生成的节点。",
+    args: {
+      node_id: nodeId("video 或已解析的 link 节点 id"),
+      max_shots: { type: "number", min: 2, max: 20, desc: "最多切出几个镜头，默认 12" },
+      describe: {
+        type: "boolean",
+        desc: "是否用视觉模型识别角色与场景（true 消耗文本额度，false 为免费本地切分），默认 true",
+      },
+      build_group: { type: "boolean", desc: "是否在画布上建立可视化分镜编组，默认 true" },
+    },
+    sideEffect: "cost",
+    needsConfirm: (args) => args?.describe !== false,
+    estimateCredits: async ({ describe }) => (describe === false ? 0 : 1),
+    resultLimit: 12_000,
+  },
+  {
+    service: ["videoOps", "submitVideoNode"],
+    name: "submit_video_node",
+    title: "提交视频节点生成出片",
+    description:
+      "把画布上已建好的视频节点（或白膜节点，连同上游的参考图、参考视频和参考音频）真正提交给视频模型生成。会花费视频积分，用户确认后才提交。",
+    args: {
+      node_id: nodeId("要生成的画布视频节点"),
+      prompt: { type: "string", maxLength: MAX_PROMPT, desc: "可选：替换或补充节点的提示词" },
+      model: {
+        type: "string",
+        maxLength: 120,
+        desc: "可选：换用其他视频模型 id（例如 seedance-2.0 或 video-value）",
+      },
+      seconds: { type: "number", min: 4, max: 25, desc: "可选：秒数；角色迁移为 5–25 的整数，其他模型 4–15" },
+      resolution: {
+        type: "string",
+        enum: ["480P", "720P", "768P", "1080P"],
+        desc: "可选：输出清晰度",
+      },
+      ratio: {
+        type: "string",
+        enum: ["16:9", "9:16", "4:3", "3:4", "1:1", "21:9"],
+        desc: "可选：输出比例",
+      },
+      video_subject_to_replace: {
+        type: "string",
+        desc: "可选：角色迁移要跟踪的主体，多个英文名称用英文逗号分隔",
+      },
+      wait: { type: "boolean", desc: "可选：等成片完成后再返回，默认 true" },
+    },
+    sideEffect: "cost",
+    needsConfirm: true,
+    confirmEditableFields: ["prompt"],
+    estimateCredits: submissionCredits,
+  },
+  {
+    service: ["videoOps", "audioVoiceOp"],
+    name: "audio_voice_op",
+    title: "音色库管理与克隆",
+    description:
+      "配音音色库：list 列出系统内置音色和克隆的自定义音色，clone 从画布上的音频或视频节点克隆音色并返回音色 id，delete 删除自定义音色。",
+    args: {
+      action: { type: "string", required: true, enum: ["list", "clone", "delete"], desc: "要做的操作" },
+      node_id: { type: "string", desc: "clone：来源音频或视频节点" },
+      name: { type: "string", maxLength: 60, desc: "clone：新音色的名称" },
+      voice_id: { type: "string", maxLength: 160, desc: "delete：要删除的音色" },
+    },
+    sideEffect: "none",
+    resultLimit: 12_000,
+  },
+  {
+    service: ["videoOps", "characterGalleryOp"],
+    name: "character_gallery_op",
+    title: "人物服装姿势库",
+    description:
+      "内置的人物、服装和姿势库：list 搜索人像、服装、姿势或自定义人物，send_to_canvas 把选中的一项作为参考图放到画布，import_node 把画布图片收进自定义人物。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["list", "send_to_canvas", "import_node"],
+        desc: "要做的操作",
+      },
+      kind: {
+        type: "string",
+        enum: ["portraits", "costumes", "poses", "custom"],
+        desc: "list 和 send_to_canvas 的类别，默认 portraits",
+      },
+      query: { type: "string", maxLength: 80, desc: "list：搜索词" },
+      limit: { type: "number", min: 1, max: 40, desc: "list：最多几项，默认 15" },
+      item_id: { type: "string", maxLength: 120, desc: "send_to_canvas：list 给出的条目 id" },
+      node_id: { type: "string", desc: "import_node：画布图片节点" },
+      name: { type: "string", maxLength: 60, desc: "import_node 和 send_to_canvas 的名称" },
+      section: { type: "string", maxLength: 40, desc: "import_node：分类，默认「正脸参考」" },
+      title: title("send_to_canvas：新节点的标题"),
+    },
+    sideEffect: "canvas",
+    resultLimit: 12_000,
+  },
+];
