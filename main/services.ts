@@ -243,6 +243,7 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
+  const generation = { ...createImageTool({ gateway, log }), video: writeVideoNode };
   const agent = registerAgentIpc({
     channels,
     host,
@@ -256,6 +257,7 @@ export function startServices(surroundings: Surroundings) {
     materials,
     sight,
     skills,
+    generation,
     userData,
     appRoot,
     log,
@@ -280,11 +282,7 @@ export function startServices(surroundings: Surroundings) {
       createMediaJobs({
         ...{ userData, canvas, gateway, generations, account, log },
         host: jobsHost,
-        tools: {
-          ...createImageTool({ gateway, log }),
-          video: writeVideoNode,
-          submitVideoNode: createVideoSubmission({ gateway }),
-        },
+        tools: { ...generation, submitVideoNode: createVideoSubmission({ gateway }) },
       }),
     createCloud: (cloudHost) =>
       createCloudAddresses({

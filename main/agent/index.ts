@@ -19,7 +19,7 @@ import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
 import { answerSkills } from "./skills";
-import { createToolRegistry } from "./tools";
+import { createToolRegistry, type ToolServices } from "./tools";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
 import type { WorkspaceManager } from "./workspace-guard";
 
@@ -36,9 +36,9 @@ export interface AgentOptions {
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl">;
   skills?: SkillStore;
-  generation?: GenerationTools;
+  generation?: Partial<GenerationTools>;
   /** Further services that tools work with. */
-  toolContext?: Record<string, unknown>;
+  toolContext?: Omit<ToolServices, "generation"> & Record<string, unknown>;
   /** The sub-agent that works in a folder; one for each run. */
   createCodeAgent?: (options: { emit(event: AgentEvent): void }) => CodeAgent;
   userData: string;
@@ -53,7 +53,7 @@ export function registerAgentIpc(options: AgentOptions) {
   const { channels, mirabo, canvas, workspace, folders, projects, knowledge, materials, sight } = options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
-  const registry = createToolRegistry();
+  const registry = createToolRegistry({ ...toolContext, skills: !!skills, generation });
   const runStore = createAgentRunStore({ dir: userData, log });
   runStore.prune();
   const { desk, showSystemNotification, focusMainWindow } = createDesk(options);
@@ -73,7 +73,8 @@ export function registerAgentIpc(options: AgentOptions) {
     registry,
     canvas,
     protocol,
-    generation,
+    // No tool asks for what is missing.
+    generation: generation as GenerationTools | undefined,
     skills,
     runStore,
     workspace,

@@ -1,3 +1,4 @@
+import { RATIO_TO_SIZE } from "../generation/image";
 import { answered } from "./answers";
 import { type BuiltInTool, nodeId, references, title } from "./built-in";
 
@@ -17,7 +18,7 @@ export const generationTools: BuiltInTool[] = [
       count: { type: "number", min: 1, max: 4, desc: "张数，默认 1" },
       ratio: {
         type: "string",
-        enum: ["1:1", "4:3", "3:4", "16:9", "9:16", "21:9"],
+        enum: Object.keys(RATIO_TO_SIZE),
         desc: "画面比例，默认 1:1",
       },
       reference_node_ids: references,
