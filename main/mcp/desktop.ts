@@ -24,7 +24,7 @@ export interface McpDesktopOptions {
   projects: ProjectStore;
   account: Pick<AuthService, "getMcpOwnerKey" | "captureMcpSession" | "onMcpAccountInvalidated">;
   secrets: SecretStore;
-  createMedia?(host: MediaJobsHost): MediaJobs;
+  createMedia(host: MediaJobsHost): MediaJobs;
   createCloud?(host: CloudHost): CloudAddresses;
   appVersion: string;
   userData: string;
@@ -53,7 +53,7 @@ export function registerKelvoMcpDesktop(options: McpDesktopOptions) {
       },
     },
     createMedia: (getPreferences) =>
-      options.createMedia?.({
+      options.createMedia({
         getPreferences,
         resolveProject: projectTools.resolveProject,
         approveVideo: createVideoApproval({ dialogs, mainWindow, getPreferences }),

@@ -20,7 +20,7 @@ export interface McpServiceOptions {
   secrets: SecretStore;
   projects: ProjectTools;
   /** Gets a way to the settings as they are at any moment. */
-  createMedia(getPreferences: () => McpPreferences): MediaJobs | undefined;
+  createMedia(getPreferences: () => McpPreferences): MediaJobs;
   createCloud?(service: CloudHost): CloudAddresses;
   account: {
     /** The owner key of the account that is signed in and confirmed. */
@@ -210,7 +210,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
   return {
     status,
     getPreferences,
-    runningJobs: () => media?.activeCount() ?? 0,
+    runningJobs: () => media.activeCount(),
     invalidateCloudAccount: () => cloud.invalidate(),
     start: () => inTurn(applySettings),
 
@@ -237,7 +237,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
       await inTurn(async () => {
         await disconnected;
         await stopListening();
-        await media?.close();
+        await media.close();
       });
     },
   };

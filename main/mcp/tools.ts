@@ -4,8 +4,6 @@ import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/
 import { type Permission, TOOLS, type Workers } from "./tool-list";
 import type { GrantContext } from "./types";
 
-type Offered = Partial<Workers> & Pick<Workers, "projects">;
-
 /** Answers for whom a tool may run, or fails. */
 export type Authorize = (permission?: Permission, projectId?: string) => GrantContext;
 
@@ -20,11 +18,9 @@ function failure(error: any) {
   return { ...answer({ code, message: error?.message || "Kelvo Design 工具执行失败" }), isError: true };
 }
 
-function createToolServer(version: string, authorize: Authorize, workers: Offered): McpServer {
+function createToolServer(version: string, authorize: Authorize, workers: Workers): McpServer {
   const server = new McpServer({ name: "kelvo-design", version });
-  for (const { name, description, permission, readOnly = false, input, run } of workers.media
-    ? TOOLS
-    : TOOLS.slice(0, 5)) {
+  for (const { name, description, permission, readOnly = false, input, run } of TOOLS) {
     const annotations = {
       readOnlyHint: readOnly,
       destructiveHint: false,
@@ -33,7 +29,7 @@ function createToolServer(version: string, authorize: Authorize, workers: Offere
     server.registerTool(name, { description, inputSchema: input, annotations }, async (given: any) => {
       try {
         const grant = authorize(permission, given.project_id);
-        const result = await run(given, grant, workers as Workers);
+        const result = await run(given, grant, workers);
         grant.assertCurrent();
         return answer(result);
       } catch (error) {
@@ -56,7 +52,7 @@ export interface ToolCall {
 export async function answerWithTools(
   { request, response, body, version }: ToolCall,
   authorize: Authorize,
-  workers: Offered,
+  workers: Workers,
 ) {
   const server = createToolServer(version, authorize, workers);
   const transport = new StreamableHTTPServerTransport({
