@@ -1,5 +1,5 @@
 import { vi } from "vitest";
-import type { AgentEvent, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
+import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
 import { openPage } from "../../tests/page";
 import { desktop, signedIn } from "../shell/account/account.fixture";
 
@@ -37,7 +37,8 @@ export const summary = (change: Partial<AgentRunSummary> = {}): AgentRunSummary 
 export interface Run {
   request: AgentRunRequest;
   tell(event: { type: AgentEvent["type"]; [field: string]: any }): void;
-  end(outcome?: any): Promise<void>;
+  end(outcome?: Partial<AgentRunSummary>): Promise<void>;
+  refuse(stopReason: AgentRefusal["stopReason"], error: string): Promise<void>;
 }
 
 /** The page with a conversation, a main process that does what the test says, and a canvas that shows `name`. */
@@ -60,7 +61,11 @@ export async function openPane({
           request,
           tell: (event) => hear({ runId, ...event }),
           async end(outcome = {}) {
-            resolve(outcome.stopReason === "busy" ? outcome : summary({ runId, ...outcome }));
+            resolve(summary({ runId, ...outcome }));
+            await settled();
+          },
+          async refuse(stopReason, error) {
+            resolve({ ok: false, stopReason, error });
             await settled();
           },
         });
@@ -87,6 +92,8 @@ export async function openPane({
       mirabo: {
         runAgent,
         cancelAgent,
+        missedRuns: async () => [],
+        config: async () => ({ baseUrl: "https://gateway.example/v1" }),
         onAgentEvent: (listener: typeof hear) => void (hear = listener),
         ...mirabo,
       },

@@ -152,6 +152,7 @@ interface Later {
   retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
   mentionGlyph(kind: string): string;
+  selectedSkill(): { id: string; name: string } | undefined;
   /** Tool confirmations that are on screen or wait for their turn. */
   pendingConfirmUi: { values(): Iterable<any> };
   openAttachmentPreview(attachment: any): void;

@@ -36,6 +36,7 @@ export function installChatHistory(shell: Shell): void {
     // What was said before the document came goes on as it is: a run may be writing into it.
     live.unshift(...stored.slice(0, stored.length - overlap(stored, live)));
     shell.renderRecentProjects();
+    void shell.hearMissedRuns(name).catch(() => {});
     return live;
   }
 

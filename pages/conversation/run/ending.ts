@@ -8,7 +8,7 @@ export type Outcome = AgentRunSummary | AgentRefusal;
 declare module "../../shell/shell" {
   interface Shell {
     /** Turns the outcome of a run into its last entry and sets the project free. */
-    finishRun(runId: string, outcome: Outcome): void;
+    finishRun(runId: string, outcome: Outcome, projectName?: string): void;
     /** Sets the project free; its next message, if one waits, is sent. */
     releaseRun(runId: string): void;
     /** The name by which the user knows a chat model. */
@@ -68,14 +68,13 @@ export function installRunEnding(shell: Shell): void {
     requestAnimationFrame(() => shell.dispatchQueuedChat!());
   }
 
-  function finishRun(runId: string, outcome: Outcome): void {
-    const project = shell.projectOfRun(runId);
+  function finishRun(runId: string, outcome: Outcome, project = shell.projectOfRun(runId)): void {
     // Cleared or deleted meanwhile: there is no conversation that it belongs to.
     if (!project) return;
     const entry = replyOf(runId, outcome);
-    const skillId = shell.runRecord(project)!.skillId ?? "";
+    const skillId = shell.runRecord(project)?.skillId;
     if (skillId) entry.stageSkillId = skillId;
-    if (shell.isCanvasDramaSkill?.(skillId)) entry.canvasSkillId = skillId;
+    if (skillId && shell.isCanvasDramaSkill?.(skillId)) entry.canvasSkillId = skillId;
     shell.closeLiveRun(runId);
     if (isSummary(outcome)) {
       const spent = (state.agentSpent ??= nameMap());

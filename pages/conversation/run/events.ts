@@ -149,9 +149,6 @@ export function runEventHandlers(shell: Shell): Handlers {
     "agent:delta"({ text, delta = "" }, { project }) {
       shell.streamReply(project, text ?? (shell.runRecord(project)?.streamText ?? "") + delta);
     },
-    "agent:stream_end"({ keep }, { project }) {
-      if (!keep) shell.clearStreamNode(project);
-    },
     "agent:reasoning": ({ id, text }, news) => showReasoning(news, id, { text, streaming: true }),
     "agent:reasoning_end": ({ id }, news) => showReasoning(news, id, { streaming: false }),
     "agent:retry"({ attempt, max, message }, news) {
@@ -160,6 +157,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     },
     "agent:invalid": (_, news) => tell(news, "回复格式不完整，正在请模型重写…"),
     "agent:tool_call"(event, news) {
+      shell.clearStreamNode(news.project);
       clockOf(news.run, event.id);
       showTool(news, event, { status: "running" });
       tell(news, `正在执行：${event.title || event.tool}`);

@@ -2,7 +2,9 @@ import type { Shell } from "../../shell/shell";
 import { installRunEnding } from "./ending";
 import { runEventHandlers } from "./events";
 import { installLiveRuns } from "./live";
+import { installMissedRuns } from "./missed";
 import { installRunModes } from "./modes";
+import { installOneShot } from "./one-shot";
 import { installSendQueue } from "./queue";
 import { installRunRecords } from "./records";
 import { installResume } from "./resume";
@@ -21,6 +23,8 @@ export function installRuns(shell: Shell): void {
   installStreamedReply(shell);
   installLiveRuns(shell, runEventHandlers(shell));
   installRunEnding(shell);
+  installMissedRuns(shell);
+  installOneShot(shell);
   installSend(shell);
   installResume(shell);
 }

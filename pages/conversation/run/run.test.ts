@@ -64,7 +64,7 @@ test("what cannot start leaves the message with the user", async () => {
   replica.state.chatMentions.push(chip as any);
   const sent = replica.sendChatMessage!("继续");
   await settled();
-  await runs[0].end({ ok: false, error: "「甲」上一条指令还在执行，请稍候", stopReason: "busy" });
+  await runs[0].refuse("busy", "「甲」上一条指令还在执行，请稍候");
   expect(await sent).toBe(false);
   expect(toast()).toBe("「甲」上一条指令还在执行，请稍候");
   expect(replica.state.chatSessions["甲"]).toEqual([]);

@@ -1,8 +1,9 @@
-import type { AgentAttachment, AgentHistoryEntry, AgentRunRequest } from "../../../common/records/agent";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
-import type { ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
+import type { ChatEntry, SendOptions, UserEntry } from "../records";
 import type { Outcome } from "./ending";
+import type { PreparedMessage } from "./message";
+import { runSettings, spokenHistory } from "./request";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -11,54 +12,31 @@ declare module "../../shell/shell" {
   }
 }
 
-/** What the agent reads of the conversation; it takes fewer. */
-const HISTORY = 40;
-/** The run has not begun: the message is still the user's. */
+/** With these the run has not begun: the message is still the user's. */
 const REFUSALS = new Set(["no_checkpoint", "workspace_denied", "busy"]);
 
-const newRunId = () => `run-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
-const messageOf = (error: any, fallback: string): string => error?.message || fallback;
-
-const spoken = (history: ChatEntry[]): AgentHistoryEntry[] =>
-  history
-    .filter((entry) => !entry.kind && entry.content)
-    .slice(-HISTORY)
-    .map((entry) => {
-      const { role, content, attachments } = entry as UserEntry;
-      return { role, content, ...(attachments && { attachments }) };
-    });
+const newId = (kind: string) =>
+  `${kind}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
 
 /** One message becomes one run of one project. */
 export function installSend(shell: Shell): void {
   const { state } = shell;
 
-  /** The folder that the run's code agent may work in. */
-  function workspaceRootOf(project: string): string {
-    const folder = shell.activeFolderForProject(project);
-    if (project === shell.currentChatProject()) return shell.agentWorkspaceRoot?.() ?? "";
-    return folder?.rootPath ?? "";
-  }
-
-  function requestOf(project: string, text: string, options: SendOptions): AgentRunRequest {
-    const { resumeRunId, resumeModel } = options;
-    const model = resumeModel ?? (resumeRunId ? undefined : shell.selectedV3Model());
-    return {
-      message: text,
-      model: model?.upstreamId || model?.id || options.modelId || "",
-      skillId: options.skillId ?? (resumeRunId ? "" : state.skillId),
-      workspace: project,
-      workspaceRoot: workspaceRootOf(project),
-      stream: true,
-      stepByStep: shell.isStepByStepMode!(),
-      reasoningEffort: state.thinkingLevel,
-      imageModelId: state.imageModelId,
-      videoModelId: options.videoModelId ?? state.videoModelId,
-      audioModelId: state.audioModelId,
-    };
+  /** Makes ready what is to be sent; rejects, with words for the user or without, when it must not go out. */
+  async function prepare(runId: string, given: string, options: SendOptions): Promise<PreparedMessage> {
+    if (!(await shell.requireModelLogin())) throw new Error("");
+    if (!miraboBridge()) throw new Error("对话仅在 Kelvo Design 桌面版可用");
+    const mentions = options.mentions ?? [];
+    const prepared = (await shell.prepareChatAttachments?.(mentions)) ?? mentions;
+    const project = shell.projectOfRun(runId);
+    // Stopped, cleared or deleted before anything went out.
+    if (!project || shell.runRecord(project)!.cancelRequested) throw new Error("");
+    const attachments = shell.attachmentPayload?.(prepared) ?? [];
+    return { runId, text: shell.stripSkillCommand?.(given) || given, mentions, attachments, options };
   }
 
   /** Adds the user's message, unless a failed attempt has left it there. */
-  function say(project: string, content: string, mentions: ChatAttachment[], attachments: AgentAttachment[]) {
+  function say(project: string, { text: content, mentions, attachments }: PreparedMessage): UserEntry {
     const history = shell.chatHistoryFor(project);
     const last = history.at(-1);
     if (last && !last.kind && last.role === "user" && last.content === content) history.pop();
@@ -68,87 +46,86 @@ export function installSend(shell: Shell): void {
     return entry;
   }
 
-  function takeBack(project: string, entries: ChatEntry[]): void {
-    const history = shell.chatHistoryFor(project);
-    for (const entry of entries) {
-      const index = history.indexOf(entry);
-      if (index >= 0) history.splice(index, 1);
-    }
+  async function runAgent(message: PreparedMessage): Promise<Outcome> {
+    const { runId, text, attachments, options } = message;
+    const { resumeRunId, stageLabel } = options;
+    const project = shell.projectOfRun(runId);
+    const settings = runSettings(shell, project, options);
+    const history = spokenHistory(shell.chatHistoryFor(project));
+    shell.runRecord(project)!.skillId = settings.skillId;
+
+    const added: ChatEntry[] = resumeRunId ? [] : [say(project, message)];
+    added.push(shell.openLiveRun(runId).thinking);
+    shell.updateAgentStatus(stageLabel || "正在思考…", { project, runId });
     shell.renderChatSession!(project);
+
+    const said = resumeRunId ? { resumeRunId } : { runId, message: text, attachments, history };
+    const outcome = await miraboBridge()!
+      .runAgent({ ...settings, ...said })
+      .catch((error) => shell.outcomeOfLostRun(runId, error));
+    if (!outcome.ok && REFUSALS.has(outcome.stopReason)) {
+      shell.closeLiveRun(runId);
+      const conversation = shell.chatHistoryFor(shell.projectOfRun(runId));
+      conversation.splice(0, Number.POSITIVE_INFINITY, ...conversation.filter((one) => !added.includes(one)));
+      throw new Error(outcome.error);
+    }
+    return outcome;
   }
 
-  async function sendChatMessage(given: string, options: SendOptions = {}): Promise<boolean | "queued"> {
-    const started = options.projectName || shell.currentChatProject();
-    if (!started) return false;
-    const own = !options.mentions && !options.fromQueue && !options.resumeRunId;
-    const mentions = options.mentions ?? (own ? [...state.chatMentions] : []);
-    const dropChips = () => {
-      if (!own || shell.currentChatProject() !== shell.projectOfRun(runId)) return;
-      for (const { id } of mentions) shell.removeChatMention?.(id, "chat");
+  function returnAttachments({ mentions = [] }: SendOptions): void {
+    const waiting = new Set(state.chatMentions.map(({ id }) => id));
+    state.chatMentions.push(...mentions.filter(({ id }) => !waiting.has(id)));
+    shell.renderChatMentions?.();
+  }
+
+  /** Nothing has begun, so what was to be sent stays with the user. */
+  function giveBack(runId: string, text: string, options: SendOptions, reason: string): void {
+    const project = shell.projectOfRun(runId);
+    shell.releaseRun(runId);
+    shell.renderChatSession!(project);
+    if (reason) shell.showToast(reason, "alert");
+    if (!project || options.resumeRunId) return;
+    if (project !== shell.currentChatProject()) {
+      // The composer is another project's by now.
+      shell.ensureRunRecord(project).queued.unshift({ text, options });
+      return;
+    }
+    returnAttachments(options);
+  }
+
+  async function sendChatMessage(text: string, given: SendOptions = {}): Promise<boolean | "queued"> {
+    const project = given.projectName || shell.currentChatProject();
+    if (!project) return false;
+    const fromComposer = !given.mentions && !given.resumeRunId;
+    const options = { ...given, mentions: fromComposer ? [...state.chatMentions] : (given.mentions ?? []) };
+    const takeFromComposer = () => {
+      if (!fromComposer || project !== shell.currentChatProject()) return;
+      for (const { id } of options.mentions) shell.removeChatMention?.(id, "chat");
     };
-    const runId = options.resumeRunId || newRunId();
-    if (shell.isChatBusy(started)) {
-      // They belong to this message, not to what is written until its turn comes.
-      if (own) for (const { id } of mentions) shell.removeChatMention?.(id, "chat");
-      return shell.queueChatMessage(started, { text: given, options: { ...options, mentions } });
+    if (shell.isChatBusy!(project)) {
+      takeFromComposer();
+      return shell.queueChatMessage(project, { text, options });
     }
 
+    const withTools = shell.agentToolsMode!() !== "off" || !!options.resumeRunId;
+    const runId = options.resumeRunId || newId(withTools ? "run" : "legacy");
     // Filed before anything is waited for: a second Enter finds the project busy.
-    shell.beginRun(started, runId);
+    shell.beginRun(project, runId, { stoppable: withTools });
     shell.syncChatBusyUi!();
-    const project = () => shell.projectOfRun(runId);
-
-    /** Nothing has begun, so what was to be sent stays with the user. */
-    function keep(message = ""): false {
-      const name = project();
-      shell.releaseRun(runId);
-      if (message) shell.showToast(message, "alert");
-      if (!name || options.resumeRunId) return false;
-      if (name !== shell.currentChatProject()) {
-        // Its composer is another project's by now.
-        const item = { text: given, options: { ...options, mentions } };
-        shell.ensureRunRecord(name).queued.unshift(item);
-        return false;
-      }
-      const waiting = new Set(state.chatMentions.map(({ id }) => id));
-      state.chatMentions.push(...mentions.filter(({ id }) => !waiting.has(id)));
-      shell.renderChatMentions?.();
-      return false;
-    }
-
-    if (!(await shell.requireModelLogin())) return keep();
-    const api = miraboBridge();
-    if (!api) return keep("对话仅在 Kelvo Design 桌面版可用");
-
-    const text = shell.stripSkillCommand?.(given) || given;
-    let attachments: AgentAttachment[] = [];
+    let outcome: Outcome;
     try {
-      const prepared = (await shell.prepareChatAttachments?.(mentions)) ?? mentions;
-      attachments = shell.attachmentPayload?.(prepared) ?? [];
-    } catch (error) {
-      return keep(messageOf(error, "附件没能准备好，请重试"));
-    }
-    // Stopped, cleared or deleted before anything went out.
-    if (!project() || shell.runRecord(project())!.cancelRequested) return keep();
-
-    const history = spoken(shell.chatHistoryFor(project()));
-    const request = requestOf(project(), text, options);
-    shell.runRecord(project())!.skillId = request.skillId;
-    const said = options.resumeRunId ? [] : [say(project(), text, mentions, attachments)];
-    const { thinking } = shell.openLiveRun(runId);
-    dropChips();
-    shell.renderChatSession!(project());
-    shell.updateAgentStatus(options.stageLabel || "正在思考…", { project: project(), runId });
-
-    const resumed = { resumeRunId: options.resumeRunId };
-    const outcome: Outcome = await api
-      .runAgent({ ...request, ...(options.resumeRunId ? resumed : { runId, history, attachments }) })
-      .catch((error) => ({ ok: false, error: messageOf(error, "未知错误"), stopReason: "error" }));
-    if (!outcome.ok && REFUSALS.has(outcome.stopReason)) {
-      const name = project();
-      shell.closeLiveRun(runId);
-      if (name) takeBack(name, [...said, thinking]);
-      return keep(outcome.error);
+      const message = await prepare(runId, text, options);
+      takeFromComposer();
+      if (!withTools) {
+        say(shell.projectOfRun(runId), message);
+        const answered = await shell.legacySendChatMessage(message);
+        if (!answered && project === shell.currentChatProject()) returnAttachments(options);
+        return answered;
+      }
+      outcome = await runAgent(message);
+    } catch (error: any) {
+      giveBack(runId, text, options, error.message);
+      return false;
     }
     shell.finishRun(runId, outcome);
     return true;

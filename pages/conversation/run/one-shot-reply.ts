@@ -1,0 +1,79 @@
+import type { ChatAction } from "../../canvas/tools/chat-actions";
+import { extractMarkdownTables } from "../markdown/tables";
+
+/** What a plain reply says, and what it puts on the canvas. */
+export interface CanvasChatResponse {
+  reply: string;
+  actions: ChatAction[];
+}
+
+const MOST_ACTIONS = 4;
+
+function parsed(text: string): Record<string, any> | null {
+  try {
+    const value = JSON.parse(text);
+    return value && typeof value === "object" && !Array.isArray(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The first object in a text, up to the brace that closes it. */
+function firstObject(text: string): Record<string, any> | null {
+  const start = text.indexOf("{");
+  let depth = 0;
+  let quoted = false;
+  for (let index = start; index >= 0 && index < text.length; index += 1) {
+    const character = text[index];
+    if (quoted) {
+      if (character === "\\") index += 1;
+      else if (character === '"') quoted = false;
+    } else if (character === '"') quoted = true;
+    else if (character === "{") depth += 1;
+    else if (character === "}") {
+      depth -= 1;
+      if (depth === 0) return parsed(text.slice(start, index + 1));
+    }
+  }
+  return null;
+}
+
+const REFUSES = /(?:不要|不用|别|不需要|不想)再?(?:生成|创建|制作)/;
+const ASKS = /如何|怎么|怎样|为什么|能不能|可不可以|可以吗|是否/;
+const WANTS = /生成|创作|制作|创建|产出|加到画布|添加到画布|做一[个张份段组]|来一[个张份段]/;
+const WANTS_TABLE = /表格|数据表|对照表|清单|分镜表|排期|预算|对比/;
+const WANTS_TEXT = /文案|文字|脚本|文本/;
+const MEDIA = [
+  { type: "audio", title: "AI 音频", words: /音频|音乐|配乐|音效|语音|配音|播客|旁白/ },
+  { type: "video", title: "AI 视频", words: /视频|短片|影片|动画|镜头/ },
+  { type: "image", title: "AI 图片", words: /图片|图像|插画|海报|封面|主视觉|照片|产品图/ },
+];
+
+/** What the user's own words ask for, when the reply names nothing; tables only as they stand in `source`. */
+export function inferCanvasActions(given: string, source = given): ChatAction[] {
+  const text = given.trim();
+  if (REFUSES.test(text) || ASKS.test(text) || !WANTS.test(text)) return [];
+  const actions: ChatAction[] = MEDIA.filter(({ words }) => words.test(text)).map(({ type, title }) => ({
+    type,
+    title,
+    prompt: text,
+  }));
+  const [table] = extractMarkdownTables(source);
+  if (table && (actions.length === 0 || WANTS_TABLE.test(text))) {
+    actions.push({ type: "table", title: "AI 表格", columns: table.columns, rows: table.rows });
+  }
+  if (actions.length === 0 && WANTS_TEXT.test(text)) {
+    actions.push({ type: "text", title: "AI 文本", content: text });
+  }
+  return actions.slice(0, MOST_ACTIONS);
+}
+
+export function parseCanvasChatResponse(raw: string, userText: string): CanvasChatResponse {
+  const text = raw.trim();
+  const fenced = text.match(/```(?:json)?([\s\S]*?)```/i)?.[1];
+  const envelope = parsed(fenced ?? text) ?? firstObject(text);
+  const told = String(envelope?.reply || envelope?.message || "").trim();
+  const reply = told || text || "模型没有返回正文";
+  const named = [envelope?.canvas_actions, envelope?.actions].find(Array.isArray) ?? [];
+  return { reply, actions: named.length > 0 ? named : inferCanvasActions(userText, reply) };
+}
