@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { SubtaskEntry, ToolEntry } from "../records";
+import { firstLine } from "./brief";
 import { subtaskCardElement } from "./subtask-card";
 import { toolCardElement } from "./tool-card";
 
@@ -26,6 +27,7 @@ test.each([
   [{ status: "running", note: "正在提交" }, "正在提交", undefined],
   [{ status: "waiting", note: "正在提交", elapsedMs: 400 }, "等待确认", "1s"],
   [{ status: "failed", elapsedMs: 1500 }, "失败", "2s"],
+  [{ status: "failed", error: "user_rejected" }, "未确认", undefined],
   [{ status: undefined, elapsedMs: 0 }, "完成", undefined],
 ] as const)("a tool card's head with %j", (fields, state, time) => {
   const card = toolCardElement(tool(fields as Partial<ToolEntry>));
@@ -76,4 +78,12 @@ test("a coding task shows its steps and files; one that a restart ended is close
   expect(text(card, "li.is-failed")).toBe("step 读文件");
   const restored = subtaskCardElement({ ...task, status: "interrupted" }) as HTMLDetailsElement;
   expect([restored.open, text(restored, ".chat-tool-state")]).toEqual([false, "已中断"]);
+});
+
+test.each([
+  ["## 目标\n\n做一个网页", "做一个网页"],
+  ["## 把分镜表做成可以打印的网页", "把分镜表做成可以打印的网页"],
+  ["# 目标\n##", ""],
+])("the first line of %j", (brief, line) => {
+  expect(firstLine(brief)).toBe(line);
 });
