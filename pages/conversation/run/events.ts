@@ -1,5 +1,6 @@
 import type { AgentEventOf, QuestionCard } from "../../../common/records/agent";
 import type { Shell } from "../../shell/shell";
+import { firstLine } from "../cards/brief";
 import { AGENT_TOOL_TITLES } from "../cards/tool-table";
 import type { QuestionEntry, ReasoningEntry, SubtaskEntry, ToolEntry } from "../records";
 import type { Handlers, LiveRun, RunNews, ToolClock } from "./live";
@@ -192,6 +193,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     "agent:cancelling": (_, news) => tell(news, "正在停止…", false),
     "subtask:start"({ taskId, agent, brief }, news) {
       Object.assign(subtask(news, taskId), { agent, brief });
+      tell(news, firstLine(brief) || "代码任务进行中…");
       redraw(news);
     },
     "subtask:tool"({ taskId, tool, ok, brief }, news) {
