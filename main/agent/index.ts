@@ -107,13 +107,14 @@ export function registerAgentIpc(options: AgentOptions) {
 
   const { handle } = channels;
   const missed = createMissedRuns({ runStore, isLive: runs.isLive });
-  handle(table.mirabo.runAgent, async (request, page) => {
+  handle(table.mirabo.runAgent, (request, page) => {
     const gone = new AbortController();
     page.onGone(() => gone.abort());
-    const ending = await runs.runTask(request, { signal: gone.signal });
-    // A page that is about to go may not save it any more.
-    if (page.gone || options.mainWindow.get()?.leaving) missed.keep(ending);
-    return ending;
+    return missed.follow(runs.runTask(request, { signal: gone.signal }), {
+      workspace: request.workspace,
+      // A page that is about to go may not save it any more.
+      isGone: () => page.gone || options.mainWindow.get()?.leaving === true,
+    });
   });
   handle(table.mirabo.missedRuns, ({ workspace: name }) => missed.take(name));
   handle(table.mirabo.cancelAgent, (request) => runs.cancelRun(request?.runId));

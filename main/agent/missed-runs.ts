@@ -7,6 +7,8 @@ export interface MissedRunsOptions {
   isLive(runId: string): boolean;
 }
 
+const broken = (steps: number) => `上次做到第 ${steps} 步时中断了，已完成的内容都还在，可以接着做。`;
+
 /** What a run that the program's own end cut off can still tell. */
 function cutOff(record: Checkpoint): AgentRunSummary {
   const {
@@ -21,7 +23,7 @@ function cutOff(record: Checkpoint): AgentRunSummary {
   return {
     ok: true,
     runId,
-    reply: `上次做到第 ${steps} 步时中断了，已完成的内容都还在，可以接着做。`,
+    reply: broken(steps),
     steps,
     credits: toolCredits,
     modelCredits,
@@ -50,20 +52,36 @@ function cutOff(record: Checkpoint): AgentRunSummary {
 
 /** The ends of runs whose page had gone: they wait here, on the disk, until the project's conversation is back. */
 export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
+  const running = new Set<{ workspace: string; isGone(): boolean; kept: Promise<unknown> }>();
+
+  function keep(ending: AgentRunSummary | AgentRefusal) {
+    if (!("reply" in ending)) return;
+    const { runId, reply, steps, workspace } = ending;
+    const record = runStore.load(runId) ?? {
+      runId,
+      steps,
+      conversation: [{ role: "assistant", content: reply }],
+    };
+    runStore.save(runId, { ...record, workspace, ending: { ...ending, reply } });
+  }
+
   return {
-    keep(ending: AgentRunSummary | AgentRefusal) {
-      if (!("reply" in ending)) return;
-      const { runId, reply, steps, workspace } = ending;
-      const record = runStore.load(runId) ?? {
-        runId,
-        steps,
-        conversation: [{ role: "assistant", content: reply }],
-      };
-      runStore.save(runId, { ...record, workspace, ending });
+    /** Keeps the run's end when nobody is left to hear it. */
+    async follow<Ending extends AgentRunSummary | AgentRefusal>(
+      ended: Promise<Ending>,
+      { workspace = "", isGone }: { workspace?: string; isGone(): boolean },
+    ): Promise<Ending> {
+      const kept = ended.then((ending) => isGone() && keep(ending));
+      const entry = { workspace, isGone, kept };
+      running.add(entry);
+      await kept.finally(() => running.delete(entry));
+      return ended;
     },
 
-    /** Each is told once. */
-    take(workspace: string): AgentRunSummary[] {
+    /** Each is told once; one that is still ending is waited for. */
+    async take(workspace: string): Promise<AgentRunSummary[]> {
+      const ending = [...running].filter((run) => run.workspace === workspace && run.isGone());
+      await Promise.all(ending.map(({ kept }) => kept));
       const missed = runStore
         .list()
         .filter((record) => record.workspace === workspace && !record.unattended && !isLive(record.runId))

@@ -128,7 +128,8 @@ test("what a run said while its page was gone is told once when the project is b
   const missed = createMissedRuns({ runStore, isLive: runs.isLive });
   const looks = { tool: "canvas_list_nodes", args: {} };
   say([looks, { reply: "写好了" }]);
-  missed.keep(await runs.runTask({ runId: "a", workspace: "一号" }));
+  const isGone = () => true;
+  await missed.follow(runs.runTask({ runId: "a", workspace: "一号" }), { isGone });
 
   const gone = new AbortController();
   say([
@@ -138,18 +139,18 @@ test("what a run said while its page was gone is told once when the project is b
       return looks;
     },
   ]);
-  missed.keep(await runs.runTask({ runId: "b", workspace: "一号" }, { signal: gone.signal }));
+  await missed.follow(runs.runTask({ runId: "b", workspace: "一号" }, { signal: gone.signal }), { isGone });
   // As a program that ended at once leaves it.
   runStore.save("c", { ...runStore.load("b")!, ending: undefined, stopReason: "interrupted", steps: 3 });
   runStore.save("d", { ...runStore.load("c")!, unattended: true });
 
-  expect(missed.take("二号")).toEqual([]);
-  expect(missed.take("一号")).toMatchObject([
+  expect(await missed.take("二号")).toEqual([]);
+  expect(await missed.take("一号")).toMatchObject([
     { runId: "a", reply: "写好了", resumable: false },
     { runId: "b", stopReason: "cancelled", resumable: true },
     { runId: "c", checkpointId: "c", reply: expect.stringContaining("第 3 步") },
   ]);
-  expect(missed.take("一号")).toEqual([]);
+  expect(await missed.take("一号")).toEqual([]);
   say([{ reply: "接着做完了" }]);
   expect(await runs.runTask({ resumeRunId: "b" })).toMatchObject({ reply: "接着做完了" });
   expect(runStore.load("a")).toBeNull();
