@@ -56,7 +56,9 @@ export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
 
   function keep(ending: AgentRunSummary | AgentRefusal) {
     if (!("reply" in ending)) return;
-    const { runId, reply, steps, workspace } = ending;
+    const { runId, steps, workspace, stopReason } = ending;
+    // The user stopped nothing: the page went away.
+    const reply = stopReason === "cancelled" ? broken(steps) : ending.reply;
     const record = runStore.load(runId) ?? {
       runId,
       steps,

@@ -134,7 +134,7 @@ interface Conversation {
   sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
   renderAssistantMarkdown<Host extends HTMLElement>(host: Host, content: unknown): Host;
   renderChatSession(projectName?: string): void;
-  exportChatHistory(projectName: string): any[];
+  exportChatHistory(projectName?: string): any[];
   restoreChatSession(projectName: string, entries: any[]): void;
   persistChatSessionSave(projectName: string, reason?: string): void | Promise<void>;
   updateChatSuggestion(projectName?: string): void;

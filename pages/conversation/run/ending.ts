@@ -47,7 +47,7 @@ export function installRunEnding(shell: Shell): void {
     return Object.assign(entry, {
       canResume: !failed,
       resumeRunId: checkpointId || runId,
-      resumeStep: outcome.steps + outcome.resumeStep,
+      resumeStep: outcome.steps,
       ...(isStagePause && {
         stagePause: true,
         nextStage: outcome.nextStage,

@@ -1,0 +1,85 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.dispose());
+
+const CHAT = "/v1/chat/completions";
+
+async function openCanvas(page: Page) {
+  await page.click("[data-route='projects']");
+  await page.click("#createButton");
+  await page.click("[data-create='canvas']");
+  await page.waitForSelector("#canvasPage:not([hidden])");
+}
+
+const say = (page: Page, text: string) =>
+  page.evaluate((text) => {
+    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+    input.value = text;
+    input.form!.requestSubmit();
+  }, text);
+
+const conversation = (page: Page) => page.evaluate(() => window.replica!.exportChatHistory!());
+/** The last words of the conversation, once they are the agent's. */
+async function lastReply(page: Page): Promise<any> {
+  await page.waitForFunction(() => {
+    const last = window.replica!.exportChatHistory!().at(-1);
+    return last?.role === "assistant" && !window.replica!.isChatBusy!();
+  });
+  return (await conversation(page)).at(-1);
+}
+const nodeTitles = (page: Page) =>
+  page.evaluate(() => window.canvasDemo!.getState().nodes.map((node: any) => node.title));
+
+test("a message beside the canvas becomes a node, and the conversation stays with the project", async () => {
+  const page = await program.page();
+  await signIn(program, page);
+  await openCanvas(page);
+  await say(page, "帮我写一段提示词：画一只在雨中散步的猫");
+  expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("已经放在画布上") });
+  expect(await nodeTitles(page)).toEqual([expect.stringContaining("雨中散步的猫")]);
+
+  const before = await conversation(page);
+  await page.close();
+  const again = await program.page();
+  await again.click("[data-open-workspace]");
+  await again.waitForFunction(() => window.replica!.exportChatHistory!().length > 0);
+  expect(await conversation(again)).toEqual(before);
+  await again.close();
+});
+
+test.each([
+  ["its page was loaded anew", (page: Page) => page.reload()],
+  [
+    "the program was killed",
+    async (page: Page) => {
+      await program.kill();
+      await page.close();
+      await program.restart();
+    },
+  ],
+])("a run goes on from where it was after %s", async (_, interrupt) => {
+  let page = await program.page();
+  await page.click("[data-route='projects']");
+  await openCanvas(page);
+  await program.practice.fail({ path: CHAT, after: 2, delay: 4000 });
+  await say(page, "帮我写一段文案：雨后的城市");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);
+  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  await interrupt(page);
+
+  if (page.isClosed()) page = await program.page();
+  await page.click("[data-open-workspace]");
+  const broken = await lastReply(page);
+  expect(broken).toMatchObject({ content: expect.stringContaining("中断了"), canResume: true });
+  await page.click("[data-chat-resume]");
+  expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
+  expect(await nodeTitles(page)).toHaveLength(1);
+  await page.close();
+});
