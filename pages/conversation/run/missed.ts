@@ -1,3 +1,4 @@
+import type { AgentRunSummary } from "../../../common/records/agent";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { Outcome } from "./ending";
@@ -19,12 +20,22 @@ export function installMissedRuns(shell: Shell): void {
   /** The runs whose page still waits for them, by id. */
   const awaited = new Map<string, (outcome: Outcome) => void>();
 
+  function isTold(projectName: string, { runId, reply, resumable }: AgentRunSummary): boolean {
+    const last = shell.chatHistoryFor(projectName).at(-1);
+    if (!last || last.kind || last.role !== "assistant") return false;
+    // An entry that was continued already speaks of an earlier end.
+    return resumable
+      ? last.resumeRunId === runId && Boolean(last.canResume || last.failed || last.stagePause)
+      : last.content === reply;
+  }
+
   async function hearMissedRuns(projectName: string): Promise<void> {
     const endings = (await miraboBridge()?.missedRuns?.({ workspace: projectName })) ?? [];
     for (const ending of endings) {
       const tell = awaited.get(ending.runId);
       if (tell) tell(ending);
-      else shell.finishRun(ending.runId, ending, projectName);
+      // A page that was closing may have heard it in its last moment.
+      else if (!isTold(projectName, ending)) shell.finishRun(ending.runId, ending, projectName);
     }
   }
 
