@@ -1,4 +1,5 @@
 import type { Shell } from "../shell/shell";
+import { composerModules } from "./composer/modules";
 import { installToolConfirm } from "./confirm";
 import { installChatHistory } from "./history/history";
 import { installMarkdown } from "./markdown";
@@ -14,6 +15,7 @@ import { installRuns } from "./run";
  * `declare module "../shell/shell" { interface Shell { … } }`.
  */
 export const conversationModules: ((shell: Shell) => void)[] = [
+  ...composerModules,
   installMarkdown,
   installThinkingRail,
   installQuestionCard,

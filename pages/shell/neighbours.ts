@@ -20,6 +20,12 @@ export interface CanvasPage {
     context: ChatContext,
   ): Promise<{ id: string; type: string; title?: string }[]>;
   projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];
+  /** What was last copied on the canvas. */
+  clipboardSnapshot(): {
+    text: string;
+    stale: boolean;
+    nodes: { id: string; title: string; kind: string; text: string }[];
+  };
   getExportableNodes(): any[];
   importLocalPaths(paths: (string | { path: string; name?: string; type?: string })[]): Promise<number>;
   afterNavigate(): void;

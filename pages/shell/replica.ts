@@ -1,5 +1,8 @@
 import type { AccountSession, QuotaBucket } from "../../common/channels/account";
 import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
+import type { AgentAttachment } from "../../common/records/agent";
+import type { AttachmentSource } from "../conversation/attachments/record";
+import type { ChatAttachment } from "../conversation/records";
 import type { PointsSnapshot } from "./account/quota";
 import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
@@ -15,6 +18,7 @@ export interface Replica
     Navigation,
     ModelPreferences,
     Account,
+    Attachments,
     Partial<Folders>,
     Partial<Conversation> {}
 
@@ -119,16 +123,28 @@ interface Account {
   openModelPrefsModal(done?: () => unknown): void;
 }
 
-interface Conversation {
-  addChatFiles(files: Iterable<File>, scope?: ComposerScope): Promise<void>;
+interface Attachments {
+  /** Answers how many were added; every file that was not is told. */
+  addChatFiles(files: Iterable<File>, scope?: ComposerScope): Promise<number>;
+  /** True when the paste became attachments. */
   handleChatPaste(event: ClipboardEvent, scope?: ComposerScope): boolean;
-  attachmentPayload(mentions: any[]): any[];
-  prepareChatAttachments(list: any[]): Promise<any[]>;
-  isImageAttachment(attachment: any): boolean;
-  initializeComposerSurfaces(): void;
-  refreshComposerTrigger(input: HTMLTextAreaElement, scope: ComposerScope): void;
+  /** Settles when no file is on its way into a composer; a message that leaves earlier would go without it. */
+  attachmentsRead(): Promise<void>;
+  /** Prepared attachments as a message carries them. */
+  attachmentPayload(prepared: readonly ChatAttachment[]): AgentAttachment[];
+  /** Makes pictures small enough to be sent; rejects with the words for the user. */
+  prepareChatAttachments(attachments: readonly ChatAttachment[]): Promise<ChatAttachment[]>;
+  isImageAttachment(attachment: { kind?: string } | null | undefined): boolean;
   renderChatMentions(): void;
-  attachmentBucket(scope: ComposerScope): any[];
+  attachmentBucket(scope?: ComposerScope): ChatAttachment[];
+  addChatMention(source: AttachmentSource, scope?: ComposerScope): boolean;
+  removeChatMention(id: string, scope?: ComposerScope): void;
+  /** Empties the chat composer; with the attachments of a sent message only of those. */
+  clearChatMentions(sent?: readonly ChatAttachment[]): void;
+}
+
+interface Conversation {
+  refreshComposerTrigger(input: HTMLTextAreaElement, scope: ComposerScope): void;
   composerSelection(): Record<string, any>;
   /** True when the message was sent or queued. */
   sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
@@ -157,9 +173,6 @@ interface Conversation {
   toggleStepByStepMode(): void;
   isStepToggleVisible(): boolean;
   setStepToggleVisible(visible: boolean): void;
-  addChatMention(asset: any, scope?: ComposerScope): boolean;
-  removeChatMention(id: string, scope?: ComposerScope): void;
-  clearChatMentions(): void;
   projectCitationAssets(): any[];
   agentWorkspaceRoot(): string;
   setAgentWorkspaceRoot(root: string): void;

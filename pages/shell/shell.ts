@@ -127,9 +127,6 @@ interface Later {
 
   initSchedulesBridge(): void;
 
-  MAX_CHAT_ATTACHMENTS: number;
-  defaultAttachmentScope(): ComposerScope;
-  normalizedChatAttachment(asset: any): any;
   getPendingQuestion(projectName?: string): any;
   setPendingQuestion(projectName: string, entry: QuestionEntry | null): void;
   pendingChoice(projectName?: string): QuestionEntry | null;
@@ -151,11 +148,9 @@ interface Later {
   /** Another model that may do better with a failed run. */
   retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
-  mentionGlyph(kind: string): string;
   selectedSkill(): { id: string; name: string } | undefined;
   /** Tool confirmations that are on screen or wait for their turn. */
   pendingConfirmUi: { values(): Iterable<any> };
-  openAttachmentPreview(attachment: any): void;
   hideSkillPreview(): void;
   refreshComposerPanel(): void;
   handleSkillAction(action: string): void;

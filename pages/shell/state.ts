@@ -87,7 +87,7 @@ export interface ShellState {
   pendingQuestion: any;
   choiceCollapsed: boolean;
   attachmentBusy: boolean;
-  homeMentions: any[];
+  homeMentions: ChatAttachment[];
   chatMentions: ChatAttachment[];
   composerInsertion: {
     scope: ComposerScope;

@@ -42,11 +42,21 @@ export function installConversation(canvas: Canvas) {
     messages.scrollTop = messages.scrollHeight;
   }
 
+  let waiting = false;
+
   async function send() {
     const { ui } = canvas;
     const field = input();
-    const typed = field.value;
     const project = state.projectName;
+    if (waiting) return;
+    if (ui.state.attachmentBusy) {
+      // A file that is still being read belongs to this message.
+      waiting = true;
+      await ui.attachmentsRead?.();
+      waiting = false;
+      if (state.projectName !== project) return;
+    }
+    const typed = field.value;
     const refuse = (message: string) => {
       canvas.toast(message, "alert");
       field.focus();

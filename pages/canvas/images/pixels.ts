@@ -1,6 +1,6 @@
+import { storeMedia } from "../../store-media";
 import type { Canvas } from "../core/canvas";
 import { readableOrigin } from "../core/media-probe";
-import { storeMedia } from "../core/store-media";
 
 const UNREADABLE = "图片读取失败，可能是跨域或文件损坏";
 

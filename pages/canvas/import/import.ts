@@ -1,8 +1,8 @@
 import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
 import { dataOf } from "../../answer";
+import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
 import type { MediaSize } from "../core/media-probe";
-import { storeMedia } from "../core/store-media";
 import type { CanvasNode, Point } from "../core/types";
 import { remeasure } from "../generation/landing";
 import { overlaps } from "../groups/geometry";

@@ -1,8 +1,8 @@
 import { dataOf } from "../../answer";
+import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { mediaEvent, readableOrigin, releaseMedia } from "../core/media-probe";
-import { storeMedia } from "../core/store-media";
 import type { CanvasNode } from "../core/types";
 import { encodeWav } from "../generation/voice/wav";
 import { ensureLinkNode } from "./link-node";

@@ -254,8 +254,9 @@ test("a second rename, begun before the first is refused, renames the same proje
 
 test("writes that wait meet a rename in order, and a new project of the old name is empty", async () => {
   note("一");
-  let finish = () => {};
-  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  const writes: (() => void)[] = [];
+  const finish = () => writes.forEach((end) => void end());
+  disk.next.save = () => new Promise<void>((resolve) => writes.push(resolve));
   canvas.setProject("乙");
   await settled();
   disk.next.save = undefined;

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../markup";
+import { storeMedia } from "../../store-media";
 import type { Canvas } from "../core/canvas";
-import { storeMedia } from "../core/store-media";
 import type { CanvasNode } from "../core/types";
 import { followTyping } from "../core/typing";
 import { coverStyle, readyImages } from "./card";

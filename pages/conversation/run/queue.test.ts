@@ -4,7 +4,7 @@ import { frame, press } from "../../../tests/page";
 import { list, openPane, settled, summary, toast } from "../pane.fixture";
 
 const hint = () => document.querySelector("#chatQueueHint")!.textContent;
-const chip = { id: "a", kind: "image", title: "图", src: "kelvo-media://media/a.png" } as any;
+const chip = { id: "a", kind: "video", title: "片", src: "kelvo-media://media/a.mp4" } as any;
 
 test("messages wait for their project's run and for its user, each with its own attachments", async () => {
   const { replica, page, runs } = await openPane();

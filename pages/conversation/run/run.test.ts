@@ -60,8 +60,7 @@ test("runs of two projects go on side by side, and the one out of sight is there
 
 test("what cannot start leaves the message with the user", async () => {
   const { replica, runs } = await openPane();
-  const chip = { id: "a", kind: "image", title: "图", src: "kelvo-media://media/a.png" };
-  replica.state.chatMentions.push(chip as any);
+  replica.addChatMention({ id: "a", kind: "text", title: "说明", text: "字" }, "chat");
   const sent = replica.sendChatMessage!("继续");
   await settled();
   await runs[0].refuse("busy", "「甲」上一条指令还在执行，请稍候");

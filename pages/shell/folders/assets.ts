@@ -48,7 +48,7 @@ export function installFolderAssets(shell: Shell): void {
       `<button class="button small" type="button" ${attribute}="${path}" aria-label="${label}：${name}">${label}</button>`;
     const actions = [
       canvas()?.importLocalPaths && button("data-asset-to-canvas", "放到画布"),
-      shell.addChatMention && button("data-asset-to-chat", "@ 对话"),
+      button("data-asset-to-chat", "@ 对话"),
     ].filter(Boolean);
     return (
       `<li class="asset"><span class="asset-thumb">${icon(GLYPHS[asset.kind] ?? "file-text")}` +

@@ -216,8 +216,6 @@ test("a file goes to a new canvas of its folder, the next to the same one, and a
     importLocalPaths: vi.fn(async () => 1),
   };
   const replica = await open({ ...fakeDesktop({ listAssets }), media: { importFiles } }, [], canvas);
-  const addChatMention = vi.fn((_attachment: any, _scope: string) => true);
-  Object.assign(replica, { addChatMention, normalizedChatAttachment: (asset: any) => asset });
   await replica.openFolderAssetsModal!(replica.state.folders[0]);
 
   for (const presses of [1, 2]) {
@@ -229,13 +227,8 @@ test("a file goes to a new canvas of its folder, the next to the same one, and a
 
   press("[data-asset-to-chat]");
   await vi.waitFor(() => expect(shown()).toBe("已将「a.md」加入对话附件"));
-  const [attachment, scope] = addChatMention.mock.calls[0];
-  expect([attachment.kind, attachment.text.length, attachment.size, scope]).toEqual([
-    "text",
-    120_000,
-    9,
-    "chat",
-  ]);
+  const [{ kind, text, size }] = replica.state.chatMentions;
+  expect([kind, text.length, size]).toEqual(["text", 120_000, 9]);
   const gone = { ok: false, name: "a.md", error: "文件不存在或已被移动" };
   importFiles.mockResolvedValueOnce({ ok: false, error: { message: gone.error }, data: { items: [gone] } });
   press("[data-asset-to-chat]");

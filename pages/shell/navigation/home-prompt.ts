@@ -1,3 +1,4 @@
+import type { ChatAttachment } from "../../conversation/records";
 import { canvas } from "../neighbours";
 import type { Shell } from "../shell";
 
@@ -9,18 +10,6 @@ export function installHomePrompt(shell: Shell): void {
   const send = document.getElementById("homeSend") as HTMLButtonElement | null;
   if (!form || !prompt || !send) return;
   let preparing = false;
-
-  /** Moves the prepared attachments to the chat composer, as far as they fit. */
-  function takeAlong(prepared: any[], attached: any[]): void {
-    const limit = shell.MAX_CHAT_ATTACHMENTS ?? Number.POSITIVE_INFINITY;
-    const known = new Set(state.chatMentions.map((mention) => mention.id));
-    const fresh = prepared.filter((mention) => !known.has(mention.id));
-    state.chatMentions.push(...fresh.slice(0, Math.max(0, limit - state.chatMentions.length)));
-    // What was added meanwhile waits for the next message.
-    const late = state.homeMentions.filter((mention) => !attached.includes(mention));
-    state.homeMentions.splice(0, Number.POSITIVE_INFINITY, ...late);
-    shell.renderChatMentions?.();
-  }
 
   function openNewCanvas(): string {
     void canvas()?.flushSave?.("home-send");
@@ -34,7 +23,7 @@ export function installHomePrompt(shell: Shell): void {
     return name;
   }
 
-  async function sendFirstMessage(text: string, mentions: any[]): Promise<void> {
+  async function sendFirstMessage(text: string, mentions: ChatAttachment[]): Promise<void> {
     canvas()?.clearDemoNodes?.();
     if (!shell.sendChatMessage && text && canvas()?.addNode) {
       // Without a conversation the wish becomes a picture to be: written down, priced, and made when the user says so.
@@ -45,35 +34,44 @@ export function installHomePrompt(shell: Shell): void {
     const sent = await Promise.resolve(shell.sendChatMessage?.(text, { mentions })).catch(() => false);
     if (sent) return;
     // What was typed must survive: in the chat input, or where it came from.
-    if (document.getElementById("chatInput") && canvas()?.setDraft) canvas()!.setDraft!(text);
-    else prompt!.value ||= text;
+    if (document.getElementById("chatInput") && canvas()?.setDraft) {
+      canvas()!.setDraft!(text);
+      for (const mention of mentions) shell.takeAttachment(mention, "chat");
+    } else {
+      prompt!.value ||= text;
+      for (const mention of mentions) shell.takeAttachment(mention, "home");
+    }
     shell.showToast("消息未发送，输入已保留", "alert");
   }
 
   async function submit(): Promise<void> {
     // Preparing attachments takes a while; a second Enter must not start a second, paid run.
     if (preparing) return;
-    const text = prompt!.value.trim();
-    const attached = [...state.homeMentions];
-    if (!text && attached.length === 0) {
-      shell.showToast("先写下想生成的内容，再按 Enter 发送", "pencil");
-      prompt!.focus();
-      return;
-    }
     preparing = true;
     send!.disabled = prompt!.readOnly = true;
+    let text = "";
+    let mentions: ChatAttachment[] = [];
     try {
-      takeAlong((await shell.prepareChatAttachments?.(attached)) ?? attached, attached);
+      if (state.attachmentBusy) await shell.attachmentsRead();
+      text = prompt!.value.trim();
+      mentions = [...state.homeMentions];
+      if (!text && mentions.length === 0) {
+        shell.showToast("先写下想生成的内容，再按 Enter 发送", "pencil");
+        return;
+      }
+      // What cannot be read is told here, before there is a canvas for it.
+      await shell.prepareChatAttachments(mentions);
     } catch (error: any) {
       shell.showToast(error?.message || "附件没能准备好，请重试", "alert");
       return;
     } finally {
       preparing = false;
       send!.disabled = prompt!.readOnly = false;
+      prompt!.focus();
     }
     prompt!.value = "";
-    // Switching the project empties the chat composer.
-    const mentions = [...state.chatMentions];
+    // What was added meanwhile waits for the next message.
+    for (const { id } of mentions) shell.removeChatMention(id, "home");
     openNewCanvas();
     requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(text, mentions)));
   }

@@ -173,7 +173,8 @@ test("Enter pressed twice while a picture is prepared starts one canvas and one 
   const sendChatMessage = vi.fn(async () => true);
   const prepareChatAttachments = vi.fn(() => new Promise<any[]>((resolve) => (ready = resolve)));
   const { replica, canvas } = await withConversation({ sendChatMessage, prepareChatAttachments });
-  replica.state.homeMentions.push({ id: "a", kind: "image" });
+  replica.addChatMention({ id: "a", kind: "image", src: "kelvo-media://media/a.png" }, "home");
+  const attached = [...replica.state.homeMentions];
   const prompt = document.querySelector<HTMLTextAreaElement>("#homePrompt")!;
   type("#homePrompt", " 一座雨夜的城市 ");
   key("Enter", prompt, { shiftKey: true });
@@ -181,16 +182,17 @@ test("Enter pressed twice while a picture is prepared starts one canvas and one 
   key("Enter", prompt);
   key("Enter", prompt);
   press("#homeSend");
-  ready([{ id: "a", kind: "image", src: "data:" }]);
+  await vi.waitFor(() => expect(prepareChatAttachments).toHaveBeenCalled());
+  replica.addChatMention({ id: "late", kind: "text", text: "字" }, "home");
+  ready([]);
   await vi.waitFor(() => expect(sendChatMessage).toHaveBeenCalled());
   await frame();
 
   expect(prepareChatAttachments).toHaveBeenCalledTimes(1);
-  expect(sendChatMessage.mock.calls).toEqual([
-    ["一座雨夜的城市", { mentions: [{ id: "a", kind: "image", src: "data:" }] }],
-  ]);
+  expect(sendChatMessage.mock.calls).toEqual([["一座雨夜的城市", { mentions: attached }]]);
   expect(replica.state.projects.map((entry) => entry.name)).toEqual([canvas.name]);
-  expect([replica.state.route, prompt.value, replica.state.homeMentions]).toEqual(["canvas", "", []]);
+  const left = replica.state.homeMentions.map(({ id }) => id);
+  expect([replica.state.route, prompt.value, left]).toEqual(["canvas", "", ["late"]]);
 });
 
 test("nothing typed on the home page is lost when it cannot be sent", async () => {
@@ -202,6 +204,7 @@ test("nothing typed on the home page is lost when it cannot be sent", async () =
   expect(shown()).toBe("先写下想生成的内容，再按 Enter 发送");
 
   type("#homePrompt", "一段话");
+  replica.addChatMention({ id: "a", kind: "text", text: "字" }, "home");
   press("#homeSend");
   await vi.waitFor(() => expect(shown()).toBe("无法读取图片「a」：超时"));
   expect([prompt.value, replica.state.projects.length, replica.state.route]).toEqual(["一段话", 0, "home"]);
@@ -209,4 +212,5 @@ test("nothing typed on the home page is lost when it cannot be sent", async () =
   press("#homeSend");
   await vi.waitFor(() => expect(shown()).toBe("消息未发送，输入已保留"));
   expect(canvas.setDraft).toHaveBeenCalledWith("一段话");
+  expect([replica.state.chatMentions.length, replica.state.homeMentions.length]).toEqual([1, 0]);
 });

@@ -1,5 +1,5 @@
-import { dataOf } from "../../answer";
-import type { Canvas } from "./canvas";
+import type { KelvoDesktop } from "../common/channels";
+import { dataOf } from "./answer";
 
 export function readAsDataUrl(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -11,15 +11,15 @@ export function readAsDataUrl(file: Blob): Promise<string> {
 }
 
 /**
- * Writes content that only this page has to the media folder, and answers the address under which a node keeps it.
+ * Writes content that only this page has to the media folder, and answers the address under which it is kept.
  * Inlined it would soon make the project too large to be saved.
  */
 export async function storeMedia(
-  canvas: Canvas,
+  { bridge }: { bridge: KelvoDesktop | undefined },
   content: Blob,
   { prefix, ext, otherwise = "素材没有保存到媒体库" }: { prefix: string; ext: string; otherwise?: string },
 ): Promise<string> {
-  if (!canvas.bridge) return readAsDataUrl(content);
+  if (!bridge) return readAsDataUrl(content);
   const data = new Uint8Array(await content.arrayBuffer());
-  return (await dataOf(canvas.bridge.media.save({ data, prefix, ext }), otherwise)).mediaUrl;
+  return (await dataOf(bridge.media.save({ data, prefix, ext }), otherwise)).mediaUrl;
 }

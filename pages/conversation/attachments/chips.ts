@@ -1,0 +1,57 @@
+import { escapeHtml, icon, sourceOf } from "../../shell/markup";
+import type { ComposerScope } from "../../shell/state";
+import type { ChatAttachment } from "../records";
+import { mentionGlyph } from "./kinds";
+
+/** Always fills its small box, whatever the size of the media. */
+export function mentionThumbMarkup({ kind, src, poster }: ChatAttachment): string {
+  if (kind === "image" && src) {
+    return `<img src="${sourceOf(src)}" alt="" draggable="false" decoding="async" />`;
+  }
+  if (kind === "video" && src) {
+    const still = poster ? ` poster="${sourceOf(poster)}"` : "";
+    return `<video src="${sourceOf(src)}"${still} muted playsinline preload="metadata"></video>${icon("play")}`;
+  }
+  return icon(mentionGlyph(kind));
+}
+
+const sizeText = (size: number) =>
+  size > 0 ? `<small>${Math.max(1, Math.round(size / 1024))} KB</small>` : "";
+
+export function attachmentChipMarkup(attachment: ChatAttachment, scope: ComposerScope): string {
+  const [id, title] = [attachment.id, attachment.title].map(escapeHtml);
+  return (
+    `<div class="mention-chip is-${escapeHtml(attachment.kind)}">` +
+    `<button type="button" class="mention-thumb" data-preview-mention="${id}" data-preview-scope="${scope}" aria-label="预览 ${title}" title="预览">${mentionThumbMarkup(attachment)}</button>` +
+    `<span class="mention-text"><strong title="${title}">${title}</strong>${sizeText(attachment.size)}</span>` +
+    `<button type="button" data-replace-mention="${id}" data-mention-scope="${scope}" aria-label="替换 ${title}" title="替换附件">${icon("upload")}</button>` +
+    `<button type="button" data-remove-mention="${id}" data-mention-scope="${scope}" aria-label="移除 ${title}" title="移除附件">${icon("x")}</button>` +
+    `</div>`
+  );
+}
+
+/** Stands in for a file that is still being read. */
+export const readingChipMarkup = (name: string) =>
+  `<div class="mention-chip is-reading" role="status"><span class="mention-thumb">${icon("loader", "spinner")}</span>` +
+  `<span class="mention-text"><strong>${escapeHtml(name)}</strong><small>正在读取…</small></span></div>`;
+
+/** Draws the chips; those that stay as they are keep their elements, so that no picture flickers. */
+export function paintChips(row: HTMLElement, chips: string[]): void {
+  const drawn = new Map([...row.children].map((chip) => [(chip as Drawn).markup, chip]));
+  const wanted = chips.map((markup) => {
+    const known = drawn.get(markup);
+    drawn.delete(markup);
+    return known ?? chipOf(markup);
+  });
+  for (const chip of drawn.values()) chip.remove();
+  for (const [at, chip] of wanted.entries()) {
+    if (row.children[at] !== chip) row.insertBefore(chip, row.children[at] ?? null);
+  }
+}
+
+type Drawn = Element & { markup?: string };
+function chipOf(markup: string): Element {
+  const holder = document.createElement("div");
+  holder.innerHTML = markup;
+  return Object.assign(holder.firstElementChild!, { markup });
+}
