@@ -34,26 +34,25 @@ export const stripFences = (text: unknown) =>
     .replace(/```[a-z]*\s*/gi, "")
     .trim();
 
-const BRACKETS = { "{": /["\\{}]/g, "[": /["\\[\]]/g };
-
-/** Where the bracket that opens at `start` is closed; 0 when it is not, or too far away to be parsed. */
-function closingOf(text: string, start: number): number {
-  const open = text[start] as keyof typeof BRACKETS;
-  const marks = BRACKETS[open];
-  let depth = 0;
-  let inString = false;
-  marks.lastIndex = start;
-  for (let match = marks.exec(text); match; match = marks.exec(text)) {
-    if (match.index - start >= MAX_ENVELOPE_CHARS) return 0;
-    const [mark] = match;
-    if (mark === "\\") marks.lastIndex += 1;
-    else if (mark === '"') inString = !inString;
-    else if (!inString) {
-      depth += mark === open ? 1 : -1;
-      if (depth === 0) return match.index + 1;
+/**
+ * Where each bracket is closed, by where it opens; brackets in strings do not count. A text may quote an envelope, so
+ * what is a string to one reader is none to another: both ways to read it are followed at once.
+ */
+function closings(text: string, open: string, close: string): Map<number, number> {
+  const ends = new Map<number, number>();
+  const waiting: [number[], number[]] = [[], []];
+  let quotes: 0 | 1 = 0;
+  for (let index = 0; index < text.length; index += 1) {
+    const character = text[index];
+    if (character === "\\") index += 1;
+    else if (character === '"') quotes = quotes ? 0 : 1;
+    else if (character === open) waiting[quotes].push(index);
+    else if (character === close) {
+      const start = waiting[quotes].pop();
+      if (start !== undefined) ends.set(start, index + 1);
     }
   }
-  return 0;
+  return ends;
 }
 
 export interface FoundObject {
@@ -72,9 +71,9 @@ const isEnvelope = (value: Record<string, any>) =>
 /** The first object with an envelope's fields, wherever it stands; else the first object that parses. */
 export function findObject(text: string): FoundObject | null {
   let first: FoundObject | null = null;
-  for (let start = text.indexOf("{"); start >= 0; start = text.indexOf("{", start + 1)) {
-    const end = closingOf(text, start);
-    const value = end > 0 ? parseObject(text.slice(start, end)) : null;
+  const pieces = [...closings(text, "{", "}")].sort(([one], [other]) => one - other);
+  for (const [start, end] of pieces) {
+    const value = parseObject(text.slice(start, end));
     if (!value) continue;
     if (isEnvelope(value)) return { value, start, end };
     first ??= { value, start, end };
@@ -86,7 +85,7 @@ export function findObject(text: string): FoundObject | null {
 export function openingList(text: string): any[] {
   const start = text.indexOf("[");
   if (start < 0 || start > 200) return [];
-  const end = closingOf(text, start);
-  const value = end > 0 ? parseLeniently(text.slice(start, end)) : undefined;
+  const end = closings(text, "[", "]").get(start);
+  const value = end && parseLeniently(text.slice(start, end));
   return Array.isArray(value) ? value : [];
 }
