@@ -53,7 +53,7 @@ export function registerAgentIpc(options: AgentOptions) {
   const { channels, mirabo, canvas, workspace, folders, projects, knowledge, materials, sight } = options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
-  const registry = createToolRegistry({ ...toolContext, skills: !!skills, generation });
+  const registry = createToolRegistry({ ...toolContext, skills: !!skills, generation }, log);
   const runStore = createAgentRunStore({ dir: userData, log });
   runStore.prune();
   const { desk, showSystemNotification, focusMainWindow } = createDesk(options);

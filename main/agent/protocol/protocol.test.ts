@@ -78,6 +78,9 @@ describe("what a reply asks for", () => {
     });
   });
 
+  it("does not get lost in braces", () =>
+    expect(parseEnvelope("{".repeat(60_000))).toMatchObject({ action: "invalid" }));
+
   it("finds a plain object for other readers, and prefers an envelope", () => {
     expect(extractJsonObject('结果：{"title":"猫","tags":["a"]}')).toEqual({ title: "猫", tags: ["a"] });
     expect(extractJsonObject('{"title":"猫"} {"reply":"好"}')).toEqual({ reply: "好" });

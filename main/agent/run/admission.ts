@@ -12,6 +12,8 @@ export interface PreparedCall {
   name: string;
   tool: ToolDefinition | null;
   args: ToolArgs;
+  /** What the model wrote and the tool does not know. */
+  unknown: string[];
   /** Null for what costs nothing or has no known price. */
   estimate: number | null;
   error: string;
@@ -29,7 +31,7 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   }
   const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
-  call.args = checked.args;
+  Object.assign(call, { args: checked.args, unknown: checked.unknown });
 
   const { repeats } = run.state;
   const { maxRepeatCalls } = run.settings;
@@ -56,6 +58,7 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
       name: tool?.name ?? name,
       tool,
       args,
+      unknown: [],
       estimate: null,
       error: "",
       approved: false,
@@ -100,7 +103,7 @@ function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
   const args = { ...call.args, ...Object.fromEntries(changed.map((field) => [field, edits[field]])) };
   const checked = run.services.registry.validateArgs(tool, args);
   if (!checked.ok) return `确认后的参数不合法：${checked.errors.join("；")}`;
-  call.args = checked.args;
+  Object.assign(call, { args: checked.args, unknown: checked.unknown });
   return "";
 }
 

@@ -28,6 +28,14 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
+test("the model hears which of its arguments did nothing", async () => {
+  const run = testRun({ tools: [paid(done, { args: { prompt: { type: "string" } } })] });
+  const [{ result }] = await executeToolBatch(run, [{ tool: "make", args: { prompt: "1", text: "猫" } }], {
+    thought: "",
+  });
+  expect(result).toEqual({ ok: true, ignored_args: ["text"] });
+});
+
 test.each<[string, () => Promise<any>]>([
   ["declined", async () => false],
   ["answered with an empty record", async () => ({})],

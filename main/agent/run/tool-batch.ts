@@ -99,7 +99,8 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   state.toolCalls.push({ id, tool: name, title, ok, node_id, credits, sideEffect });
   const { data, error = "" } = result;
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
-  return result;
+  // A success without them is not the success that the model had in mind.
+  return call.unknown.length > 0 ? { ...result, ignored_args: call.unknown } : result;
 }
 
 function reportRefusal(run: Run, { callId: id, name, tool, args, error }: PreparedCall): ToolResult {

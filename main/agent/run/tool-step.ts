@@ -22,7 +22,8 @@ export async function runCalls(
   const batch = calls.slice(0, run.settings.maxParallel);
   const order: Message = {
     role: "assistant",
-    content: JSON.stringify(batch.length === 1 ? { thought, ...batch[0] } : { thought, tools: batch }),
+    // By its first word the chat knows it for a call, which may be long.
+    content: JSON.stringify(batch.length === 1 ? { ...batch[0], thought } : { tools: batch, thought }),
   };
   const unsettled = watchPaidCalls(run, order);
   const entries = await executeToolBatch(run, batch, { thought, onStart: unsettled.begin });

@@ -98,7 +98,8 @@ export const nodeTools: ToolDefinition[] = [
       append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
     },
     sideEffect: "canvas",
-    run: updateNode,
+    run: async (args, context) =>
+      Object.keys(args).length > 1 ? updateNode(args, context) : refusal("没有写明要修改什么"),
   },
 ];
 

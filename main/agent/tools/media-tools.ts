@@ -144,7 +144,7 @@ export const imageTools: BuiltInTool[] = [
       "读取节点的提示词、尺寸，以及以前反推过的提示词和识别过的图层。反推或识别图层之前先看这里，已有结果就不必再花积分。",
     args: { node_id: nodeId("任意节点") },
     sideEffect: "none",
-    resultLimit: 12_000,
+    resultLimit: 11_500,
   },
   {
     service: ["imageTools", "reversePrompt"],

@@ -44,7 +44,7 @@ const nameSet = (names: unknown): Set<string> | null => {
 export type AgentTools = ReturnType<typeof createToolRegistry>;
 
 /** All tools that the agent may call: the program's own, and groups that services add, replace and take away. */
-export function createToolRegistry(offers: ToolOffers = {}) {
+export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) => void = () => {}) {
   const builtIn = builtInTools(offers);
   let groups: { groupId: string; tools: ToolDefinition[] }[] = [];
   let byName = new Map<string, ToolDefinition>();
@@ -75,6 +75,8 @@ export function createToolRegistry(offers: ToolOffers = {}) {
       const kept = (Array.isArray(tools) ? tools : []).filter((tool) => typeof tool?.name === "string");
       const others = groups.filter((group) => group.groupId !== id);
       regroup(kept.length > 0 ? [...others, { groupId: id, tools: kept }] : others);
+      // Declarations come from connectors and plugins, too.
+      for (const error of selfCheck(allTools()).errors) log(`[tools] ${error}`);
       return { ok: true, groupId: id, count: kept.length, total: allTools().length };
     },
     clearToolGroups: () => regroup([]),

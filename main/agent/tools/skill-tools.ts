@@ -55,7 +55,7 @@ export const skillTools: ToolDefinition[] = [
     description: "列出技能库里的全部技能和它们的用途。",
     args: {},
     sideEffect: "none",
-    resultLimit: 12_000,
+    resultLimit: 11_500,
     run: withSkills((skills) => ({ ok: true, data: skills.list() })),
   },
   {
@@ -73,7 +73,7 @@ export const skillTools: ToolDefinition[] = [
     description: "列出一个技能附带的参考文档、模板和素材文件。",
     args: { id },
     sideEffect: "none",
-    resultLimit: 12_000,
+    resultLimit: 11_500,
     run: withSkills((skills, args) => answered(skills.listFiles(args.id), "读取技能素材失败")),
   },
   {

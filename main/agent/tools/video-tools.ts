@@ -116,7 +116,7 @@ export const videoTools: BuiltInTool[] = [
     sideEffect: "cost",
     needsConfirm: true,
     estimateCredits: async () => null,
-    resultLimit: 20_000,
+    resultLimit: 11_500,
   },
   {
     service: ["videoOps", "stitchClips"],
@@ -170,7 +170,7 @@ export const videoTools: BuiltInTool[] = [
     sideEffect: "cost",
     needsConfirm: (args) => args?.describe !== false,
     estimateCredits: async ({ describe }) => (describe === false ? 0 : 1),
-    resultLimit: 12_000,
+    resultLimit: 11_500,
   },
   {
     service: ["videoOps", "submitVideoNode"],
@@ -221,7 +221,7 @@ export const videoTools: BuiltInTool[] = [
       voice_id: { type: "string", maxLength: 160, desc: "delete：要删除的音色" },
     },
     sideEffect: "none",
-    resultLimit: 12_000,
+    resultLimit: 11_500,
   },
   {
     service: ["videoOps", "characterGalleryOp"],
@@ -250,6 +250,6 @@ export const videoTools: BuiltInTool[] = [
       title: title("send_to_canvas：新节点的标题"),
     },
     sideEffect: "canvas",
-    resultLimit: 12_000,
+    resultLimit: 11_500,
   },
 ];

@@ -168,6 +168,23 @@ test("an agent's edits undo as a whole and are refused without a trace", () => {
   expect([canvas.state.nodes.map((node) => node.id), canvas.state.edges]).toEqual([[c], []]);
 });
 
+test("an agent rewrites texts and tables in place, and hears when there is nothing to rewrite", () => {
+  const text = note("旧的");
+  const table = write({ kind: "table", columns: ["镜号", "台词"], rows: [["1", "早"]] });
+  const update = (node: CanvasNode, args: object) => run("canvas_update_node", { id: node.id, ...args });
+  expect(update(text, { content: "新的" }).ok).toBe(true);
+  expect(update(table, { rows: [["1", "晚"]] }).ok).toBe(true);
+  expect([text.text, table.columns, table.rows]).toEqual(["新的", ["镜号", "台词"], [["1", "晚"]]]);
+  for (const [node, args] of [
+    [image("图"), { content: "新的" }],
+    [text, { rows: [["1"]] }],
+    [table, { rows: [] }],
+  ] as const) {
+    expect(update(node, args).ok).toBe(false);
+  }
+  expect(table.rows).toEqual([["1", "晚"]]);
+});
+
 test("loose nodes are laid out from where they begin", () => {
   const nodes = [1, 2, 3, 4, 5].map((number) => note(String(number)));
   nodes.forEach((node, index) => {
