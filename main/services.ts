@@ -288,7 +288,7 @@ export function startServices(surroundings: Surroundings) {
       createCloudAddresses({
         host: cloudHost,
         account,
-        relayOrigin: new URL(settings.relayUrl || defaultBaseUrl).origin,
+        relayUrl: settings.relayUrl || defaultBaseUrl,
       }),
   });
   life.work.agentJobs = agentAccess.runningJobs;

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { agentOf, connectAgent, freePort } from "../main/mcp/service.fixture";
 import { signIn } from "./account";
 import { choosePath, pressButton } from "./boxes";
@@ -29,6 +29,13 @@ async function settled(agent: Agent, { job_id, project_id }: any) {
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 
+async function connect() {
+  const status = await page.evaluate(() => window.kelvoDesktop!.externalMcp.status());
+  const agent = await agentOf((status as any).data);
+  const [{ project_id }] = (await agent.call("kelvo_list_projects")).projects;
+  return { agent, project_id };
+}
+
 async function switchOn() {
   const reply = await page.evaluate(
     (port) =>
@@ -43,8 +50,7 @@ async function switchOn() {
       }),
     await freePort(),
   );
-  if (!reply.ok) throw new Error(JSON.stringify(reply));
-  return reply.data;
+  expect(reply).toMatchObject({ ok: true });
 }
 
 test("an agent outside has a picture and a film made, which the user approves, and exports them", async () => {
@@ -57,8 +63,8 @@ test("an agent outside has a picture and a film made, which the user approves, a
     window.canvasDemo!.addNode("text", { text: "底稿" });
     await window.canvasDemo!.flushSaveFor("湖");
   });
-  const agent = await agentOf(await switchOn());
-  const [{ project_id }] = (await agent.call("kelvo_list_projects")).projects;
+  await switchOn();
+  const { agent, project_id } = await connect();
   const wish = { project_id, request_id: "1", prompt: "清晨的湖面" };
   const [first, second] = await Promise.all([1, 2].map(() => agent.call("kelvo_submit_image", wish)));
   expect(second.job_id).toBe(first.job_id);
@@ -94,6 +100,32 @@ test("an agent outside has a picture and a film made, which the user approves, a
   expect(await picked).toMatchObject({ ok: true });
   const exported = await agent.call("kelvo_export_asset", { project_id, node_id: draft.node_id });
   expect(readdirSync(folder).map((name) => join(folder, name))).toEqual([exported.path]);
+});
+
+test("a film whose submission the program did not outlive is not sent again by anybody", async () => {
+  const { project_id, agent } = await connect();
+  const draft = await agent.call("kelvo_create_video_draft", {
+    ...{ project_id, request_id: "killed", prompt: "浪", seconds: 4 },
+  });
+  const submission = { project_id, request_id: "killed", node_id: draft.node_id };
+  const { job_id } = await agent.call("kelvo_submit_video", submission);
+  await program.practice.fail({ path: "/v1/videos", delay: 60_000 });
+  await pressButton(page, "确认生成");
+  await expect
+    .poll(async () => (await agent.call("kelvo_get_job", { project_id, job_id })).status)
+    .toBe("submitting");
+  await page.close();
+  await program.restart();
+  // The gateway may have taken it or not.
+  const paid = await program.practice.paid();
+  page = await program.page();
+  await page.evaluate(() => window.replica!.openWorkspace("湖"));
+  const node = () =>
+    page.evaluate((id) => window.canvasDemo!.getState().nodes.find((one) => one.id === id), draft.node_id);
+  await expect.poll(async () => (await node())?.status, { timeout: 15_000 }).toBe("error");
+  const again = await vi.waitFor(async () => (await connect()).agent, { timeout: 10_000 });
+  expect(await again.call("kelvo_submit_video", submission)).toMatchObject({ status: "interrupted" });
+  expect(await program.practice.paid()).toEqual(paid);
 });
 
 test("an agent elsewhere works through the address that the relay gives, until the user signs out", async () => {

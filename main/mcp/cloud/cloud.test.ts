@@ -61,7 +61,7 @@ async function setUp(outside: RequestListener = greet) {
       }),
       captureMcpSession: (ownerKey) => ({ ownerKey, verify: async () => hands.confirms }) as any,
     },
-    relayOrigin: `http://127.0.0.1:${relay.port}`,
+    relayUrl: `http://127.0.0.1:${relay.port}`,
     checkMs: 300,
   });
   onTestFinished(() => cloud.close());

@@ -8,8 +8,8 @@ import { type Relay, startRelay } from "./relay";
 export interface CloudAddressesOptions {
   host: CloudHost;
   account: Pick<AuthService, "getMcpOwnerKey" | "issueMcpSession" | "captureMcpSession">;
-  /** The relay's scheme and host. */
-  relayOrigin: string;
+  /** An address at the relay's host. */
+  relayUrl: string;
   /** How long a new address is tried from outside. */
   checkMs?: number;
 }
@@ -39,7 +39,7 @@ const cloudPrompt = (url: string, token: string) =>
  * to the account that was signed in, goes with it, and is never written to disk.
  */
 export function createCloudAddresses(options: CloudAddressesOptions): CloudAddresses {
-  const { host, account, relayOrigin, checkMs = 12_000 } = options;
+  const { host, account, relayUrl, checkMs = 12_000 } = options;
   let automatic: Automatic | undefined;
   let manual: CloudAddress | undefined;
   let cloudError = "";
@@ -78,7 +78,7 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     const putBack = await host.switchOn();
     try {
       const relay = await startRelay({
-        origin: relayOrigin,
+        relayUrl,
         port: host.port(),
         ticket,
         cloudToken: record.token,

@@ -44,7 +44,7 @@ async function setUp(
   });
   const exits: string[] = [];
   const starting = startRelay({
-    ...{ origin, port: service.port, ticket: createToken(), cloudToken: createToken() },
+    ...{ relayUrl: `${origin}/v1`, port: service.port, ticket: createToken(), cloudToken: createToken() },
     signal: new AbortController().signal,
     onExit: (error) => exits.push(error.message),
     ...rest,
@@ -161,8 +161,8 @@ test("a start that fails says why, and leaves nothing running", async () => {
     [{ greeting: (origin) => `${origin}/mcp/cloud/${name}a` }, wrong],
     [{ greeting: () => `https://evil.example/mcp/cloud/${name}` }, wrong],
     [{ ticket: "short" }, "Kelvo Design 账号中转凭据无效，请重新登录。"],
-    [{ origin: "http://relay.example" }, "Mirabo MCP 中转地址必须使用 HTTPS。"],
-    [{ origin: "http://127.0.0.1:1" }, "无法连接 Mirabo MCP 中转，请检查网络后重试。"],
+    [{ relayUrl: "http://relay.example" }, "Mirabo MCP 中转地址必须使用 HTTPS。"],
+    [{ relayUrl: "http://127.0.0.1:1" }, "无法连接 Mirabo MCP 中转，请检查网络后重试。"],
     [{ signal: AbortSignal.abort(new Error("不用了")) }, "不用了"],
   ];
   for (const [options, message] of cases) {

@@ -14,8 +14,8 @@ import {
 import { createReplay } from "./replay";
 
 export interface RelayOptions {
-  /** Where the relay is: scheme and host. */
-  origin: string;
+  /** Any address at the relay's host. */
+  relayUrl: string;
   /** Of the local service. */
   port: number;
   /** Proves whose computer this is. */
@@ -51,9 +51,11 @@ const REFUSALS: Record<number, string> = {
 const digest = (token: string) => createHash("sha256").update(token).digest("base64url");
 
 /** Tickets and tokens travel in the open over http, so only a relay on this computer may speak it. */
-function isSafe(origin: string): boolean {
-  const { protocol, hostname } = new URL(origin);
-  return protocol === "https:" || ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
+function originOf(relayUrl: string): string {
+  const { protocol = "", hostname = "", origin = "" } = URL.canParse(relayUrl) ? new URL(relayUrl) : {};
+  const isHere = protocol === "http:" && ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
+  if (protocol !== "https:" && !isHere) throw new Error("Mirabo MCP 中转地址必须使用 HTTPS。");
+  return origin;
 }
 
 const isAddressOf = (origin: string, url: unknown): url is string =>
@@ -75,14 +77,14 @@ function frameOf(data: unknown): IncomingFrame | undefined {
  * is asked at the address comes down it.
  */
 export async function startRelay(options: RelayOptions): Promise<Relay> {
-  const { origin, port, ticket, cloudToken, signal, onExit } = options;
+  const { relayUrl, port, ticket, cloudToken, signal, onExit } = options;
   const { startupTimeoutMs = 12_000, heartbeatMs = 75_000, rotationTimeoutMs = 5000 } = options;
   signal.throwIfAborted();
   if (!(Number.isInteger(port) && port >= 1024 && port <= 65_535)) throw new Error("本机 MCP 端口无效。");
   if (!isSecret(ticket) || !isSecret(cloudToken)) {
     throw new Error("Kelvo Design 账号中转凭据无效，请重新登录。");
   }
-  if (!isSafe(origin)) throw new Error("Mirabo MCP 中转地址必须使用 HTTPS。");
+  const origin = originOf(relayUrl);
 
   const rotations = new Map<string, { resolve(): void; reject(error: Error): void }>();
   const replay = createReplay({ port, publicOrigin: origin, answer: send });

@@ -147,9 +147,12 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
     exportAsset: async (request, grant) => exportFile(request, scopeOf(grant)),
 
     activeCount: () => running.size,
-    close() {
+    async close() {
       closed = true;
       clearInterval(timer);
+      // What has just been sent is paid for, and nobody finds it again without the answer.
+      const isSent = (id: string) => ledger.get(id)?.status === "submitting";
+      await Promise.all([...running].filter(([id]) => isSent(id)).map(([, work]) => work));
     },
   };
 }

@@ -216,8 +216,15 @@ test("an agent in the cloud works for its account alone, with that account's quo
   const rig = await setUp({ signedIn: true });
   const jobs = rig.start();
   expect(rig.grant.ownerKey).toMatch(/^kelvo:/);
+  const left = () => {
+    const { keys } = JSON.parse(readFileSync(join(rig.home, "practice/state.json"), "utf8"));
+    const ofKind = (kind: string) => Object.values<any>(keys).find((key) => key.kind === kind).left.images;
+    return { account: ofKind("desktop"), local: ofKind("plain") };
+  };
+  const before = left();
   const job = await jobs.submitImage(lake, rig.grant);
   expect(await jobs.settled(job)).toMatchObject({ status: "succeeded" });
+  expect(left()).toEqual({ ...before, account: before.account - 1 });
   const local = { ...rig.grant, ownerKey: null };
   await expect(jobs.getJob(job, local)).rejects.toThrow("此项目没有该外部任务");
   expect((await jobs.submitImage(lake, local)).job_id).not.toBe(job.job_id);

@@ -138,10 +138,13 @@ export function createVideoJobs(options: VideoJobsOptions) {
     if (!job.task_id) throw new Refusal("上游未返回视频任务号");
   }
 
-  /** The film, when the node has it already: the page follows the user's own tasks and may have been faster. */
+  /** The page follows tasks too, and may have been faster. */
+  const isShown = (job: Job, node: Record<string, any>) =>
+    node.remoteTaskId === job.task_id && node.status === "ready" && Boolean(node.src);
+
   async function fromCanvas(job: Job, canvas: ProjectCanvas): Promise<TaskNews | undefined> {
     const { node } = await readNode(canvas, job.node_id!);
-    if (node.remoteTaskId !== job.task_id || node.status !== "ready" || !node.src) return undefined;
+    if (!isShown(job, node)) return undefined;
     const files = [{ mediaUrl: node.src }] as MiraboTask["files"];
     return {
       state: "succeeded",
@@ -207,7 +210,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       return ledger.update(job, { status: "failed", error });
     }
     const film = { id: node_id, status: "ready", task_id, remoteTaskId: task_id, src, durationSec, credits };
-    const answer = await canvas.call("canvas_patch_node", film);
+    const answer = isShown(job, node) ? { ok: true } : await canvas.call("canvas_patch_node", film);
     if (!answer.ok) throw new Refusal("视频已生成，等待项目可用后保存");
     ledger.update(job, { status: "succeeded", generated: undefined });
     if (!scope) generations.ack({ taskKey: task_id });
