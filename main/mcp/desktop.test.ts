@@ -47,6 +47,10 @@ async function open() {
       hands.jobs = host;
       return { activeCount: () => 0, close: () => undefined } as any;
     },
+    createCloud() {
+      const nothing = async () => undefined;
+      return { current: () => null, status: () => ({}), serviceMoved: nothing, close: nothing } as any;
+    },
     appVersion: "1",
     userData,
     log: () => undefined,

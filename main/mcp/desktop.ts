@@ -25,7 +25,7 @@ export interface McpDesktopOptions {
   account: Pick<AuthService, "getMcpOwnerKey" | "captureMcpSession" | "onMcpAccountInvalidated">;
   secrets: SecretStore;
   createMedia(host: MediaJobsHost): MediaJobs;
-  createCloud?(host: CloudHost): CloudAddresses;
+  createCloud(host: CloudHost): CloudAddresses;
   appVersion: string;
   userData: string;
   log(line: string): void;

@@ -6,7 +6,6 @@ import { tryListen } from "../../host/listen";
 import type { SecretStore } from "../shell/secret-store";
 import { createEndpoint, HOST, type Route, revoked } from "./endpoint";
 import { agentPrompt, connectionRecord } from "./instructions";
-import { noCloud } from "./no-cloud";
 import { createPreferencesFile, createToken, normalizePreferences } from "./preferences";
 import type { ProjectTools } from "./project-tools";
 import type { Permission } from "./tool-list";
@@ -21,7 +20,7 @@ export interface McpServiceOptions {
   projects: ProjectTools;
   /** Gets a way to the settings as they are at any moment. */
   createMedia(getPreferences: () => McpPreferences): MediaJobs;
-  createCloud?(service: CloudHost): CloudAddresses;
+  createCloud(service: CloudHost): CloudAddresses;
   account: {
     /** The owner key of the account that is signed in and confirmed. */
     getMcpOwnerKey(): string | null;
@@ -54,7 +53,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
 
   const getPreferences = () => structuredClone(stored.preferences);
   const media = options.createMedia(getPreferences);
-  const cloud = (options.createCloud ?? noCloud)({
+  const cloud = options.createCloud({
     closing: () => closing,
     listening: () => listener !== undefined && stored.preferences.enabled,
     port: () => stored.preferences.port,

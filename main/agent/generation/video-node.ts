@@ -1,32 +1,87 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
-import { trimmedText } from "../../../common/values";
+import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../types";
 import { referenceIds } from "./references";
 
+export interface VideoNodeOptions {
+  canvas: RunCanvas;
+  /** False always places a new node. */
+  reuseDraft?: boolean;
+}
+
 const MAX_LINKS = 12;
-const NEXT_STEP =
+/** Two prompts that begin alike for so long are the same wish. */
+const REUSE_PROMPT_CHARS = 80;
+const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
+const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
-function settingsOf(args: ToolArgs) {
-  if (args.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
-    const { prompt, seconds, video_subject_to_replace: videoSubjectToReplace } = args;
-    const settings = characterTransferVideoSettings({ prompt, seconds, videoSubjectToReplace });
-    return { title: "角色迁移", ratio: "9:16", resolution: "768P", ...settings };
-  }
-  const prompt = trimmedText(args.prompt);
+interface Wish {
+  title: string;
+  prompt: string;
+  seconds: number;
+  ratio: string;
+  resolution: string;
+}
+
+function transferSettings(args: ToolArgs): Wish | { error: string } {
+  const { prompt, seconds, video_subject_to_replace: videoSubjectToReplace } = args;
+  const settings = characterTransferVideoSettings({ prompt, seconds, videoSubjectToReplace });
+  if ("error" in settings) return settings;
+  return { title: "角色迁移", ratio: "9:16", resolution: "768P", ...settings };
+}
+
+function plainSettings({ prompt: wish, seconds: wanted }: ToolArgs): Wish | { error: string } {
+  const prompt = trimmedText(wish);
   if (!prompt) return { error: "缺少镜头描述：prompt 不能为空" };
-  const seconds = Math.min(120, Math.max(1, Number(args.seconds) || 5));
+  const seconds = Math.min(120, Math.max(1, Number(wanted) || 5));
   return { title: "AI 视频", ratio: "", resolution: "", prompt, seconds };
 }
 
+/** Where the clip stands in its film. */
+function placeInFilm({ dialogue_lines, segment_group, segment_index }: ToolArgs) {
+  const dialogue = Array.isArray(dialogue_lines) ? dialogue_lines.map(asText).join("\n") : "";
+  const group = trimmedText(segment_group).slice(0, 80);
+  const index = Math.round(Number(segment_index));
+  return {
+    ...(dialogue && { dialogue }),
+    ...(group && { segment_group: group }),
+    ...(index > 0 && { segment_index: index }),
+  };
+}
+
+/** The node that an earlier call of the same wish has left, still to be made. */
+async function waitingNode(canvas: RunCanvas, title: string, prompt: string) {
+  const { data } = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
+  const start = prompt.slice(0, REUSE_PROMPT_CHARS);
+  return (Array.isArray(data?.nodes) ? data.nodes : []).find(
+    (node: any) =>
+      node.status === "empty" &&
+      !node.hasSrc &&
+      node.title === title &&
+      asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start,
+  );
+}
+
 /** Places a video node with its wishes and submits nothing: what a video costs cannot be taken back. */
-export async function writeVideoNode(args: ToolArgs, { canvas }: { canvas: RunCanvas }): Promise<ToolResult> {
-  const settings = settingsOf(args);
-  if (settings.error !== undefined) return refuse(settings.error);
+export async function writeVideoNode(
+  args: ToolArgs,
+  { canvas, reuseDraft }: VideoNodeOptions,
+): Promise<ToolResult> {
+  const isTransfer = args.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
+  const settings = isTransfer ? transferSettings(args) : plainSettings(args);
+  if ("error" in settings) return refuse(settings.error);
   const title = trimmedText(args.title) || settings.title;
+  // A transfer with the same words may still be of another person.
+  const waiting =
+    reuseDraft === false || isTransfer ? undefined : await waitingNode(canvas, title, settings.prompt);
+  if (waiting) {
+    const data = { title, awaiting_user: true, reused: true, next_step: WAITING };
+    return { ok: true, title, node_id: waiting.id, data };
+  }
   const answer = await canvas.call("canvas_write_node", {
     kind: "video",
     ...settings,
@@ -35,10 +90,11 @@ export async function writeVideoNode(args: ToolArgs, { canvas }: { canvas: RunCa
     resolution: args.resolution || settings.resolution,
     modelId: args.modelId ?? "",
     reference_node_ids: referenceIds(args.reference_node_ids).slice(0, MAX_LINKS),
+    ...placeInFilm(args),
   });
   if (!answer.ok || !answer.node_id) return refuse(answer.error || "无法在画布上创建视频节点");
   const { seconds } = settings;
   const references = answer.data?.references ?? 0;
-  const data = { title, awaiting_user: true, seconds, references, next_step: NEXT_STEP };
+  const data = { title, awaiting_user: true, seconds, references, next_step: PLACED };
   return { ok: true, title, node_id: answer.node_id, data };
 }

@@ -40,7 +40,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const canvas = access.canvasOf(project_id, scope, { mutationKey: job.job_id });
     await checkVideoReferences(canvas, args.reference_node_ids, mediaDir());
     const modelId = args.model || KELVO_DEFAULT_VIDEO_MODEL;
-    const answer = await tools.video({ ...args, modelId }, { canvas });
+    const answer = await tools.video({ ...args, modelId }, { canvas, reuseDraft: false });
     if (!answer.ok) throw new Refusal(answer.error || "无法写入视频草稿");
     ledger.update(job, { status: "draft", node_id: answer.node_id ?? undefined, args: undefined });
   }
