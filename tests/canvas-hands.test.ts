@@ -200,7 +200,8 @@ test("the view follows the hand, and a right button that dragged it opens no men
   const menu = await box("#canvasContextMenu");
   expect(menu.x).toBeGreaterThan(card.x);
   await press("Escape");
-  await page.mouse.click(1420, 940, { button: "right" });
+  const ground = await box("#canvasViewport");
+  await page.mouse.click(ground.right - 20, ground.bottom - 20, { button: "right" });
   const adding = await box("#addNodeMenu");
   expect([adding.right < 1440, adding.bottom < 960]).toEqual([true, true]);
   await press("Escape");
