@@ -45,9 +45,7 @@ export function extractJsonObject(text: unknown): Record<string, any> | null {
   const whole = asText(text)
     .replace(/^\uFEFF/, "")
     .replace(/^\s*(?:```[a-z]*)?\s*/i, "");
-  if (whole.startsWith("[")) {
-    const tools = callsOf(openingList(whole));
-    if (tools.length > 0) return { tools };
-  }
+  const tools = callsOf(openingList(whole));
+  if (tools.length > 0) return { tools };
   return (findObject(whole) ?? findObject(stripFences(whole)))?.value ?? null;
 }

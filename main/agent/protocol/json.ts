@@ -1,7 +1,7 @@
 import { asText, isRecord } from "../../../common/values";
 
 /** Longer pieces are never parsed. */
-export const MAX_ENVELOPE_CHARS = 64_000;
+const MAX_ENVELOPE_CHARS = 64_000;
 
 const ESCAPES: Record<string, string> = { "\n": "\\n", "\r": "\\r", "\t": "\\t" };
 
@@ -81,11 +81,9 @@ export function findObject(text: string): FoundObject | null {
   return first;
 }
 
-/** The list that the text opens with, a few words before it allowed. */
+/** The list with which the text begins. */
 export function openingList(text: string): any[] {
-  const start = text.indexOf("[");
-  if (start < 0 || start > 200) return [];
-  const end = closings(text, "[", "]").get(start);
-  const value = end && parseLeniently(text.slice(start, end));
+  const end = closings(text, "[", "]").get(0);
+  const value = end && parseLeniently(text.slice(0, end));
   return Array.isArray(value) ? value : [];
 }

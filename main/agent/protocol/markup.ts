@@ -21,7 +21,6 @@ const MARKUP = new RegExp(
 
 /** Where markup of a tool call begins; -1 when there is none. */
 export const markupStart = (text: string) => text.search(MARKUP);
-export const looksLikeToolMarkup = (text: unknown) => markupStart(asText(text)) >= 0;
 
 const STRUCTURED_KEYS = new Set(
   "reference_node_ids items fields options slider tags scene_ids node_ids".split(" "),
@@ -80,6 +79,7 @@ const NOTATIONS: [pattern: string, read: (match: string[]) => RequestedCall[]][]
   [`${INVOKE}${ANY}</${PREFIX}invoke>`, ([, tool, body]) => [{ tool, args: parameters(body) }]],
   [`<tool_use\\b[^>]*>${ANY}</tool_use>`, usedTool],
   [`<tool_call\\b[^>]*>${ANY}</tool_call>`, calledTool],
+  ["(<function\\s*=[\\s\\S]*?</function>)", calledTool],
 ];
 /** The same where the output was cut off. */
 const CUT_OFF: typeof NOTATIONS = [

@@ -120,6 +120,11 @@ describe("tool calls written as tags", () => {
       [{ tool: "a", args: { text: " 一 " } }],
     ],
     [
+      "a function element alone",
+      "<function=a><parameter=x>1</parameter></function>",
+      [{ tool: "a", args: { x: 1 } }],
+    ],
+    [
       "an element cut off",
       '<invoke name="a"><parameter name="x">-2.5</parameter><parameter name="t',
       [{ tool: "a", args: { x: -2.5 } }],

@@ -2,9 +2,7 @@ import { channels as table } from "../../../common/channels";
 import type { MainChannels } from "../../channels";
 import type { SkillStore } from "./store";
 
-export { skillFolder } from "./folder";
-export { HIDDEN_SKILL_GROUPS, HIDDEN_SKILL_IDS } from "./hidden";
-export { createSkillStore, type SkillRecord, type SkillStore } from "./store";
+export { createSkillStore, type SkillStore } from "./store";
 
 /** Answers the skills page. */
 export function answerSkills({ handle }: Pick<MainChannels, "handle">, store: SkillStore) {

@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { createSkillStore, HIDDEN_SKILL_IDS } from ".";
+import { createSkillStore } from ".";
 import { parseFrontMatter, triggerWords } from "./document";
+import { HIDDEN_SKILL_IDS } from "./hidden";
 
 const library = mkdtempSync(join(tmpdir(), "kelvo-skills-"));
 const store = createSkillStore({

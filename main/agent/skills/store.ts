@@ -8,9 +8,9 @@ import { dramaSection } from "./drama-sections";
 import { isSkillId, skillFolder } from "./folder";
 import { HIDDEN_SKILL_IDS } from "./hidden";
 
-export const MAX_SKILL_CHARS = 24_000;
-export const MAX_FILE_CHARS = 200_000;
-export const DEFAULT_CHUNK = 40_000;
+const MAX_SKILL_CHARS = 24_000;
+const MAX_FILE_CHARS = 200_000;
+const DEFAULT_CHUNK = 40_000;
 const MAX_LIST_ENTRIES = 400;
 const MAX_DEPTH = 6;
 

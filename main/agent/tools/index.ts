@@ -4,4 +4,3 @@ export { argEntries, describeArg } from "./catalogue";
 export { type AgentTools, createToolRegistry, type ToolOffers } from "./registry";
 export { normalizeTableRows } from "./table-rows";
 export { validateArgs } from "./validation";
-export { MAX_PROMPT } from "./video-tools";

@@ -2,7 +2,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue
 import type { ToolArgs, ToolContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
-export const MAX_PROMPT = 7500;
+const MAX_PROMPT = 7500;
 
 const source = nodeId("视频节点或已解析的链接节点");
 
