@@ -149,8 +149,6 @@ interface Later {
   retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
   selectedSkill(): { id: string; name: string } | undefined;
-  /** Tool confirmations that are on screen or wait for their turn. */
-  pendingConfirmUi: { values(): Iterable<any> };
   hideSkillPreview(): void;
   refreshComposerPanel(): void;
   handleSkillAction(action: string): void;

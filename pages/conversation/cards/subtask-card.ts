@@ -3,13 +3,21 @@ import type { SubtaskEntry } from "../records";
 import { toolSection } from "./tool-card";
 import { SUBTASK_STATUS_TEXT, TOOL_STATUS_TEXT } from "./tool-table";
 
+/** Cards that the user opened or closed against their default; each step of a task draws its card anew. */
+const chosen = new WeakMap<SubtaskEntry, boolean>();
+
 /** A coding task that the agent handed on. */
 export function subtaskCardElement(item: SubtaskEntry): HTMLElement {
   const status = item.status || "running";
   const steps = item.steps ?? [];
   const card = document.createElement("details");
   card.className = `chat-tool chat-subtask is-${status}`;
-  card.open = status === "running";
+  const byDefault = status === "running";
+  card.open = chosen.get(item) ?? byDefault;
+  card.addEventListener("toggle", () => {
+    if (card.open === byDefault) chosen.delete(item);
+    else chosen.set(item, card.open);
+  });
   // A task that a restart ended has the states of a tool call.
   const state = SUBTASK_STATUS_TEXT[status] ?? TOOL_STATUS_TEXT[status] ?? status;
   card.innerHTML =

@@ -8,8 +8,7 @@ const MOVED = 4;
 const AGAIN_AFTER = 1000;
 
 /** Whoever is at work gets more time for whatever waits for them. */
-export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, PendingConfirm>) {
-  let pointer: { x: number; y: number } | null = null;
+export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, PendingConfirm>): void {
   let baseline: { x: number; y: number } | null = null;
   let extendedAt = 0;
   /** Waits that were asked for more time once; after that, once a second is enough. */
@@ -26,7 +25,6 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
   function touchPendingWaitByActivity(event: Event): void {
     const { clientX: x, clientY: y } = event as PointerEvent;
     const moved = event.type === "pointermove" && Number.isFinite(x) && Number.isFinite(y);
-    if (moved) pointer = { x, y };
 
     const project = shell.currentChatProject();
     const asked = shell.getPendingQuestion?.(project) ?? shell.state.pendingQuestions[project];
@@ -34,13 +32,14 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
     const active = shell.isChatBusy?.(project) ? null : shell.activeStagePause?.(project);
     const pause = active?.autoResumeDeadline > 0 ? active : null;
     const confirms = [...pendingConfirmUi.values()];
-    if (!question && !pause && confirms.length === 0) return;
+    const waits = [question, pause, ...confirms].filter((wait) => !!wait);
 
     if (moved) {
-      if (baseline && Math.hypot(x - baseline.x, y - baseline.y) < MOVED) return;
-      baseline = pointer;
+      // Followed also while nothing waits: what appears under a resting hand makes the browser report a movement.
+      if (baseline && waits.length > 0 && Math.hypot(x - baseline.x, y - baseline.y) < MOVED) return;
+      baseline = { x, y };
     }
-    const waits = [question, pause, ...confirms].filter((wait) => !!wait);
+    if (waits.length === 0) return;
     const now = Date.now();
     if (waits.every((wait) => touched.has(wait)) && now - extendedAt < AGAIN_AFTER) return;
     for (const wait of waits) touched.add(wait);
@@ -64,11 +63,4 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
   for (const type of ["pointermove", "pointerdown", "keydown", "wheel"]) {
     document.addEventListener(type, touchPendingWaitByActivity, { capture: true, passive: true });
   }
-
-  return {
-    /** What appears under a resting hand makes the browser report a movement; that is none. */
-    resetWaitPointerBaseline() {
-      baseline = pointer;
-    },
-  };
 }

@@ -31,6 +31,8 @@ declare module "../../shell/shell" {
   interface Shell {
     /** Asks the user before a tool spends or acts outside; the main process gets the answer too. */
     openToolConfirm(question: ConfirmQuestion): Promise<ConfirmAnswer>;
+    /** By run and call: what is on screen or waits for its turn. */
+    pendingConfirmUi: Map<string, PendingConfirm>;
   }
 }
 
@@ -43,7 +45,7 @@ export function installToolConfirm(shell: Shell): void {
   /** Tools that the user does not want to be asked about until the page is loaded again. */
   const agentTrust = new Set<string>();
   const line = dialogLine(shell);
-  const activity = watchActivity(shell, pendingConfirmUi);
+  watchActivity(shell, pendingConfirmUi);
   const shownProject = () => shell.currentChatProject();
 
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -91,13 +93,7 @@ export function installToolConfirm(shell: Shell): void {
       extended: () => entry.extended,
       decide,
     });
-    const turn: Waiting = {
-      show() {
-        activity.resetWaitPointerBaseline();
-        return dialog.show();
-      },
-      dismissed: () => decide(false),
-    };
+    const turn: Waiting = { show: dialog.show, dismissed: () => decide(false) };
 
     /** Answers whether the dialog was on screen. The first answer counts; whatever follows finds nothing to settle. */
     function end(given: ConfirmAnswer): boolean {

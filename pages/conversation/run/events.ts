@@ -172,7 +172,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     "agent:tool_result": showResult,
     "agent:confirm": askToConfirm,
     "agent:confirm_timeout"({ id, runId, defaultApproved }) {
-      for (const confirmEntry of shell.pendingConfirmUi?.values() ?? []) {
+      for (const confirmEntry of shell.pendingConfirmUi.values()) {
         if (confirmEntry.id === id && confirmEntry.runId === runId) {
           confirmEntry({ silent: true, defaultApproved });
         }

@@ -39,8 +39,8 @@ export function projectPendingChoiceInfo(shell: Shell, projectName: string): Pen
     }
   }
 
-  for (const entry of shell.pendingConfirmUi?.values() ?? []) {
-    if (entry?.projectName === name) return { kind: "confirm", title: title([entry.title], "等待你确认") };
+  for (const entry of shell.pendingConfirmUi.values()) {
+    if (entry.projectName === name) return { kind: "confirm", title: title([entry.title], "等待你确认") };
   }
   return null;
 }
