@@ -45,7 +45,7 @@ function facts(shell: Shell, { credits, sideEffect, args }: ConfirmRequest, edit
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
   rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
   const row = ([name, value]: [string, string]) => `<div><dt>${name}</dt><dd>${escapeHtml(value)}</dd></div>`;
-  return `<dl class="facts confirm-facts">${rows.map(row).join("")}</dl>`;
+  return `<dl class="facts confirm-facts" id="toolConfirmFacts">${rows.map(row).join("")}</dl>`;
 }
 
 function argsText(args: Record<string, any>): string {
