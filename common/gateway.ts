@@ -50,7 +50,7 @@ export interface MiraboImageRequest {
   timeout?: number;
   /** The caller retries on its own. */
   singleAttempt?: boolean;
-  /** Only callers in the main process can cancel. */
+  /** Only callers in the main process can cancel, and only until the request leaves. */
   signal?: AbortSignal;
 }
 

@@ -9,9 +9,9 @@ import { createPointsService } from "./account/points-service";
 import { siteOrigin } from "./account/site";
 import { registerAgentIpc } from "./agent";
 import { createCanvasBridge } from "./agent/canvas-bridge";
-import { createImageTool } from "./agent/generation/image";
+import { createGenerationTools } from "./agent/generation";
+import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
-import { writeVideoNode } from "./agent/generation/video-node";
 import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
@@ -243,7 +243,8 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
-  const generation = { ...createImageTool({ gateway, log }), video: writeVideoNode };
+  const generation = createGenerationTools({ gateway, canvas, projects, userData, log });
+  generation.resume();
   const agent = registerAgentIpc({
     channels,
     host,
@@ -282,7 +283,11 @@ export function startServices(surroundings: Surroundings) {
       createMediaJobs({
         ...{ userData, canvas, gateway, generations, account, log },
         host: jobsHost,
-        tools: { ...generation, submitVideoNode: createVideoSubmission({ gateway }) },
+        tools: {
+          image: createImageJob({ gateway }),
+          video: generation.video,
+          submitVideoNode: createVideoSubmission({ gateway }),
+        },
       }),
     createCloud: (cloudHost) =>
       createCloudAddresses({

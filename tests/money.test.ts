@@ -1,40 +1,20 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
-import { type RemoteControl, remoteControl } from "../practice/control";
+import type { RemoteControl } from "../practice/control";
 import { signIn } from "./account";
+import { startLastingGateway } from "./lasting-gateway";
 import { type Program, startProgram } from "./rig";
 
-/** A gateway that goes on when the program is killed, as the real one does. */
-let gateway: ChildProcess;
-const gatewayFolder = mkdtempSync(join(tmpdir(), "kelvo-gateway-"));
+let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
 let practice: RemoteControl;
 let program: Program;
 let page: Page;
 
-async function startGateway(): Promise<string> {
-  gateway = spawn(process.execPath, [join(import.meta.dirname, "../dist/practice/index.js"), gatewayFolder], {
-    env: { ...process.env, KELVO_PRACTICE_TOKEN: "money" },
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  return new Promise((resolve) => {
-    let printed = "";
-    gateway.stdout?.on("data", (chunk) => {
-      printed += chunk;
-      const [, origin] = printed.match(/练习网关 (\S+)/) ?? [];
-      if (origin) resolve(origin);
-    });
-  });
-}
-
 beforeAll(async () => {
-  const origin = await startGateway();
-  practice = remoteControl(async () => origin, "money");
-  program = await startProgram({ KELVO_GATEWAY_URL: `${origin}/v1`, KELVO_GENERATION_INTERVAL_MS: "0" });
+  gateway = await startLastingGateway();
+  practice = gateway.practice;
+  program = await startProgram(gateway.env);
   page = await program.page();
   await signIn({ practice }, page);
   await showCanvas();
@@ -42,8 +22,7 @@ beforeAll(async () => {
 afterEach(() => practice.clear());
 afterAll(async () => {
   await program?.dispose();
-  gateway?.kill();
-  rmSync(gatewayFolder, { recursive: true, force: true });
+  gateway?.stop();
 });
 
 const paid = async (kind: "image" | "video") => (await practice.paid())[kind] ?? 0;

@@ -47,3 +47,16 @@ function rateOf(rates: unknown, tier: string): number {
     byTier[0];
   return number(found?.[1]);
 }
+
+/** The points of some pictures made from so many references; null when no price is known. */
+export function quoteImageCredits(
+  entry: Pick<CatalogEntry, "pricing"> | null | undefined,
+  count: number,
+  references: number,
+): number | null {
+  const { credits_per_image: unit, included_ref_images, extra_ref_credits } = entry?.pricing ?? {};
+  if (typeof unit !== "number" || !(unit > 0)) return null;
+  const extra = Math.max(0, references - number(included_ref_images)) * number(extra_ref_credits);
+  const credits = Math.ceil(Number(((unit + extra) * count * 100).toFixed(6))) / 100;
+  return Number.isFinite(credits) && credits > 0 ? credits : null;
+}

@@ -53,17 +53,18 @@ test("what cannot be asked is refused, and what is not answered ends", async () 
 });
 
 test.each([
-  [{ workspaceId: "  ", durable: true, mutationKey: "k" }, {}],
+  [
+    { workspaceId: "  ", durable: true, mutationKey: "k" },
+    { durable: true, mutationKey: "k" },
+  ],
+  [{}, {}],
   [{ workspaceId: " p1 " }, { workspaceId: "p1", durable: false }],
   [
     { workspaceId: "p1", durable: true, mutationKey: "k", mutationFingerprint: "f" },
     { workspaceId: "p1", durable: true, mutationKey: "k", mutationFingerprint: "f" },
   ],
-])(
-  "only a request that names a project by its id carries the marks of programs outside",
-  (options, marks) => {
-    void bridge.call("canvas_write_node", {}, options);
-    const { requestId, tool, args, ...rest } = sent[0].request;
-    expect(rest).toEqual(marks);
-  },
-);
+])("a request with %j carries %j", (options, marks) => {
+  void bridge.call("canvas_write_node", {}, options);
+  const { requestId, tool, args, ...rest } = sent[0].request;
+  expect(rest).toEqual(marks);
+});

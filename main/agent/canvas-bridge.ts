@@ -101,8 +101,9 @@ export function createCanvasBridge({
     const { durable, mutationKey, mutationFingerprint } = options;
     return {
       ...(name && { workspace: name }),
-      ...(id && { workspaceId: id, durable: durable === true }),
-      ...(id && mutationKey && { mutationKey, mutationFingerprint }),
+      ...(id && { workspaceId: id }),
+      ...((id || durable) && { durable: durable === true }),
+      ...(mutationKey && { mutationKey, mutationFingerprint }),
     };
   }
 

@@ -84,12 +84,11 @@ export interface GenerationTools {
   audio(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
   extractVoices(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
   stitchImageGrid(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
-  creditsForImage(request: {
-    model?: string;
-    count?: number;
-    refCount?: number;
-    reference_node_ids?: string[];
-  }): Promise<number>;
+  /** Null when nobody knows the price. The canvas is asked which references are ready. */
+  creditsForImage(
+    request: { model?: string; count?: number; refCount?: number; reference_node_ids?: string[] },
+    canvas?: RunCanvas,
+  ): Promise<number | null>;
   creditsForVideo(request: {
     modelId?: string;
     model?: string;
@@ -132,6 +131,8 @@ export interface ToolContext {
   setWorkspace(name: string): void;
   runId: string;
   callId: string;
+  /** The price for which this call was let through; null when nobody knew it. */
+  plannedCredits?: number | null;
   signal?: AbortSignal;
   unattended: boolean;
   mirabo: AgentGateway;

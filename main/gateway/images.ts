@@ -153,11 +153,11 @@ export function createImages(options: ImagesOptions) {
     media.logMediaDownloadError(stage, entriesOf(answer)[0]?.url ?? "", error?.message ?? "");
 
   /** The images exist and are paid for: whatever goes wrong from here on must never submit them again. */
-  async function savePaidImages(answer: unknown, parameters: ImageParameters, signal?: AbortSignal) {
+  async function savePaidImages(answer: unknown, parameters: ImageParameters) {
     try {
-      return await parseAndDownloadImages(answer, parameters, signal);
+      return await parseAndDownloadImages(answer, parameters);
     } catch (error: any) {
-      if (error?.code === "EMPTY_RESULT" || error?.code === "CANCELLED") throw error;
+      if (error?.code === "EMPTY_RESULT") throw error;
       logFailure("image-save", answer, error);
       throw notSaved(error, rememberPendingImageDownload(answer, parameters));
     }
@@ -214,8 +214,8 @@ export function createImages(options: ImagesOptions) {
           method: "POST",
           body,
           key,
+          // What has left is paid for, so nothing stops it any more.
           timeout: request.timeout || options.timeout,
-          signal,
           ...credential,
         });
       } catch (error: any) {
@@ -237,7 +237,7 @@ export function createImages(options: ImagesOptions) {
           wait,
         });
         config.markKeyOk(key);
-        return savePaidImages(answer, parameters, signal);
+        return savePaidImages(answer, parameters);
       });
     } catch (error) {
       if (parameters.model !== SEEDREAM_MODEL || !isUnknownModelError(error)) throw error;

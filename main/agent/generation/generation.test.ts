@@ -1,7 +1,14 @@
-import { expect, test } from "vitest";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { MiraboError } from "../../gateway/errors";
 import type { CanvasAnswer } from "../canvas-bridge";
-import { createImageTool, type GeneratedImages } from "./image";
+import type { ToolContext } from "../types";
+import { createImageTool } from "./image";
+import { createImageJob } from "./image-job";
+import { createPaidPictures } from "./paid-pictures";
 import { createVideoSubmission } from "./submit-video";
 import { writeVideoNode } from "./video-node";
 
@@ -44,29 +51,49 @@ function createCanvas(more: Record<string, any>[] = []) {
 
 const file = (name: string) => ({ mediaUrl: `kelvo-media://media/${name}`, filePath: `/media/${name}` });
 
-function createImages(answer: (attempt: number) => GeneratedImages) {
+interface Surroundings {
+  canvas?: ReturnType<typeof createCanvas>;
+  pricing?: object;
+  /** Where purchases are noted down. */
+  folder?: string;
+}
+
+function createImages(answer: (attempt: number) => unknown, surroundings: Surroundings = {}) {
+  const { canvas = createCanvas(), pricing = { credits_per_image: 1 } } = surroundings;
+  const { folder = mkdtempSync(join(tmpdir(), "kelvo-images-")) } = surroundings;
   const sent: any[] = [];
   const told: string[] = [];
-  const { image } = createImageTool({
-    gateway: {
-      listModels: async () => ({ image: [] }) as any,
-      async generateImage(request) {
-        sent.push(request);
-        return answer(sent.length) as any;
-      },
+  const wait = async (ms: number) => (ms === 3000 ? undefined : new Promise(() => undefined));
+  const gateway = {
+    listModels: async () => ({ image: [{ id: DEFAULT_IMAGE_MODEL, pricing }] }) as any,
+    quoteVideo: vi.fn(),
+    async generateImage(request: unknown) {
+      sent.push(request);
+      return (await answer(sent.length)) as any;
     },
-    emit: ({ phase }) => told.push(phase),
-    wait: async () => undefined,
+    recoverImageDownload: async (id: string) => ({ files: [file(`${id}.png`)], credits: 5 }) as any,
+  };
+  const projects = { list: async () => ({ projects: [{ name: "新名", projectId: "p1" }] }) as any };
+  const log = (line: string) => told.push(line);
+  const paidPictures = createPaidPictures({
+    ...{ gateway, canvas, projects, log, wait },
+    file: join(folder, "paid.json"),
   });
-  return { image, sent, told };
+  const image = createImageTool({
+    gateway,
+    paidPictures,
+    wait: async (ms) => (ms > 5000 ? wait(ms) : undefined),
+  });
+  const run = (args: object, context: object = {}) =>
+    image(args, { canvas, workspace: "新名", emit: () => undefined, ...context } as unknown as ToolContext);
+  return { image: run, job: createImageJob({ gateway }), canvas, sent, told, paidPictures };
 }
 
 test("a picture is asked for with what its references say and show", async () => {
-  const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }));
-  const canvas = createCanvas();
+  const { image, sent, canvas } = createImages(() => ({ files: [file("a.png")], credits: 2 }));
   const prompt = "路灯特写，画面干净无任何文字";
   const reference_node_ids = ["story", "board", "lamp", "late", "film", "none", "lamp"];
-  const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids }, { canvas });
+  const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids });
   expect(sent).toMatchObject([{ refImages: ["lamp.png"], size: "1024x1024", n: 1, singleAttempt: true }]);
   expect(sent[0].prompt).toContain(
     "【剧本】\n雨夜\n\n【表格】\n| 镜头 | 画面 |\n| --- | --- |\n| 1 | 街\\|灯 亮 |\n</",
@@ -76,44 +103,79 @@ test("a picture is asked for with what its references say and show", async () =>
   const skipped = [{ id: "film", type: "video", title: "旧片" }];
   expect(answer).toMatchObject({ ok: true, credits: 2, data: { references: { images: 1, skipped } } });
 
-  await image({ prompt, reference_node_ids: ["late"] }, { canvas });
+  await image({ prompt, reference_node_ids: ["late"] });
   expect(sent[1].prompt).toBe(prompt);
 });
 
-test("only a passing failure is tried again, and never one that was paid for", async () => {
-  const failures: [object, number][] = [
-    [{ status: 429, code: "RATE_LIMITED" }, 3],
-    [{ status: 503, code: "UPSTREAM" }, 3],
-    [{ status: 400, code: "UPSTREAM" }, 1],
-    [{ code: "NETWORK", noRetrySameRequest: true }, 1],
-  ];
-  for (const [fields, attempts] of failures) {
-    const { image, sent } = createImages(() => {
-      throw new MiraboError("不行", fields);
-    });
-    await expect(image({ prompt: "灯" }, { canvas: createCanvas() })).rejects.toThrow("不行");
-    expect([fields, sent.length]).toEqual([fields, attempts]);
-  }
-  const once = createImages(() => {
-    throw new MiraboError("忙", { status: 503 });
-  });
-  await expect(once.image({ prompt: "灯" }, { canvas: createCanvas(), singleAttempt: true })).rejects.toThrow(
-    "忙",
-  );
+test.each([
+  ["a busy gateway", { status: 429, code: "RATE_LIMITED" }, 3, false],
+  ["a gateway that is down", { status: 503, code: "UPSTREAM" }, 3, false],
+  ["a refusal", { status: 400, code: "UPSTREAM" }, 1, false],
+  ["an answer that was lost", { code: "NETWORK", noRetrySameRequest: true }, 1, true],
+  ["an answer that never came", { code: "TIMEOUT", hint: "先核对结果" }, 1, true],
+  ["an answer without pictures", { code: "EMPTY_RESULT" }, 1, true],
+])("%s is asked again only when nothing can have been charged", async (_, fields, attempts, unclear) => {
+  const fail = () => {
+    throw new MiraboError("不行", fields);
+  };
+  const { image, sent } = createImages(fail);
+  const answer = await image({ prompt: "灯" });
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining("不行") });
+  // Whoever reads this asks the user before the same call runs again.
+  expect([sent.length, answer.noRetrySameRequest ?? false]).toEqual([attempts, unclear]);
+  const once = createImages(fail);
+  await expect(once.job({ prompt: "灯" }, { canvas: createCanvas() })).rejects.toThrow("不行");
   expect(once.sent).toHaveLength(1);
 });
 
-test("the price is shared out to the last cent, and a node that cannot be written costs only itself", async () => {
-  const files = ["a.png", "b.png", "c.png"].map(file);
-  const { image } = createImages(() => ({ files, credits: 1 }));
-  const canvas = createCanvas();
+test("the user pays the price that was agreed to, or is asked again", async () => {
+  const pricing = { credits_per_image: 2, included_ref_images: 0, extra_ref_credits: 0.5 };
+  const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: null }), { pricing });
+  const args = { prompt: "灯", count: 2, reference_node_ids: ["lamp"] };
+  const dearer = await image(args, { plannedCredits: 4 });
+  expect(dearer).toMatchObject({
+    ok: false,
+    noRetrySameRequest: true,
+    error: expect.stringContaining("从 4 点变为 5 点"),
+  });
+  expect(sent).toHaveLength(0);
+  expect(await image(args, { plannedCredits: 5 })).toMatchObject({ ok: true, credits: 5 });
+});
+
+test("every picture lands, each with its share of the price to the last cent", async () => {
+  const { image, canvas } = createImages(() => ({
+    files: ["a.png", "b.png", "c.png"].map(file),
+    credits: 1,
+  }));
   canvas.refusals = [false, true];
-  const answer = await image({ prompt: "灯", count: 3 }, { canvas });
-  expect(canvas.writes().map(({ credits }) => credits)).toEqual([0.34, 0.33, 0.33]);
-  expect(answer).toMatchObject({ ok: true, data: { count: 3, written_count: 2 } });
-  canvas.refusals = [false, true];
-  const all = await image({ prompt: "灯", count: 3 }, { canvas, requireAllWrites: true });
-  expect(all).toMatchObject({ ok: false, error: "磁盘已满" });
+  const answer = await image({ prompt: "灯", count: 3 });
+  expect(canvas.writes().map(({ title, credits }) => [title, credits])).toEqual([
+    ["AI 图片（1/3）", 0.34],
+    ["AI 图片（2/3）", 0.33],
+    ["AI 图片（2/3）", 0.33],
+    ["AI 图片（3/3）", 0.33],
+  ]);
+  expect(answer).toMatchObject({ ok: true, data: { count: 3, written_count: 3 } });
+});
+
+test("what could not be fetched or written when the program ended lands at its next start, once", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-images-"));
+  const away = createCanvas();
+  away.call = async () => ({ ok: false, error: "画布窗口不可用" });
+  const lost = new MiraboError("没能保存", { recoveryId: "r1", noRetrySameRequest: true });
+  const first = createImages(() => Promise.reject(lost), { folder, canvas: away });
+  const waiting = await first.image({ prompt: "灯" }, { signal: AbortSignal.timeout(50) });
+  expect(waiting).toMatchObject({ ok: false, noRetrySameRequest: true });
+
+  const second = createImages(() => expect.fail("nothing is bought"), { folder });
+  second.paidPictures.resume();
+  await expect
+    .poll(() => second.canvas.writes())
+    .toMatchObject([{ src: file("r1.png").mediaUrl, credits: 5 }]);
+  const third = createImages(() => expect.fail("nothing is bought"), { folder });
+  third.paidPictures.resume();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(third.canvas.writes()).toEqual([]);
 });
 
 test("a wish that is repeated finds the video node that still waits", async () => {

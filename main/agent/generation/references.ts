@@ -1,6 +1,8 @@
 import { isRecord, trimmedText } from "../../../common/values";
 import type { RunCanvas } from "../types";
 
+/** How many nodes are connected to a new one. */
+export const MAX_LINKS = 12;
 const MAX_READ = 16;
 const MAX_IMAGES = 16;
 

@@ -113,7 +113,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   if (!confirm) return;
   for (const call of calls) {
     if (run.state.cancelled) return;
-    if (call.error || !needsConfirm(call) || run.retryableFailures.has(signatureOf(call))) continue;
+    if (call.error || !needsConfirm(call)) continue;
+    if (run.retryableFailures.get(signatureOf(call)) === call.estimate) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const request = {

@@ -105,7 +105,7 @@ function createRun(services: AgentServices, settings: AgentSettings, input: Agen
     userGoal: input.message,
     skillId: input.skillId ?? "",
     skillPrompt: input.skillPrompt ?? "",
-    retryableFailures: new Set(),
+    retryableFailures: new Map(),
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

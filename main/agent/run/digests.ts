@@ -101,5 +101,5 @@ async function standardPrice({ name }: ToolDefinition, args: ToolArgs, context: 
   if (name === "generate_video") {
     return generation.creditsForVideo(videoModelId ? { ...args, modelId: videoModelId } : args);
   }
-  return generation.creditsForImage({ ...args, model: imageModelId || args.model });
+  return generation.creditsForImage({ ...args, model: imageModelId || args.model }, context.canvas);
 }

@@ -196,8 +196,8 @@ export interface Run {
   skillPrompt: string;
   /** What tools get; each call adds its own `callId`. */
   readonly context: ToolContext;
-  /** Signatures of calls that failed after the user had approved them. */
-  readonly retryableFailures: Set<string>;
+  /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
+  readonly retryableFailures: Map<string, number | null>;
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;

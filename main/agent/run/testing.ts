@@ -70,7 +70,7 @@ export function testRun(options: TestRunOptions = {}): Run & { events: AgentEven
     userGoal: input.message,
     skillId: "",
     skillPrompt: "",
-    retryableFailures: new Set(),
+    retryableFailures: new Map(),
     auditedTable: null,
     emit: (event) => void events.push({ ...event, runId: input.runId } as AgentEvent),
   };

@@ -52,7 +52,7 @@ function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke
   const signature = signatureOf(call);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
-  else if (call.approved) run.retryableFailures.add(signature);
+  else if (call.approved) run.retryableFailures.set(signature, call.estimate);
 }
 
 async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
@@ -64,6 +64,7 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
     result = await tool.run(call.args, {
       ...context,
       callId: call.callId,
+      plannedCredits: call.estimate,
       // Another call of the step may switch the project.
       get workspace() {
         return context.workspace;

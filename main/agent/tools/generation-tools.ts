@@ -1,4 +1,4 @@
-import { RATIO_TO_SIZE } from "../generation/image";
+import { RATIO_TO_SIZE } from "../generation/picture-request";
 import { answered } from "./answers";
 import { type BuiltInTool, nodeId, references, title } from "./built-in";
 

@@ -1,7 +1,9 @@
 import type { MiraboImageResult } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import { quoteImageCredits } from "../../../common/models/prices";
 import type { CanvasAnswer } from "../../agent/canvas-bridge";
-import { countOf, type GeneratedImages } from "../../agent/generation/image";
+import type { GeneratedImages } from "../../agent/generation/picture-nodes";
+import { countOf } from "../../agent/generation/prices";
 import type { Gateway } from "../../gateway";
 import type { Access, Scope } from "./access";
 import type { JobLedger } from "./ledger";
@@ -22,15 +24,6 @@ const received = ({ files, credits }: GeneratedImages | MiraboImageResult): Gene
   files: files.map(({ mediaUrl, filePath }) => ({ mediaUrl, filePath })),
   credits: credits ?? null,
 });
-
-/** What the gateway's own price list asks; undefined when it names no price that one can rely on. */
-export function estimate(pricing: any, count: number, pictures: number): number | undefined {
-  const unit = pricing?.credits_per_image;
-  if (typeof unit !== "number" || !(unit > 0)) return undefined;
-  const extra = Math.max(0, pictures - (pricing.included_ref_images ?? 0)) * (pricing.extra_ref_credits ?? 0);
-  const credits = Math.ceil(Number(((unit + extra) * count * 100).toFixed(6))) / 100;
-  return Number.isFinite(credits) && credits > 0 ? credits : undefined;
-}
 
 /** Pictures for outside agents: checked, sent once, and written until they stand on the canvas. */
 export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: ImageJobsOptions) {
@@ -61,8 +54,8 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
       const { maxImageCredits } = await access.permission(project_id, "generate", scope);
       const pictures = await checkImageReferences(canvas, args.reference_node_ids, mediaDir(), snapshots);
       const catalogue = await gateway.listModels(false, scope);
-      const pricing = catalogue.image.find(({ id }) => id === model)?.pricing;
-      estimatedCredits = estimate(pricing, count, pictures);
+      const entry = catalogue.image.find(({ id }) => id === model);
+      estimatedCredits = quoteImageCredits(entry, count, pictures) ?? undefined;
       if (estimatedCredits === undefined && maxImageCredits !== null) {
         throw new Refusal("该生图模型暂无可核对的用量报价");
       }
@@ -89,8 +82,6 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
         {
           canvas,
           callId: job.job_id,
-          singleAttempt: true,
-          requireAllWrites: true,
           estimatedCredits,
           generated: earlier as GeneratedImages | undefined,
           billingScope: scope,

@@ -8,7 +8,7 @@ import type { Control } from "../../../practice/control";
 import { startGateway } from "../../../practice/server";
 import { type AuthService, createAuthService } from "../../account/auth-service";
 import type { CanvasAnswer, CanvasCallOptions } from "../../agent/canvas-bridge";
-import { createImageTool } from "../../agent/generation/image";
+import { createImageJob } from "../../agent/generation/image-job";
 import { createVideoSubmission } from "../../agent/generation/submit-video";
 import { writeVideoNode } from "../../agent/generation/video-node";
 import { createGateway } from "../../gateway";
@@ -196,7 +196,7 @@ export async function setUp({ signedIn = false } = {}) {
           },
         },
         tools: {
-          image: createImageTool({ gateway }).image,
+          image: createImageJob({ gateway }),
           video: writeVideoNode,
           submitVideoNode: createVideoSubmission({ gateway }),
         },

@@ -1,4 +1,4 @@
-import type { GeneratedImages } from "../../agent/generation/image";
+import type { GeneratedImages } from "../../agent/generation/picture-nodes";
 import type { PublicJob } from "../types";
 
 export type JobStatus =

@@ -1,6 +1,6 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import { type Canvas, extend } from "../core/canvas";
-import { runOutsideRequest } from "./outside";
+import { applyOnce, keep, runOutsideRequest } from "./outside";
 import { refuse, type ToolResult } from "./registry";
 
 declare module "../core/canvas" {
@@ -8,7 +8,12 @@ declare module "../core/canvas" {
     /** Listens for the operations that the main process asks for; each gets exactly one answer. */
     bindToolBridge(): void;
     /** Runs an operation on a project by its name, shown or not, and sees to it that a change is saved. */
-    applyToolForWorkspace(name: string, args: any, workspace?: string): Promise<ToolResult>;
+    applyToolForWorkspace(
+      name: string,
+      args: any,
+      workspace?: string,
+      marks?: Pick<CanvasToolRequest, "durable" | "mutationKey">,
+    ): Promise<ToolResult>;
   }
 }
 
@@ -17,15 +22,24 @@ export function installToolBridge(canvas: Canvas) {
   /** Programs outside are served one after the other, whatever project they mean. */
   let outsideQueue: Promise<unknown> = Promise.resolve();
 
-  async function applyToolForWorkspace(name: string, args: any, workspace = ""): Promise<ToolResult> {
+  const applyToolForWorkspace: Canvas["applyToolForWorkspace"] = async (
+    tool,
+    args,
+    workspace = "",
+    marks = {},
+  ) => {
     // Until the start has decided what is shown, nobody can have meant it.
     if (!workspace.trim()) await canvas.whenProjectLoaded();
     const project = canvas.resolveProjectName(workspace) || state.projectName;
-    const result = await canvas.workIn(project, () => canvas.applyTool(name, args));
+    const result = await canvas.workIn(project, () =>
+      applyOnce(canvas, { requestId: "", tool, args, ...marks }),
+    );
     if (!result) return refuse(`项目「${project}」已被删除`);
-    if (result.ok && canvas.tools.changes(name, args)) saveBehind(project);
+    if (!result.ok || !canvas.tools.changes(tool, args)) return result;
+    if (marks.durable) return keep(canvas, project, "agent", result);
+    saveBehind(project);
     return result;
-  }
+  };
 
   /** The shown project is saved by its own keeper. */
   function saveBehind(given: string) {
@@ -36,14 +50,16 @@ export function installToolBridge(canvas: Canvas) {
   }
 
   function answer(request: CanvasToolRequest): Promise<ToolResult> {
-    const { tool, args, workspace, workspaceId } = request;
+    const { tool, args, workspace, workspaceId, durable, mutationKey } = request;
     if (!workspaceId) {
-      return applyToolForWorkspace(tool, args, workspace).then(({ ok, data, node_id, error }) => ({
-        ok,
-        data,
-        node_id,
-        error: error ?? "",
-      }));
+      return applyToolForWorkspace(tool, args, workspace, { durable, mutationKey }).then(
+        ({ ok, data, node_id, error }) => ({
+          ok,
+          data,
+          node_id,
+          error: error ?? "",
+        }),
+      );
     }
     const turn = outsideQueue.then(() => runOutsideRequest(canvas, request));
     outsideQueue = turn.catch(() => undefined);

@@ -1,6 +1,6 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import type { Canvas } from "../core/canvas";
-import { refuse, type ToolResult } from "./registry";
+import { refuse, type ToolOptions, type ToolResult } from "./registry";
 
 const CREATES = new Set(["canvas_write_node", "canvas_write_table"]);
 
@@ -42,6 +42,26 @@ function earlier(canvas: Canvas, { mutationKey, mutationFingerprint }: CanvasToo
   return { ok: true, node_id: node.id, data: { node_id: node.id, reused: true, ...size } };
 }
 
+/** Runs a request. One that makes a node and comes again, since its answer was lost, finds the node that it made. */
+export function applyOnce(canvas: Canvas, request: CanvasToolRequest, options: ToolOptions = {}) {
+  const { tool, args, mutationKey, mutationFingerprint } = request;
+  if (!CREATES.has(tool) || !mutationKey) return canvas.applyTool(tool, args, options);
+  const before = earlier(canvas, request);
+  if (before) return before;
+  const made = canvas.applyTool(tool, args, options) as ToolResult;
+  const node = made.ok ? canvas.nodeById(made.node_id) : undefined;
+  if (node) node.mcpMutationKey = mutationKey;
+  if (node && mutationFingerprint) node.mcpMutationFingerprint = mutationFingerprint;
+  return made;
+}
+
+/** A change that the caller must be able to rely on is on disk when it is answered. */
+export async function keep(canvas: Canvas, project: string, reason: string, result: ToolResult) {
+  if (await canvas.flushProjectSaveFor(project, reason)) return result;
+  const { code, message } = canvas.autosave.failure ?? {};
+  return refuse(message || "画布操作未能保存", code || "SAVE_FAILED");
+}
+
 /** Works on exactly the project that a program outside names; what it asked to keep is on disk when it hears of it. */
 export async function runOutsideRequest(canvas: Canvas, request: CanvasToolRequest): Promise<ToolResult> {
   const { tool, args, workspace = "", workspaceId = "", durable } = request;
@@ -56,21 +76,9 @@ export async function runOutsideRequest(canvas: Canvas, request: CanvasToolReque
   const refusal = claimProject(canvas, workspace, workspaceId);
   if (refusal) return refusal;
 
-  const createOnly = CREATES.has(tool);
-  const result = await canvas.workIn(workspace, () => {
-    const before = createOnly ? earlier(canvas, request) : undefined;
-    if (before) return before;
-    const made = canvas.applyTool(tool, args, { external: true, createOnly }) as ToolResult;
-    const node = createOnly && durable && made.ok ? canvas.nodeById(made.node_id) : undefined;
-    if (node && request.mutationKey) {
-      node.mcpMutationKey = request.mutationKey;
-      if (request.mutationFingerprint) node.mcpMutationFingerprint = request.mutationFingerprint;
-    }
-    return made;
-  });
+  const options = { external: true, createOnly: CREATES.has(tool) };
+  const result = await canvas.workIn(workspace, () => applyOnce(canvas, request, options));
   if (!result) return refuse("找不到指定项目，请重新读取项目列表", CHANGED);
   if (!result.ok || !durable || !canvas.tools.changes(tool, args)) return result;
-  if (await canvas.flushProjectSaveFor(workspace, "external-agent")) return result;
-  const { code, message } = canvas.autosave.failure ?? {};
-  return refuse(message || "画布操作未能保存", code || "SAVE_FAILED");
+  return keep(canvas, workspace, "external-agent", result);
 }

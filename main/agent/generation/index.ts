@@ -1,0 +1,29 @@
+import { join } from "node:path";
+import type { Gateway } from "../../gateway";
+import type { ProjectStore } from "../../stores/project-store";
+import type { CanvasBridge } from "../canvas-bridge";
+import { createImageTool } from "./image";
+import { createPaidPictures } from "./paid-pictures";
+import { createPrices } from "./prices";
+import { writeVideoNode } from "./video-node";
+
+export interface GenerationOptions {
+  gateway: Gateway;
+  canvas: Pick<CanvasBridge, "call">;
+  projects: Pick<ProjectStore, "list">;
+  userData: string;
+  log(line: string): void;
+}
+
+/** The tools that make media for the agent, and put them on the canvas. */
+export function createGenerationTools(options: GenerationOptions) {
+  const { gateway, userData } = options;
+  const paidPictures = createPaidPictures({ ...options, file: join(userData, "paid-pictures.json") });
+  return {
+    ...createPrices(gateway),
+    image: createImageTool({ gateway, paidPictures }),
+    video: writeVideoNode,
+    /** What an earlier start of the program has paid for still lands. */
+    resume: paidPictures.resume,
+  };
+}

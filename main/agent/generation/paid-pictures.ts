@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isRecord } from "../../../common/values";
+import type { Gateway } from "../../gateway";
+import { readJson, writeFileAtomic } from "../../shell/json-files";
+import type { ProjectStore } from "../../stores/project-store";
+import { reasonOf } from "../run/texts";
+import type { RunCanvas } from "../types";
+import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
+
+/** One purchase on its way to the canvas. */
+interface Parcel {
+  id: string;
+  order: PictureOrder;
+  /** The project's name when the pictures were ordered; its id finds it under a later name. */
+  project: string;
+  projectId?: string;
+  generated?: GeneratedImages;
+  /** The pictures exist, but could not be fetched when they were made. */
+  recoveryId?: string;
+  /** The nodes that are written, in the order of the pictures. */
+  written: string[];
+  createdAt: number;
+}
+
+export interface PaidPicturesOptions {
+  file: string;
+  canvas: RunCanvas;
+  projects: Pick<ProjectStore, "list">;
+  gateway: Pick<Gateway, "recoverImageDownload">;
+  log(line: string): void;
+  /** The pause before the next try. */
+  wait?(ms: number): Promise<unknown>;
+}
+
+export type Delivery =
+  { ok: true; node_ids: string[]; generated: GeneratedImages } | { ok: false; error: string };
+export type PaidPictures = ReturnType<typeof createPaidPictures>;
+
+const RETRY_MS = 3000;
+const SLOWEST_RETRY_MS = 60_000;
+const CANVAS_TIMEOUT = 20_000;
+const KEEP_MS = 7 * 86_400_000;
+
+/** Trying again would change nothing. */
+class Undeliverable extends Error {}
+
+/**
+ * Brings pictures that are paid for to their canvas, however long that takes: a page that reloads, a canvas that is
+ * busy, a project that was renamed or a program that ended in between only delays them.
+ */
+export function createPaidPictures(options: PaidPicturesOptions) {
+  const { file, canvas, projects, gateway, log } = options;
+  const wait = options.wait ?? ((ms: number) => sleep(ms, undefined, { ref: false }));
+  const stored = readJson(file);
+  const parcels = new Set<Parcel>(
+    (Array.isArray(stored) ? stored : []).filter(
+      (one) => isRecord(one) && isRecord(one.order) && Date.now() - one.createdAt < KEEP_MS,
+    ),
+  );
+
+  function save() {
+    try {
+      writeFileAtomic(file, JSON.stringify([...parcels]));
+    } catch (error) {
+      log(`[generation] 待放上画布的图片没能记到磁盘：${reasonOf(error)}`);
+    }
+  }
+
+  const rowsOf = async () => (await projects.list()).projects;
+
+  async function currentName({ project, projectId }: Parcel): Promise<string> {
+    if (!projectId) return project;
+    const row = (await rowsOf()).find((one) => one.projectId === projectId);
+    if (!row) throw new Undeliverable(`项目「${project}」已被删除，图片留在媒体库`);
+    return row.name;
+  }
+
+  async function fetchAgain(recoveryId: string): Promise<GeneratedImages> {
+    try {
+      return await gateway.recoverImageDownload(recoveryId);
+    } catch (error: any) {
+      if (error?.code === "RECOVERY_EXPIRED") throw new Undeliverable(reasonOf(error));
+      throw error;
+    }
+  }
+
+  async function deliver(parcel: Parcel): Promise<Delivery> {
+    parcel.generated ??= await fetchAgain(parcel.recoveryId!);
+    const { id, order, generated, written } = parcel;
+    for (const node of nodesFor(order, generated).slice(written.length)) {
+      const answer = await canvas.call("canvas_write_node", node, {
+        workspace: await currentName(parcel),
+        durable: true,
+        // The answer to an earlier try may have been lost.
+        mutationKey: `${id}:${written.length}`,
+        timeoutMs: CANVAS_TIMEOUT,
+      });
+      if (!answer.ok || !answer.node_id) throw new Error(answer.error || "图片已生成但写入画布失败");
+      written.push(answer.node_id);
+      save();
+    }
+    return { ok: true, node_ids: written, generated };
+  }
+
+  async function bring(parcel: Parcel): Promise<Delivery> {
+    for (let delay = RETRY_MS; ; delay = Math.min(SLOWEST_RETRY_MS, delay * 1.5)) {
+      try {
+        return await deliver(parcel);
+      } catch (error) {
+        const reason = reasonOf(error);
+        const isFinal = error instanceof Undeliverable || Date.now() - parcel.createdAt > KEEP_MS;
+        log(`[generation] 图片${isFinal ? "无法" : "暂时没能"}放上画布：${reason}`);
+        if (isFinal) return { ok: false, error: reason };
+        await wait(delay);
+      }
+    }
+  }
+
+  const follow = (parcel: Parcel) =>
+    bring(parcel).finally(() => {
+      parcels.delete(parcel);
+      save();
+    });
+
+  return {
+    /** Takes over what was paid for; answers when all of it stands on the canvas. */
+    async land(
+      order: PictureOrder,
+      project: string,
+      what: { generated: GeneratedImages } | { recoveryId: string },
+    ): Promise<Delivery> {
+      const parcel: Parcel = {
+        id: randomUUID(),
+        order,
+        project,
+        ...what,
+        written: [],
+        createdAt: Date.now(),
+      };
+      parcels.add(parcel);
+      // First of all: what is not noted down is lost when the program ends now.
+      save();
+      const rows = project ? await rowsOf().catch(() => []) : [];
+      parcel.projectId = rows.find(({ name }) => name === project)?.projectId;
+      return follow(parcel);
+    },
+
+    /** Goes on with what an earlier start of the program left. */
+    resume() {
+      for (const parcel of parcels) void follow(parcel);
+    },
+  };
+}

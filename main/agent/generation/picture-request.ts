@@ -1,0 +1,129 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import { composePromptWithReferenceText, fitReferenceText } from "../../../common/models/reference-text";
+import { trimmedText } from "../../../common/values";
+import type { Gateway } from "../../gateway";
+import type { BillingScope } from "../../gateway/types";
+import { withModelRetry } from "../model-retry";
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import { isUnclear } from "./failures";
+import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
+import { countOf } from "./prices";
+import { type ImageReferences, MAX_LINKS, referenceIds } from "./references";
+
+export const RATIO_TO_SIZE: Record<string, string> = {
+  "1:1": "1024x1024",
+  "3:2": "1536x1024",
+  "16:9": "1536x864",
+  "4:3": "1536x1152",
+  "2:3": "1024x1536",
+  "9:16": "864x1536",
+  "3:4": "1152x1536",
+};
+
+/** A picture as a tool was asked for it. */
+export interface Wish {
+  order: PictureOrder;
+  references: ImageReferences;
+  count: number;
+  size: string;
+}
+
+export interface PictureRequest extends Partial<Pick<ToolContext, "callId" | "signal" | "emit">> {
+  /** Only what has surely not been carried out is sent again. */
+  attempts: number;
+  /** Who pays, when it is not the user of the program. */
+  billingScope?: BillingScope | null;
+}
+
+/** "No text" makes models wipe the brand off the product in the reference; only added captions are meant. */
+const withBrands = (prompt: string) =>
+  prompt.replace(
+    /(?:画面干净)?(?:无|没有|不要)(?:任何)?(?:文字|字样)/g,
+    "严格保留参考图主体原有的品牌标识与印刷字样清晰不变，画面无任何外加悬浮字幕",
+  );
+
+export function wishOf(args: ToolArgs, references: ImageReferences, estimate: number | null): Wish {
+  const ratio = Object.hasOwn(RATIO_TO_SIZE, args.ratio) ? String(args.ratio) : "1:1";
+  const order = {
+    title: trimmedText(args.title) || "AI 图片",
+    prompt: trimmedText(args.prompt),
+    ratio,
+    modelId: trimmedText(args.model) || DEFAULT_IMAGE_MODEL,
+    reference_node_ids: referenceIds(args.reference_node_ids).slice(0, MAX_LINKS),
+    estimate,
+  };
+  return { order, references, count: countOf(args.count), size: RATIO_TO_SIZE[ratio] };
+}
+
+/** What the model is told: the node that shows a picture is the proof that it was made. */
+export function resultOf(
+  { order, references, size }: Wish,
+  generated: GeneratedImages,
+  ids: string[],
+): ToolResult {
+  const nodes = nodesFor(order, generated);
+  const files = ids.map((node_id, index) => {
+    const { title, path, src: url } = nodes[index];
+    return { node_id, title, path, url };
+  });
+  const { title, path, url, node_id } = files[0];
+  return {
+    ok: true,
+    title,
+    node_id,
+    credits: generated.credits ?? order.estimate ?? undefined,
+    data: {
+      ...{ title, path, url },
+      count: nodes.length,
+      written_count: files.length,
+      node_ids: ids,
+      files,
+      size,
+      ratio: order.ratio,
+      model: order.modelId,
+      references: {
+        textChars: references.text.length,
+        images: references.images.length,
+        skipped: references.skipped,
+      },
+    },
+  };
+}
+
+/** Asks the gateway for pictures. */
+export function createPictureRequests(
+  gateway: Pick<Gateway, "generateImage">,
+  pause: (ms: number) => Promise<unknown> = sleep,
+) {
+  return ({ order, references, count, size }: Wish, options: PictureRequest): Promise<GeneratedImages> => {
+    const { attempts, signal, callId: id = "", emit } = options;
+    const tell = (phase: string, message: string) =>
+      emit?.({ type: "tool_progress", id, tool: "generate_image", phase, message });
+    const prompt = references.images.length > 0 ? withBrands(order.prompt) : order.prompt;
+    const request = {
+      prompt: composePromptWithReferenceText(fitReferenceText(references.text, prompt), prompt),
+      refImages: references.images,
+      size,
+      quality: "medium",
+      n: count,
+      model: order.modelId,
+      singleAttempt: true,
+      signal,
+    };
+    tell("submitting", "正在生成图片");
+    return withModelRetry(() => gateway.generateImage(request, options.billingScope), {
+      attempts,
+      wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
+      shouldRetry: ({ error }) => !signal?.aborted && !isUnclear(error) && !isRefused(error),
+      onRetry: ({ attempt, nextAttempt, error }) =>
+        tell(
+          "retrying",
+          `生图网络/瞬态异常（${error?.message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
+        ),
+    });
+  };
+}
+
+const isRefused = ({ status }: { status?: number }) =>
+  !!status && status >= 400 && status < 500 && status !== 429;

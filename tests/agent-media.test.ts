@@ -1,0 +1,106 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { startLastingGateway } from "./lasting-gateway";
+import { type Program, startProgram } from "./rig";
+
+let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  gateway = await startLastingGateway();
+  program = await startProgram(gateway.env);
+  page = await program.page();
+  await signIn(gateway, page);
+});
+afterEach(() => gateway?.practice.clear());
+afterAll(async () => {
+  await program?.dispose();
+  gateway?.stop();
+});
+
+const open = async (project: string) => {
+  await page.evaluate((project) => {
+    window.replica!.registerProject(project);
+    window.replica!.openWorkspace(project);
+  }, project);
+  await page.waitForSelector("#canvasPage:not([hidden])");
+};
+const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
+const shows = (text: string) =>
+  page.waitForFunction(
+    (text) => document.querySelector("#chatMessages")?.textContent?.includes(text),
+    {},
+    text,
+  );
+
+const say = (text: string) => page.evaluate((text) => void window.replica!.sendChatMessage!(text), text);
+
+async function approve() {
+  await page.waitForSelector("#toolConfirmApprove:not([disabled])");
+  const text = await page.$eval(".modal", (element) => element.textContent);
+  await page.click("#toolConfirmApprove");
+  return text;
+}
+
+const paid = async (kind: string) => (await gateway.practice.paid())[kind] ?? 0;
+/** What of a project is on disk. */
+const saved = (project: string) =>
+  page.evaluate(async (projectName) => {
+    const answer: any = await window.kelvoDesktop!.projects.load({ projectName });
+    return answer.doc?.doc.nodes.map(({ type, status, src }: any) => [type, status, !!src]) ?? [];
+  }, project);
+const PICTURE = ["image", "ready", true];
+
+/** Orders a picture that takes a while, and answers when the order has left. */
+async function orderSlowly(project: string) {
+  await open(project);
+  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await say("画一只在雨中散步的猫");
+  await approve();
+  await shows("正在生成图片");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+}
+
+test("a picture that is asked for and approved stands on the canvas", async () => {
+  await open("雨猫");
+  await say("画一只在雨中散步的猫");
+  expect(await approve()).toContain("预计费用约 1 点");
+  await shows("做好了");
+  expect(await nodes()).toMatchObject([{ type: "image", status: "ready", credits: 1, src: /./ }]);
+  expect(await paid("image")).toBe(1);
+});
+
+test("what was paid for lands where it was ordered, though the run was stopped and another project is shown", async () => {
+  const before = await paid("image");
+  await orderSlowly("停下");
+  await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
+  await shows("已按你的要求停止");
+  await open("别处");
+  await expect.poll(() => saved("停下"), { timeout: 15_000 }).toEqual([PICTURE]);
+  expect(await nodes()).toEqual([]);
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test("what was paid for lands after the page was closed and the program killed", async () => {
+  const before = await paid("image");
+  await orderSlowly("断电");
+  await page.close();
+  await program.waitForOutput(/图片暂时没能放上画布：画布窗口不可用/);
+  await program.kill();
+  await program.restart();
+  page = await program.page();
+  await expect.poll(() => saved("断电"), { timeout: 15_000 }).toEqual([PICTURE]);
+  expect(await paid("image")).toBe(before + 1);
+});
+
+test("a picture whose answer was lost is not bought again by itself", async () => {
+  const before = await paid("image");
+  await open("丢失");
+  await gateway.practice.fail({ path: "/v1/images", lose: "reply" });
+  await say("画一只在雨中散步的猫");
+  await approve();
+  await shows("可能已经生成并计费");
+  expect(await paid("image")).toBe(before + 1);
+});
