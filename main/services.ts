@@ -248,6 +248,7 @@ export function startServices(surroundings: Surroundings) {
   const agent = registerAgentIpc({
     channels,
     host,
+    life,
     mainWindow,
     mirabo: { ...gateway, ...chat },
     canvas,

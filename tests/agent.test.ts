@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { pressButton } from "./boxes";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -57,6 +58,17 @@ test("a message beside the canvas becomes a node, and the conversation stays wit
 test.each([
   ["its page was loaded anew", (page: Page) => page.reload()],
   [
+    "the program was quit",
+    async (page: Page) => {
+      await page.evaluate(() => window.kelvoDesktop!.app.quit());
+      await program.waitForOutput(/当前还有 1 个对话任务 正在执行/);
+      await pressButton(page, "仍然彻底退出");
+      await program.ended();
+      await page.close();
+      await program.restart();
+    },
+  ],
+  [
     "the program was killed",
     async (page: Page) => {
       await program.kill();
@@ -77,7 +89,7 @@ test.each([
   if (page.isClosed()) page = await program.page();
   await page.click("[data-open-workspace]");
   const broken = await lastReply(page);
-  expect(broken).toMatchObject({ content: expect.stringContaining("中断了"), canResume: true });
+  expect(broken).toMatchObject({ content: expect.stringMatching(/中断了|停止/), canResume: true });
   await page.click("[data-chat-resume]");
   expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
   expect(await nodeTitles(page)).toHaveLength(1);

@@ -4,6 +4,7 @@ import type { Host } from "../../host";
 import type { MainChannels } from "../channels";
 import type { Materials } from "../media/material";
 import type { Sight } from "../media/sight";
+import type { Life } from "../shell/life";
 import type { MainWindow } from "../shell/main-window";
 import type { FolderStore } from "../stores/folder-store";
 import type { KnowledgeBase } from "../stores/knowledge-base";
@@ -26,6 +27,7 @@ import type { WorkspaceManager } from "./workspace-guard";
 export interface AgentOptions {
   channels: MainChannels;
   host: Pick<Host, "notifications">;
+  life: Pick<Life, "ending">;
   mainWindow: Pick<MainWindow, "get" | "show">;
   mirabo: AgentGateway;
   canvas: CanvasBridge;
@@ -50,7 +52,19 @@ export type AgentRuntime = ReturnType<typeof registerAgentIpc>;
 
 /** Puts the agent together, and answers the page's requests for it. */
 export function registerAgentIpc(options: AgentOptions) {
-  const { channels, mirabo, canvas, workspace, folders, projects, knowledge, materials, sight } = options;
+  const {
+    channels,
+    life,
+    mainWindow,
+    mirabo,
+    canvas,
+    workspace,
+    folders,
+    projects,
+    knowledge,
+    materials,
+    sight,
+  } = options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
   const registry = createToolRegistry({ ...toolContext, skills: !!skills, generation }, log);
@@ -113,7 +127,7 @@ export function registerAgentIpc(options: AgentOptions) {
     return missed.follow(runs.runTask(request, { signal: gone.signal }), {
       workspace: request.workspace,
       // A page that is about to go may not save it any more.
-      isGone: () => page.gone || options.mainWindow.get()?.leaving === true,
+      isGone: () => page.gone || life.ending() || mainWindow.get()?.leaving === true,
     });
   });
   handle(table.mirabo.missedRuns, ({ workspace: name }) => missed.take(name));
