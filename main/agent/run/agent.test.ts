@@ -36,6 +36,44 @@ test("looks, writes and reports; the model reads each result, and nothing is lef
   expect(events.every(({ runId }) => runId === "run-1")).toBe(true);
 });
 
+test("the first step sees the message with its attachments, the conversation, and the notes of the folder", async () => {
+  const picture = "data:image/jpeg;base64,AA==";
+  const { run, requests } = startAgent({
+    services: {
+      imageFor: async (address) => (address === "kelvo-media://media/a.png" ? picture : "/tmp/a.png"),
+      sheetFor: async () => ({ dataUrl: picture, durationSec: 8 }),
+      folderContext: async (_, project) => `${project}只用蓝色`,
+    },
+  });
+  const attachments = [
+    { id: "node-7", kind: "image", title: "猫", src: "kelvo-media://media/a.png" },
+    { id: "file-1", kind: "image", title: "坏图", src: "kelvo-media://media/b.png" },
+    { id: "node-8", kind: "video", title: "雨", src: "kelvo-media://media/c.mp4" },
+    { id: "file-2", kind: "text", name: "说明.txt", text: "要下雨" },
+  ];
+  const history = [
+    { role: "user", content: "先画狗" },
+    { role: "system", content: "不属于对话" },
+    { role: "assistant", content: "狗画好了" },
+  ];
+  await run([{ reply: "好" }], { message: "照着画", attachments, history });
+  const [{ rawMessages, system }] = requests;
+  expect(system).toContain("一号只用蓝色");
+  expect(rawMessages.slice(0, 2)).toEqual([history[0], history[2]]);
+  const [{ text }, ...pictures] = rawMessages[2].content;
+  expect(pictures).toEqual(Array(2).fill({ type: "image_url", image_url: { url: picture } }));
+  expect(text.split("\n")).toEqual([
+    "照着画",
+    "",
+    "附件：",
+    "- 图片「猫」（画布节点 node-7） kelvo-media://media/a.png",
+    "- 图片「坏图」 kelvo-media://media/b.png（图片无法读取）",
+    expect.stringContaining("（画布节点 node-8） kelvo-media://media/c.mp4（时长 8s / 静音无音轨"),
+    "- 文本「说明.txt」：",
+    "要下雨",
+  ]);
+});
+
 test("a run that used up its steps goes on with as many again", async () => {
   const { run, runStore, requests } = startAgent({ settings: { maxSteps: 2 } });
   const looks = (offset: number) => ({ tool: "canvas_list_nodes", args: { offset } });

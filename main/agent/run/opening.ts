@@ -12,6 +12,8 @@ const KINDS: Record<string, string> = {
   table: "表格",
 };
 const TEXT_CHARS = 12_000;
+/** The ids of what is no node of the canvas. */
+const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 
 /** The user's message with all that came with it, as a model can read it. */
 export async function openingMessage(
@@ -33,9 +35,10 @@ async function look(
   services: AgentServices,
   attachment: AgentAttachment,
 ): Promise<{ line: string; image?: ChatPart }> {
-  const { kind, title, name, src, url, text } = attachment;
+  const { id, kind, title, name, src, url, text } = attachment;
   const address = src || url || "";
-  const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」`;
+  const node = id && !OUTSIDE.test(id) ? `（画布节点 ${id}）` : "";
+  const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」${node}`;
   const picture = (dataUrl: string): ChatPart => ({ type: "image_url", image_url: { url: dataUrl } });
   // Tools take these addresses; the data of a picture would only fill the conversation.
   const where = /^(?:data|blob):/i.test(address) || !address ? "" : ` ${address}`;
