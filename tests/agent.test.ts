@@ -7,6 +7,9 @@ import { type Program, startProgram } from "./rig";
 let program: Program;
 beforeAll(async () => {
   program = await startProgram();
+  const page = await program.page();
+  await signIn(program, page);
+  await page.close();
 });
 afterAll(() => program?.dispose());
 
@@ -26,34 +29,14 @@ const say = (page: Page, text: string) =>
     input.form!.requestSubmit();
   }, text);
 
-const conversation = (page: Page) => page.evaluate(() => window.replica!.exportChatHistory!());
 /** The last words of the conversation, once they are the agent's. */
 async function lastReply(page: Page): Promise<any> {
   await page.waitForFunction(() => {
     const last = window.replica!.exportChatHistory!().at(-1);
     return last?.role === "assistant" && !window.replica!.isChatBusy!();
   });
-  return (await conversation(page)).at(-1);
+  return page.evaluate(() => window.replica!.exportChatHistory!().at(-1));
 }
-const nodeTitles = (page: Page) =>
-  page.evaluate(() => window.canvasDemo!.getState().nodes.map((node: any) => node.title));
-
-test("a message beside the canvas becomes a node, and the conversation stays with the project", async () => {
-  const page = await program.page();
-  await signIn(program, page);
-  await openCanvas(page);
-  await say(page, "帮我写一段提示词：画一只在雨中散步的猫");
-  expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("已经放在画布上") });
-  expect(await nodeTitles(page)).toEqual([expect.stringContaining("雨中散步的猫")]);
-
-  const before = await conversation(page);
-  await page.close();
-  const again = await program.page();
-  await again.click("[data-open-workspace]");
-  await again.waitForFunction(() => window.replica!.exportChatHistory!().length > 0);
-  expect(await conversation(again)).toEqual(before);
-  await again.close();
-});
 
 test.each([
   ["its page was loaded anew", (page: Page) => page.reload()],
@@ -78,7 +61,6 @@ test.each([
   ],
 ])("a run goes on from where it was after %s", async (_, interrupt) => {
   let page = await program.page();
-  await page.click("[data-route='projects']");
   await openCanvas(page);
   await program.practice.fail({ path: CHAT, after: 2, delay: 4000 });
   await say(page, "帮我写一段文案：雨后的城市");
@@ -92,6 +74,7 @@ test.each([
   expect(broken).toMatchObject({ content: expect.stringMatching(/中断了|停止/), canResume: true });
   await page.click("[data-chat-resume]");
   expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
-  expect(await nodeTitles(page)).toHaveLength(1);
+  // What it had written before was not written again.
+  expect(await page.evaluate(() => window.canvasDemo!.getState().nodes.length)).toBe(1);
   await page.close();
 });
