@@ -63,6 +63,8 @@ interface Library {
   syncFoldersFromDisk(): Promise<number>;
   syncProjectsFromDisk(): Promise<number>;
   syncWorkspaceAndProjects(): Promise<void>;
+  /** The conversation with the run state that belongs to it. */
+  moveConversation(fromName: string, toName: string): void;
   onProjectRestored(name: string, folderId?: string): void;
   render(): void;
   renderCanvasFolderBar(): void;

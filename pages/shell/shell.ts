@@ -39,8 +39,6 @@ interface Library {
   /** Saves an empty document for a new project; never over one that exists. */
   createProjectFile(projectName: string, folderId: string): Promise<void>;
   moveProjectRuntimeState(fromName: string, toName: string): void;
-  /** The conversation with the run state that belongs to it. */
-  moveConversation(fromName: string, toName: string): void;
   /** The name of the project on the canvas, which is in the library afterwards. */
   ensureCanvasProject(): string;
   saveCanvasProjectOnExit(): void;

@@ -119,7 +119,7 @@ export function installSwitching(canvas: Canvas) {
   function continueInCopy(mark: string, copy: string, projectId: string) {
     const name = canvas.resolveProjectName(mark);
     if (!name) return;
-    canvas.restoreChat(copy, canvas.chatHistoryOf(name));
+    canvas.ui?.moveConversation?.(name, copy);
     canvas.ui?.registerProject?.(copy, [], canvas.ui.projectFolderId?.(name));
     projectNames.renamed(name, copy);
     moveName(name, copy);

@@ -4,7 +4,10 @@ import { readStored, store } from "../../shell/storage";
 
 declare module "../../shell/shell" {
   interface Shell {
+    /** Shows the conversation, and leaves the keyboard where it is. */
     openChatPane(): void;
+    /** Marks the button that opens the conversation: something in it waits for the user. */
+    callToPane(waits: boolean): void;
   }
 }
 
@@ -37,12 +40,17 @@ export function installPane(shell: Shell): void {
       store(KEY, open ? "open" : "closed");
     }
     paint();
-    if (open) document.getElementById("chatInput")?.focus();
-    else toggle?.focus();
   }
 
-  toggle?.addEventListener("click", () => show(pane.classList.contains("is-aside")));
-  document.getElementById("chatPaneClose")?.addEventListener("click", () => show(false));
+  const isOpen = () => !pane.classList.contains("is-aside");
+  toggle?.addEventListener("click", () => {
+    show(!isOpen());
+    if (isOpen()) document.getElementById("chatInput")?.focus();
+  });
+  document.getElementById("chatPaneClose")?.addEventListener("click", () => {
+    show(false);
+    toggle?.focus();
+  });
   new ResizeObserver(([{ contentRect }]) => {
     // Another page is shown.
     if (contentRect.width === 0) return;
@@ -56,7 +64,8 @@ export function installPane(shell: Shell): void {
 
   Object.assign(shell, {
     openChatPane() {
-      if (pane.classList.contains("is-aside")) show(true);
+      if (!isOpen()) show(true);
     },
+    callToPane: (waits: boolean) => void toggle?.classList.toggle("is-calling", waits),
   });
 }

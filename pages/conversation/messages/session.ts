@@ -5,7 +5,7 @@ import { isRailGroupRunning, type RailEntry } from "../rail/rail";
 import type { AssistantEntry, ChatEntry, QuestionEntry, UserEntry } from "../records";
 import { messageActions } from "./actions";
 import { attachmentRow } from "./attachments";
-import { chatList, scrollChatToBottomIfPinned } from "./pinning";
+import { chatList, isChatNearBottom, scrollChatToBottomIfPinned } from "./pinning";
 import { resultLine } from "./result";
 
 declare module "../../shell/shell" {
@@ -19,11 +19,30 @@ type Message = UserEntry | AssistantEntry;
 const RAIL_KINDS = new Set<unknown>(["thinking", "reasoning", "tool"]);
 const isRailEntry = (entry: ChatEntry | undefined): entry is RailEntry => RAIL_KINDS.has(entry?.kind);
 
+/** Makes the elements the list's only ones; those that are in place already are not touched. */
+function place(list: Element, elements: HTMLElement[]): void {
+  const kept = new Set<Element>(elements);
+  for (const child of [...list.children]) if (!kept.has(child)) child.remove();
+  for (const [index, element] of elements.entries()) {
+    if (list.children[index] !== element) list.insertBefore(element, list.children[index] ?? null);
+  }
+}
+
 /** Draws the shown project's conversation. */
 export function installChatSession(shell: Shell): void {
   const { state } = shell;
+  /** Bubbles that will not change: their pictures stay loaded, and nobody hears them read out again. */
+  const settled = new WeakMap<Message, HTMLElement>();
+  let drawnProject = "";
 
   function bubble(message: Message): HTMLElement {
+    const mayChange = message.role === "assistant" && Boolean(message.resumeRunId);
+    const element = (!mayChange && settled.get(message)) || newBubble(message);
+    if (!mayChange) settled.set(message, element);
+    return element;
+  }
+
+  function newBubble(message: Message): HTMLElement {
     const element = document.createElement("div");
     if (message.role === "user") {
       element.className = "chat-user";
@@ -91,14 +110,23 @@ export function installChatSession(shell: Shell): void {
         if (entry === newest) drawn.push(resultLine(history, index));
       }
     }
-    list.replaceChildren(...drawn.filter((element) => !!element));
+    const stays = drawnProject === projectName && !isChatNearBottom(list);
+    const top = list.scrollTop;
+    drawnProject = projectName;
+    place(
+      list,
+      drawn.filter((element) => !!element),
+    );
     if (record?.streamText) shell.paintStreamedReply(projectName);
     if (record?.status && !railRuns) list.append(shell.agentStatusLine(record.status.text, record.status));
-    scrollChatToBottomIfPinned(list);
+    if (stays) list.scrollTop = top;
+    else scrollChatToBottomIfPinned(list);
     shell.updateChatSuggestion?.(projectName);
     shell.renderChatQueue!(projectName);
     shell.renderAgentBudget(projectName);
     shell.ensureRailTimerTicker();
+    const asks = history.some((entry) => entry.kind === "question" && !entry.answered);
+    shell.callToPane?.(asks && shell.isChatBusy!(projectName));
   }
 
   function renderAgentBudget(projectName = shell.currentChatProject()): void {

@@ -1,5 +1,6 @@
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
+import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
 import type { ChatEntry, SendOptions, UserEntry } from "../records";
 import type { Outcome } from "./ending";
 import type { PreparedMessage } from "./message";
@@ -58,6 +59,11 @@ export function installSend(shell: Shell): void {
     added.push(shell.openLiveRun(runId).thinking);
     shell.updateAgentStatus(stageLabel || "正在思考…", { project, runId });
     shell.renderChatSession!(project);
+    // Whoever has just written wants to see what comes of it.
+    if (project === shell.currentChatProject()) {
+      shell.openChatPane?.();
+      scrollChatToBottomIfPinned(chatList());
+    }
 
     const said = resumeRunId ? { resumeRunId } : { runId, message: text, attachments, history };
     const outcome = await miraboBridge()!

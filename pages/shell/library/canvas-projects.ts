@@ -156,7 +156,6 @@ export function installCanvasProjects(shell: Shell): void {
 
   Object.assign(shell, {
     moveProjectRuntimeState,
-    moveConversation,
     expandFolder,
     ensureCanvasProject,
     saveCanvasProjectOnExit,
@@ -165,6 +164,7 @@ export function installCanvasProjects(shell: Shell): void {
   });
   Object.assign(shell.replica, {
     onProjectRestored,
+    moveConversation,
     startNewCreation: (folderId?: unknown) =>
       void createCanvasInFolder(typeof folderId === "string" ? folderId : folderOfContext()),
   });
