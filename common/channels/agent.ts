@@ -39,6 +39,16 @@ export interface SkillSummary {
   triggers: string[];
 }
 
+/** A skill as the user meets it. */
+export interface SkillCard extends SkillSummary {
+  categories: string[];
+  /** Addresses of pictures and films that show what it makes. */
+  cover: string;
+  showcase: string[];
+  author: string;
+  isFeatured: boolean;
+}
+
 export interface SkillFile {
   path: string;
   bytes: number;
@@ -64,7 +74,7 @@ export type SkillFileText = { path: string; bytes: number; content: string } & (
 type SkillReply<Data> = { ok: true; data: Data } | { ok: false; error: string };
 
 export const skills = {
-  list: call<void, SkillReply<SkillSummary[]>>("kelvo:skills:list"),
+  list: call<void, SkillReply<SkillCard[]>>("kelvo:skills:list"),
   files: call<
     { id: string },
     SkillReply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }>

@@ -7,6 +7,7 @@ import { installMessages } from "./messages";
 import { installQuestionCard } from "./question";
 import { installThinkingRail } from "./rail";
 import { installRuns } from "./run";
+import { installSkillCatalogue } from "./skills/catalogue";
 
 /**
  * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
@@ -15,6 +16,7 @@ import { installRuns } from "./run";
  * `declare module "../shell/shell" { interface Shell { … } }`.
  */
 export const conversationModules: ((shell: Shell) => void)[] = [
+  installSkillCatalogue,
   ...composerModules,
   installMarkdown,
   installThinkingRail,

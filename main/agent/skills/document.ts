@@ -18,7 +18,7 @@ export function parseFrontMatter(document: string): { meta: Record<string, strin
 }
 
 /** "[短剧, 带货]" and a list with hyphens both give their words. */
-export const triggerWords = (text = ""): string[] =>
+export const listOf = (text = ""): string[] =>
   text
     .trim()
     .replace(/^\[|\]$/g, "")

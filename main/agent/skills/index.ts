@@ -6,7 +6,7 @@ export { createSkillStore, type SkillStore } from "./store";
 
 /** Answers the skills page. */
 export function answerSkills({ handle }: Pick<MainChannels, "handle">, store: SkillStore) {
-  handle(table.skills.list, () => ({ ok: true as const, data: store.list() }));
+  handle(table.skills.list, () => ({ ok: true as const, data: store.cards() }));
   handle(table.skills.files, ({ id }) => store.listFiles(id));
   handle(table.skills.read, ({ id, path, limit }) => store.readFile(id, path, { limit }));
 }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { createSkillStore } from ".";
-import { parseFrontMatter, triggerWords } from "./document";
+import { listOf, parseFrontMatter } from "./document";
 import { HIDDEN_SKILL_IDS } from "./hidden";
 
 const library = mkdtempSync(join(tmpdir(), "kelvo-skills-"));
@@ -21,7 +21,7 @@ function put(path: string, text: string) {
 beforeAll(() => {
   put(
     "poster/SKILL.md",
-    "---\nname: 海报\ndescription: >\n  做一张\n  海报\ntrigger-words: [海报, 宣传]\n---\n\n先想好标题。",
+    "---\nname: 海报\ndescription: >\n  做一张\n  海报\ntrigger-words: [海报, 宣传]\ncategories: [商业营销]\n---\n\n先想好标题。",
   );
   put("poster/references/a.md", "一二三四五");
   put("poster/references/emoji.md", "一😀二");
@@ -44,6 +44,8 @@ describe("a skill's document", () => {
       { id: "genre", name: "genre", description: "", triggers: [] },
       { id: "poster", name: "海报", description: "做一张 海报", triggers: ["海报", "宣传"] },
     ]);
+    const { categories, cover } = store.cards()[2]!;
+    expect({ categories, cover }).toEqual({ categories: ["商业营销"], cover: "" });
     expect(store.resolve("poster")).toBe('<skill name="poster">\n先想好标题。\n</skill>');
     expect(store.catalogText()).toContain("- poster（海报）：做一张 海报");
     expect(store.read("bare")).toMatchObject({
@@ -66,7 +68,7 @@ describe("a skill's document", () => {
 
   it("may write its words as a list", () => {
     const { meta } = parseFrontMatter("---\ntrigger-words:\n  - 短剧\n  - 带货\n---\n");
-    expect(triggerWords(meta["trigger-words"])).toEqual(["短剧", "带货"]);
+    expect(listOf(meta["trigger-words"])).toEqual(["短剧", "带货"]);
     expect(parseFrontMatter("没有\n---\n字段").meta).toEqual({});
   });
 });

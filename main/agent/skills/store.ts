@@ -1,9 +1,9 @@
 import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { extname, join, resolve, sep } from "node:path";
-import type { SkillFile, SkillFileText, SkillSummary } from "../../../common/channels/agent";
+import type { SkillCard, SkillFile, SkillFileText, SkillSummary } from "../../../common/channels/agent";
 import { trimmedText } from "../../../common/values";
 import { cutTo } from "../../chat/types";
-import { parseFrontMatter, triggerWords } from "./document";
+import { listOf, parseFrontMatter } from "./document";
 import { dramaSection } from "./drama-sections";
 import { isSkillId, skillFolder } from "./folder";
 import { HIDDEN_SKILL_IDS } from "./hidden";
@@ -21,7 +21,7 @@ const TEXT_FILES = new Set(
 );
 const isTextFile = (name: string) => TEXT_FILES.has(extname(name).toLowerCase());
 
-export interface SkillRecord extends SkillSummary {
+export interface SkillRecord extends SkillCard {
   content: string;
   truncated: boolean;
   totalChars: number;
@@ -110,7 +110,12 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
         id: trimmedText(id),
         name: meta.name || trimmedText(id),
         description: (meta.description ?? "").replace(/\s+/g, " ").trim(),
-        triggers: triggerWords(meta["trigger-words"]),
+        triggers: listOf(meta["trigger-words"]),
+        categories: listOf(meta.categories),
+        cover: meta.cover ?? "",
+        showcase: listOf(meta.showcase),
+        author: meta.author ?? "",
+        isFeatured: meta.featured === "true",
         content: cutTo(body, MAX_SKILL_CHARS),
         truncated: body.length > MAX_SKILL_CHARS,
         totalChars: body.length,
@@ -124,11 +129,17 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
     }
   }
 
-  const list = (): SkillSummary[] =>
+  const listed = () =>
     entriesOf(root)
       .filter((entry) => entry.isDirectory() && isSkillId(entry.name) && !HIDDEN_SKILL_IDS.has(entry.name))
-      .flatMap((entry) => read(entry.name) ?? [])
-      .map(({ id, name, description, triggers }) => ({ id, name, description, triggers }));
+      .flatMap((entry) => read(entry.name) ?? []);
+
+  /** What the model has to know to choose one. */
+  const list = (): SkillSummary[] =>
+    listed().map(({ id, name, description, triggers }) => ({ id, name, description, triggers }));
+
+  const cards = (): SkillCard[] =>
+    listed().map(({ content, truncated, totalChars, maxChars, dir, ...card }) => card);
 
   function listFiles(
     id: string,
@@ -199,6 +210,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
     root,
     read,
     list,
+    cards,
     listFiles,
     readFile,
     /** The skills that can be loaded, one a line, for the system prompt. */
