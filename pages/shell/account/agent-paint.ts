@@ -114,7 +114,7 @@ export function paintAccess(status: McpStatus): void {
   const columns = EXTERNAL_MCP_PERMISSIONS.map(([, label]) => `<th scope="col">${label}</th>`).join("");
   const none = cloudSignedIn
     ? "暂无本地项目。开启「允许访问全部画布」后，Agent 可新建画布。"
-    : "登录后，可在这里按项目授权。现在 Agent 不能访问任何画布。";
+    : "登录后，可在这里按项目授权。";
   table.innerHTML = rows.length
     ? `<table><thead><tr><th scope="col">项目</th>${columns}</tr></thead><tbody>${rows.join("")}</tbody></table>`
     : `<p class="field-hint">${none}</p>`;
