@@ -6,7 +6,6 @@ import { channels as table } from "../../common/channels";
 import type { MessageOptions } from "../../host";
 import { createSecretStore } from "../shell/secret-store";
 import { createProjectStore } from "../stores/project-store";
-import { createCloudAddresses } from "./cloud";
 import { registerKelvoMcpDesktop } from "./desktop";
 import { ANNA, freePort } from "./service.fixture";
 import type { MediaJobsHost } from "./types";
@@ -32,24 +31,26 @@ async function open() {
   const assertCurrent = () => {
     if (hands.owner !== ANNA) throw new Error("MCP 账号已退出或切换");
   };
-  const account = {
-    getMcpOwnerKey: () => hands.owner,
-    captureMcpSession: () => ({ assertCurrent, verify: async () => assertCurrent() }),
-    onMcpAccountInvalidated: () => () => true,
-  } as any;
   const service = registerKelvoMcpDesktop({
     channels: { handle: (member: unknown, handler: any) => handlers.set(member, handler) } as any,
     dialogs: { message, pickFolder: async () => hands.picked },
     mainWindow: { get: () => hands.window, show: () => undefined },
     canvas: { call: async () => ({ ok: false, error: "" }) },
     projects,
-    account,
+    account: {
+      getMcpOwnerKey: () => hands.owner,
+      captureMcpSession: () => ({ assertCurrent, verify: async () => assertCurrent() }) as any,
+      onMcpAccountInvalidated: () => () => true,
+    },
     secrets: createSecretStore(),
     createMedia(host) {
       hands.jobs = host;
       return { activeCount: () => 0, close: () => undefined } as any;
     },
-    createCloud: (host) => createCloudAddresses({ host, account, relayOrigin: "" }),
+    createCloud() {
+      const nothing = async () => undefined;
+      return { current: () => null, status: () => ({}), serviceMoved: nothing, close: nothing } as any;
+    },
     appVersion: "1",
     userData,
     log: () => undefined,
