@@ -16,6 +16,7 @@ import { createMissedRuns } from "./missed-runs";
 import * as protocol from "./protocol";
 import { createAgent } from "./run/agent";
 import { createAgentRunStore } from "./run/run-store";
+import type { AgentServices } from "./run/state";
 import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
@@ -24,7 +25,10 @@ import { createToolRegistry, type ToolServices } from "./tools";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
 import type { WorkspaceManager } from "./workspace-guard";
 
-export interface AgentOptions {
+/** What neighbours add to a run, as far as they are there. */
+type Neighbours = Partial<Pick<AgentServices, "sheetFor" | "askPlugin" | "flowFor">>;
+
+export interface AgentOptions extends Neighbours {
   channels: MainChannels;
   host: Pick<Host, "notifications">;
   life: Pick<Life, "ending">;
@@ -98,6 +102,9 @@ export function registerAgentIpc(options: AgentOptions) {
     listProjects: projects.list,
     imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
     folderContext,
+    sheetFor: options.sheetFor,
+    askPlugin: options.askPlugin,
+    flowFor: options.flowFor,
     emit,
     log,
   });

@@ -53,7 +53,7 @@ test("a project has one run at a time; runs of other projects go beside it", asy
   expect(await runs.runTask({})).toMatchObject({ error: "上一条指令还在执行，请稍候" });
   expect(await runs.runTask({ runId: "a", workspace: "三号" })).toMatchObject(refused("busy"));
 
-  expect(runs.count()).toBe(4);
+  expect(runs.count()).toBe(2);
   expect(runs.cancelRun()).toEqual({ ok: true, runId: "a" });
   expect(await waiting[0]).toMatchObject({ stopReason: "cancelled" });
   runs.rejectAll();
@@ -106,21 +106,17 @@ test("a stopped run approves nothing, and goes on under its own id with what it 
 });
 
 test("a run that breaks says so, and leaves its project free", async () => {
-  const rig = startAgent({
-    services: {
-      folderContext: async () => {
-        throw new Error("folder gone");
-      },
-    },
-  });
-  const { runs, say, events } = desk(rig);
-  say([{ reply: "好了" }]);
-  expect(await runs.runTask({ runId: "a", workspace: "一号" })).toMatchObject({
-    ok: false,
-    error: "folder gone",
-  });
+  const flowFor = () => {
+    throw new Error("no production");
+  };
+  const { runs, events } = desk(startAgent({ services: { flowFor } }));
+  const heard: string[] = [];
+  const onEvent = ({ type }: AgentEvent) => void heard.push(type);
+  const broken = { ok: false, error: "no production", stopReason: "error" };
+  expect(await runs.runTask({ runId: "a", workspace: "一号" }, { onEvent })).toMatchObject(broken);
+  expect(events).toEqual([{ type: "agent:error", runId: "a", message: "no production" }]);
+  expect(heard).toEqual(["agent:error"]);
   expect(runs.isLive("a")).toBe(false);
-  expect(events).toEqual([]);
 });
 
 test("what a run said while its page was gone is told once when the project is back", async () => {

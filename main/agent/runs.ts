@@ -176,8 +176,10 @@ export function createAgentRuns(options: AgentRunsOptions) {
     },
 
     isLive: (runId: string) => live.has(runId),
-    /** Runs that were told to stop end by themselves. */
-    count: () => [...live.values()].filter(({ controller }) => !controller.signal.aborted).length,
+    /** The user's own runs; those that were told to stop end by themselves. */
+    count: () =>
+      [...live.values()].filter(({ controller, unattended }) => !controller.signal.aborted && !unattended)
+        .length,
     /** When the runs of this moment have written where they stopped. */
     settled: () => Promise.all([...live.values()].map(({ ended }) => ended)),
   };

@@ -198,6 +198,30 @@ test("a loaded skill gives the run more steps, unless the caller has set them", 
   expect(fixed.steps).toBe(10);
 });
 
+test("a coding task goes to the sub-agent of the run's folder, and its result back to the model", async () => {
+  const order = { kind: "delegate", brief: "整理素材", acceptance: ["有目录"] };
+  const asked: any[] = [];
+  const codeAgent = {
+    async run(task: any) {
+      asked.push(task);
+      if (asked.length > 1) throw new Error("磁盘已满");
+      return { ok: true, status: "completed", summary: "整理好了", filesChanged: [{ rel: "目录.md" }] };
+    },
+  };
+  const { run, requests, events } = startAgent();
+  const summary = await run([order, order, { reply: "好了" }], { codeAgent, workspaceRoot: "/ours" });
+  expect(asked[0]).toMatchObject({ brief: "整理素材", acceptance: ["有目录"], workspaceRoot: "/ours" });
+  expect(summary.subtasks).toMatchObject([
+    { status: "completed", ok: true, summary: "整理好了" },
+    { status: "error", ok: false },
+  ]);
+  expect(events.filter(({ type }) => type === "subtask:start")).toHaveLength(2);
+  expect(sentText(requests[2])).toContain("磁盘已满");
+
+  await run([order, { reply: "请先绑定文件夹" }]);
+  expect(sentText(requests.at(-1))).toContain("没有绑定已授权的本地文件夹");
+});
+
 test("unreadable replies are sent back twice, then the run stops and can go on with another model", async () => {
   const { run, requests, events } = startAgent();
   const broken = '{"tool": "canvas_list_nodes", "args": {';

@@ -1,8 +1,9 @@
-import type { StepAction } from "../types";
+import type { CodeAgent, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import type { Run } from "./state";
 import { reasonOf, truncate } from "./texts";
 
+type TaskResult = Awaited<ReturnType<CodeAgent["run"]>>;
 type Delegated<Kind extends StepAction["action"]> = Extract<StepAction, { action: Kind }>;
 
 /** Hands a coding task to the sub-agent that works in the authorised folder. */
@@ -18,19 +19,19 @@ export async function delegate(run: Run, { agent, brief, acceptance, thought }: 
   run.emit({ type: "subtask:start", taskId, agent, brief });
   // A folder may hold half the work when the program ends here.
   saveCheckpoint(run);
-  const result = await input.codeAgent
-    .run({
-      runId: run.id,
-      taskId,
-      brief,
-      acceptance,
-      workspaceRoot: context.workspaceRoot,
-      model: run.model.preferred,
-      signal: input.signal,
-      onConfirm: input.confirm ?? run.services.confirm,
-    })
-    .catch((error) => ({ ok: false, status: "error", error: reasonOf(error) }) as const);
-  const { ok, status, summary = "", filesChanged = [] } = { summary: "", filesChanged: [], ...result };
+  const task = {
+    runId: run.id,
+    taskId,
+    brief,
+    acceptance,
+    workspaceRoot: context.workspaceRoot,
+    model: run.model.preferred,
+    signal: input.signal,
+    onConfirm: input.confirm ?? run.services.confirm,
+  };
+  const broken = (error: unknown): TaskResult => ({ ok: false, status: "error", error: reasonOf(error) });
+  const result = await input.codeAgent.run(task).catch(broken);
+  const { ok, status, summary = "", filesChanged = [] } = result;
   state.subtasks.push({ taskId, agent, status, ok, summary, filesChanged });
   return answer(run, order, agent, result);
 }

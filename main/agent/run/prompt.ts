@@ -27,7 +27,8 @@ export async function systemPrompt(run: Run): Promise<string> {
 async function folder({ services, context }: Run): Promise<string> {
   const { workspaceRoot: root, workspace } = context;
   const listing = workspaceDigest(services, root);
-  const notes = (await services.folderContext?.(root, workspace)) ?? "";
+  // Without its notes the work can still be done.
+  const notes = (await services.folderContext?.(root, workspace).catch(() => "")) ?? "";
   return [
     listing && `${root}\n${listing}`,
     notes && `用户为这个文件夹写的项目说明（KELVO.md），请遵守其中对作品的要求：\n${notes}`,

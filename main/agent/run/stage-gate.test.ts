@@ -34,6 +34,7 @@ test("who asks for a later step, or goes on with a conversation, is not held up"
     { script: [image], message: "直接出图" },
     { script: [image], message: "从第 3 步继续" },
     { script: [read, image], message: "继续", history },
+    { script: [read, image], message: "做这个技能", unattended: true },
   ];
   for (const { script, ...input } of cases) {
     const summary = await startAgent({ tools }).run([...script, { reply: "好了" }], {

@@ -29,7 +29,9 @@ export function generalSkillStageGuard(run: Run, tool: string): string {
     return "拦截：当前技能要求先调用 read_skill_file 读取阶段/规范文档并从第 1 步开始，严禁跳过前置阅读直接调用生成工具。";
   }
   const wasAnswered = input.history?.some(({ role }) => role === "assistant") ?? false;
-  if (asksFirst(skillPrompt) && state.questions.length === 0 && !wasAnswered) {
+  // A run without a user at the window is told not to ask.
+  const mustAsk = state.questions.length === 0 && !wasAnswered && !input.unattended;
+  if (asksFirst(skillPrompt) && mustAsk) {
     return '拦截：当前技能在第 1 阶段要求先通过 {"kind":"question",...} 向用户确认需求/方案后再生成，请先发起提问。';
   }
   return ALLOWED;
