@@ -42,6 +42,7 @@ export function createCanvasApi(canvas: Canvas) {
     clearDemoNodes: canvas.clearDemoNodes,
     afterNavigate: canvas.afterNavigate,
     projectAssets: canvas.projectAssets,
+    projectCitationAssets: canvas.projectCitationAssets,
     clipboardSnapshot: canvas.clipboardSnapshot,
     getExportableNodes: canvas.getExportableNodes,
     flushSave: canvas.flushProjectSave,

@@ -1,3 +1,4 @@
+import type { CitationAsset } from "../canvas/commands/assets";
 import type { ChatAction, ChatContext } from "../canvas/tools/chat-actions";
 
 /** The canvas's page object, as far as the shell uses it. Its script runs after the shell's. */
@@ -20,6 +21,7 @@ export interface CanvasPage {
     context: ChatContext,
   ): Promise<{ id: string; type: string; title?: string }[]>;
   projectAssets(): { id: string; title: string; src: string; kind: "image" | "video" | "audio" }[];
+  projectCitationAssets(): CitationAsset[];
   /** What was last copied on the canvas. */
   clipboardSnapshot(): {
     text: string;

@@ -1,6 +1,7 @@
 import type { AccountSession, QuotaBucket } from "../../common/channels/account";
 import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
 import type { AgentAttachment } from "../../common/records/agent";
+import type { CitationAsset } from "../canvas/commands/assets";
 import type { AttachmentSource } from "../conversation/attachments/record";
 import type { ChatAttachment } from "../conversation/records";
 import type { PointsSnapshot } from "./account/quota";
@@ -19,6 +20,7 @@ export interface Replica
     ModelPreferences,
     Account,
     Attachments,
+    Composer,
     Partial<Folders>,
     Partial<Conversation> {}
 
@@ -145,9 +147,21 @@ interface Attachments {
   clearChatMentions(sent?: readonly ChatAttachment[]): void;
 }
 
-interface Conversation {
+interface Composer {
   refreshComposerTrigger(input: HTMLTextAreaElement, scope: ComposerScope): void;
+  /** What the next message is sent with. */
   composerSelection(): Record<string, any>;
+  openComposerPicker(
+    kind: PickerKind,
+    trigger?: HTMLElement | null,
+    options?: { keepInsertion?: boolean; query?: string },
+  ): void;
+  renderComposerControls(): void;
+  /** What of the shown canvas a message can cite. */
+  projectCitationAssets(): CitationAsset[];
+}
+
+interface Conversation {
   /** True when the message was sent or queued. */
   sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
   renderAssistantMarkdown<Host extends HTMLElement>(host: Host, content: unknown): Host;
@@ -160,12 +174,6 @@ interface Conversation {
   acceptChatSuggestion(index: number): void;
   trySkillInChat(id: string, options?: { silent?: boolean }): boolean;
   clearChatSession(projectName?: string): void;
-  openComposerPicker(
-    kind: PickerKind,
-    trigger?: HTMLElement | null,
-    options?: { keepInsertion?: boolean; query?: string },
-  ): void;
-  renderComposerControls(): void;
   renderAgentBudget(projectName?: string): void;
   resetAgentBudget(projectName?: string): void;
   agentToolsMode(): "auto" | "on" | "off";
@@ -175,7 +183,6 @@ interface Conversation {
   toggleStepByStepMode(): void;
   isStepToggleVisible(): boolean;
   setStepToggleVisible(visible: boolean): void;
-  projectCitationAssets(): any[];
   agentWorkspaceRoot(): string;
   setAgentWorkspaceRoot(root: string): void;
   pickAgentWorkspace(): Promise<string>;

@@ -147,21 +147,10 @@ interface Later {
   retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
   selectedSkill(): { id: string; name: string } | undefined;
+  skillsMatching(query: string): { id: string; name: string; tag: string; summary: string }[];
   hideSkillPreview(): void;
-  refreshComposerPanel(): void;
   handleSkillAction(action: string): void;
-  handleModelAction(action: string): void;
-  chooseThinking(id: string): void;
-  chooseModel(type: string, id: string): void;
-  chooseV3Model(index: string): void;
   chooseSkill(id: string): void;
-  chooseMentionAsset(id: string): void;
-  chooseFolderMentionAsset(asset: {
-    folderId: string;
-    absPath: string;
-    name: string;
-    kind: string;
-  }): Promise<void>;
 }
 
 export function createShell(): Shell {

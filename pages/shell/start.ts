@@ -14,6 +14,7 @@ export function startShell(shell: Shell): void {
   document.addEventListener("DOMContentLoaded", () => revealOffered(shell));
 
   shell.render();
+  shell.renderComposerControls();
   shell.restoreTheme();
   shell.navigate("home");
   shell.renderAccount?.();

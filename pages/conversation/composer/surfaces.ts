@@ -92,10 +92,23 @@ export function installComposerSurfaces(shell: Shell): void {
     });
   }
 
+  /** While an "@" or "/" is typed, the arrow keys and Enter belong to what is offered for it. */
+  function choosesFromPicker(event: KeyboardEvent, scope: ComposerScope): void {
+    const isTyped = state.composerPicker && state.composerInsertion?.scope === scope;
+    if (!isTyped || event.isComposing || event.shiftKey || !(event.target instanceof HTMLTextAreaElement))
+      return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const taken = step ? shell.movePickerCursor(step) : event.key === "Enter" && shell.choosePickerCursor();
+    if (!taken) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
   function setupComposerSurface(scope: ComposerScope): void {
     const { form: formId, input: inputId, files: filesId } = SURFACES[scope];
     const [form, input] = [byId<HTMLFormElement>(formId), byId<HTMLTextAreaElement>(inputId)];
     if (!form || !input) return;
+    form.addEventListener("keydown", (event) => choosesFromPicker(event, scope), true);
     input.addEventListener("input", () => refreshComposerTrigger(input, scope));
     input.addEventListener("click", () => {
       if (state.composerPicker && state.composerInsertion?.scope === scope) {

@@ -228,6 +228,6 @@ export function installModelCenter(shell: Shell): void {
     });
   }
 
-  Object.assign(shell, { chatPricingById, imagePriceLabel, videoPriceLabel, audioPriceLabel });
+  Object.assign(shell, { chatPricingById });
   Object.assign(shell.replica, { openModelCenter });
 }

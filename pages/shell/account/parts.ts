@@ -6,6 +6,7 @@ import type {
   QuotaBucket,
 } from "../../../common/channels/account";
 import type { LegalStatus } from "../../../common/channels/shell";
+import type { Pricing } from "../../../common/models/types";
 import type { PointsSnapshot, QuotaRow } from "./quota";
 
 /** What the account screens share with each other and with the rest of the shell. */
@@ -36,6 +37,8 @@ export interface AccountParts {
   createPointsOrder(planId: string, bucket: QuotaBucket): Promise<void>;
   stopPointsPolling(): void;
 
+  /** What the gateway charges for each chat model; empty until its list was read. */
+  chatPricingById: Map<string, Pricing>;
   paintAccountHead(): void;
   bindAccountAvatar(): void;
   bindAboutActions(): void;

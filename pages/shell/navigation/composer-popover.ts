@@ -11,7 +11,9 @@ export function installComposerPopover(shell: Shell): void {
   const popover = document.getElementById("composerPicker");
 
   function closeComposerPicker({ keepInsertion = false } = {}): void {
+    const trigger = popover?.contains(document.activeElement) ? state.pickerTrigger : null;
     if (popover) popover.hidden = true;
+    trigger?.focus();
     state.composerPicker = null;
     state.composerQuery = "";
     state.pickerTrigger = null;
@@ -116,7 +118,9 @@ export function installComposerPopover(shell: Shell): void {
   document.addEventListener("click", (event) => {
     const target = event.target as Element;
     const inside = target.closest("#composerPicker");
-    if (!inside && !target.closest(TRIGGERS) && state.composerPicker) closeComposerPicker();
+    // The text box where an "@" or "/" is typed follows its caret by itself.
+    const typing = state.composerInsertion && target.id === state.composerInsertion.inputId;
+    if (!inside && !typing && !target.closest(TRIGGERS) && state.composerPicker) closeComposerPicker();
     if (runFirst(target, pageActions) || !inside) return;
     const list = skillMore();
     if (list && !list.hidden && !target.closest("[data-skill-more], #skillMoreMenu")) {
