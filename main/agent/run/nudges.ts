@@ -35,8 +35,8 @@ const tried = ({ state }: Run, tool: string) =>
 
 const wants = ({ input }: Run, words: RegExp) =>
   words.test(input.message) && !NO_DELIVERABLE.test(input.message);
-export const wantsImageDeliverable = (run: Run) => wants(run, WANTS_IMAGE);
-export const wantsVideoDeliverable = (run: Run) =>
+const wantsImageDeliverable = (run: Run) => wants(run, WANTS_IMAGE);
+const wantsVideoDeliverable = (run: Run) =>
   wants(run, WANTS_VIDEO) ||
   (/daihuo/i.test(run.input.skillId ?? "") && !NO_DELIVERABLE.test(run.input.message));
 
@@ -52,10 +52,10 @@ function deliverableGap(run: Run): string {
   return "";
 }
 
-export const buildDeliverableNudge = (run: Run, fallback: string) =>
+const buildDeliverableNudge = (run: Run, fallback: string) =>
   deliverableGap(run) || run.services.nudgeHint || fallback;
 
-export function buildWorkflowRecoveryNudge(run: Run): string {
+function buildWorkflowRecoveryNudge(run: Run): string {
   const { steps } = run.state;
   const { maxSteps } = run.limit;
   const left = Math.max(1, maxSteps - steps);

@@ -12,7 +12,7 @@ import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
 
-export const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
+const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
 
 /** Lets the model take step after step until it has answered, or must stop. */
 export async function takeSteps(run: Run): Promise<RunEnd> {
