@@ -12,6 +12,7 @@ import { createCanvasBridge } from "./agent/canvas-bridge";
 import { createGenerationTools } from "./agent/generation";
 import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
+import { createVideoAgentOps } from "./agent/media";
 import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
@@ -24,6 +25,7 @@ import { registerKelvoMcpDesktop } from "./mcp/desktop";
 import { createMediaJobs } from "./mcp/jobs";
 import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
+import { createFfmpeg } from "./media/ffmpeg";
 import { createLinkService } from "./media/links/settings";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
@@ -49,6 +51,7 @@ import { createKnowledgeBase } from "./stores/knowledge-base";
 import { createKnowledgeTools } from "./stores/knowledge-tools";
 import { createProjectStore } from "./stores/project-store";
 import { createProjectTools } from "./stores/project-tools";
+import { createVideoTools } from "./video";
 
 export interface Surroundings {
   host: Host;
@@ -156,10 +159,12 @@ export function startServices(surroundings: Surroundings) {
     appDir: appRoot,
   });
   const documents = createDocumentReader({ script: join(appRoot, "main/documents-worker.js") });
+  const ffmpeg = createFfmpeg(runtimes);
   const mediaTools = createMediaTools({
     core: gateway.core,
     host,
     runtimes,
+    ffmpeg,
     linkService,
     settings,
     userData,
@@ -167,7 +172,8 @@ export function startServices(surroundings: Surroundings) {
     appDir: appRoot,
     extractDocumentText: documents.extractDocumentText,
   });
-  registerMediaChannels(channels, mediaTools);
+  const videoTools = createVideoTools({ folder: media, materials, ffmpeg });
+  registerMediaChannels(channels, mediaTools, videoTools);
   const tikhub = linkService.status().keySource === "none" ? "off" : "on";
   log(
     `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
@@ -260,6 +266,7 @@ export function startServices(surroundings: Surroundings) {
     sight,
     skills,
     generation,
+    toolContext: { videoOps: createVideoAgentOps(videoTools) },
     userData,
     appRoot,
     log,

@@ -1,5 +1,6 @@
 import { channels as table } from "../../common/channels";
 import type { MainChannels } from "../channels";
+import type { VideoTools } from "../video";
 import { answering } from "./errors";
 import type { MediaTools } from "./index";
 
@@ -15,15 +16,21 @@ const orCancelled =
     return data === null ? { ok: false as const, canceled: true as const } : { ok: true as const, data };
   };
 
-export function registerMediaChannels({ handle }: MainChannels, tools: MediaTools) {
+export function registerMediaChannels({ handle }: MainChannels, tools: MediaTools, films: VideoTools) {
   handle(media.save, answering(tools.save));
   handle(media.pickFiles, answering(tools.pickFiles));
   handle(media.importFiles, answering(tools.importFiles));
   handle(media.importPaths, answering(tools.importPaths));
   handle(media.export, orCancelled(tools.exportMedia));
   handle(media.exportLive, orCancelled(tools.exportLive));
-  handle(media.muxRefAudio, answering(tools.muxReferenceAudio));
-  handle(videoTools.audio, answering(tools.extractAudio));
+  handle(
+    media.muxRefAudio,
+    answering((request) => tools.muxReferenceAudio(request)),
+  );
+  handle(
+    videoTools.audio,
+    answering((request) => films.extractAudio(request)),
+  );
   handle(media.probe, answering(tools.probe));
   handle(media.download, answering(tools.download));
   handle(media.ytdlpInstall, answering(tools.installYtdlp));

@@ -1,4 +1,5 @@
 import { runProgram } from "../shell/run-program";
+import { MediaError } from "./errors";
 
 export interface FfmpegPaths {
   /** Empty when there is none. */
@@ -6,31 +7,138 @@ export interface FfmpegPaths {
   ffprobePath: () => string;
 }
 
+/** Long work can be stopped, and says how far it is. */
+export interface Work {
+  signal?: AbortSignal;
+  /** From 0 to 1. */
+  onProgress?(share: number): void;
+}
+
+export interface Conversion extends Work {
+  /** How long the result plays; the work may take its time accordingly. */
+  seconds?: number;
+  cwd?: string;
+  /** Hears what the filters print. */
+  onLine?(line: string): void;
+}
+
+export interface Film {
+  seconds: number;
+  hasSound: boolean;
+  soundCodec: string;
+  /** As it is shown; 0 for a mere sound. */
+  width: number;
+  height: number;
+  fps: number;
+  codec: string;
+}
+
 const PROBE_MS = 20_000;
-const CONVERT_MS = 10 * 60_000;
+const CONVERT_MS = 15 * 60_000;
+const CONVERT_MS_PER_SECOND = 20_000;
+/** More at once only take the processor from each other, and from the user. */
+const LANES = 2;
+
+/** Whatever a file is called, its content could be a list that has other files or addresses played. */
+const FORMATS =
+  "mov,matroska,avi,flv,mpeg,mpegts,asf,ogg,mp3,aac,ac3,wav,flac,amr,aiff,caf,gif,image2,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe";
+
+/** The arguments that read a file. */
+export const from = (file: string) => ["-format_whitelist", FORMATS, "-i", file];
+
+const cancelled = () => new MediaError("已停止", "CANCELLED");
+const fraction = (text: unknown) => {
+  const [above, below = 1] = String(text ?? "")
+    .split("/")
+    .map(Number);
+  return above / below || 0;
+};
+
+/** Lines out of pieces that end anywhere. */
+function byLine(hear: (line: string) => void) {
+  let rest = "";
+  return (text: string) => {
+    const lines = (rest + text).split(/\r?\n/);
+    rest = lines.pop() ?? "";
+    lines.forEach(hear);
+  };
+}
+
+function createLanes(count: number) {
+  const waiting: (() => void)[] = [];
+  let busy = 0;
+  return async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    if (busy < count) busy += 1;
+    else await new Promise<void>((resolve) => waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else busy -= 1;
+    }
+  };
+}
 
 export type Ffmpeg = ReturnType<typeof createFfmpeg>;
 
 /** Films and sounds as the outside programs see them; both fail with the program's own last words. */
 export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
-  async function run(program: string, args: string[], timeout: number) {
-    const { code, stdout, stderr, timedOut } = await runProgram(program, args, { timeout, keep: 100_000 });
-    if (timedOut) throw new Error("处理超时");
+  const inLane = createLanes(LANES);
+
+  async function run(
+    program: string,
+    args: string[],
+    { timeout, ...options }: Omit<Conversion, "onProgress" | "seconds"> & { timeout: number },
+  ) {
+    const { signal, cwd, onLine } = options;
+    if (signal?.aborted) throw cancelled();
+    const { code, stdout, stderr, timedOut } = await runProgram(program, args, {
+      ...{ timeout, signal, cwd, keep: 100_000, background: true },
+      onOutput: onLine && byLine(onLine),
+    });
+    if (signal?.aborted) throw cancelled();
+    if (timedOut) throw new Error("处理超时，视频可能太长");
     if (code !== 0) throw new Error(stderr.trim().slice(-200) || `退出码 ${code}`);
     return stdout;
   }
 
-  return {
-    available: () => ffmpegPath() !== "",
-    async inspect(file: string): Promise<{ seconds: number; hasSound: boolean }> {
-      const ask = ["-v", "error", "-show_entries", "format=duration:stream=codec_type", "-of", "json", file];
-      const { format, streams = [] } = JSON.parse(await run(ffprobePath(), ask, PROBE_MS));
-      return {
-        seconds: Number(format?.duration) || 0,
-        hasSound: streams.some((stream: any) => stream.codec_type === "audio"),
-      };
-    },
-    /** The last argument is a file that does not exist yet. */
-    convert: (...args: string[]) => run(ffmpegPath(), ["-v", "error", "-n", ...args], CONVERT_MS),
-  };
+  async function inspect(file: string): Promise<Film> {
+    const entries =
+      "format=duration:stream=codec_type,codec_name,width,height,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
+    const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
+    const { format, streams = [] } = JSON.parse(await run(ffprobePath(), ask, { timeout: PROBE_MS }));
+    // The cover of a song is no film.
+    const picture = streams.find((one: any) => one.codec_type === "video" && !one.disposition?.attached_pic);
+    const sound = streams.find((one: any) => one.codec_type === "audio");
+    const turned =
+      picture?.side_data_list?.find((one: any) => one.rotation)?.rotation ?? picture?.tags?.rotate;
+    const size = [Number(picture?.width) || 0, Number(picture?.height) || 0];
+    const [width, height] = Math.abs(Math.round(Number(turned) || 0)) % 180 === 90 ? size.reverse() : size;
+    return {
+      seconds: Number(format?.duration) || Number((picture ?? sound)?.duration) || 0,
+      hasSound: sound !== undefined,
+      soundCodec: sound?.codec_name ?? "",
+      width,
+      height,
+      fps: Math.round(fraction(picture?.avg_frame_rate) * 100) / 100,
+      codec: (picture ?? sound)?.codec_name ?? "",
+    };
+  }
+
+  /** The last argument is a file that does not exist yet. */
+  function convert(args: string[], { seconds = 0, onProgress, ...options }: Conversion = {}) {
+    const progress = (line: string) => {
+      const [, done] = /^out_time_us=(\d+)/.exec(line) ?? [];
+      if (done && seconds > 0) onProgress?.(Math.min(1, Number(done) / 1e6 / seconds));
+    };
+    const told = onProgress && !options.onLine;
+    const timeout = Math.max(CONVERT_MS, seconds * CONVERT_MS_PER_SECOND);
+    const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
+    return inLane(() =>
+      run(ffmpegPath(), [...quiet, ...args], { ...options, timeout, ...(told && { onLine: progress }) }),
+    );
+  }
+
+  return { available: () => ffmpegPath() !== "", inspect, convert };
 }

@@ -5,7 +5,7 @@ import type { Settings } from "../settings";
 import type { Runtimes } from "../shell/runtimes";
 import { createClipboardService } from "./clipboard";
 import { createExchange } from "./exchange";
-import { createFfmpeg } from "./ffmpeg";
+import type { Ffmpeg } from "./ffmpeg";
 import { createLibrary, type ExtractDocumentText } from "./library";
 import { createLinks } from "./links";
 import { createGatewayLinks } from "./links/gateway";
@@ -17,7 +17,8 @@ import { createSoundTools } from "./sound";
 export interface MediaOptions extends Pick<MaterialOptions, "galleryFile" | "appDir"> {
   core: Pick<GatewayCore, "media" | "requests" | "config">;
   host: Pick<Host, "dialogs" | "clipboard" | "pictures">;
-  runtimes: Pick<Runtimes, "ffmpegPath" | "ffprobePath">;
+  runtimes: Pick<Runtimes, "ffmpegPath">;
+  ffmpeg: Ffmpeg;
   linkService: LinkService;
   settings: Pick<Settings, "ytdlpReleaseUrl">;
   userData: string;
@@ -28,7 +29,7 @@ export type MediaTools = ReturnType<typeof createMediaTools>;
 
 /** Everything that brings files into the media folder, takes them out, and moves them over the clipboard. */
 export function createMediaTools(options: MediaOptions) {
-  const { core, host, runtimes, linkService, settings, userData, extractDocumentText } = options;
+  const { core, host, runtimes, ffmpeg, linkService, settings, userData, extractDocumentText } = options;
   const folder = core.media;
   const fetch = core.requests.resilientFetch;
   const materials = createMaterials({
@@ -55,7 +56,7 @@ export function createMediaTools(options: MediaOptions) {
     ...createLibrary({ folder, extractDocumentText }),
     ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
     ...createLinks({ folder, gateway, ytdlp, fetch }),
-    ...createSoundTools({ folder, materials, ffmpeg: createFfmpeg(runtimes) }),
+    ...createSoundTools({ folder, materials, ffmpeg }),
     installYtdlp: ytdlp.install,
     linkServiceStatus: () => withGateway(linkService.status()),
     saveLinkService: (patch: LinkServicePatch) => withGateway(linkService.save(patch ?? {})),

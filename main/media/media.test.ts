@@ -131,7 +131,7 @@ test("an export bears the ending of its content and replaces only what the user 
   expect(readdirSync(out).some((name) => name.endsWith(".part"))).toBe(false);
 });
 
-test("a film gives its sound away, or gets that of another and ends with the shorter of the two", async () => {
+test("a film gets the sound of another and ends with the shorter of the two", async () => {
   const { folder, materials, mediaDir, stored } = desk();
   const film = (name: string, seconds: number, sound: boolean) =>
     runProgram("ffmpeg", [
@@ -141,7 +141,7 @@ test("a film gives its sound away, or gets that of another and ends with the sho
     ]);
   await Promise.all([film("made.mp4", 3, false), film("song.mp4", 1, true)]);
   const ffmpeg = createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" });
-  const { muxReferenceAudio: mux, extractAudio } = createSoundTools({ folder, materials, ffmpeg });
+  const { muxReferenceAudio: mux } = createSoundTools({ folder, materials, ffmpeg });
   const [made, song] = ["kelvo-media://media/made.mp4", "kelvo-media://media/song.mp4"];
 
   const muxed = await mux({ video: made, source: song });
@@ -152,18 +152,6 @@ test("a film gives its sound away, or gets that of another and ends with the sho
     code: "NOT_FOUND",
   });
   expect(stored()).toHaveLength(3);
-
-  const sound = await extractAudio({ url: song });
-  expect(sound).toMatchObject({ name: expect.stringMatching(/^audio-.*\.m4a$/) });
-  expect(sound.durationSec).toBeCloseTo(1, 0);
-  for (const [url, code] of [
-    [made, "NO_AUDIO"],
-    ["blob:http://page/1", "NOT_LOCAL"],
-    ["kelvo-media://media/gone.mp4", "NOT_FOUND"],
-  ]) {
-    await expect(extractAudio({ url })).rejects.toMatchObject({ code });
-  }
-  expect(stored()).toHaveLength(4);
 });
 
 test("a copy counts only when the clipboard reads back the same, and the newest copy wins", async () => {

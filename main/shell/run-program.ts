@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
+import { constants, setPriority } from "node:os";
 
 export interface ProgramResult {
-  /** Null when the program was killed. */
+  /** Null when the program was killed, also by its signal. */
   code: number | null;
   stdout: string;
   stderr: string;
@@ -10,6 +11,10 @@ export interface ProgramResult {
 
 export interface ProgramOptions {
   timeout?: number;
+  signal?: AbortSignal;
+  cwd?: string;
+  /** Leaves the processor to whatever the user is doing. */
+  background?: boolean;
   /** Hears the output as it comes. */
   onOutput?(text: string): void;
   /** How much of the end of each stream is kept. */
@@ -18,19 +23,35 @@ export interface ProgramOptions {
   shell?: boolean;
 }
 
+function stepBack(pid: number | undefined) {
+  try {
+    if (pid) setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch {
+    // It has ended already, or the system does not allow it.
+  }
+}
+
 /** Runs an outside program hidden and without input; fails only when it cannot be started. */
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}) {
-  const { timeout = 0, onOutput, keep = 1_000_000, shell = false } = options;
+  const { timeout = 0, signal, cwd, background, onOutput, keep = 1_000_000, shell = false } = options;
   return new Promise<ProgramResult>((resolve, reject) => {
-    const child = spawn(program, args, { shell, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] });
+    const child = spawn(program, args, { shell, cwd, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] });
+    if (background) stepBack(child.pid);
     const kept = { stdout: "", stderr: "" };
     let timedOut = false;
+    const kill = () => child.kill("SIGKILL");
+    if (signal?.aborted) kill();
+    signal?.addEventListener("abort", kill);
     const timer = timeout
       ? setTimeout(() => {
           timedOut = true;
-          child.kill("SIGKILL");
+          kill();
         }, timeout)
       : undefined;
+    const settle = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", kill);
+    };
     for (const name of ["stdout", "stderr"] as const) {
       child[name].setEncoding("utf8").on("data", (text: string) => {
         kept[name] = (kept[name] + text).slice(-keep);
@@ -38,11 +59,11 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       });
     }
     child.on("error", (error) => {
-      clearTimeout(timer);
+      settle();
       reject(error);
     });
     child.on("close", (code) => {
-      clearTimeout(timer);
+      settle();
       resolve({ code, ...kept, timedOut });
     });
   });

@@ -36,6 +36,9 @@ export function agentStep(asked: Asked): Answer {
   if (next && !failed) {
     const node = done.find((result) => result.nodeId)?.nodeId;
     if (next.tool === "submit_video_node") next.args = { node_id: node, wait: true };
+    if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
+    if (next.tool === "video_extract_frame")
+      next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
     const thought =
       done.length === 0
         ? `先看清画布，再${plan.length > 1 ? "分步完成" : "完成"}：${topicOf(wish)}`
@@ -48,13 +51,20 @@ export function agentStep(asked: Asked): Answer {
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
 }
 
+/** The films that the canvas listed. */
+const filmsIn = (texts: string[]) =>
+  texts.flatMap((text) => [...text.matchAll(/"id":\s*"([^"]+)",\s*"type":\s*"video"/g)].map(([, id]) => id));
+
 function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
   const title = topicOf(wish, 16);
   const idea = topicOf(wish, 300);
-  const asks = /生成|画|做|制作|创作|设计|写|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
+  const asks = /生成|画|做|制作|创作|设计|写|拼|截|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
   if (!asks || /不要生成|不用生成|只聊|[?？]\s*$/.test(wish)) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
-  if (/提示词|文案|脚本|故事|文字|介绍|标题/.test(wish)) {
+  if (/拼|截/.test(wish)) {
+    if (/拼/.test(wish)) calls.push({ tool: "video_stitch_clips", args: {} });
+    if (/截/.test(wish)) calls.push({ tool: "video_extract_frame", args: { time: 0 } });
+  } else if (/提示词|文案|脚本|故事|文字|介绍|标题/.test(wish)) {
     const content = /视频/.test(wish) ? videoPrompt({ idea, seconds: 8, marks: [] }) : imagePrompt(idea);
     calls.push({ tool: "canvas_write_node", args: { kind: "text", title, content } });
   } else if (/分镜|表格|清单/.test(wish)) {

@@ -1,0 +1,82 @@
+import { trimmedText } from "../../../common/values";
+import type { VideoTools } from "../../video";
+import { land } from "./films";
+import { answering, type Hand, type MediaNode, titled } from "./hand";
+
+const FADE_SECONDS = 0.35;
+const REFERENCE_MODEL = "video-value";
+const REFERENCE_PROMPT =
+  "以@视频1 的人物动作、运镜与时间节奏作为白膜动态参考，结合参考主体的外观、服装与场景真实渲染成片。";
+const REFERENCE_READY =
+  "白膜节点已按「video-value」模型与静音参考段配好；如需直接生片可调 submit_video_node 提交";
+
+const listOf = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : []).map(trimmedText).filter(Boolean);
+
+/** The films of a group as they are read: line by line. Those that are not made yet are told apart. */
+async function filmsOfGroup(hand: Hand, groupId: string) {
+  const { ok, data, error } = await hand.call("canvas_list_nodes", { type: "video", detail: true });
+  if (!ok) throw new Error(error);
+  const members = (Array.isArray(data?.nodes) ? data.nodes : [])
+    .filter((node: any) => String(node.parentId ?? "") === groupId)
+    .sort((a: any, b: any) => a.y - b.y || a.x - b.x);
+  const isMade = (node: any) => node.hasSrc && node.status !== "generating" && node.status !== "queued";
+  const films: MediaNode[] = [];
+  for (const { id } of members.filter(isMade)) films.push(await hand.medium(id));
+  return { films, missing: members.filter((node: any) => !isMade(node)).map((node: any) => node.title) };
+}
+
+/** Films made of several, or out of another's movement. */
+export function createComposingOps(tools: VideoTools) {
+  const stitchClips = answering("video_stitch_clips", "拼合视频失败", async (args, hand) => {
+    const groupId = trimmedText(args.group_id);
+    const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
+    const ids = listOf(args.node_ids);
+    for (const id of ids) films.push(await hand.medium(id));
+    if (films.length === 0) {
+      const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";
+      return { ok: false, error };
+    }
+    const track = args.audio_node_id && (await hand.medium(args.audio_node_id, ["audio", "video", "link"]));
+    const title = titled(args.title, "拼接成片");
+    const { transition } = args;
+    const made = await tools.stitchClips(
+      {
+        clips: films.map(({ address: url, start, end }) => ({ url, start, end })),
+        audioUrl: track ? track.address : "",
+        keepClipAudio: args.keep_clip_audio !== false,
+        transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
+        ...{ width: args.width, height: args.height, fps: args.fps, label: title },
+      },
+      hand.work(`正在拼合 ${films.length} 段视频`),
+    );
+    const result = await land(hand, "video", title, made, groupId || ids[0]);
+    const facts = { clipCount: films.length, hasAudio: made.audioMuxed };
+    return {
+      ...result,
+      data: { ...result.data, ...facts, ...(missing.length > 0 && { skipped_unfinished: missing }) },
+    };
+  });
+
+  const whiteModel = answering("video_white_model", "提取白膜参考段失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id);
+    const seconds = Math.min(15, Math.max(2, Math.round(Number(args.seconds) || 5)));
+    const work = hand.work("正在截取动作参考");
+    const reference = await tools.whiteModelRef({ url: node.address, seconds, start: args.start }, work);
+    const { mediaUrl: refVideoUrl, durationSec } = reference;
+    const node_id = await hand.place({
+      kind: "video",
+      title: titled(args.title, `${node.title || "参考"} · 白膜复刻`),
+      prompt: trimmedText(args.prompt) || REFERENCE_PROMPT,
+      modelId: REFERENCE_MODEL,
+      seconds,
+      refVideos: [{ name: "动作参考", src: refVideoUrl, durationSec }],
+      reference_node_ids: listOf(args.reference_node_ids),
+      derivedFrom: node.id,
+    });
+    const data = { node_id, refVideoUrl, durationSec, modelId: REFERENCE_MODEL, next_step: REFERENCE_READY };
+    return { ok: true, node_id, data };
+  });
+
+  return { stitchClips, whiteModel };
+}

@@ -1,0 +1,162 @@
+import { isRecord, trimmedText } from "../../../common/values";
+import type { VideoTools } from "../../video";
+import type { ToolArgs, ToolResult } from "../types";
+import { answering, type Hand, type MediaNode, titled } from "./hand";
+
+interface Made {
+  mediaUrl: string;
+  name: string;
+  bytes: number;
+  durationSec?: number;
+  width?: number;
+  height?: number;
+}
+
+const MAX_FRAMES = 12;
+const PLACES: Record<string, string> = {
+  tl: "top-left",
+  tr: "top-right",
+  bl: "bottom-left",
+  br: "bottom-right",
+};
+
+const told = ({ mediaUrl, name, bytes, durationSec = 0, width, height }: Made) => ({
+  mediaUrl,
+  name,
+  bytes,
+  durationSec,
+  ...(width && { width, height }),
+});
+
+/** Puts a finished file on the canvas, beside what it was made from. */
+export async function land(hand: Hand, kind: string, title: string, made: Made, from?: string) {
+  const { mediaUrl: src, durationSec, width, height } = made;
+  const size = width && height ? { width, height } : {};
+  const facts = { ...(durationSec && { durationSec }), ...size, ...(from && { derivedFrom: from }) };
+  const node_id = await hand.place({ kind, title, src, status: "ready", ...facts });
+  return { ok: true, node_id, data: { node_id, title, ...told(made) } };
+}
+
+/** A share of one, or percent. */
+const share = (value: unknown) => {
+  const number = Number(value) || 0;
+  return Math.min(1, Math.max(-1, Math.abs(number) > 1.001 ? number / 100 : number));
+};
+
+export function ratioPair(text: unknown): [number, number] {
+  const match = /^\s*(\d+(?:\.\d+)?)\s*[:/：]\s*(\d+(?:\.\d+)?)\s*$/.exec(trimmedText(text));
+  const [width, height] = [Number(match?.[1]), Number(match?.[2])];
+  return width > 0 && height > 0 ? [width, height] : [9, 16];
+}
+
+/** What the agent does with films that lie on the canvas; every result is a new node, and no original changes. */
+export function createFilmOps(tools: VideoTools) {
+  const probe = answering("video_probe", "探测视频信息失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id, ["video", "link", "audio"]);
+    const { name: _, ...facts } = await tools.probe({ url: node.address });
+    const { durationSec, width, height } = facts;
+    if (node.type === "video" && (durationSec || width)) {
+      const known = { ...(durationSec && { durationSec }), ...(width && { width, height }) };
+      await hand.call("canvas_patch_node", { id: node.id, ...known });
+    }
+    return { ok: true, node_id: node.id, data: { node_id: node.id, ...facts } };
+  });
+
+  const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id);
+    const several = Array.isArray(args.times) && args.times.length > 0;
+    const times: number[] = (several ? args.times : [args.time ?? 0.2])
+      .slice(0, MAX_FRAMES)
+      .map((time: unknown) => Math.max(0, Number(time) || 0));
+    const base = trimmedText(args.title) || node.title || "视频";
+    const work = hand.work("正在截取画面");
+    const frames: { node_id: string; mediaUrl: string; time: number }[] = [];
+    for (const [index, wanted] of times.entries()) {
+      const { time, ...frame } = await tools.extractFrame({ url: node.address, time: wanted }, work);
+      const name = times.length > 1 ? `帧 ${index + 1} (${time.toFixed(1)}s)` : `截帧 (${time.toFixed(1)}s)`;
+      const landed = await land(hand, "image", titled("", `${base} · ${name}`), frame, node.id);
+      frames.push({ node_id: landed.node_id, mediaUrl: frame.mediaUrl, time });
+    }
+    const node_ids = frames.map(({ node_id }) => node_id);
+    return { ok: true, node_id: node_ids[0], data: { source_node_id: node.id, node_ids, frames } };
+  });
+
+  const extractAudio = answering("video_extract_audio", "分离音频失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id);
+    const work = hand.work("正在分离音轨");
+    const made = await tools.extractAudio({ url: node.address, quality: args.quality }, work);
+    return land(hand, "audio", titled(args.title, `${node.title || "视频"} · 提取音频`), made, node.id);
+  });
+
+  type Edit = (args: ToolArgs, node: MediaNode, hand: Hand) => Promise<ToolResult>;
+  const base = (node: MediaNode) => node.title || "视频";
+  const EDITS: Record<string, Edit> = {
+    async watermark({ text, position, size, opacity, title }, node, hand) {
+      if (!trimmedText(text)) return { ok: false, error: "添加视频水印需要提供 text 文字内容" };
+      const made = await tools.watermark(
+        {
+          url: node.address,
+          text: trimmedText(text),
+          position: PLACES[position] ?? position,
+          size,
+          opacity: Math.abs(share(opacity)),
+        },
+        hand.work("正在添加水印"),
+      );
+      return land(hand, "video", titled(title, `${base(node)} · 水印`), made, node.id);
+    },
+    async color({ brightness, contrast, saturation, title }, node, hand) {
+      const levels = {
+        brightness: share(brightness),
+        contrast: share(contrast),
+        saturation: share(saturation),
+      };
+      const made = await tools.colorAdjust({ url: node.address, ...levels }, hand.work("正在调色"));
+      return land(hand, "video", titled(title, `${base(node)} · 调色`), made, node.id);
+    },
+    async upscale({ factor, title }, node, hand) {
+      const times = Math.min(3, Math.max(1.2, Number(factor) || 2));
+      const made = await tools.upscale({ url: node.address, factor: times }, hand.work("正在放大视频"));
+      return land(hand, "video", titled(title, `${base(node)} · ${times}x放大`), made, node.id);
+    },
+    async crop_ratio({ ratio, mode, anchor, short_side, title }, node, hand) {
+      const [ratioW, ratioH] = ratioPair(ratio);
+      const made = await tools.cropRatio(
+        {
+          ...{ url: node.address, ratioW, ratioH, anchor },
+          mode: mode === "pad" ? "pad" : "crop",
+          shortSide: Number(short_side) || 1080,
+        },
+        hand.work("正在改变画面比例"),
+      );
+      return land(hand, "video", titled(title, `${base(node)} · ${ratioW}:${ratioH}`), made, node.id);
+    },
+    async slice({ segments, start, end, title }, node, hand) {
+      const listed = (Array.isArray(segments) ? segments : []).filter(isRecord);
+      const wanted = listed.length > 0 || end === undefined ? listed : [{ start: start ?? 0, end }];
+      if (wanted.length === 0) return { ok: false, error: "切片需要提供 start/end 或 segments 数组" };
+      const request = { url: node.address, segments: wanted as any[], label: base(node) };
+      const { clips } = await tools.sliceSegments(request, hand.work("正在剪切片段"));
+      const landed: ToolResult[] = [];
+      for (const [index, clip] of clips.entries()) {
+        const name =
+          clips.length === 1 ? titled(title, `剪辑切片 · ${base(node)}`) : `片段${index + 1} · ${base(node)}`;
+        landed.push(await land(hand, "video", titled("", name), clip, node.id));
+      }
+      if (landed.length === 1) return landed[0];
+      const node_ids = landed.map(({ node_id }) => node_id);
+      const cut = clips.map((clip) => ({ ...told(clip), start: clip.start, end: clip.end }));
+      return { ok: true, node_id: node_ids[0], data: { node_ids, clips: cut } };
+    },
+  };
+
+  const editLocal = answering("video_edit_local", "视频本地处理失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id);
+    const edit = Object.hasOwn(EDITS, args.action) && EDITS[args.action];
+    if (!edit) return { ok: false, error: `不支持的视频本地编辑动作：${args.action ?? ""}` };
+    const result = await edit(args, node, hand);
+    return result.ok ? { ...result, data: { action: args.action, ...result.data } } : result;
+  });
+
+  return { probe, extractFrame, extractAudio, editLocal };
+}

@@ -1,0 +1,121 @@
+import { isAbsolute } from "node:path";
+import { fileURLToPath } from "node:url";
+import { trimmedText } from "../../../common/values";
+import { MediaError } from "../../media/errors";
+import type { Work } from "../../media/ffmpeg";
+import type { CanvasCallOptions } from "../canvas-bridge";
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import { contains, realpathLoose } from "../workspace-paths";
+
+export interface MediaNode {
+  id: string;
+  type: string;
+  title: string;
+  /** Of a file in the media folder. */
+  address: string;
+  [field: string]: any;
+}
+
+const TITLE = 80;
+const TELL_EVERY_MS = 1000;
+
+export const titled = (given: unknown, usual: string) => (trimmedText(given) || usual).slice(0, TITLE);
+
+/** Canvases come from models, from outside agents and with projects of others; none of them may name a file elsewhere. */
+function storedAddress(address: string, mediaDir: string): string {
+  if (address.startsWith("kelvo-media://")) return address;
+  try {
+    const path = /^file:/i.test(address) ? fileURLToPath(address) : address;
+    return isAbsolute(path) && contains(realpathLoose(mediaDir), realpathLoose(path)) ? path : "";
+  } catch {
+    return "";
+  }
+}
+
+export type Hand = ReturnType<typeof createHand>;
+
+/** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
+export function createHand(context: ToolContext, tool: string) {
+  const { canvas, workspace, mediaDir, signal, callId: id } = context;
+  const call = (operation: string, args: ToolArgs, options?: CanvasCallOptions) =>
+    canvas.call(operation, args, { ...options, workspace });
+
+  async function read(nodeId: unknown): Promise<Record<string, any>> {
+    const { ok, data, error } = await call("canvas_get_node", { id: nodeId });
+    if (!ok || !data) throw new MediaError(error || `找不到节点 ${nodeId}`, "NO_NODE");
+    return data;
+  }
+
+  async function medium(nodeId: unknown, types = ["video", "link"]): Promise<MediaNode> {
+    const node = await read(nodeId);
+    const { type } = node;
+    if (!types.includes(type)) {
+      throw new MediaError(`节点 ${nodeId}（${type}）不是 ${types.join("/")} 类型`, "WRONG_TYPE");
+    }
+    const given = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
+    if (!given) {
+      const reason = type === "link" ? "请先解析该链接" : "尚未生成完成";
+      throw new MediaError(`节点 ${nodeId} 还没有可用的本地媒体（${reason}）`, "NO_MEDIA");
+    }
+    const address = storedAddress(given, mediaDir);
+    if (!address) throw new MediaError(`节点 ${nodeId} 的文件不在媒体库里，请先导入`, "NOT_LOCAL");
+    return { ...node, id: String(node.id ?? nodeId), type, title: trimmedText(node.title), address };
+  }
+
+  /** Answers the new node's id: what no node shows has not been made for the user. */
+  async function place(fields: ToolArgs): Promise<string> {
+    const { ok, node_id, data, error } = await call("canvas_write_node", fields);
+    const nodeId = node_id || data?.node_id;
+    if (ok && nodeId) return nodeId;
+    const hint = fields.src && `文件已存入媒体库：${fields.src}`;
+    throw new MediaError(error || "写入画布失败", "CANVAS_WRITE_FAILED", hint);
+  }
+
+  const tell = (message: string) =>
+    context.emit({ type: "agent:tool_progress", id, tool, phase: "running", message });
+
+  /** Long work that the user can watch and stop. */
+  function work(message: string): Work {
+    let last = Date.now();
+    tell(`${message}…`);
+    return {
+      signal,
+      onProgress(share) {
+        if (Date.now() - last < TELL_EVERY_MS) return;
+        last = Date.now();
+        tell(`${message}… ${Math.round(share * 100)}%`);
+      },
+    };
+  }
+
+  return { call, read, medium, place, tell, work };
+}
+
+/** A failure as the model reads it, with what later calls are judged by. */
+export function failure(error: any, usual: string, more?: object): ToolResult {
+  const { code, hint, status, noRetrySameRequest } = error ?? {};
+  const message = error?.message || usual;
+  return {
+    ok: false,
+    error: hint ? `${message}\n提示：${hint}` : message,
+    ...(code && { code }),
+    ...(status && { status }),
+    ...(noRetrySameRequest && { noRetrySameRequest }),
+    ...((hint || more) && { data: { code, hint, ...more } }),
+  };
+}
+
+/** An operation that answers its failures. */
+export const answering =
+  (
+    tool: string,
+    usual: string,
+    run: (args: ToolArgs, hand: Hand, context: ToolContext) => Promise<ToolResult>,
+  ) =>
+  async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+    try {
+      return await run(args ?? {}, createHand(context, tool), context);
+    } catch (error) {
+      return failure(error, usual);
+    }
+  };

@@ -1,0 +1,122 @@
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { from, type Work } from "../media/ffmpeg";
+import {
+  AAC,
+  type Bench,
+  EVEN,
+  FAST_START,
+  FILM_STREAMS,
+  H264,
+  hundredths,
+  type MadeFilm,
+  need,
+} from "./bench";
+
+export interface Span {
+  start: number;
+  end: number;
+}
+
+const MIN_SPAN = 0.2;
+const MIN_REFERENCE = 2;
+const MAX_REFERENCE = 15;
+/** Holds the last picture of any film, whatever its frame rate. */
+const TAIL_SECONDS = 1;
+
+const time = (seconds: number) => seconds.toFixed(3);
+
+/** Pieces of films: single pictures, their sound, parts of them. */
+export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
+  async function extractFrame({ url, time: wanted }: { url: string; time: number }, work?: Work) {
+    const source = await openFilm(url);
+    const at = Math.max(0, Number(wanted) || 0);
+    const picture = ["-map", "0:V:0", "-frames:v", "1", "-update", "1"];
+    const saved = await save("frame", ".png", async (file) => {
+      const early = source.seconds === 0 || at < source.seconds;
+      if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], work);
+      // Past the last picture there is none; whoever asks for the end means that one.
+      if (!existsSync(file)) {
+        const tail = ["-sseof", `-${TAIL_SECONDS}`, ...from(source.file), "-map", "0:V:0", "-update", "1"];
+        await ffmpeg.convert([...tail, file], work);
+      }
+      need(existsSync(file), "这个时间点没有画面", "EMPTY_FRAME");
+    });
+    return { ...saved, time: hundredths(source.seconds ? Math.min(at, source.seconds) : at) };
+  }
+
+  /** The sound track for the ear, or small and plain for a machine that listens. */
+  async function extractAudio({ url, quality }: { url: string; quality?: string }, work?: Work) {
+    const source = await open(url);
+    const hint = "换一条有声音的视频；纯画面对不上音轨，也分离不出东西来";
+    need(source.hasSound, "这个视频没有音轨", "NO_AUDIO", hint);
+    const plain = quality === "asr";
+    const how = plain ? ["-ac", "1", "-ar", "16000", "-c:a", "pcm_s16le"] : AAC;
+    return saveTimed("audio", plain ? ".wav" : ".m4a", (file) =>
+      ffmpeg.convert([...from(source.file), "-map", "0:a:0", ...how, file], {
+        seconds: source.seconds,
+        ...work,
+      }),
+    );
+  }
+
+  /** Cut to the frame, and therefore drawn anew. */
+  async function sliceSegments(
+    { url, segments, label = "seg" }: { url: string; segments: Span[]; label?: string },
+    { signal, onProgress }: Work = {},
+  ) {
+    const wanted = segments
+      .map(({ start, end }) => ({ start: Math.max(0, Number(start) || 0), end: Number(end) || 0 }))
+      .filter(({ start, end }) => end > start);
+    need(wanted.length > 0, "没有要切的片段", "EMPTY_SEGMENTS", "终点要在起点之后");
+    const source = await openFilm(url);
+    const clips: (MadeFilm & Span)[] = [];
+    async function cut({ start, end: asked }: Span, index: number) {
+      const end = source.seconds ? Math.min(asked, source.seconds) : asked;
+      const hint = `视频长 ${source.seconds.toFixed(1)} 秒`;
+      need(end > start, `第 ${index + 1} 段从 ${start} 秒开始，视频到不了那里`, "OUT_OF_RANGE", hint);
+      const span = Math.max(MIN_SPAN, end - start);
+      const number = String(index + 1).padStart(2, "0");
+      const clip = await saveTimed(`${label.slice(0, 40)}-${number}`, ".mp4", (file) => {
+        const part = ["-ss", time(start), "-t", time(span), ...from(source.file), ...FILM_STREAMS];
+        return ffmpeg.convert([...part, "-vf", EVEN, ...H264, ...AAC, ...FAST_START, file], {
+          seconds: span,
+          signal,
+          onProgress: (share) => onProgress?.((index + share) / wanted.length),
+        });
+      });
+      clips.push({ ...clip, start, end: hundredths(end) });
+    }
+    try {
+      for (const [index, span] of wanted.entries()) await cut(span, index);
+      return { clips };
+    } catch (error) {
+      // Nobody gets to hear of those that were made.
+      for (const { filePath } of clips) await rm(filePath, { force: true });
+      throw error;
+    }
+  }
+
+  /** A silent piece whose movement a new film follows. */
+  async function whiteModelRef(
+    { url, seconds, start }: { url: string; seconds: number; start?: number },
+    work?: Work,
+  ) {
+    const source = await openFilm(url);
+    const begin = Math.max(0, Number(start) || 0);
+    const wanted = Math.min(MAX_REFERENCE, Math.max(MIN_REFERENCE, Math.round(seconds)));
+    const left = Math.max(0, source.seconds - begin);
+    const hint = `可用 ${left.toFixed(1)} 秒，换一段长一点的`;
+    need(left >= MIN_REFERENCE, "这个视频太短，取不出 2 秒以上的参考段", "TOO_SHORT", hint);
+    const length = Math.min(wanted, left);
+    return saveTimed("whitemodel-ref", ".mp4", (file) => {
+      const part = ["-ss", time(begin), "-t", time(length), ...from(source.file), "-map", "0:V:0"];
+      return ffmpeg.convert([...part, "-vf", EVEN, ...H264, ...FAST_START, file], {
+        seconds: length,
+        ...work,
+      });
+    });
+  }
+
+  return { extractFrame, extractAudio, sliceSegments, whiteModelRef };
+}

@@ -1,0 +1,147 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { from, type Work } from "../media/ffmpeg";
+import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
+
+const FONTS = [
+  "C:/Windows/Fonts/msyh.ttc",
+  "C:/Windows/Fonts/msyhbd.ttc",
+  "C:/Windows/Fonts/simhei.ttf",
+  "C:/Windows/Fonts/simsun.ttc",
+  "/System/Library/Fonts/PingFang.ttc",
+  "/System/Library/Fonts/STHeiti Medium.ttc",
+  "/usr/share/fonts/truetype/noto/NotoSansCJK-Regular.ttc",
+  "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
+  "/usr/share/fonts/noto-cjk/NotoSansCJK-Regular.ttc",
+];
+const MARGIN = 24;
+const PLACES: Record<string, string> = {
+  "top-left": `x=${MARGIN}:y=${MARGIN}`,
+  "top-right": `x=w-tw-${MARGIN}:y=${MARGIN}`,
+  "bottom-left": `x=${MARGIN}:y=h-th-${MARGIN}`,
+  "bottom-right": `x=w-tw-${MARGIN}:y=h-th-${MARGIN}`,
+  center: "x=(w-tw)/2:y=(h-th)/2",
+};
+
+export const clamp = (value: unknown, low: number, high: number, usual: number) =>
+  Math.min(high, Math.max(low, Number(value) || usual));
+const even = (value: number) => Math.max(2, Math.round(value / 2) * 2);
+
+export interface CropRequest {
+  url: string;
+  ratioW: number;
+  ratioH: number;
+  mode?: "crop" | "pad";
+  /** What stays: "top", "bottom-left" …; else the centre. */
+  anchor?: string;
+  /** 0 follows the source. */
+  shortSide?: number;
+}
+
+/** How a picture is brought to another shape. */
+export function cropPlan(
+  { width, height }: Pick<Source, "width" | "height">,
+  { ratioW, ratioH, mode, anchor = "", shortSide = 0 }: CropRequest,
+) {
+  const ratio = ratioW / ratioH;
+  const place = (low: string, high: string, room: number) =>
+    anchor.includes(low) ? 0 : anchor.includes(high) ? room : Math.floor(room / 2);
+  const isWider = width > height * ratio;
+  const floor = (side: number, most: number) => Math.min(most, Math.max(2, Math.floor(side / 2) * 2));
+  const cut = {
+    width: floor(isWider ? height * ratio : width, width),
+    height: floor(isWider ? height : width / ratio, height),
+  };
+  const followed = mode === "pad" ? Math.min(width, height) : Math.min(cut.width, cut.height);
+  const short = shortSide > 0 ? clamp(Math.round(shortSide), 64, 3840, 1080) : followed;
+  const size =
+    ratio >= 1
+      ? { width: even(short * ratio), height: even(short) }
+      : { width: even(short), height: even(short / ratio) };
+  const scale = `scale=${size.width}:${size.height}:flags=lanczos`;
+  if (mode === "pad") {
+    const side = (low: string, high: string, whole: string) =>
+      anchor.includes(low) ? "0" : anchor.includes(high) ? whole : `(${whole})/2`;
+    const pad = `${side("left", "right", "ow-iw")}:${side("top", "bottom", "oh-ih")}`;
+    const fit = `${scale}:force_original_aspect_ratio=decrease`;
+    return { ...size, filter: `${fit},pad=${size.width}:${size.height}:${pad}:color=black,setsar=1` };
+  }
+  const x = place("left", "right", width - cut.width);
+  const y = place("top", "bottom", height - cut.height);
+  return { ...size, filter: `crop=${cut.width}:${cut.height}:${x}:${y},${scale},setsar=1` };
+}
+
+/** A whole film drawn anew, with its sound as it was. */
+export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
+  const redraw = (source: Source, prefix: string, filter: string, work: Work & { cwd?: string } = {}) =>
+    saveTimed(prefix, ".mp4", (file) => {
+      const how = ["-vf", `${filter},${EVEN}`, ...H264, ...soundOf(source), ...FAST_START];
+      return ffmpeg.convert([...from(source.file), ...FILM_STREAMS, ...how, file], {
+        seconds: source.seconds,
+        ...work,
+      });
+    });
+
+  async function watermark(
+    request: { url: string; text: string; position?: string; size?: number; opacity?: number },
+    work?: Work,
+  ) {
+    const text = request.text.trim();
+    need(text, "先输入水印文字", "EMPTY_TEXT");
+    const font = FONTS.find(existsSync);
+    need(font, "系统里没找到可用中文字体", "NO_FONT", "装一个微软雅黑或思源黑体再试");
+    const source = await openFilm(request.url);
+    const folder = await mkdtemp(join(tmpdir(), "kelvo-wm-"));
+    try {
+      // The text stays out of the filter, where its signs would be read as orders.
+      await writeFile(join(folder, "wm.txt"), text);
+      const options = [
+        `fontfile='${font.replaceAll(":", "\\:")}'`,
+        "textfile=wm.txt",
+        "expansion=none",
+        `fontsize=${Math.round(clamp(request.size, 8, 160, 28))}`,
+        `fontcolor=white@${clamp(request.opacity, 0.05, 1, 0.85).toFixed(2)}`,
+        "shadowcolor=black@0.55:shadowx=2:shadowy=2",
+        PLACES[request.position ?? ""] ?? PLACES["bottom-right"],
+      ];
+      return await redraw(source, "watermark", `drawtext=${options.join(":")}`, { ...work, cwd: folder });
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  async function colorAdjust(
+    request: { url: string; brightness?: number; contrast?: number; saturation?: number },
+    work?: Work,
+  ) {
+    const level = (value: unknown, most: number) =>
+      Math.min(most, Math.max(0, 1 + (Number(value) || 0))).toFixed(3);
+    const brightness = clamp(request.brightness, -1, 1, 0).toFixed(3);
+    const filter = `eq=brightness=${brightness}:contrast=${level(request.contrast, 2)}:saturation=${level(request.saturation, 3)}`;
+    return redraw(await openFilm(request.url), "color", filter, work);
+  }
+
+  async function upscale({ url, factor }: { url: string; factor?: number }, work?: Work) {
+    const times = clamp(factor, 1.2, 3, 2);
+    const filter = `scale=iw*${times}:ih*${times}:flags=lanczos`;
+    return redraw(await openFilm(url), "upscale", filter, work);
+  }
+
+  async function cropRatio(request: CropRequest, work?: Work) {
+    const sides = [request.ratioW, request.ratioH].map(Number);
+    need(
+      sides.every((side) => side > 0 && Number.isFinite(side)),
+      "比例要填两个正数",
+      "BAD_RATIO",
+      "例如 9 / 16、3 / 4、7 / 3",
+    );
+    const tooLarge = sides.some((side) => side > 100);
+    need(!tooLarge, "比例数值太大了", "BAD_RATIO", "分子分母都填 100 以内，比如 9 / 16");
+    const source = await openFilm(request.url);
+    return redraw(source, "crop", cropPlan(source, request).filter, work);
+  }
+
+  return { watermark, colorAdjust, upscale, cropRatio };
+}
