@@ -3,7 +3,7 @@ import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
 import type { AgentAttachment } from "../../common/records/agent";
 import type { CitationAsset } from "../canvas/commands/assets";
 import type { AttachmentSource } from "../conversation/attachments/record";
-import type { ChatAttachment } from "../conversation/records";
+import type { ChatAttachment, SendOptions } from "../conversation/records";
 import type { PointsSnapshot } from "./account/quota";
 import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
@@ -163,7 +163,7 @@ interface Composer {
 
 interface Conversation {
   /** True when the message was sent or queued. */
-  sendChatMessage(text: string, options?: { mentions?: any[]; [option: string]: any }): Promise<boolean>;
+  sendChatMessage(text: string, options?: SendOptions): Promise<boolean | "queued">;
   renderAssistantMarkdown<Host extends HTMLElement>(host: Host, content: unknown): Host;
   renderChatSession(projectName?: string): void;
   exportChatHistory(projectName?: string): any[];

@@ -18,7 +18,7 @@ export function attachmentRow(shell: Shell, message: UserEntry): HTMLElement | n
   const shown = shownAttachments(message);
   if (shown.length === 0) return null;
   const chips = shown.map(({ kind = "", src, poster, title, name }) => {
-    let picture = icon(shell.mentionGlyph?.(kind) ?? "file");
+    let picture = icon(shell.mentionGlyph(kind));
     if (src && kind === "image") picture = `<img src="${sourceOf(src)}" alt="" loading="lazy" />`;
     if (src && kind === "video") {
       const still = poster ? ` poster="${sourceOf(poster)}"` : "";

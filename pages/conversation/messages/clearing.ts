@@ -37,7 +37,7 @@ export function installClearing(shell: Shell): void {
     forgetChatRun(projectName);
     delete state.chatSessions[projectName];
     if (projectName === shell.currentChatProject()) {
-      shell.clearChatMentions?.();
+      shell.clearChatMentions();
       shell.resetChatComposerState?.();
       const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
       if (input) input.value = "";

@@ -1,6 +1,7 @@
 import { canvas } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import { readStored, store } from "../../shell/storage";
+import { chatList, scrollChatToBottomIfPinned } from "./pinning";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -40,6 +41,7 @@ export function installPane(shell: Shell): void {
       store(KEY, open ? "open" : "closed");
     }
     paint();
+    if (open) scrollChatToBottomIfPinned(chatList());
   }
 
   const isOpen = () => !pane.classList.contains("is-aside");

@@ -57,6 +57,14 @@ export function installRunEnding(shell: Shell): void {
     });
   }
 
+  /** A continued run reports what it spent before as well, except after a stage. */
+  const counted = new Map<string, number>();
+  function countCredits(project: string, { runId, credits, isStagePause }: AgentRunSummary): void {
+    const spent = (state.agentSpent ??= nameMap());
+    spent[project] = (spent[project] ?? 0) + Math.max(0, credits - (counted.get(runId) ?? 0));
+    counted.set(runId, isStagePause ? 0 : credits);
+  }
+
   function releaseRun(runId: string): void {
     const project = shell.projectOfRun(runId);
     if (!project) return;
@@ -77,8 +85,7 @@ export function installRunEnding(shell: Shell): void {
     if (skillId && shell.isCanvasDramaSkill?.(skillId)) entry.canvasSkillId = skillId;
     shell.closeLiveRun(runId);
     if (isSummary(outcome)) {
-      const spent = (state.agentSpent ??= nameMap());
-      spent[project] = (spent[project] ?? 0) + (outcome.credits || 0);
+      countCredits(project, outcome);
       if (outcome.notice) shell.showToast(outcome.notice, "alert");
     }
     shell.chatHistoryFor(project).push(entry);

@@ -76,7 +76,7 @@ export function installLiveRuns(shell: Shell, handlers: Handlers): void {
     const { thinking } = run;
     shell.finalizeThinkingTimer(thinking);
     Object.assign(thinking, { running: false, finishedAt: Date.now() });
-    const history = shell.chatHistoryFor(shell.projectOfRun(runId));
+    const history = shell.state.chatSessions[shell.projectOfRun(runId)] ?? [];
     for (const entry of history.slice(history.indexOf(thinking))) {
       if (entry.kind === "reasoning") entry.streaming = false;
       else if (entry.kind === "tool" && ["running", "waiting"].includes(entry.status)) {

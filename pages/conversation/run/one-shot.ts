@@ -1,10 +1,10 @@
 import type { ChatAttachment, ChatResult } from "../../../common/chat";
 import { canvas, miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
+import type { AssistantEntry, UserEntry } from "../records";
 import { CANVAS_META } from "./ending";
 import type { PreparedMessage } from "./message";
 import { parseCanvasChatResponse } from "./one-shot-reply";
-import { spokenHistory } from "./request";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -15,6 +15,8 @@ declare module "../../shell/shell" {
 
 /** The model is sent the whole conversation, so it stays short. */
 const LONGEST = 40;
+
+const said = ({ role, content }: UserEntry | AssistantEntry) => ({ role, content });
 
 export function installOneShot(shell: Shell): void {
   const { state } = shell;
@@ -62,7 +64,7 @@ export function installOneShot(shell: Shell): void {
       const result = await api.chat({
         message: text,
         attachments: attachments as ChatAttachment[],
-        messages: spokenHistory(history.slice(0, -1)) as { role: string; content: unknown }[],
+        messages: history.slice(0, -1).flatMap((entry) => (entry.kind ? [] : said(entry))),
         model: model?.upstreamId || model?.id,
         skillId,
         reasoningEffort: thinkingLevel,

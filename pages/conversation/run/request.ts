@@ -2,8 +2,8 @@ import type { AgentHistoryEntry, AgentRunRequest } from "../../../common/records
 import type { Shell } from "../../shell/shell";
 import type { ChatEntry, SendOptions, UserEntry } from "../records";
 
-/** What the agent is given of the conversation; it reads the newest part. */
-const HISTORY = 40;
+/** The agent reads no more of the conversation, and pictures travel with it. */
+const HISTORY = 16;
 
 export const spokenHistory = (history: ChatEntry[]): AgentHistoryEntry[] =>
   history

@@ -28,11 +28,10 @@ export function installSend(shell: Shell): void {
     if (!(await shell.requireModelLogin())) throw new Error("");
     if (!miraboBridge()) throw new Error("对话仅在 Kelvo Design 桌面版可用");
     const mentions = options.mentions ?? [];
-    const prepared = (await shell.prepareChatAttachments?.(mentions)) ?? mentions;
+    const attachments = shell.attachmentPayload(await shell.prepareChatAttachments(mentions));
     const project = shell.projectOfRun(runId);
     // Stopped, cleared or deleted before anything went out.
     if (!project || shell.runRecord(project)!.cancelRequested) throw new Error("");
-    const attachments = shell.attachmentPayload?.(prepared) ?? [];
     return { runId, text: shell.stripSkillCommand?.(given) || given, mentions, attachments, options };
   }
 
@@ -71,17 +70,15 @@ export function installSend(shell: Shell): void {
       .catch((error) => shell.outcomeOfLostRun(runId, error));
     if (!outcome.ok && REFUSALS.has(outcome.stopReason)) {
       shell.closeLiveRun(runId);
-      const conversation = shell.chatHistoryFor(shell.projectOfRun(runId));
-      conversation.splice(0, Number.POSITIVE_INFINITY, ...conversation.filter((one) => !added.includes(one)));
+      const conversation = state.chatSessions[shell.projectOfRun(runId)] ?? [];
+      for (const entry of added) conversation.splice(conversation.indexOf(entry), 1);
       throw new Error(outcome.error);
     }
     return outcome;
   }
 
   function returnAttachments({ mentions = [] }: SendOptions): void {
-    const waiting = new Set(state.chatMentions.map(({ id }) => id));
-    state.chatMentions.push(...mentions.filter(({ id }) => !waiting.has(id)));
-    shell.renderChatMentions?.();
+    for (const mention of mentions) shell.takeAttachment(mention, "chat");
   }
 
   /** Nothing has begun, so what was to be sent stays with the user. */
@@ -105,8 +102,7 @@ export function installSend(shell: Shell): void {
     const fromComposer = !given.mentions && !given.resumeRunId;
     const options = { ...given, mentions: fromComposer ? [...state.chatMentions] : (given.mentions ?? []) };
     const takeFromComposer = () => {
-      if (!fromComposer || project !== shell.currentChatProject()) return;
-      for (const { id } of options.mentions) shell.removeChatMention?.(id, "chat");
+      if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };
     if (shell.isChatBusy!(project)) {
       takeFromComposer();

@@ -23,24 +23,12 @@ export function installHomePrompt(shell: Shell): void {
     return name;
   }
 
-  async function sendFirstMessage(text: string, mentions: ChatAttachment[]): Promise<void> {
+  async function sendFirstMessage(project: string, text: string, mentions: ChatAttachment[]): Promise<void> {
     canvas()?.clearDemoNodes?.();
-    if (!shell.sendChatMessage && text && canvas()?.addNode) {
-      // Without a conversation the wish becomes a picture to be: written down, priced, and made when the user says so.
-      canvas()!.addNode!("image", { prompt: text, silent: true });
-      shell.showToast("创意已放到画布上，确认参数后即可生成");
-      return;
-    }
-    const sent = await Promise.resolve(shell.sendChatMessage?.(text, { mentions })).catch(() => false);
-    if (sent) return;
-    // What was typed must survive: in the chat input, or where it came from.
-    if (document.getElementById("chatInput") && canvas()?.setDraft) {
-      canvas()!.setDraft!(text);
-      for (const mention of mentions) shell.takeAttachment(mention, "chat");
-    } else {
-      prompt!.value ||= text;
-      for (const mention of mentions) shell.takeAttachment(mention, "home");
-    }
+    const sent = await shell.sendChatMessage!(text, { mentions, projectName: project });
+    // For a project that its user has left already the conversation keeps it.
+    if (sent || canvas()?.getProjectName?.() !== project) return;
+    canvas()?.setDraft?.(text);
     shell.showToast("消息未发送，输入已保留", "alert");
   }
 
@@ -72,8 +60,8 @@ export function installHomePrompt(shell: Shell): void {
     prompt!.value = "";
     // What was added meanwhile waits for the next message.
     for (const { id } of mentions) shell.removeChatMention(id, "home");
-    openNewCanvas();
-    requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(text, mentions)));
+    const project = openNewCanvas();
+    requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(project, text, mentions)));
   }
 
   form.addEventListener("submit", (event) => {

@@ -189,7 +189,8 @@ test("Enter pressed twice while a picture is prepared starts one canvas and one 
   await frame();
 
   expect(prepareChatAttachments).toHaveBeenCalledTimes(1);
-  expect(sendChatMessage.mock.calls).toEqual([["一座雨夜的城市", { mentions: attached }]]);
+  const options = { mentions: attached, projectName: canvas.name };
+  expect(sendChatMessage.mock.calls).toEqual([["一座雨夜的城市", options]]);
   expect(replica.state.projects.map((entry) => entry.name)).toEqual([canvas.name]);
   const left = replica.state.homeMentions.map(({ id }) => id);
   expect([replica.state.route, prompt.value, left]).toEqual(["canvas", "", ["late"]]);
@@ -197,8 +198,8 @@ test("Enter pressed twice while a picture is prepared starts one canvas and one 
 
 test("nothing typed on the home page is lost when it cannot be sent", async () => {
   const prepareChatAttachments = vi.fn().mockRejectedValueOnce({ message: "无法读取图片「a」：超时" });
-  const sendChatMessage = vi.fn(async () => false);
-  const { replica, canvas } = await withConversation({ sendChatMessage, prepareChatAttachments });
+  // Nobody is signed in.
+  const { replica, canvas } = await withConversation({ prepareChatAttachments });
   const prompt = document.querySelector<HTMLTextAreaElement>("#homePrompt")!;
   press("#homeSend");
   expect(shown()).toBe("先写下想生成的内容，再按 Enter 发送");
