@@ -95,6 +95,8 @@ export interface MiraboVideoRequest {
   client?: GenerationClient;
   vendor?: string;
   kind?: string;
+  /** Only callers in the main process can cancel, and only until the request leaves. */
+  signal?: AbortSignal;
   [field: string]: unknown;
 }
 

@@ -249,7 +249,7 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
-  const generation = createGenerationTools({ gateway, canvas, projects, userData, log });
+  const generation = createGenerationTools({ gateway, canvas, projects, generations, userData, log });
   generation.resume();
   const agent = registerAgentIpc({
     channels,
@@ -266,7 +266,9 @@ export function startServices(surroundings: Surroundings) {
     sight,
     skills,
     generation,
-    toolContext: { videoOps: createVideoAgentOps(videoTools) },
+    toolContext: {
+      videoOps: { ...createVideoAgentOps(videoTools), submitVideoNode: generation.submitVideoNode },
+    },
     userData,
     appRoot,
     log,

@@ -68,7 +68,9 @@ test("a picture that is asked for and approved stands on the canvas", async () =
   await say("画一只在雨中散步的猫");
   expect(await approve()).toContain("预计费用约 1 点");
   await shows("做好了");
-  expect(await nodes()).toMatchObject([{ type: "image", status: "ready", credits: 1, src: /./ }]);
+  expect(await nodes()).toMatchObject([
+    { type: "image", status: "ready", credits: 1, src: expect.stringMatching(/./) },
+  ]);
   expect(await paid("image")).toBe(1);
 });
 
@@ -103,4 +105,39 @@ test("a picture whose answer was lost is not bought again by itself", async () =
   await approve();
   await shows("可能已经生成并计费");
   expect(await paid("image")).toBe(before + 1);
+});
+
+test("a film is planned, approved at its price, sent and followed to its node", async () => {
+  const before = await paid("video");
+  await open("雨夜片");
+  await say("生成一段 4 秒的雨夜街道视频");
+  const [, price] = (await approve())!.match(/预计费用约 ([\d.]+) 点/)!;
+  await shows("做好了");
+  expect(await nodes()).toMatchObject([
+    {
+      type: "video",
+      status: "ready",
+      src: expect.stringMatching(/./),
+      durationSec: 4,
+      credits: Number(price),
+    },
+  ]);
+  expect(await paid("video")).toBe(before + 1);
+});
+
+test("a film that the agent has sent outlives a kill, paid once", async () => {
+  const before = await paid("video");
+  await open("断电片");
+  await gateway.practice.hold(true);
+  await say("生成一段 4 秒的雨夜街道视频");
+  await approve();
+  await expect.poll(nodes, { timeout: 15_000 }).toMatchObject([{ remoteTaskId: expect.stringMatching(/./) }]);
+  await page.close();
+  await program.kill();
+  await program.restart();
+  page = await program.page();
+  await open("断电片");
+  await gateway.practice.hold(false);
+  await expect.poll(() => saved("断电片"), { timeout: 30_000 }).toEqual([["video", "ready", true]]);
+  expect(await paid("video")).toBe(before + 1);
 });

@@ -67,15 +67,6 @@ export interface RunCanvas {
   call(tool: string, args?: ToolArgs, options?: CanvasCallOptions): Promise<CanvasAnswer>;
 }
 
-export interface ToolProgress {
-  id: string;
-  tool: string;
-  phase: "submitting" | "retrying" | "running" | "done" | "failed";
-  message: string;
-  nodeId?: string;
-  elapsed?: number;
-}
-
 /** The tools that make media nodes. */
 export interface GenerationTools {
   image(args: ToolArgs, context: ToolContext): Promise<ToolResult>;

@@ -2,7 +2,7 @@ import type { MiraboVideoRequest, MiraboVideoSubmission } from "../../common/gat
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
 import { quoteVideoCredits } from "../../common/models/prices";
 import { trimmedText } from "../../common/values";
-import { MiraboError, missingTaskId } from "./errors";
+import { cancelled, MiraboError, missingTaskId } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Providers } from "./providers";
 import type { References } from "./references";
@@ -75,6 +75,7 @@ export function createVideo(options: VideoOptions) {
     }
 
     return withGenerationKeys({ config, keys, scoped: Boolean(credential) }, async (key) => {
+      if (request.signal?.aborted) throw cancelled();
       const answer = await requests.apiRequest("/v1/videos/generations", {
         method: "POST",
         body,

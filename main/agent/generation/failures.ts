@@ -24,3 +24,24 @@ export const underWay = (error: string, fields: object = {}): ToolResult => ({
   noRetrySameRequest: true,
   ...fields,
 });
+
+/** A request that had not left yet when its run was stopped says so at once. */
+const LEAVE_MS = 200;
+
+/** Whoever stops a run does not wait for what it has bought; the work goes on and lands. */
+export function unlessStopped(
+  work: Promise<ToolResult>,
+  signal: AbortSignal | undefined,
+  what: string,
+): Promise<ToolResult> {
+  return new Promise((resolve, reject) => {
+    const leave = () =>
+      setTimeout(
+        () => resolve(underWay(`已停止等待。已经发出的${what}完成后会自动放上画布，费用照常，不要重新生成`)),
+        LEAVE_MS,
+      );
+    work.then(resolve, reject).finally(() => signal?.removeEventListener("abort", leave));
+    if (signal?.aborted) leave();
+    else signal?.addEventListener("abort", leave, { once: true });
+  });
+}

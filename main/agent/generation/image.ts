@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Gateway } from "../../gateway";
 import type { ToolArgs, ToolContext, ToolResult } from "../types";
-import { failed, underWay } from "./failures";
+import { failed, underWay, unlessStopped } from "./failures";
 import type { PaidPictures } from "./paid-pictures";
 import { createPictureRequests, resultOf, type Wish, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
@@ -17,8 +17,6 @@ export interface ImageToolOptions {
 const ATTEMPTS = 3;
 /** How long a call waits for a canvas that does not answer. */
 const LANDING_MS = 30_000;
-/** A request that had not left yet says so at once. */
-const LEAVE_MS = 200;
 
 /** Makes pictures and puts them on the canvas; a picture counts as made when a node shows it. */
 export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageToolOptions) {
@@ -40,17 +38,6 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     return landed.ok ? resultOf(wish, landed.generated, landed.node_ids) : underWay(landed.error);
   }
 
-  /** Whoever stops a run does not wait for its pictures. */
-  const stopped = (signal?: AbortSignal) =>
-    new Promise<ToolResult>((resolve) => {
-      async function leave() {
-        await wait(LEAVE_MS);
-        resolve(underWay("已停止等待。已经发出的图片完成后会自动放上画布，费用照常，不要重新生成"));
-      }
-      if (signal?.aborted) void leave();
-      else signal?.addEventListener("abort", leave, { once: true });
-    });
-
   return async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
     // Another call of the run may switch the project meanwhile.
     const { canvas, workspace, signal } = context;
@@ -58,6 +45,6 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     const price = await creditsForImage({ ...args, refCount: references.images.length });
     const dearer = dearerThanPlanned(price, context.plannedCredits);
     if (dearer) return dearer;
-    return Promise.race([buy(wishOf(args, references, price), context, workspace), stopped(signal)]);
+    return unlessStopped(buy(wishOf(args, references, price), context, workspace), signal, "图片");
   };
 }

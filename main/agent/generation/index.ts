@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { Gateway } from "../../gateway";
+import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { ProjectStore } from "../../stores/project-store";
 import type { CanvasBridge } from "../canvas-bridge";
+import { createFilmTool } from "./film";
 import { createImageTool } from "./image";
 import { createPaidPictures } from "./paid-pictures";
 import { createPrices } from "./prices";
@@ -11,18 +13,20 @@ export interface GenerationOptions {
   gateway: Gateway;
   canvas: Pick<CanvasBridge, "call">;
   projects: Pick<ProjectStore, "list">;
+  generations: GenerationLedger;
   userData: string;
   log(line: string): void;
 }
 
 /** The tools that make media for the agent, and put them on the canvas. */
 export function createGenerationTools(options: GenerationOptions) {
-  const { gateway, userData } = options;
+  const { gateway, generations, userData } = options;
   const paidPictures = createPaidPictures({ ...options, file: join(userData, "paid-pictures.json") });
   return {
     ...createPrices(gateway),
     image: createImageTool({ gateway, paidPictures }),
     video: writeVideoNode,
+    submitVideoNode: createFilmTool({ gateway, generations }),
     /** What an earlier start of the program has paid for still lands. */
     resume: paidPictures.resume,
   };

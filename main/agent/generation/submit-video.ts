@@ -1,113 +1,44 @@
 import type { GenerationClient, MiraboVideoRequest } from "../../../common/gateway";
-import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
-import { trimmedText } from "../../../common/values";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
-import type { RunCanvas, ToolArgs, ToolProgress, ToolResult } from "../types";
+import type { RunCanvas, ToolArgs, ToolContext, ToolResult } from "../types";
+import { failed } from "./failures";
+import { prepareSubmission } from "./video-request";
 
-export interface SubmitVideoOptions {
+export interface SubmitVideoOptions extends Partial<Pick<ToolContext, "callId" | "emit" | "signal">> {
   canvas: RunCanvas;
-  callId?: string;
   /** The model chosen for the run, when neither the call nor the node names one. */
   videoModelId?: string;
   /** Who follows the task: the generation ledger notes it down. */
   generationClient?: GenerationClient;
   billingScope?: BillingScope | null;
   /** The last moment in which nothing has been sent; its failure passes to the caller. */
-  beforeSubmit?(): unknown;
+  beforeSubmit?(submission: { node: Record<string, any>; request: MiraboVideoRequest }): unknown;
   /** The gateway has taken the task, and nothing else has happened since. */
   onSubmitted?(task: { taskId: string; credits: number }): unknown;
 }
 
-export interface SubmitVideoToolOptions {
-  gateway: Pick<Gateway, "submitVideo">;
-  emit?(progress: ToolProgress): void;
-}
-
-type Node = Record<string, any>;
-
-const FALLBACK_PROMPT = "根据参考画面与动作自然流畅地延续动态运镜";
-const NO_PROMPT =
-  "视频节点缺少 prompt 画面描述（也未连接参考图/参考视频），请先用 canvas_update_node 填写或通过参数传入";
-const KINDS: Record<string, "images" | "videos" | "audios"> = {
-  image: "images",
-  panorama: "images",
-  video: "videos",
-  link: "videos",
-  audio: "audios",
-};
-
-const refuse = (error: string): ToolResult => ({ ok: false, error });
-
-async function connectedMedia(canvas: RunCanvas, upstream: Node[] = []) {
-  const media = { images: [] as string[], videos: [] as string[], audios: [] as string[] };
-  for (const { id, type } of upstream) {
-    const answer = id && KINDS[type] ? await canvas.call("canvas_get_node", { id }) : undefined;
-    const address = answer?.ok && (answer.data?.resolvedMediaUrl || answer.data?.src);
-    if (address) media[KINDS[type]].push(address);
-  }
-  return media;
-}
-
-/** The gateway request for a node as it stands, or why there can be none. */
-async function requestFor(
-  node: Node,
-  args: ToolArgs,
-  { canvas, videoModelId }: SubmitVideoOptions,
-): Promise<MiraboVideoRequest | { error: string }> {
-  const model = args.model || node.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
-  const isTransfer = model === CHARACTER_TRANSFER_VIDEO_MODEL;
-  const input: Node | undefined = isTransfer ? node.videoInput : undefined;
-  const media = await connectedMedia(canvas, input ? [] : node.upstream);
-  const own = node.refVideos?.length ? node.refVideos : media.videos;
-  const refVideos = input?.refVideos ?? own;
-  const refImages = input?.refImages ?? media.images;
-  const shape = input?.orientation && (input.orientation === "landscape" ? "16:9" : "9:16");
-  const common = { model, refImages, refVideos, ratio: args.ratio || shape || node.ratio || "" };
-
-  if (isTransfer) {
-    const settings = characterTransferVideoSettings({
-      prompt: args.prompt ?? input?.prompt ?? node.prompt,
-      seconds: args.seconds ?? node.seconds,
-      videoSubjectToReplace: args.video_subject_to_replace ?? node.videoSubjectToReplace,
-    });
-    return "error" in settings ? settings : { ...common, ...settings, resolution: args.resolution || "768P" };
-  }
-  const isReferenced = refImages.length > 0 || refVideos.length > 0;
-  const prompt = trimmedText(args.prompt || node.prompt) || (isReferenced ? FALLBACK_PROMPT : "");
-  if (!prompt) return { error: NO_PROMPT };
-  if (Number(args.seconds) > 15) return { error: "seconds 不能大于 15" };
-  const wanted = Math.round(Number(args.seconds ?? node.seconds)) || 5;
-  const seconds = Math.min(15, Math.max(4, wanted));
-  const resolution = args.resolution || node.resolution || "768P";
-  return { ...common, prompt, seconds, resolution, refAudios: media.audios };
-}
-
 /** Sends a video node to the gateway with all that is connected to it, and answers as soon as there is a task. */
-export function createVideoSubmission({ gateway, emit }: SubmitVideoToolOptions) {
+export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "submitVideo"> }) {
   return async (args: ToolArgs, options: SubmitVideoOptions): Promise<ToolResult> => {
     const { canvas, callId: id = "", generationClient: client } = options;
-    const read = await canvas.call("canvas_get_node", { id: args.node_id, with_video_input: true });
-    if (!read.ok || !read.data) return refuse(read.error || `找不到节点 ${args.node_id}`);
-    const node: Node = read.data;
-    if (node.type !== "video") {
-      return refuse(`节点 ${args.node_id} 类型是 ${node.type}，只能提交 video 类型节点`);
-    }
-    const request = await requestFor(node, args, options);
-    if ("error" in request) return refuse(String(request.error));
-
+    const prepared = await prepareSubmission(args, options);
+    if ("error" in prepared) return { ok: false, error: prepared.error };
+    const { node, request } = prepared;
     const node_id = String(node.id);
-    await options.beforeSubmit?.();
+    await options.beforeSubmit?.(prepared);
     try {
-      emit?.({ id, tool: "submit_video_node", phase: "running", message: "正在向云端提交视频生成任务…" });
+      const message = "正在向云端提交视频生成任务…";
+      options.emit?.({ type: "tool_progress", id, tool: "submit_video_node", phase: "running", message });
       const { taskId, reserved } = await gateway.submitVideo(
-        { ...request, ...(client && { client }) },
+        { ...request, signal: options.signal, ...(client && { client }) },
         options.billingScope,
       );
       const credits = reserved ?? 0;
       await options.onSubmitted?.({ taskId, credits });
-      const queued = { id: node_id, status: "queued", task_id: taskId, credits };
+      // The page can only ask for tasks of the user's own account.
+      const follow = !options.billingScope;
+      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow };
       // The task exists and is paid for, whether or not the canvas can show it now.
       await canvas
         .call("canvas_patch_node", { ...queued, ...(client && { remoteTaskId: taskId }) })
@@ -115,10 +46,12 @@ export function createVideoSubmission({ gateway, emit }: SubmitVideoToolOptions)
       const { model, seconds, resolution } = request;
       const data = { started: true, node_id, task_id: taskId, model, seconds, resolution, credits };
       return { ok: true, node_id, task_id: taskId, credits, data };
-    } catch (failure: any) {
-      const error = failure?.message || "视频生成失败";
-      await canvas.call("canvas_patch_node", { id: node_id, status: "error", error }).catch(() => undefined);
-      return { ok: false, error, node_id };
+    } catch (error) {
+      const failure = failed(error, "视频生成失败");
+      await canvas
+        .call("canvas_patch_node", { id: node_id, status: "error", error: failure.error })
+        .catch(() => undefined);
+      return { ...failure, node_id };
     }
   };
 }

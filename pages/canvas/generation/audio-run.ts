@@ -1,8 +1,9 @@
+import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor } from "./audio-request";
-import { isVideoRateLimitError, rateLimitRetryDelayMs, unansweredTask } from "./failures";
+import { unansweredTask } from "./failures";
 import { showResult } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import { runWithImageBackoff } from "./backoff";
-import { isVideoRateLimitError, rateLimitRetryDelayMs } from "./failures";
 import { friendlyMessage } from "./friendly-message";
 import { blendSeam } from "./panorama";
 import { createGenerationPool, runConcurrentPool } from "./pool";

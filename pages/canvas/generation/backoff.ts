@@ -1,9 +1,5 @@
-import {
-  isFinalImageError,
-  isTransientImageError,
-  isVideoRateLimitError,
-  rateLimitRetryDelayMs,
-} from "./failures";
+import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
+import { isFinalImageError, isTransientImageError } from "./failures";
 import { sleepCancellableSlice } from "./runs";
 
 export interface Pause {

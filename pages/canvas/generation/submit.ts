@@ -2,7 +2,7 @@ import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
-import { runAudioGeneration } from "./audio-run";
+import { followAudioTask, runAudioGeneration } from "./audio-run";
 import { missingInput, type Refusal, refusedRequest } from "./checks";
 import { friendlyMessage } from "./friendly-message";
 import { recoveryIdOf } from "./image-recovery";
@@ -11,7 +11,7 @@ import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
 import { videoPayloadFor } from "./video-request";
-import { runVideoGeneration } from "./video-run";
+import { followVideoTask, runVideoGeneration } from "./video-run";
 
 export interface SubmitOptions {
   /** The node's project; by default the one that is being worked on. Its result lands there. */
@@ -31,6 +31,8 @@ declare module "../core/canvas" {
     submitGeneration(node: CanvasNode, options?: SubmitOptions): Promise<void>;
     /** Sends what the run's node asks for, when it is its turn, and follows it to its end. */
     generate(run: Run, place?: PoolPlace): Promise<void>;
+    /** Follows the task that the agent has submitted for a node, as if the user had. */
+    followSubmitted(nodeId: string, project: string): Promise<void>;
   }
 }
 
@@ -173,6 +175,16 @@ export function installSubmission(canvas: Canvas) {
     await canvas.inPool(run, place, () => runner.start(canvas, run));
   }
 
+  async function followSubmitted(nodeId: string, project: string) {
+    const run = canvas.startRun("generation", nodeId, project);
+    const node = run.node();
+    const followed =
+      node?.type === "audio"
+        ? followAudioTask(canvas, run, node.remotePollUrl)
+        : followVideoTask(canvas, run, node?.remoteTaskId, node?.videoSeconds);
+    await followed.catch((error) => fail(run, error)).finally(run.end);
+  }
+
   async function fail(run: Run, error: any) {
     if (!run.isCurrent()) return;
     const message = friendlyMessage(error);
@@ -210,5 +222,5 @@ export function installSubmission(canvas: Canvas) {
     canvas.toast(message, "alert");
   }
 
-  extend(canvas, { submitGeneration, generate });
+  extend(canvas, { submitGeneration, generate, followSubmitted });
 }

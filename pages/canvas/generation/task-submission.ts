@@ -1,5 +1,5 @@
+import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { Canvas } from "../core/canvas";
-import { isVideoRateLimitError, rateLimitRetryDelayMs } from "./failures";
 import type { Run } from "./runs";
 
 const MAX_WAITS = 24;

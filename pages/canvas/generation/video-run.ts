@@ -1,7 +1,8 @@
+import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboTask } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
 import { playGenerationDoneSound } from "./done-sound";
-import { isVideoRateLimitError, rateLimitRetryDelayMs, unansweredTask } from "./failures";
+import { unansweredTask } from "./failures";
 import { showResult, videoResultTitle } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";

@@ -37,6 +37,7 @@ const PLAIN: Record<string, (value: any) => unknown> = {
   layerScanCache: same,
   audioVoiceId: text,
   remoteTaskId: text,
+  remotePollUrl: text,
   awaitingTask: Boolean,
   videoSubjectToReplace: text,
   derivedFrom: text,

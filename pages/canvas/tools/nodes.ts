@@ -16,6 +16,13 @@ const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject
 
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
+/** The task of an earlier run must never be taken for that of a new one. */
+const newRun = () => ({
+  taskId: `agent-${Date.now().toString(36)}`,
+  remoteTaskId: "",
+  remotePollUrl: "",
+  progress: 0,
+});
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
 
@@ -156,6 +163,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     const before = node.src;
     const fields = fieldsOf(node.type, args);
+    if (isRunning(fields) && !isRunning(node)) Object.assign(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
@@ -169,6 +177,12 @@ export function installNodeTools(canvas: Canvas) {
       else Object.assign(node, size);
     }
     followRun(node);
+    const hasTask = Boolean(node.remoteTaskId || node.remotePollUrl);
+    const project = canvas.ownerProject();
+    // When this operation is over, and the canvas is itself again.
+    if (args.follow && isRunning(node) && hasTask) {
+      queueMicrotask(() => void canvas.followSubmitted(node.id, project));
+    }
     return { ok: true, node_id: node.id, data: { node_id: node.id } };
   }
 

@@ -1,0 +1,116 @@
+import { expect, test, vi } from "vitest";
+import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { MiraboError } from "../../gateway/errors";
+import type { ToolContext } from "../types";
+import { createFilmTool } from "./film";
+
+const entry = {
+  id: "h3-flash",
+  pricing: { seconds_range: [4, 15], credits_per_second: { "768P": 0.5 } },
+};
+
+/** One video node, and a gateway that takes films. */
+function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", reserved: 3 })) {
+  const node: Record<string, any> = { id: "clip", type: "video", status: "empty", prompt: "走", seconds: 6 };
+  node.modelId = entry.id;
+  const sent: any[] = [];
+  const jobs: Partial<GenerationJob>[] = [];
+  const stop = new AbortController();
+  const canvas = {
+    ok: true,
+    async call(tool: string, { id, ...fields }: any) {
+      if (tool === "canvas_get_node") return { ok: true, data: { ...node } };
+      if (canvas.ok) Object.assign(node, fields);
+      return { ok: canvas.ok, error: canvas.ok ? "" : "画布窗口不可用" };
+    },
+  };
+  let looks = 0;
+  /** What happens while the tool waits. */
+  const while_ = { waiting: (_look: number): unknown => undefined };
+  const run = createFilmTool({
+    gateway: {
+      listModels: async () => ({ video: [entry] }) as any,
+      quoteVideo: async ({ seconds }) => ({ secondsRange: [4, 15], credits: Math.ceil(Number(seconds) / 2) }),
+      async submitVideo(request) {
+        sent.push(request);
+        return (await submit(sent.length)) as any;
+      },
+    },
+    generations: { list: () => ({ ok: true, jobs }) as any, beginSubmit: vi.fn(), endSubmit: vi.fn() },
+    async wait() {
+      looks += 1;
+      while_.waiting(looks);
+      await new Promise((resolve) => setImmediate(resolve));
+    },
+  });
+  const film = (args: object = {}, context: object = {}) =>
+    run({ node_id: "clip", ...args }, {
+      ...{ canvas, workspace: "雨", callId: "c", emit: () => undefined, signal: stop.signal },
+      ...context,
+    } as unknown as ToolContext);
+  return { node, sent, jobs, stop, canvas, film, while_ };
+}
+
+test("a film is sent once, with who waits for it, and answered when it stands on its node", async () => {
+  const { node, sent, jobs, film, while_ } = setUp();
+  jobs.push({ taskKey: "t1", state: "pending" });
+  let second: unknown;
+  while_.waiting = (look) => {
+    if (look === 1) second = film();
+    if (look === 3) jobs.pop();
+    if (look === 4) Object.assign(node, { status: "ready", src: "film.mp4", credits: 2.5 });
+  };
+  const first = await film({}, { plannedCredits: 3 });
+  expect(first).toMatchObject({ ok: true, credits: 2.5, data: { mediaUrl: "film.mp4" } });
+  expect(await second).toMatchObject({ ok: false, error: expect.stringContaining("不要重复提交") });
+  expect(sent).toMatchObject([{ seconds: 6, client: { nodeId: "clip", projectName: "雨" } }]);
+});
+
+test("nothing is sent when the price has risen, the canvas is away or the run was stopped", async () => {
+  const dearer = setUp();
+  dearer.node.seconds = 15;
+  expect(await dearer.film({}, { plannedCredits: 3 })).toMatchObject({
+    error: expect.stringContaining("从 3 点变为 8 点"),
+    noRetrySameRequest: true,
+  });
+  const away = setUp();
+  away.canvas.ok = false;
+  expect((await away.film()).error).toContain("没有提交");
+  const stopped = setUp();
+  stopped.stop.abort();
+  expect((await stopped.film()).error).toContain("没有提交");
+  for (const { sent, node } of [dearer, away, stopped]) {
+    expect([sent, node.status]).toEqual([[], "empty"]);
+  }
+});
+
+test("a busy gateway is waited for; a submission whose fate is unknown is not repeated", async () => {
+  const busy = setUp((attempt) => {
+    if (attempt < 3) throw new MiraboError("请 1 s 后重试", { status: 429 });
+    return { taskId: "t1", reserved: 3 };
+  });
+  expect(await busy.film({ wait: false })).toMatchObject({
+    ok: true,
+    task_id: "t1",
+    data: { started: true },
+  });
+  expect(busy.sent).toHaveLength(3);
+
+  const lost = setUp(() => {
+    throw new MiraboError("请求超时", { code: "TIMEOUT", hint: "先查看任务结果" });
+  });
+  const error = "请求超时\n提示：先查看任务结果";
+  expect(await lost.film()).toMatchObject({ ok: false, noRetrySameRequest: true, error });
+  expect([lost.sent.length, lost.node.error]).toEqual([1, error]);
+});
+
+test("whoever stops waiting has not lost the film", async () => {
+  const { node, jobs, film, stop, while_ } = setUp();
+  jobs.push({ taskKey: "t1", state: "pending" });
+  while_.waiting = (look) => look === 2 && stop.abort();
+  expect(await film()).toMatchObject({
+    ok: true,
+    data: { started: true, next_step: expect.stringContaining("不要重新提交") },
+  });
+  expect(node).toMatchObject({ status: "queued", task_id: "t1" });
+});

@@ -1,0 +1,129 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Gateway } from "../../gateway";
+import type { GenerationLedger } from "../../stores/generation-ledger";
+import type { RunCanvas, ToolArgs, ToolContext, ToolResult } from "../types";
+import { whenFree } from "./busy";
+import { failed, underWay, unlessStopped } from "./failures";
+import { createPrices, dearerThanPlanned } from "./prices";
+import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
+
+export interface FilmToolOptions {
+  gateway: Pick<Gateway, "submitVideo" | "listModels" | "quoteVideo">;
+  /** Follows every task until its film is on its node, also after a restart. */
+  generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit">;
+  wait?(ms: number): Promise<unknown>;
+}
+
+const LOOK_MS = 1000;
+const LOOKS = 480;
+const TELL_EVERY = 5;
+/** How long a film that is there may take to its node. */
+const LANDING_LOOKS = 15;
+const RUNNING = ["queued", "generating"];
+
+/** Nothing was sent, and the node is as it was. */
+class Refused extends Error {
+  constructor(readonly answer: ToolResult) {
+    super(answer.error);
+  }
+}
+const refuse = (error: string): never => {
+  throw new Refused({ ok: false, error });
+};
+
+/** Has a video node made: the task is followed by the ledger like those of the user, so nothing here can lose it. */
+export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolOptions) {
+  const { creditsForVideo } = createPrices(gateway);
+
+  /** From here on the page shows the node as being made, and never sends it by itself. */
+  async function mark({ canvas, signal, plannedCredits }: ToolContext, { node, request }: Submission) {
+    if (RUNNING.includes(node.status)) refuse("这个视频节点正在生成，不要重复提交");
+    const { model, seconds, resolution } = request;
+    const price = await creditsForVideo({ model, seconds: Number(seconds), resolution });
+    const dearer = dearerThanPlanned(price, plannedCredits);
+    if (dearer) throw new Refused(dearer);
+    const marked = await canvas.call(
+      "canvas_patch_node",
+      { id: node.id, status: "generating", awaitingTask: true, error: "" },
+      { durable: true, timeoutMs: 20_000 },
+    );
+    if (marked.ok && !signal?.aborted) return;
+    const unmark = { id: node.id, status: node.status || "empty", awaitingTask: false };
+    await canvas.call("canvas_patch_node", unmark);
+    refuse(marked.ok ? "已停止，没有提交" : `画布没有响应，没有提交：${marked.error}`);
+  }
+
+  async function make(args: ToolArgs, run: ToolContext): Promise<ToolResult> {
+    const client = { nodeId: String(args.node_id), projectName: run.workspace };
+    const { signal, callId: id, emit } = run;
+    const tell = (message: string) =>
+      emit({ type: "tool_progress", id, tool: "submit_video_node", phase: "running", message });
+    const submitVideo: typeof gateway.submitVideo = (...request) =>
+      whenFree(() => gateway.submitVideo(...request), {
+        wait,
+        signal,
+        busy: () => tell("出片并发或速率受限，正在排队等待空位…"),
+      });
+    const submit = createVideoSubmission({ gateway: { submitVideo } });
+    let submitted: ToolResult;
+    try {
+      submitted = await submit(args, {
+        ...run,
+        generationClient: client,
+        async beforeSubmit(submission) {
+          await mark(run, submission);
+          generations.beginSubmit(client);
+        },
+      });
+    } catch (error) {
+      return error instanceof Refused ? error.answer : failed(error, "视频生成失败");
+    } finally {
+      generations.endSubmit(client);
+    }
+    return submitted.ok && args.wait !== false ? follow(submitted, run, tell) : submitted;
+  }
+
+  async function follow(
+    submitted: ToolResult,
+    { canvas, signal }: ToolContext,
+    tell: (message: string) => void,
+  ) {
+    const { task_id, node_id, data } = submitted;
+    const finished = (mediaUrl: string, credits = submitted.credits): ToolResult => {
+      const { started, ...facts } = data;
+      return { ok: true, node_id, task_id, credits, data: { ...facts, mediaUrl, credits } };
+    };
+    let landing = 0;
+    for (let look = 1; look <= LOOKS && !signal?.aborted; look += 1) {
+      await wait(LOOK_MS);
+      const job = generations.list().jobs.find(({ taskKey }) => taskKey === task_id);
+      if (job?.state === "pending") {
+        if (look % TELL_EVERY === 0) tell(`视频生成中，已等 ${look} 秒`);
+        continue;
+      }
+      if (job?.state === "failed") return { ok: false, error: job.error?.message || "视频生成失败", node_id };
+      // The page has put it on the node, or is about to.
+      const { data: node } = await canvas.call("canvas_get_node", { id: node_id });
+      if (node?.src && node.status === "ready") return finished(node.src, node.credits);
+      if (node?.status === "error") return { ok: false, error: node.error || "视频生成失败", node_id };
+      landing += 1;
+      if (landing < LANDING_LOOKS) continue;
+      const film = job?.result?.files[0];
+      if (film) return finished(film.mediaUrl, job.result?.credits ?? undefined);
+      return underWay("视频任务已结束，但它的节点已不在画布上；成片在媒体库，不要重新提交", { task_id });
+    }
+    const next_step = "还在生成，成片会自动出现在这个节点上；不要重新提交，也不要说已经完成";
+    return { ...submitted, data: { ...data, next_step } };
+  }
+
+  return (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+    const { workspace, signal } = context;
+    // Another call of the run may switch the project meanwhile.
+    const canvas: RunCanvas = {
+      call: (tool, given, options) => context.canvas.call(tool, given, { workspace, ...options }),
+    };
+    return unlessStopped(make(args, { ...context, canvas, workspace }), signal, "视频");
+  };
+}
+
+type Submission = Parameters<NonNullable<SubmitVideoOptions["beforeSubmit"]>>[0];
