@@ -68,6 +68,9 @@ test("a stored conversation comes before what has been said since, which goes on
   replica.restoreChatSession!("甲", replica.exportChatHistory!("甲"));
   expect(texts()).toEqual(["继续", "好的", "继续", "做完了"]);
 
+  replica.restoreChatSession!("丙", [{ kind: "question", id: "q", question: "哪种？" }]);
+  expect(replica.exportChatHistory!("丙")).toMatchObject([{ answered: true }]);
+
   const many = Array.from({ length: MAX_PERSISTED_CHAT_ITEMS + 5 }, (_, index) => `${index}`);
   replica.restoreChatSession!(
     "乙",

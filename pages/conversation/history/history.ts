@@ -1,5 +1,6 @@
 import { canvas } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
+import { endQuestion } from "../question/over";
 import type { ChatEntry } from "../records";
 import { savedEntries } from "./saved";
 
@@ -34,7 +35,10 @@ export function installChatHistory(shell: Shell): void {
     const live = chatHistoryFor(name);
     const stored = savedEntries(entries);
     // What was said before the document came goes on as it is: a run may be writing into it.
-    live.unshift(...stored.slice(0, stored.length - overlap(stored, live)));
+    const older = stored.slice(0, stored.length - overlap(stored, live));
+    // Their run ended with the page that showed it.
+    for (const entry of older) if (entry.kind === "question") endQuestion(entry);
+    live.unshift(...older);
     shell.renderRecentProjects();
     void shell.hearMissedRuns(name).catch(() => {});
     return live;

@@ -1,6 +1,8 @@
 import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
+const ANSWERED = "已回复";
+
 /** What the run before a reply did to the canvas. */
 export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
   const added = new Set<string>();
@@ -16,16 +18,16 @@ export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): 
     added.size > 0 && `已添加 ${added.size} 个画布节点`,
     changed > 0 && `已更新 ${changed} 个画布节点`,
   ].filter(Boolean);
-  return parts.join(" · ") || "已回复";
+  return parts.join(" · ") || ANSWERED;
 }
 
 /** The line below the newest reply. */
 export function resultLine(history: ChatEntry[], replyIndex: number): HTMLElement | null {
-  const { meta = "", model = "" } = history[replyIndex] as AssistantEntry;
-  const result =
-    meta === CANVAS_META
-      ? chatReplyResultLabel(history, replyIndex)
-      : meta.replace(/\s*·\s*工具积分\s*[\d,.]+\s*$/, "");
+  const { meta = "", model = "", failed, canResume } = history[replyIndex] as AssistantEntry;
+  let result = meta.replace(/\s*·\s*工具积分\s*[\d,.]+\s*$/, "");
+  if (meta === CANVAS_META) result = chatReplyResultLabel(history, replyIndex);
+  // A run that broke off has not answered.
+  if (result === ANSWERED && (failed || canResume)) result = "";
   const text = [result, model].filter(Boolean).join(" · ");
   if (!text) return null;
   const line = document.createElement("p");

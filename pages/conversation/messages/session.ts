@@ -73,14 +73,6 @@ export function installChatSession(shell: Shell): void {
     return !!shown && (shown === entry || (entry.id !== "" && shown.id === entry.id));
   }
 
-  function questionCard(entry: QuestionEntry, projectName: string): HTMLElement | null {
-    if (isInPanel(entry, projectName)) return null;
-    // Nobody waits for the answer any more.
-    const over = !entry.answered && !shell.isChatBusy!(projectName);
-    const shown = over ? { ...entry, answered: true, answer: "本次选择已结束" } : entry;
-    return shell.questionCardElement(shown, projectName);
-  }
-
   function renderChatSession(projectName = shell.currentChatProject()): void {
     const list = chatList();
     if (!list || projectName !== shell.currentChatProject()) return;
@@ -103,8 +95,9 @@ export function installChatSession(shell: Shell): void {
         const rail = shell.thinkingRailElement(group, { recordStatus: running ? record?.status : null });
         railRuns ||= running && !!rail?.matches(".is-running");
         drawn.push(rail);
-      } else if (entry.kind === "question") drawn.push(questionCard(entry, projectName));
-      else if (entry.kind === "subtask") drawn.push(subtaskCardElement(entry));
+      } else if (entry.kind === "question") {
+        if (!isInPanel(entry, projectName)) drawn.push(shell.questionCardElement(entry, projectName));
+      } else if (entry.kind === "subtask") drawn.push(subtaskCardElement(entry));
       else {
         drawn.push(bubble(entry));
         if (entry === newest) drawn.push(resultLine(history, index));

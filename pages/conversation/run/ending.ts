@@ -92,10 +92,6 @@ export function installRunEnding(shell: Shell): void {
     releaseRun(runId);
     shell.renderChatSession!(project);
     void shell.persistChatSessionSave!(project, "chat");
-    if (entry.stagePause) {
-      shell.armStagePauseAutoTimer?.(project, entry);
-      if (entry.canvasSkillId) shell.syncDramaStage?.(project, entry, true);
-    }
     if (entry.failed) void explain(outcome.error ?? "");
   }
 

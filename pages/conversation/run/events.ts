@@ -153,7 +153,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     "agent:reasoning": ({ id, text }, news) => showReasoning(news, id, { text, streaming: true }),
     "agent:reasoning_end": ({ id }, news) => showReasoning(news, id, { streaming: false }),
     "agent:retry"({ attempt, max, message }, news) {
-      shell.noteThinking(news.run, "重试", `${message}（第 ${attempt}/${max} 次重试）`, { sub: true });
+      shell.noteThinking(news.run, `重试 ${attempt}/${max}`, message, { sub: true });
       tell(news, `模型没有答上来，正在重试（${attempt}/${max}）…`);
     },
     "agent:invalid": (_, news) => tell(news, "回复格式不完整，正在请模型重写…"),

@@ -1,6 +1,7 @@
 import type { AgentEvent, AgentEventOf } from "../../../common/records/agent";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
+import { endQuestion } from "../question/over";
 import type { ChatEntry, ThinkingEntry } from "../records";
 
 /** What the page keeps of a run while it goes on. */
@@ -82,6 +83,7 @@ export function installLiveRuns(shell: Shell, handlers: Handlers): void {
       else if (entry.kind === "tool" && ["running", "waiting"].includes(entry.status)) {
         entry.status = "interrupted";
       } else if (entry.kind === "subtask" && entry.status === "running") entry.status = "cancelled";
+      else if (entry.kind === "question") endQuestion(entry);
     }
     runs.delete(runId);
     runThinkingByRunId.delete(runId);
