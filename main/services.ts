@@ -9,6 +9,8 @@ import { createPointsService } from "./account/points-service";
 import { siteOrigin } from "./account/site";
 import { registerAgentIpc } from "./agent";
 import { createCanvasBridge } from "./agent/canvas-bridge";
+import { createCodeAgent } from "./agent/code";
+import { createCommandRunner } from "./agent/code/command-runner";
 import { createGenerationTools } from "./agent/generation";
 import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
@@ -251,6 +253,7 @@ export function startServices(surroundings: Surroundings) {
   answerKnowledge(channels, knowledge);
   const generation = createGenerationTools({ gateway, canvas, projects, generations, userData, log });
   generation.resume();
+  const commandRunner = createCommandRunner({ runtimes });
   const agent = registerAgentIpc({
     channels,
     host,
@@ -269,6 +272,7 @@ export function startServices(surroundings: Surroundings) {
     toolContext: {
       videoOps: { ...createVideoAgentOps(videoTools), submitVideoNode: generation.submitVideoNode },
     },
+    createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
     userData,
     appRoot,
     log,

@@ -268,6 +268,8 @@ export interface ConfirmRequest {
   sideEffect: string;
   /** Null when the price is not known. */
   credits: number | null;
+  /** Each call is asked for: an approval says nothing about the next one. */
+  each?: boolean;
 }
 
 export type ConfirmAnswer = boolean | { approve: true; args: Record<string, any> };

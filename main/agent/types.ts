@@ -9,6 +9,7 @@ import type { ChatServices } from "../chat";
 import type { Gateway } from "../gateway";
 import type { KnowledgeBase } from "../stores/knowledge-base";
 import type { CanvasAnswer, CanvasCallOptions } from "./canvas-bridge";
+import type { CommandQuestion } from "./code/task";
 import type { SkillStore } from "./skills";
 
 export type { SkillStore };
@@ -54,6 +55,8 @@ export interface ToolDefinition {
   /** The user approves each call before it runs; only with "cost" or "external". */
   needsConfirm?: boolean | ((args: ToolArgs) => boolean);
   confirmEditableFields?: readonly string[];
+  /** What a call does depends on its arguments alone, so no approval can stand for later ones. */
+  confirmEach?: boolean;
   /** Null when the price is not known. */
   estimateCredits?(args: ToolArgs, context: ToolContext): Promise<number | null>;
   /** How many characters of the result the model gets. */
@@ -244,7 +247,8 @@ export interface CodeAgent {
     signal?: AbortSignal;
     maxSteps?: number;
     acceptance?: string[];
-    onConfirm?: AskConfirm;
+    /** Asks the user before a command runs that needs their consent. */
+    onConfirm?: (question: CommandQuestion) => Promise<boolean>;
   }): Promise<{
     ok: boolean;
     status: string;
@@ -253,6 +257,8 @@ export interface CodeAgent {
     commands?: any[];
     verification?: any;
     steps?: number;
+    /** What its model calls cost. */
+    credits?: number;
     error?: string;
   }>;
 }

@@ -131,7 +131,11 @@ export interface SubtaskEntry {
   status: "running" | "completed" | "blocked" | "cancelled" | "error" | "interrupted" | "done";
   brief: string;
   steps: { tool: string; text: string; ok?: boolean }[];
-  result?: { summary?: string; filesChanged?: { rel: string; created?: boolean }[]; error?: string };
+  result?: {
+    summary?: string;
+    filesChanged?: { rel: string; created?: boolean; deleted?: boolean }[];
+    error?: string;
+  };
 }
 
 /** One entry of a project's conversation, oldest first in `state.chatSessions`. */

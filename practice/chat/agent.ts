@@ -30,6 +30,15 @@ export function agentStep(asked: Asked): Answer {
   if (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0)
     return { content: JSON.stringify(question(wish)) };
 
+  const isCode = /脚本|代码|程序/.test(wish) && /文件|文件夹|图片列|CSV|JSON|统计|重命名/i.test(wish);
+  if (isCode && /"kind":"delegate"/.test(system)) {
+    const coded = after.findLast((turn) => turn.text.startsWith("[tool:code-agent]"));
+    if (!coded)
+      return { content: JSON.stringify({ kind: "delegate", thought: "交给代码助手", brief: wish }) };
+    const summary = coded.text.match(/"summary":"((?:[^"\\]|\\.)*)"/)?.[1] ?? "代码助手没有说明结果";
+    return { content: JSON.stringify({ thought: "代码助手已经结束", reply: summary }) };
+  }
+
   const plan = planFor(wish, offered);
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);

@@ -1,5 +1,6 @@
 import { agentStep } from "./agent";
 import type { Answer, Asked } from "./asked";
+import { codeStep } from "./coder";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { talk, talkWithCanvas } from "./talk";
@@ -10,6 +11,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   const { system, text, images } = asked;
   const sights = async () => (await Promise.all(images.map(eyes.look))).filter((sight) => sight !== null);
 
+  if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
   if (/"layers"/.test(system)) return { content: JSON.stringify({ layers: layersOf(await sights()) }) };

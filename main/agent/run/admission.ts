@@ -116,7 +116,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (call.error || !needsConfirm(call)) continue;
     if (run.retryableFailures.get(signatureOf(call)) === call.estimate) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
-    const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
+    const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;
     const request = {
       id,
       runId: run.id,
@@ -126,6 +126,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,
+      ...(confirmEach && { each: true }),
     };
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
     const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);

@@ -1,10 +1,41 @@
+import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
+import { isRecord } from "../../../common/values";
 import type { CodeAgent, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
+import { pausedFor } from "./pause";
 import type { Run } from "./state";
 import { reasonOf, truncate } from "./texts";
 
 type TaskResult = Awaited<ReturnType<CodeAgent["run"]>>;
 type Delegated<Kind extends StepAction["action"]> = Extract<StepAction, { action: Kind }>;
+
+type AskCommand = Parameters<CodeAgent["run"]>[0]["onConfirm"];
+
+/** The user is asked for a command as for a call of a tool. Without anybody to ask, none is allowed. */
+function commandConfirm(run: Run, taskId: string): AskCommand {
+  const confirm = run.input.confirm ?? run.services.confirm;
+  let count = 0;
+  return (
+    confirm &&
+    (async ({ command, args, reason }) => {
+      count += 1;
+      const request: ConfirmRequest = {
+        id: `${taskId}-command-${count}`,
+        runId: run.id,
+        tool: "run_command",
+        title: "执行命令",
+        args: { 命令: [command, ...args].join(" "), 原因: reason, 文件夹: run.context.workspaceRoot },
+        editableFields: [],
+        sideEffect: "external",
+        credits: null,
+        each: true,
+      };
+      run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
+      const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
+      return answer === true || (isRecord(answer) && answer.approve === true);
+    })
+  );
+}
 
 /** Hands a coding task to the sub-agent that works in the authorised folder. */
 export async function delegate(run: Run, { agent, brief, acceptance, thought }: Delegated<"delegate">) {
@@ -27,11 +58,12 @@ export async function delegate(run: Run, { agent, brief, acceptance, thought }: 
     workspaceRoot: context.workspaceRoot,
     model: run.model.preferred,
     signal: input.signal,
-    onConfirm: input.confirm ?? run.services.confirm,
+    onConfirm: commandConfirm(run, taskId),
   };
   const broken = (error: unknown): TaskResult => ({ ok: false, status: "error", error: reasonOf(error) });
   const result = await input.codeAgent.run(task).catch(broken);
-  const { ok, status, summary = "", filesChanged = [] } = result;
+  const { ok, status, summary = "", filesChanged = [], credits = 0 } = result;
+  state.modelCredits += credits;
   state.subtasks.push({ taskId, agent, status, ok, summary, filesChanged });
   return answer(run, order, agent, result);
 }

@@ -41,7 +41,9 @@ export function subtaskCardElement(item: SubtaskEntry): HTMLElement {
   const { summary, filesChanged = [], error } = item.result ?? {};
   if (summary) body.append(toolSection("结果", summary));
   if (filesChanged.length > 0) {
-    const lines = filesChanged.map(({ rel, created }) => `· ${rel}${created ? "（新建）" : ""}`);
+    const lines = filesChanged.map(
+      ({ rel, created, deleted }) => `· ${rel}${created ? "（新建）" : deleted ? "（已删除）" : ""}`,
+    );
     body.append(toolSection("改动文件", lines.join("\n")));
   }
   if (error) body.append(toolSection("错误", error));

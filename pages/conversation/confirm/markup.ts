@@ -68,7 +68,9 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   const content = editable
     ? `<label class="field"><span>生成提示词</span><textarea class="input" id="toolConfirmPrompt" rows="7" maxlength="${PROMPT_LENGTH}" spellcheck="false">${escapeHtml(request.args.prompt)}</textarea><span class="field-hint">可以直接修改画面内容；比例、张数和参考素材保持不变。</span></label>`
     : `<pre class="confirm-args" tabindex="0" aria-label="参数">${escapeHtml(argsText(request.args))}</pre>` +
-      `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`;
+      (request.each
+        ? ""
+        : `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`);
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +

@@ -1,0 +1,126 @@
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import type { AgentEvent } from "../../../common/records/agent";
+import { createWorkspaceManager } from "../workspace-guard";
+import { createCodeAgent } from ".";
+import { createCommandRunner } from "./command-runner";
+import type { CodeSettings } from "./task";
+
+const runtimes = {
+  ensureForCommand: async () => null,
+  pathPrefixEntries: () => [],
+  ffmpegDirEntries: () => [],
+};
+const call = (tool: string, args: object = {}) => ({ tool, args, thought: "想一想" });
+const finish = (status = "completed") => call("done", { status, summary: "好了" });
+
+let root: string;
+let requests: any[];
+let events: AgentEvent[];
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), "kelvo-code-")));
+  mkdirSync(join(root, "assets"));
+  writeFileSync(join(root, "assets/雨.png"), "");
+  requests = [];
+  events = [];
+});
+
+/** The real folder, guard and programs; only the model is played. */
+function work(replies: (object | string)[], order: object = {}, settings?: Partial<CodeSettings>) {
+  const agent = createCodeAgent({
+    mirabo: {
+      async chat(request: any) {
+        requests.push(request);
+        const reply = replies.shift() ?? finish();
+        return { content: typeof reply === "string" ? reply : JSON.stringify(reply), credits: 0.5 } as any;
+      },
+    },
+    workspace: createWorkspaceManager({ allowList: [root] }),
+    commandRunner: createCommandRunner({ runtimes }),
+    settings,
+    emit: (event) => void events.push(event),
+    log: () => undefined,
+  });
+  return agent.run({ runId: "run", taskId: "task", brief: "列出图片", workspaceRoot: root, ...order });
+}
+/** What the model was told of its last call. */
+const told = () => String(requests.at(-1).rawMessages.at(-1).content);
+
+test("a script is written and run, and the user hears of every file that changed", async () => {
+  writeFileSync(join(root, "old.txt"), "旧");
+  const script = `import { readdirSync, rmSync, writeFileSync } from "node:fs";
+    writeFileSync("images.csv", readdirSync("assets").join("\\n"));
+    rmSync("old.txt");`;
+  const result = await work([
+    "```json\n" + JSON.stringify(call("ws_write", { path: "list.mjs", code: script })) + "\n```",
+    call("run_command", { command: "node list.mjs" }),
+    call("ws_read", { rel: "images.csv" }),
+  ]);
+  expect(told()).toContain('"text":"雨.png"');
+  expect(result).toMatchObject({ ok: true, status: "completed", steps: 4, credits: 2 });
+  expect(result.filesChanged).toEqual([
+    { rel: "list.mjs", bytes: Buffer.byteLength(script), created: true },
+    { rel: "images.csv", bytes: 7, created: true },
+    { rel: "old.txt", bytes: 0, created: false, deleted: true },
+  ]);
+  expect(result.verification).toEqual({ ran: true, ok: true, note: "执行了 1 条命令，全部成功" });
+  expect(events.map(({ type }) => type)).toEqual([
+    ...Array(3).fill(["subtask:step", "subtask:tool"]).flat(),
+    "subtask:step",
+    "subtask:done",
+  ]);
+  // What was written is not sent back to the model.
+  expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
+});
+
+test("nothing outside the folder, no forbidden command, and no other without the user's yes", async () => {
+  const asked: any[] = [];
+  const refused = async (tool: string, args: object, answer?: boolean) => {
+    const onConfirm = async (question: object) => asked.push(question) > 0 && answer === true;
+    const result = await work([call(tool, args)], answer === undefined ? {} : { onConfirm });
+    expect(result.commands).toEqual([]);
+    return told();
+  };
+  expect(await refused("ws_read", { rel: "../x" })).toContain("缺少工作区内的相对路径");
+  expect(await refused("ws_write", { rel: "C:\\x", content: "" })).toContain("缺少工作区内的相对路径");
+  expect(await refused("run_command", { command: "git push -f" }, true)).toContain("命令被拒绝执行");
+  expect(await refused("run_command", { command: "npm i x" })).toContain("没有确认通道");
+  expect(asked).toEqual([]);
+  expect(await refused("run_command", { command: "npm i x" }, false)).toContain("用户拒绝执行命令");
+  expect(asked).toEqual([
+    { command: "npm", args: ["i", "x"], risk: "ask", reason: "npm i 会修改依赖与 node_modules" },
+  ]);
+  const git = [call("run_command", { command: "git stash list" })];
+  expect((await work(git, { onConfirm: async () => true })).commands).toHaveLength(1);
+});
+
+test("only a success is called one", async () => {
+  expect(await work([finish("failed")])).toMatchObject({ ok: false, status: "blocked", summary: "好了" });
+  expect(await work([finish("")])).toMatchObject({ ok: true });
+  expect(await work(["x", "y", call("ws_list"), "x", "y", "z"])).toMatchObject({
+    status: "error",
+    error: "invalid_protocol",
+    steps: 6,
+  });
+  expect(await work(Array(9).fill(call("ws_list")), { maxSteps: 2 })).toMatchObject({
+    status: "blocked",
+    steps: 2,
+  });
+  expect(await work([], { workspaceRoot: tmpdir() })).toMatchObject({ status: "error", steps: 0 });
+  expect(events.at(-1)).toMatchObject({ type: "subtask:done", result: { status: "error" } });
+});
+
+test("a task that is stopped ends at once with what it was running", async () => {
+  const controller = new AbortController();
+  const endless = 'require("fs").writeFileSync("started", ""); setInterval(() => {}, 1000);';
+  writeFileSync(join(root, "wait.cjs"), endless);
+  const { signal } = controller;
+  const running = work([call("run_command", { command: "node wait.cjs" })], { signal });
+  while (!existsSync(join(root, "started"))) await new Promise((resolve) => setTimeout(resolve, 20));
+  controller.abort();
+  const result = await running;
+  expect(result).toMatchObject({ status: "cancelled", steps: 1 });
+  expect(result.filesChanged).toEqual([{ rel: "started", bytes: 0, created: true }]);
+});

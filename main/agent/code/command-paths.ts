@@ -1,0 +1,44 @@
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import { contains, isDeniedName, realpathLoose } from "../workspace-paths";
+import { FOLDER_OPTIONS, VIEWERS } from "./command-words";
+
+/** Judged as written and where its links lead. */
+const isInside = (root: string, path: string) => contains(root, path) && contains(root, realpathLoose(path));
+
+/** Why a command may not run in the folder; empty when it may. */
+export function refusedFolder(root: string, cwd: string): string {
+  if (!isInside(root, cwd)) return `工作目录越界：${cwd} 不在 ${root} 内`;
+  const stats = statSync(cwd, { throwIfNoEntry: false });
+  if (!stats) return `工作目录不存在：${cwd}`;
+  return stats.isDirectory() ? "" : `工作目录不是目录：${cwd}`;
+}
+
+/** The folders that options name, in all the ways to write them: "-C web", "-Cweb", "--dir web", "--dir=web". */
+function foldersNamed(args: string[], options: readonly string[]): string[] {
+  return args.flatMap((arg, index) => {
+    const option = options.find((one) =>
+      one.startsWith("--") ? arg === one || arg.startsWith(`${one}=`) : arg.startsWith(one),
+    );
+    if (!option) return [];
+    const attached = arg.slice(option.length).replace(/^=/, "");
+    return [attached || (args[index + 1] ?? "")];
+  });
+}
+
+/** A command that leaves the folder by its arguments, or shows what the agent may not read. */
+export function refusedPaths(root: string, cwd: string, name: string, args: string[]): string {
+  for (const folder of foldersNamed(args, FOLDER_OPTIONS[name] ?? [])) {
+    if (!isInside(root, resolve(cwd, folder))) return `工作目录越界：${folder} 不在 ${root} 内`;
+  }
+  if (!VIEWERS.has(name)) return "";
+  const isSwitch = process.platform === "win32" ? /^\/[a-z:-]+$|^-/i : /^-/;
+  for (const arg of args.filter((arg) => !isSwitch.test(arg))) {
+    const path = resolve(cwd, arg);
+    if (!isInside(root, path)) return `路径越界：${arg}`;
+    // The interpreter of Windows fills patterns in by itself.
+    const isHidden = [path, realpathLoose(path)].some(isDeniedName) || /[*?]/.test(arg);
+    if (isHidden && (name === "cat" || name === "type")) return `该文件被策略禁止读取：${arg}`;
+  }
+  return "";
+}

@@ -1,0 +1,195 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { delimiter, resolve } from "node:path";
+import { inheritedEnv } from "../../shell/child-env";
+import { killLeftovers, killTree } from "../../shell/process-tree";
+import type { Runtimes } from "../../shell/runtimes";
+import { createCapture } from "./command-output";
+import { refusedFolder, refusedPaths } from "./command-paths";
+import { argumentsOf, classifyCommand, programName, refusalOf } from "./command-rules";
+
+const DEFAULT_TIMEOUT_MS = 120_000;
+const DEFAULT_MAX_OUTPUT_BYTES = 60_000;
+/** How long what a command has left running may still hold its output open. */
+const LEFTOVER_MS = 500;
+
+export interface CommandOrder {
+  command?: string;
+  args?: string[];
+  cwd?: string;
+  /** The authorised folder, by its real path. */
+  root?: string;
+  timeoutMs?: number;
+  maxOutputBytes?: number;
+  signal?: AbortSignal;
+  env?: Record<string, string | null | undefined>;
+}
+
+export interface CommandResult {
+  ok: boolean;
+  command: string;
+  argv: string[];
+  cwd: string;
+  /** Null when it did not end by itself. */
+  exitCode: number | null;
+  signal: string | null;
+  durationMs: number;
+  stdout: string;
+  stderr: string;
+  truncated: boolean;
+  /** Refused before anything was started. */
+  denied: boolean;
+  reason: string;
+}
+
+export type CommandRunner = ReturnType<typeof createCommandRunner>;
+
+const positive = (value: unknown, fallback: number) => (Number(value) > 0 ? Number(value) : fallback);
+
+/** Each argument in quotes; a backslash at its end would take the closing one with it. */
+export const windowsLine = (name: string, args: string[]) =>
+  [name, ...args.map((arg) => `"${arg.replace(/\\+$/, "$&$&")}"`)].join(" ");
+
+function start(name: string, args: string[], cwd: string, env: Record<string, string>): ChildProcess {
+  if (process.platform !== "win32") {
+    return spawn(name, args, { cwd, env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
+  }
+  // Through its interpreter Windows finds launcher scripts by name and knows `dir` and `type`.
+  return spawn(env.comspec || env.ComSpec || "cmd.exe", ["/d", "/s", "/c", windowsLine(name, args)], {
+    cwd,
+    env,
+    windowsVerbatimArguments: true,
+    windowsHide: true,
+  });
+}
+
+/**
+ * The only way by which the agent starts programs: known ones, without a shell, in the user's folder, for a limited
+ * time. Every outcome is an answer; nothing is thrown.
+ */
+export function createCommandRunner({
+  runtimes,
+}: {
+  runtimes: Pick<Runtimes, "ensureForCommand" | "pathPrefixEntries" | "ffmpegDirEntries">;
+}) {
+  function environment(extra: CommandOrder["env"] = {}): Record<string, string> {
+    const inherited = inheritedEnv();
+    const searched = Object.keys(inherited).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
+    const { [searched]: path = "", ...rest } = inherited;
+    const [ffmpegDir] = runtimes.ffmpegDirEntries();
+    const given = Object.entries(extra).filter(([, value]) => value !== undefined && value !== null);
+    return {
+      ...rest,
+      PATH: [...runtimes.pathPrefixEntries(), path].filter(Boolean).join(delimiter),
+      PYTHONUTF8: "1",
+      PYTHONIOENCODING: "utf-8",
+      LANG: "C.UTF-8",
+      // Else Windows would run a "git.bat" of the folder in place of git.
+      NoDefaultCurrentDirectoryInExePath: "1",
+      ...(ffmpegDir && { KELVO_FFMPEG_DIR: ffmpegDir }),
+      ...Object.fromEntries(given.map(([name, value]) => [name, String(value)])),
+    };
+  }
+
+  /** A missing Python is installed first; the command runs all the same when that fails. */
+  async function provision(name: string): Promise<string> {
+    try {
+      const python = await runtimes.ensureForCommand(name);
+      return python ? `[runtime] python ${python.version}（${python.source}）\n` : "";
+    } catch (error) {
+      return `[runtime] Python 自动安装失败：${(error as Error).message}（将尝试系统 PATH）\n`;
+    }
+  }
+
+  async function runCommand(order: CommandOrder = {}): Promise<CommandResult> {
+    const { command = "", signal } = order;
+    const args = argumentsOf(order.args);
+    const name = programName(command);
+    const cwd = resolve(order.cwd ?? ".");
+    const root = resolve(order.root ?? ".");
+    const result: CommandResult = {
+      ok: false,
+      command,
+      argv: args,
+      cwd: order.cwd ?? cwd,
+      exitCode: null,
+      signal: null,
+      durationMs: 0,
+      stdout: "",
+      stderr: "",
+      truncated: false,
+      denied: false,
+      reason: "",
+    };
+    const refused =
+      refusalOf(command, args, "危险参数组合已拦截：") ||
+      refusedFolder(root, cwd) ||
+      refusedPaths(root, cwd, name, args);
+    if (refused) return { ...result, denied: true, reason: refused };
+    result.cwd = cwd;
+
+    const cancelled = { ...result, signal: "SIGABRT", reason: "已取消" };
+    const stopped = new Promise<void>((stop) => {
+      if (signal?.aborted) stop();
+      signal?.addEventListener("abort", () => stop(), { once: true });
+    });
+    const notice = await Promise.race([provision(name), stopped]);
+    if (signal?.aborted) return cancelled;
+    const ended = await follow(order, name, args, cwd);
+    return { ...result, ...ended, stdout: (notice ?? "") + ended.stdout };
+  }
+
+  function follow(order: CommandOrder, name: string, args: string[], cwd: string) {
+    const { signal } = order;
+    const timeoutMs = positive(order.timeoutMs, DEFAULT_TIMEOUT_MS);
+    const capture = createCapture(positive(order.maxOutputBytes, DEFAULT_MAX_OUTPUT_BYTES));
+    const startedAt = Date.now();
+
+    return new Promise<Omit<CommandResult, "command" | "argv" | "cwd" | "denied">>((answer) => {
+      let child: ChildProcess | undefined;
+      let timer: NodeJS.Timeout | undefined;
+      let settled = false;
+
+      function settle(end: Partial<Pick<CommandResult, "exitCode" | "signal" | "reason">>) {
+        if (settled) return;
+        settled = true;
+        clearTimeout(timer);
+        signal?.removeEventListener("abort", cancel);
+        const { exitCode = null } = end;
+        const ok = exitCode === 0 && !end.reason;
+        const reason = end.reason || (ok ? "" : `命令退出码 ${exitCode ?? "未知"}`);
+        const durationMs = child ? Date.now() - startedAt : 0;
+        answer({ ...capture.end(), ok, exitCode, signal: end.signal ?? null, durationMs, reason });
+      }
+      const cancel = () => {
+        killTree(child?.pid);
+        settle({ signal: "SIGABRT", reason: "已取消" });
+      };
+
+      try {
+        child = start(name, args, cwd, environment(order.env));
+      } catch (error) {
+        return settle({ reason: `启动失败：${(error as Error).message}` });
+      }
+      timer = setTimeout(() => {
+        killTree(child?.pid);
+        settle({ signal: "SIGKILL", reason: `执行超时（${timeoutMs}ms）` });
+      }, timeoutMs);
+      signal?.addEventListener("abort", cancel, { once: true });
+      child.stdout?.on("data", (chunk: Buffer) => capture.take("stdout", chunk));
+      child.stderr?.on("data", (chunk: Buffer) => capture.take("stderr", chunk));
+      child.on("error", (error) => settle({ reason: `启动失败：${error.message}` }));
+      // What a command started in the background ends with it, also when it would hold the output open.
+      let leftovers: NodeJS.Timeout | undefined;
+      child.on("exit", () => {
+        leftovers = setTimeout(killLeftovers, LEFTOVER_MS, child?.pid);
+      });
+      child.on("close", (exitCode, signal) => {
+        clearTimeout(leftovers);
+        killLeftovers(child?.pid);
+        settle({ exitCode, signal });
+      });
+    });
+  }
+
+  return { runCommand, classifyCommand };
+}

@@ -1,0 +1,125 @@
+import { trimmedText } from "../../../common/values";
+import type { WorkspaceEntry } from "../workspace-guard";
+import { argOf, clamped, cut } from "./args";
+import type { CommandOrder, CommandResult } from "./command-runner";
+import { type CodeTool, invalidArgs } from "./file-tools";
+import { type CodeTask, noteChange, type ToolOutcome } from "./task";
+
+/** All files of the folder; null when there are too many to compare. */
+function filesOf({ workspace, root }: CodeTask): Map<string, WorkspaceEntry> | null {
+  const reply = workspace.list(".", { root, depth: 12, limit: 5000 });
+  if (!reply.ok || reply.data.truncated) return null;
+  return new Map(reply.data.entries.filter(({ type }) => type === "file").map((file) => [file.rel, file]));
+}
+
+/** The user is told of every change in the folder, also of those that a script made. */
+async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>): Promise<Result> {
+  const before = filesOf(task);
+  try {
+    return await work();
+  } finally {
+    const after = before && filesOf(task);
+    for (const [rel, file] of after ?? []) {
+      const known = before!.get(rel);
+      if (known?.mtimeMs === file.mtimeMs && known.size === file.size) continue;
+      noteChange(task, { rel, bytes: file.size, created: !known });
+    }
+    for (const rel of (after && before?.keys()) ?? []) {
+      if (!after!.has(rel)) noteChange(task, { rel, bytes: 0, created: false, deleted: true });
+    }
+  }
+}
+
+async function refusal(
+  task: CodeTask,
+  command: string,
+  args: string[],
+  printable: string,
+): Promise<ToolOutcome | undefined> {
+  const { risk, reason } = task.runner.classifyCommand(command, args);
+  const short = cut(printable, 40);
+  const denied = (error: string, brief: string) => ({
+    result: { ok: false, denied: true, error, command: printable },
+    brief,
+  });
+  if (risk === "deny") return denied(`命令被拒绝执行：${reason || "风险过高"}`, `拒绝执行 ${short}`);
+  if (risk === "safe") return undefined;
+  if (!task.confirm) {
+    const error = `命令「${printable}」需要人工确认，当前没有确认通道，已拒绝。请改用更安全的命令。`;
+    return denied(error, `缺少确认通道，跳过 ${short}`);
+  }
+  const allowed = await task.confirm({ command, args, risk, reason }).catch(() => false);
+  return allowed === true ? undefined : denied(`用户拒绝执行命令「${printable}」`, `用户拒绝 ${short}`);
+}
+
+const runCommand: CodeTool = async (task, given) => {
+  let command = trimmedText(argOf(given, "command"));
+  const list = argOf(given, "argv");
+  let args = Array.isArray(list) ? list.map(String) : [];
+  if (args.length === 0) [command = "", ...args] = command.split(/\s+/);
+  if (!command) return invalidArgs("run_command", "缺少要执行的命令", { command: "npm", argv: ["test"] });
+  const printable = [command, ...args].join(" ");
+  const short = cut(printable, 40);
+
+  const refused = await refusal(task, command, args, printable);
+  if (refused) return refused;
+  task.signal?.throwIfAborted();
+  const { settings, root, signal, runner } = task;
+  const ran = await watchingFiles(task, () =>
+    runner.runCommand({
+      command,
+      args,
+      cwd: root,
+      root,
+      timeoutMs: clamped(given.timeoutMs, 120_000, 1000, Math.max(30_000, settings.timeoutMs)),
+      signal,
+      maxOutputBytes: settings.commandOutputBytes,
+    }),
+  );
+  const { ok, argv, exitCode, durationMs, stdout, stderr, truncated, denied, reason } = ran;
+  task.commands.push({ command, argv, exitCode, ok, durationMs });
+  return {
+    result: {
+      ok,
+      command: ran.command,
+      argv,
+      exitCode,
+      signal: ran.signal,
+      durationMs,
+      stdout: cut(stdout, 8000),
+      stderr: cut(stderr, 4000),
+      truncated,
+      denied,
+      reason,
+    },
+    brief: ok
+      ? `运行 ${short}（退出码 0，${(durationMs / 1000).toFixed(1)}s）`
+      : `运行 ${short}（失败，退出码 ${exitCode ?? "?"}）`,
+  };
+};
+
+const gitDiff: CodeTool = async ({ runner, root, signal }) => {
+  const git = (...args: string[]): Promise<CommandResult> => {
+    const limits: CommandOrder = { timeoutMs: 30_000, maxOutputBytes: 8000, signal };
+    return runner.runCommand({ command: "git", args: ["--no-pager", ...args], cwd: root, root, ...limits });
+  };
+  const status = await git("status", "--porcelain");
+  if (!status.ok) {
+    const error = status.stderr.trim() || status.reason || "不是 git 仓库或 git 不可用";
+    return { result: { ok: false, error: cut(error, 400) }, brief: "查看 git 变更失败（可能不是 git 仓库）" };
+  }
+  const stat = await git("diff", "--stat", "--no-color");
+  const changedFiles = status.stdout.split("\n").filter((line) => line.trim()).length;
+  return {
+    result: {
+      ok: true,
+      clean: changedFiles === 0,
+      changedFiles,
+      status: cut(status.stdout, 4000),
+      stat: stat.ok ? cut(stat.stdout, 4000) : "",
+    },
+    brief: changedFiles > 0 ? `查看 git 变更（${changedFiles} 个文件有改动）` : "查看 git 变更（工作区干净）",
+  };
+};
+
+export const commandTools: Record<string, CodeTool> = { run_command: runCommand, git_diff: gitDiff };

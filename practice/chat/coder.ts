@@ -1,0 +1,36 @@
+import type { Answer, Asked } from "./asked";
+
+const PICTURES = "png jpg jpeg webp gif svg";
+
+/** Lists the pictures of a folder with their sizes. */
+const listing = (folder: string) => `import { readdirSync, statSync, writeFileSync } from "node:fs";
+
+const folder = ${JSON.stringify(folder)};
+const pictures = readdirSync(folder).filter((name) => /\\.(${PICTURES.replaceAll(" ", "|")})$/i.test(name));
+const quoted = (text) => '"' + String(text).replaceAll('"', '""') + '"';
+const rows = pictures.map((name) => [name, statSync(folder + "/" + name).size].map(quoted).join(","));
+writeFileSync("images.csv", "\\ufeff" + ["文件名,字节数", ...rows].join("\\r\\n") + "\\r\\n");
+console.log("共 " + pictures.length + " 张图片");
+`;
+
+/** One step of a coding task: write the script, run it, report. It knows one kind of task and says so of others. */
+export function codeStep({ turns }: Asked): Answer {
+  const brief = turns[0]?.text ?? "";
+  const results = turns.filter(({ text }) => text.startsWith("[tool:")).map(({ text }) => text);
+  const step = (tool: string, args: object, thought: string): Answer => ({
+    content: JSON.stringify({ tool, args, thought }),
+  });
+  const end = (status: string, summary: string) => step("done", { status, summary }, "可以结束了");
+
+  if (!/图片/.test(brief)) return end("blocked", "练习网关的代码助手只会把图片列成表格。");
+  const failed = results.find((text) => /^\S+ \{"ok":false/.test(text));
+  if (failed)
+    return end("blocked", `没有成功：${failed.match(/"(?:error|stderr)":"([^"]{1,80})/)?.[1] ?? "原因不明"}`);
+  const folder = brief.match(/([\w-]+)\s*(?:文件夹|目录)?里的图片/)?.[1] ?? ".";
+  const steps = [
+    () => step("ws_write", { rel: "list-images.mjs", content: listing(folder) }, "先写脚本"),
+    () => step("run_command", { command: "node", argv: ["list-images.mjs"] }, "运行它"),
+  ];
+  const count = results.at(-1)?.match(/共 \d+ 张图片/)?.[0] ?? "";
+  return steps[results.length]?.() ?? end("completed", `图片已经列进 images.csv，${count}。`);
+}
