@@ -1,4 +1,4 @@
-import { vi } from "vitest";
+import { afterAll, vi } from "vitest";
 import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
 import { openPage } from "../../tests/page";
 import { desktop, signedIn } from "../shell/account/account.fixture";
@@ -31,6 +31,12 @@ export const summary = (change: Partial<AgentRunSummary> = {}): AgentRunSummary 
   resumeStep: 0,
   elapsedMs: 0,
   ...change,
+});
+
+/** A page's clocks run as long as the page; here that is as long as the file's tests. */
+const clocks = vi.spyOn(globalThis, "setInterval");
+afterAll(() => {
+  for (const { value } of clocks.mock.results) clearInterval(value);
 });
 
 /** A run as the main process holds it. */
