@@ -46,6 +46,8 @@ export interface SkillCard extends SkillSummary {
   cover: string;
   showcase: string[];
   author: string;
+  /** A sentence with which a message for it can begin. */
+  guide: string;
   isFeatured: boolean;
 }
 

@@ -4,6 +4,8 @@ import type { AgentAttachment } from "../../common/records/agent";
 import type { CitationAsset } from "../canvas/commands/assets";
 import type { AttachmentSource } from "../conversation/attachments/record";
 import type { ChatAttachment, SendOptions } from "../conversation/records";
+import type { SkillEntry } from "../conversation/skills/catalogue";
+import type { CommandRange } from "../conversation/skills/ranges";
 import type { PointsSnapshot } from "./account/quota";
 import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
@@ -157,6 +159,18 @@ interface Composer {
     options?: { keepInsertion?: boolean; query?: string },
   ): void;
   renderComposerControls(): void;
+  /** The skills library; the list stays the same, its content follows `loadSkills`. */
+  skills: SkillEntry[];
+  /** Reads the library again: skills can be added while the program runs. Answers whether it could be read. */
+  loadSkills(): Promise<boolean>;
+  /** Where a text names skills as "/id". */
+  skillCommandRanges(text: string): CommandRange<SkillEntry>[];
+  stripSkillCommand(text: string): string;
+  renderComposerFlair(input: HTMLTextAreaElement | null): void;
+  /** Adds what is offered after the end of the text; false when there is nothing. */
+  acceptComposerGhost(input: HTMLTextAreaElement): boolean;
+  /** The chat composer was emptied for another conversation. */
+  resetChatComposerState(): void;
   /** What of the shown canvas a message can cite. */
   projectCitationAssets(): CitationAsset[];
 }
@@ -186,16 +200,11 @@ interface Conversation {
   agentWorkspaceRoot(): string;
   setAgentWorkspaceRoot(root: string): void;
   pickAgentWorkspace(): Promise<string>;
-  renderComposerFlair(input: HTMLTextAreaElement): void;
-  resetChatComposerState(): void;
   isChatBusy(projectName?: string): boolean;
   syncChatBusyUi(): void;
   dispatchQueuedChat(): void;
   renderChatQueue(projectName?: string): void;
   cancelQueuedChat(projectName?: string, silent?: boolean): void;
-  skillCommandRanges(text: string): any[];
-  stripSkillCommand(text: string): string;
-  acceptComposerGhost(input: HTMLTextAreaElement): boolean;
   liveDramaDecision(project: string, decision: any): any;
   mountDramaDecision(host: HTMLElement, project: string, decision: any): void;
 }

@@ -148,9 +148,6 @@ interface Later {
 
   selectedSkill(): { id: string; name: string } | undefined;
   skillsMatching(query: string): { id: string; name: string; tag: string; summary: string }[];
-  hideSkillPreview(): void;
-  handleSkillAction(action: string): void;
-  chooseSkill(id: string): void;
 }
 
 export function createShell(): Shell {

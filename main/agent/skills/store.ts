@@ -115,6 +115,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
         cover: meta.cover ?? "",
         showcase: listOf(meta.showcase),
         author: meta.author ?? "",
+        guide: meta.guide ?? "",
         isFeatured: meta.featured === "true",
         content: cutTo(body, MAX_SKILL_CHARS),
         truncated: body.length > MAX_SKILL_CHARS,

@@ -1,6 +1,8 @@
 import type { Shell } from "../../shell/shell";
 import { installAttachments } from "../attachments/buckets";
 import { installAttachmentIntake } from "../attachments/intake";
+import { installSkillCommands } from "../skills/commands";
+import { installSkillPicker } from "../skills/picker";
 import { installMentions } from "./mentions";
 import { installModelPickers } from "./models";
 import { installComposerPicker } from "./picker";
@@ -15,5 +17,7 @@ export const composerModules: ((shell: Shell) => void)[] = [
   installComposerPicker,
   installModelPickers,
   installMentions,
+  installSkillPicker,
+  installSkillCommands,
   installComposerToolbar,
 ];

@@ -5,6 +5,8 @@ import { placePicker } from "./placement";
 type OpenKind = Exclude<PickerKind, "version">;
 
 interface PickerPanel {
+  /** Runs before it is drawn for the first time. */
+  opening?(query: string): void;
   /** Its content for the typed query. */
   markup(query: string): string;
   /** Runs when it has been drawn and placed. */
@@ -45,7 +47,7 @@ export function installComposerPicker(shell: Shell): void {
   function draw(): void {
     popover.innerHTML = panel()?.markup(state.composerQuery) ?? "";
     // Typing leaves the keyboard in the text box, so the first row waits for Enter.
-    if (state.composerInsertion) rows()[0]?.classList.add("cursor");
+    if (state.composerInsertion && !popover.querySelector(".cursor")) rows()[0]?.classList.add("cursor");
   }
 
   function formOf(trigger: HTMLElement | null): HTMLElement | null {
@@ -90,6 +92,7 @@ export function installComposerPicker(shell: Shell): void {
 
     Object.assign(state, { composerPicker: kind, composerQuery: query, pickerTrigger: trigger });
     popover.className = `composer-picker is-${kind}-picker`;
+    panel()?.opening?.(query);
     draw();
     popover.hidden = false;
     const shownTrigger =

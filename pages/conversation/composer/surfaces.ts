@@ -92,13 +92,16 @@ export function installComposerSurfaces(shell: Shell): void {
     });
   }
 
-  /** While an "@" or "/" is typed, the arrow keys and Enter belong to what is offered for it. */
-  function choosesFromPicker(event: KeyboardEvent, scope: ComposerScope): void {
+  /** While an "@" or "/" is typed, the arrow keys and Enter belong to what is offered for it; Tab takes the ghost. */
+  function takeKey(event: KeyboardEvent, scope: ComposerScope): void {
+    const { key, shiftKey, ctrlKey, metaKey, altKey, target } = event;
+    if (!(target instanceof HTMLTextAreaElement) || event.isComposing) return;
+    if (shiftKey || ctrlKey || metaKey || altKey) return;
     const isTyped = state.composerPicker && state.composerInsertion?.scope === scope;
-    if (!isTyped || event.isComposing || event.shiftKey || !(event.target instanceof HTMLTextAreaElement))
-      return;
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const taken = step ? shell.movePickerCursor(step) : event.key === "Enter" && shell.choosePickerCursor();
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    let taken = key === "Tab" && shell.acceptComposerGhost(target);
+    if (isTyped && step) taken = shell.movePickerCursor(step);
+    else if (isTyped && key === "Enter") taken = shell.choosePickerCursor();
     if (!taken) return;
     event.preventDefault();
     event.stopPropagation();
@@ -108,8 +111,17 @@ export function installComposerSurfaces(shell: Shell): void {
     const { form: formId, input: inputId, files: filesId } = SURFACES[scope];
     const [form, input] = [byId<HTMLFormElement>(formId), byId<HTMLTextAreaElement>(inputId)];
     if (!form || !input) return;
-    form.addEventListener("keydown", (event) => choosesFromPicker(event, scope), true);
-    input.addEventListener("input", () => refreshComposerTrigger(input, scope));
+    form.addEventListener("keydown", (event) => takeKey(event, scope), true);
+    input.addEventListener("input", () => {
+      // In this order: the skill may repaint the toolbar, which must not close a picker that has just opened.
+      shell.followSkillCommand(input);
+      refreshComposerTrigger(input, scope);
+    });
+    for (const type of ["scroll", "focus"]) {
+      input.addEventListener(type, () => shell.renderComposerFlair(input));
+    }
+    // The sender empties the text box without a word.
+    form.addEventListener("submit", () => requestAnimationFrame(() => shell.dropComposerGhost(input)));
     input.addEventListener("click", () => {
       if (state.composerPicker && state.composerInsertion?.scope === scope) {
         refreshComposerTrigger(input, scope);

@@ -101,6 +101,8 @@ export function installSend(shell: Shell): void {
     if (!project) return false;
     const fromComposer = !given.mentions && !given.resumeRunId;
     const options = { ...given, mentions: fromComposer ? [...state.chatMentions] : (given.mentions ?? []) };
+    // Noted now: what is written while the message waits is another one's.
+    if (!given.resumeRunId) options.skillId ??= shell.skillOfMessage(text);
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };

@@ -8,15 +8,6 @@ export interface SkillEntry extends SkillCard {
   summary: string;
 }
 
-declare module "../../shell/replica" {
-  interface Conversation {
-    /** The skills library; the list stays the same, its content follows `loadSkills`. */
-    skills: SkillEntry[];
-    /** Reads the library again: skills can be added while the program runs. Answers whether it could be read. */
-    loadSkills(): Promise<boolean>;
-  }
-}
-
 /** Whether a typed text finds the skill. */
 export function matchesSkill(skill: SkillEntry, query: string): boolean {
   const { id, name, tag, summary, categories } = skill;
