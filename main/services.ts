@@ -14,7 +14,9 @@ import { createCommandRunner } from "./agent/code/command-runner";
 import { createGenerationTools } from "./agent/generation";
 import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
+import { createImageAgentTools } from "./agent/images";
 import { createVideoAgentOps } from "./agent/media";
+import { createVoiceOp } from "./agent/media/voices";
 import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
@@ -270,7 +272,12 @@ export function startServices(surroundings: Surroundings) {
     skills,
     generation,
     toolContext: {
-      videoOps: { ...createVideoAgentOps(videoTools), submitVideoNode: generation.submitVideoNode },
+      videoOps: {
+        ...createVideoAgentOps(videoTools),
+        ...createVoiceOp(gateway),
+        submitVideoNode: generation.submitVideoNode,
+      },
+      imageTools: createImageAgentTools({ ...generation, ...videoTools, gateway, chat }),
     },
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
     userData,

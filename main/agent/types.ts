@@ -102,7 +102,7 @@ export type ToolOperations<Name extends string> = Record<
 export type MediaToolOps = ToolOperations<"resolveVideoLink" | "muxRefAudio" | "exportMedia">;
 export type ImageToolOps = ToolOperations<
   "aiTool" | "livePhoto" | "inspect" | "reversePrompt" | "scanLayers"
-> & { buildAiToolPrompt(args: ToolArgs): string; AI_TOOL_TITLES: Record<string, string> };
+>;
 export type VideoToolOps = ToolOperations<
   | "probe"
   | "extractFrame"

@@ -48,13 +48,18 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
+    // Edits of one picture do not wait for each other.
+    const step =
+      next.tool === "image_ai_tool"
+        ? { tools: pictureEdits(wish, pictureIn(after.map((turn) => turn.text))) }
+        : next;
     const thought =
       done.length === 0
         ? `先看清画布，再${plan.length > 1 ? "分步完成" : "完成"}：${topicOf(wish)}`
         : "上一步已完成，继续下一步";
     return {
       reasoning: `用户想要「${topicOf(wish)}」。这一步调用 ${next.tool}。`,
-      content: JSON.stringify({ thought, ...next }),
+      content: JSON.stringify({ thought, ...step }),
     };
   }
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
@@ -64,13 +69,32 @@ export function agentStep(asked: Asked): Answer {
 const filmsIn = (texts: string[]) =>
   texts.flatMap((text) => [...text.matchAll(/"id":\s*"([^"]+)",\s*"type":\s*"video"/g)].map(([, id]) => id));
 
+const pictureIn = (texts: string[]) => texts.join("\n").match(/"id":\s*"([^"]+)",\s*"type":\s*"image"/)?.[1];
+
+/** What a wish wants done to a picture that is there already. */
+function pictureEdits(wish: string, node_id?: string): Call[] {
+  const ratio = wish.match(/\d+:\d+/)?.[0];
+  const edits: [RegExp, object][] = [
+    [/去.{0,3}背景|背景.{0,3}去|抠图/, { tool: "remove-bg" }],
+    [/扩图/, { tool: "outpaint", ratio }],
+    [/高清|放大/, { tool: "super-resolution" }],
+  ];
+  return edits
+    .filter(([words]) => words.test(wish))
+    .map(([, args]) => ({ tool: "image_ai_tool", args: { ...args, node_id } }));
+}
+
 function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
   const title = topicOf(wish, 16);
   const idea = topicOf(wish, 300);
-  const asks = /生成|画|做|制作|创作|设计|写|拼|截|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
+  const asks = /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(
+    wish,
+  );
   if (!asks || /不要生成|不用生成|只聊|[?？]\s*$/.test(wish)) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
-  if (/拼|截/.test(wish)) {
+  const edits = pictureEdits(wish);
+  if (edits.length > 0) calls.push(edits[0]);
+  else if (/拼|截/.test(wish)) {
     if (/拼/.test(wish)) calls.push({ tool: "video_stitch_clips", args: {} });
     if (/截/.test(wish)) calls.push({ tool: "video_extract_frame", args: { time: 0 } });
   } else if (/提示词|文案|脚本|故事|文字|介绍|标题/.test(wish)) {

@@ -27,6 +27,7 @@ export function createGenerationTools(options: GenerationOptions) {
     image: createImageTool({ gateway, paidPictures }),
     video: writeVideoNode,
     submitVideoNode: createFilmTool({ gateway, generations }),
+    paidPictures,
     /** What an earlier start of the program has paid for still lands. */
     resume: paidPictures.resume,
   };

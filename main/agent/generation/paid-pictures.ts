@@ -15,6 +15,8 @@ interface Parcel {
   /** The project's name when the pictures were ordered; its id finds it under a later name. */
   project: string;
   projectId?: string;
+  /** The node that was put there for the first picture. */
+  nodeId?: string;
   generated?: GeneratedImages;
   /** The pictures exist, but could not be fetched when they were made. */
   recoveryId?: string;
@@ -85,12 +87,31 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     }
   }
 
+  /** Whether a node still waits for its picture; it may have gone, or show something else by now. */
+  async function isWaiting(nodeId: string, src: string, workspace: string): Promise<boolean> {
+    const read = async (tool: string, args: object) => {
+      const { ok, data, error } = await canvas.call(tool, args, { workspace, timeoutMs: CANVAS_TIMEOUT });
+      if (!ok || !data) throw new Error(error || "画布没有响应");
+      return data;
+    };
+    const { nodes } = await read("canvas_list_nodes", { type: "image" });
+    if (!nodes.some((node: any) => node.id === nodeId)) return false;
+    const node = await read("canvas_get_node", { id: nodeId });
+    return !node.src || node.src === src;
+  }
+
   async function deliver(parcel: Parcel): Promise<Delivery> {
     parcel.generated ??= await fetchAgain(parcel.recoveryId!);
-    const { id, order, generated, written } = parcel;
+    const { id, order, generated, written, nodeId } = parcel;
     for (const node of nodesFor(order, generated).slice(written.length)) {
-      const answer = await canvas.call("canvas_write_node", node, {
-        workspace: await currentName(parcel),
+      const workspace = await currentName(parcel);
+      const { status, src, path, credits } = node;
+      const waits = nodeId && written.length === 0 && (await isWaiting(nodeId, src, workspace));
+      const [tool, args] = waits
+        ? ["canvas_patch_node", { id: nodeId, status, src, path, credits }]
+        : ["canvas_write_node", node];
+      const answer = await canvas.call(tool, args, {
+        workspace,
         durable: true,
         // The answer to an earlier try may have been lost.
         mutationKey: `${id}:${written.length}`,
@@ -129,11 +150,13 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       order: PictureOrder,
       project: string,
       what: { generated: GeneratedImages } | { recoveryId: string },
+      nodeId?: string,
     ): Promise<Delivery> {
       const parcel: Parcel = {
         id: randomUUID(),
         order,
         project,
+        nodeId,
         ...what,
         written: [],
         createdAt: Date.now(),

@@ -13,6 +13,8 @@ export interface PictureOrder {
   ratio: string;
   modelId: string;
   reference_node_ids: string[];
+  /** The node of which the picture is another version. */
+  derivedFrom?: string;
   /** Stands in when the gateway names no price. */
   estimate: number | null;
 }

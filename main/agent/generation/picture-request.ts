@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { MiraboImageRequest } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { composePromptWithReferenceText, fitReferenceText } from "../../../common/models/reference-text";
 import { trimmedText } from "../../../common/values";
@@ -91,13 +92,32 @@ export function resultOf(
   };
 }
 
+type Pause = (ms: number) => Promise<unknown>;
+
+/** Sends a request, and sends it again only when it has surely not been carried out. */
+export const createPictureSender =
+  (gateway: Pick<Gateway, "generateImage">, pause: Pause = sleep) =>
+  (
+    request: MiraboImageRequest,
+    { attempts, billingScope }: Pick<PictureRequest, "attempts" | "billingScope">,
+    tell: (phase: string, message: string) => void,
+  ): Promise<GeneratedImages> =>
+    withModelRetry(() => gateway.generateImage({ ...request, singleAttempt: true }, billingScope), {
+      attempts,
+      wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
+      shouldRetry: ({ error }) => !request.signal?.aborted && !isUnclear(error) && !isRefused(error),
+      onRetry: ({ attempt, nextAttempt, error }) =>
+        tell(
+          "retrying",
+          `生图网络/瞬态异常（${error?.message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
+        ),
+    });
+
 /** Asks the gateway for pictures. */
-export function createPictureRequests(
-  gateway: Pick<Gateway, "generateImage">,
-  pause: (ms: number) => Promise<unknown> = sleep,
-) {
+export function createPictureRequests(gateway: Pick<Gateway, "generateImage">, pause?: Pause) {
+  const send = createPictureSender(gateway, pause);
   return ({ order, references, count, size }: Wish, options: PictureRequest): Promise<GeneratedImages> => {
-    const { attempts, signal, callId: id = "", emit } = options;
+    const { signal, callId: id = "", emit } = options;
     const tell = (phase: string, message: string) =>
       emit?.({ type: "tool_progress", id, tool: "generate_image", phase, message });
     const prompt = references.images.length > 0 ? withBrands(order.prompt) : order.prompt;
@@ -108,20 +128,10 @@ export function createPictureRequests(
       quality: "medium",
       n: count,
       model: order.modelId,
-      singleAttempt: true,
       signal,
     };
     tell("submitting", "正在生成图片");
-    return withModelRetry(() => gateway.generateImage(request, options.billingScope), {
-      attempts,
-      wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
-      shouldRetry: ({ error }) => !signal?.aborted && !isUnclear(error) && !isRefused(error),
-      onRetry: ({ attempt, nextAttempt, error }) =>
-        tell(
-          "retrying",
-          `生图网络/瞬态异常（${error?.message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
-        ),
-    });
+    return send(request, options, tell);
   };
 }
 

@@ -22,7 +22,7 @@ const TELL_EVERY_MS = 1000;
 export const titled = (given: unknown, usual: string) => (trimmedText(given) || usual).slice(0, TITLE);
 
 /** Canvases come from models, from outside agents and with projects of others; none of them may name a file elsewhere. */
-function storedAddress(address: string, mediaDir: string): string {
+export function storedAddress(address: string, mediaDir: string): string {
   if (address.startsWith("kelvo-media://")) return address;
   try {
     const path = /^file:/i.test(address) ? fileURLToPath(address) : address;

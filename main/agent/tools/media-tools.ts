@@ -1,3 +1,5 @@
+import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edit-texts";
+import { editModel } from "../images/ai-tool";
 import type { ToolArgs, ToolContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
@@ -47,13 +49,8 @@ export const mediaTools: BuiltInTool[] = [
   },
 ];
 
-const REALISTIC_MODEL = "nano-banana-2.1";
-
-async function aiToolCredits({ tool, realism, model }: ToolArgs, context: ToolContext) {
-  if (!context?.generation) return 1;
-  const usual = tool === "de-ai" && realism !== false ? REALISTIC_MODEL : context.imageModelId;
-  return context.generation.creditsForImage({ model: model || usual, refCount: 1, count: 1 });
-}
+const aiToolCredits = async (args: ToolArgs, context: ToolContext) =>
+  context.generation?.creditsForImage({ model: editModel(args, context), refCount: 1, count: 1 }) ?? null;
 
 /** Work on single pictures. */
 export const imageTools: BuiltInTool[] = [
@@ -67,9 +64,7 @@ export const imageTools: BuiltInTool[] = [
       tool: {
         type: "string",
         required: true,
-        enum: "de-ai super-resolution redraw outpaint remove-bg multi-angle relight six-view layer-decompose erase".split(
-          " ",
-        ),
+        enum: Object.keys(AI_TOOL_TITLES),
         desc: "用哪个工具",
       },
       node_id: nodeId("图片节点"),
@@ -87,9 +82,7 @@ export const imageTools: BuiltInTool[] = [
       ratio: { type: "string", maxLength: 10, desc: "outpaint：目标比例" },
       azimuth: {
         type: "string",
-        enum: "front front-left left back-left back back-right right front-right birds-eye low-angle closeup".split(
-          " ",
-        ),
+        enum: Object.keys(AZIMUTH_PRESETS),
         desc: "multi-angle：机位",
       },
       h: { type: "number", min: -360, max: 360, desc: "multi-angle / relight：水平角度" },

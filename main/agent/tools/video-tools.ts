@@ -220,7 +220,10 @@ export const videoTools: BuiltInTool[] = [
       name: { type: "string", maxLength: 60, desc: "clone：新音色的名称" },
       voice_id: { type: "string", maxLength: 160, desc: "delete：要删除的音色" },
     },
-    sideEffect: "none",
+    // A voice that is made costs credits, and one that is gone does not come back.
+    sideEffect: "cost",
+    needsConfirm: ({ action }) => action !== "list",
+    estimateCredits: async ({ action }) => (action === "clone" ? null : 0),
     resultLimit: 11_500,
   },
   {

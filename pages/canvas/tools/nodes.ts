@@ -8,7 +8,7 @@ import { fieldsOf, isKnownStatus, videoReferences } from "./fields";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
-import { imageNodeSizeForRatio } from "./strips";
+import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 
 /** What can be made without a hand on the canvas. */
@@ -73,7 +73,11 @@ export function installNodeTools(canvas: Canvas) {
   function place(kind: string, args: any, fields: AddNodeOptions): CanvasNode {
     const title = fields.title ?? canvas.kinds.get(kind).title;
     const size = boxFor(kind, args);
-    const { strip, ...point } = canvas.autoPlacement(kind, title, size);
+    const source = canvas.nodeById(fields.derivedFrom);
+    const placement: Placement = source
+      ? canvas.derivedPlacement(source, size.width, size.height)
+      : canvas.autoPlacement(kind, title, size);
+    const { strip, ...point } = placement;
     const node = canvas.addNode(kind, {
       ...size,
       ...point,
@@ -86,10 +90,11 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */
-  const olderVersion = ({ title, src }: Partial<CanvasNode>) =>
+  const olderVersion = ({ title, src, derivedFrom }: Partial<CanvasNode>) =>
     state.nodes.find(
       (node) =>
         node.type === "image" &&
+        node.id !== derivedFrom &&
         // A mere wish replaces no picture.
         (src || !node.src) &&
         !isRunning(node) &&

@@ -69,8 +69,8 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Re
 }
 
 const AS_THEY_ARE = `
-  name src resolvedMediaUrl url path prompt text modelId model durationSec start end width height columns rows
-  videoSubjectToReplace remoteTaskId reversedPrompt layerScanCache livePhoto platform author camera audioVoiceId
+  name src resolvedMediaUrl url path prompt text modelId model durationSec start end width height mediaWidth
+  mediaHeight columns rows videoSubjectToReplace remoteTaskId reversedPrompt layerScanCache livePhoto platform author camera audioVoiceId
   error errorHint progress credits parentId derivedFrom derivedKind dialogue segment_group segment_index
 `
   .trim()

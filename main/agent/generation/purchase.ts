@@ -1,0 +1,43 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { ToolResult } from "../types";
+import { failed, underWay } from "./failures";
+import type { PaidPictures } from "./paid-pictures";
+import type { GeneratedImages, PictureOrder } from "./picture-nodes";
+
+/** How long a call waits for a canvas that does not answer. */
+const LANDING_MS = 30_000;
+
+export interface PurchaseOptions {
+  /** Brings what was paid for to the canvas. */
+  paidPictures: Pick<PaidPictures, "land">;
+  wait?(ms: number): Promise<unknown>;
+}
+
+export interface Purchase {
+  order: PictureOrder;
+  workspace: string;
+  /** The node that waits for the picture; without one the pictures get nodes of their own. */
+  nodeId?: string;
+  request(): Promise<GeneratedImages>;
+  /** What is answered once all of it stands on the canvas. */
+  answer(generated: GeneratedImages, nodeIds: string[]): ToolResult;
+}
+
+/** Buys pictures. Once the request has left nothing stops this: what is bought lands, whoever still waits for it. */
+export const createPurchases =
+  ({ paidPictures, wait = sleep }: PurchaseOptions) =>
+  async ({ order, workspace, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
+    let bought: Parameters<PaidPictures["land"]>[2];
+    try {
+      bought = { generated: await request() };
+    } catch (error: any) {
+      if (!error?.recoveryId) return failed(error, "生成失败");
+      bought = { recoveryId: error.recoveryId };
+    }
+    const delivery = paidPictures.land(order, workspace, bought, nodeId);
+    const landed = await Promise.race([delivery, wait(LANDING_MS).then(() => null)]);
+    if (!landed) return underWay("图片已生成并计费，画布暂时没有响应；恢复后会自动放上画布，不要重新生成");
+    return landed.ok
+      ? answer(landed.generated, landed.node_ids)
+      : underWay(landed.error, { code: "UNDELIVERED" });
+  };

@@ -1,0 +1,51 @@
+import { trimmedText } from "../../../common/values";
+import type { Gateway } from "../../gateway";
+import type { ToolArgs, ToolResult } from "../types";
+import { answering, type Hand } from "./hand";
+
+type Voices = Pick<
+  Gateway,
+  "listAudioVoices" | "listMinimaxVoices" | "createAudioVoice" | "deleteAudioVoice"
+>;
+
+/** The gateway has hundreds; these are more than anybody looks through. */
+const SYSTEM_VOICES = 60;
+const NAME = 60;
+
+const refuse = (error: string): ToolResult => ({ ok: false, error });
+
+/** The account's voices: those of the gateway, and those that were made from sound on the canvas. */
+export function createVoiceOp(gateway: Voices) {
+  const actions: Record<string, (args: ToolArgs, hand: Hand) => Promise<ToolResult>> = {
+    async list() {
+      const [customVoices, systemVoices] = await Promise.all([
+        gateway.listAudioVoices(),
+        gateway.listMinimaxVoices("all"),
+      ]);
+      return { ok: true, data: { customVoices, systemVoices: systemVoices.slice(0, SYSTEM_VOICES) } };
+    },
+    async clone(args, hand) {
+      if (!args.node_id) return refuse("克隆音色需要提供画布上的音频节点 node_id");
+      const node = await hand.medium(args.node_id, ["audio", "video", "link"]);
+      const name = (trimmedText(args.name) || node.title || "克隆音色").slice(0, NAME);
+      hand.tell("正在克隆音色…");
+      const voice = await gateway.createAudioVoice({ name, audioBase64: node.address });
+      if (!voice.id) return refuse("音色服务未返回 voice_id");
+      await hand.call("canvas_patch_node", { id: node.id, audioVoiceId: voice.id });
+      return { ok: true, node_id: node.id, data: { voice, voiceId: voice.id, name: voice.name || name } };
+    },
+    async delete(args) {
+      const id = trimmedText(args.voice_id);
+      if (!id) return refuse("删除音色需要提供 voice_id");
+      return { ok: true, data: await gateway.deleteAudioVoice(id) };
+    },
+  };
+
+  return {
+    audioVoiceOp: answering("audio_voice_op", "音色操作失败", async (args, hand) => {
+      const action = trimmedText(args.action) || "list";
+      if (!Object.hasOwn(actions, action)) return refuse(`未知音色操作：${action}`);
+      return actions[action](args, hand);
+    }),
+  };
+}
