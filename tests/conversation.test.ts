@@ -39,3 +39,18 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
   await program.restart();
   expect(await shown(await program.page())).toEqual(said);
 });
+
+test("in a small window the conversation comes over the canvas when it is wanted", async () => {
+  const page = await program.page();
+  await page.setViewport({ width: 760, height: 560 });
+  await page.click("[data-open-workspace]");
+  await page.waitForSelector("#canvasChat", { hidden: true });
+  await page.click("#chatPaneToggle");
+  await page.waitForSelector("#canvasChat", { visible: true });
+  await page.keyboard.type("下一步");
+  await page.click("#chatPaneClose");
+  await page.waitForSelector("#canvasChat", { hidden: true });
+  await page.setViewport({ width: 1440, height: 960 });
+  await page.waitForSelector("#canvasChat", { visible: true });
+  expect(await page.$eval("#chatInput", (input) => (input as HTMLTextAreaElement).value)).toBe("下一步");
+});

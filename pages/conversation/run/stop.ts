@@ -3,7 +3,8 @@ import { chatStopButton } from "./status";
 
 declare module "../../shell/shell" {
   interface Shell {
-    requestAgentCancel(runId: string, button?: HTMLElement): void;
+    /** Without an id the shown project's run is stopped. */
+    requestAgentCancel(runId: string): void;
     /** The user has asked, and the run has had no time to end yet. */
     isStopping(projectName: string): boolean;
     clearStopTimer(projectName: string): void;
@@ -13,10 +14,11 @@ declare module "../../shell/shell" {
 /** After this time the user may press again. */
 const STOP_TIMEOUT_MS = 3000;
 
-function label(button: HTMLButtonElement, stopping: boolean): void {
+function label(stopping: boolean): void {
+  const button = chatStopButton();
+  if (!button) return;
   button.disabled = stopping;
   button.classList.toggle("is-stopping", stopping);
-  if (button.matches(".chat-stop")) button.textContent = stopping ? "停止中…" : "停止";
   button.title = stopping ? "正在停止…" : "再点一次停止";
   button.setAttribute("aria-label", stopping ? "正在停止" : "再点一次停止");
 }
@@ -31,8 +33,7 @@ export function installRunStop(shell: Shell): void {
     stopTimers.delete(runOf(projectName));
   }
 
-  function requestAgentCancel(givenRun: string, pressed?: HTMLElement): void {
-    const button = (pressed as HTMLButtonElement | undefined) ?? chatStopButton();
+  function requestAgentCancel(givenRun: string): void {
     const runId = givenRun.trim() || runOf(shell.currentChatProject());
     // A line that outlived its run.
     const project = shell.projectOfRun(runId);
@@ -42,16 +43,15 @@ export function installRunStop(shell: Shell): void {
     }
     shell.runRecord(project)!.cancelRequested = true;
     shell.updateAgentStatus("正在停止…", { project, stoppable: false, runId });
-    if (button) label(button, true);
+    const isShown = () => shell.projectOfRun(runId) === shell.currentChatProject();
+    if (isShown()) label(true);
     void shell.stopRun(runId);
     clearStopTimer(project);
     stopTimers.set(
       runId,
       setTimeout(() => {
         stopTimers.delete(runId);
-        if (shell.projectOfRun(runId) !== shell.currentChatProject()) return;
-        const again = button?.isConnected ? button : chatStopButton();
-        if (again) label(again, false);
+        if (isShown()) label(false);
       }, STOP_TIMEOUT_MS),
     );
   }

@@ -48,8 +48,8 @@ export function installComposerPopover(shell: Shell): void {
   const pageActions: Action[] = [
     ["data-cancel-queue", (name) => shell.cancelQueuedChat?.(name || shell.shownProjectName())],
     ["data-clear-chat-skill", clearSkill],
-    ["data-agent-cancel", (runId, element) => shell.requestAgentCancel?.(runId, element)],
-    ["data-chat-stop", (_, element) => shell.requestAgentCancel?.("", element)],
+    ["data-agent-cancel", (runId) => shell.requestAgentCancel(runId)],
+    ["data-chat-stop", () => shell.requestAgentCancel("")],
     ["data-preview-mention", previewMention],
     ["data-replace-mention", replaceMention],
     [
