@@ -11,8 +11,8 @@ const entry = {
 
 /** One video node, and a gateway that takes films. */
 function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", reserved: 3 })) {
-  const node: Record<string, any> = { id: "clip", type: "video", status: "empty", prompt: "走", seconds: 6 };
-  node.modelId = entry.id;
+  const node: Record<string, any> = { id: "clip", type: "video", status: "empty", seconds: 6 };
+  Object.assign(node, { modelId: entry.id, videoInput: { prompt: "走" } });
   const sent: any[] = [];
   const jobs: Partial<GenerationJob>[] = [];
   const stop = new AbortController();

@@ -4,13 +4,12 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { MiraboError } from "../../gateway/errors";
-import type { CanvasAnswer } from "../canvas-bridge";
 import type { ToolContext } from "../types";
+import { createCanvas } from "./canvas.fixture";
 import { createImageTool } from "./image";
 import { createImageJob } from "./image-job";
 import { createPaidPictures } from "./paid-pictures";
 import { createVideoSubmission } from "./submit-video";
-import { writeVideoNode } from "./video-node";
 
 const nodes: Record<string, any>[] = [
   { id: "story", type: "text", title: "剧本", text: " 雨夜 " },
@@ -29,26 +28,6 @@ const nodes: Record<string, any>[] = [
   { id: "voice", type: "audio", src: "voice.mp3" },
 ];
 
-function createCanvas(more: Record<string, any>[] = []) {
-  const calls: { tool: string; args: any }[] = [];
-  const all = [...nodes, ...more];
-  const canvas = {
-    calls,
-    writes: () => calls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args),
-    /** Answers the writes one after the other; by default they all succeed. */
-    refusals: [] as boolean[],
-    async call(tool: string, args: any = {}): Promise<CanvasAnswer> {
-      calls.push({ tool, args });
-      if (tool === "canvas_list_nodes") return { ok: true, error: "", data: { nodes: all } };
-      if (tool === "canvas_write_node" && canvas.refusals.shift()) return { ok: false, error: "磁盘已满" };
-      if (tool !== "canvas_get_node") return { ok: true, error: "", node_id: `n${calls.length}` };
-      const data = all.find((node) => node.id === args.id);
-      return data ? { ok: true, error: "", data } : { ok: false, error: "没有" };
-    },
-  };
-  return canvas;
-}
-
 const file = (name: string) => ({ mediaUrl: `kelvo-media://media/${name}`, filePath: `/media/${name}` });
 
 interface Surroundings {
@@ -59,7 +38,7 @@ interface Surroundings {
 }
 
 function createImages(answer: (attempt: number) => unknown, surroundings: Surroundings = {}) {
-  const { canvas = createCanvas(), pricing = { credits_per_image: 1 } } = surroundings;
+  const { canvas = createCanvas(nodes), pricing = { credits_per_image: 1 } } = surroundings;
   const { folder = mkdtempSync(join(tmpdir(), "kelvo-images-")) } = surroundings;
   const sent: any[] = [];
   const told: string[] = [];
@@ -178,29 +157,11 @@ test("what could not be fetched or written when the program ended lands at its n
   expect(third.canvas.writes()).toEqual([]);
 });
 
-test("a wish that is repeated finds the video node that still waits", async () => {
-  const prompt = "雨".repeat(80);
-  const video = { type: "video", title: "AI 视频", prompt: `${prompt}停了` };
-  const made = { ...video, id: "made", status: "ready", hasSrc: true };
-  const canvas = createCanvas([made, { ...video, id: "waits", status: "empty", hasSrc: false }]);
-  const repeated = await writeVideoNode({ prompt: `${prompt}下了` }, { canvas });
-  expect(repeated).toMatchObject({ node_id: "waits", data: { reused: true } });
-  expect(canvas.writes()).toEqual([]);
-  const args = { prompt, segment_index: 2.4, dialogue_lines: ["走吧", "好"], seconds: 300 };
-  await writeVideoNode(args, { canvas, reuseDraft: false });
-  expect(canvas.writes()).toMatchObject([{ segment_index: 2, dialogue: "走吧\n好", seconds: 120 }]);
-  expect(await writeVideoNode({ prompt: " " }, { canvas })).toMatchObject({ ok: false });
-});
-
-test("a video node is sent with the media that are connected to it, within the model's limits", async () => {
+test("a video node is sent with what its own card would send, within the model's limits", async () => {
   const node = { id: "clip", type: "video", seconds: 30, ratio: "16:9" };
-  const upstream = ["lamp", "film", "voice", "story"].map((id) => {
-    const { type } = nodes.find((one) => one.id === id)!;
-    return { id, type };
-  });
-  const submit = async (fields: object, args: object = {}) => {
+  const submit = async (videoInput: object, fields: object = {}, args: object = {}) => {
     const sent: any[] = [];
-    const canvas = createCanvas([{ ...node, ...fields }]);
+    const canvas = createCanvas([{ ...node, ...fields, videoInput }]);
     const submitVideo = async (request: any) => {
       sent.push(request);
       return { taskId: "t1", reserved: 3 } as any;
@@ -211,23 +172,20 @@ test("a video node is sent with the media that are connected to it, within the m
     );
     return { answer, sent };
   };
-  const { sent, answer } = await submit({ upstream });
-  expect(sent).toMatchObject([
-    {
-      ...{ refImages: ["lamp.png"], refVideos: ["film.mp4"], refAudios: ["voice.mp3"], seconds: 15 },
-      prompt: expect.stringContaining("根据参考画面"),
-    },
-  ]);
+  const media = { refImages: ["lamp.png"], refVideos: [{ src: "film.mp4" }], refAudios: ["voice.mp3"] };
+  const { sent, answer } = await submit(media);
+  expect(sent).toMatchObject([{ ...media, seconds: 15, prompt: expect.stringContaining("根据参考画面") }]);
   expect(answer).toMatchObject({ ok: true, task_id: "t1", credits: 3 });
-  const own = await submit({ upstream, refVideos: ["own.mp4"], prompt: "走" });
-  expect(own.sent).toMatchObject([{ refVideos: ["own.mp4"], prompt: "走" }]);
-  for (const [fields, args, error] of [
-    [{ upstream: [upstream[2]] }, {}, "视频节点缺少 prompt"],
-    [{ prompt: "走" }, { seconds: 20 }, "seconds 不能大于 15"],
-    [{ type: "image" }, {}, "只能提交 video 类型节点"],
-    [{ modelId: "minimax_h3_zm_titim" }, {}, "角色迁移时长"],
+  const transfer = { modelId: "minimax_h3_zm_titim" };
+  const wide = await submit({ ...media, orientation: "landscape" }, { ...transfer, seconds: 20 });
+  expect(wide.sent).toMatchObject([{ ratio: "16:9", seconds: 20, videoSubjectToReplace: "person" }]);
+  for (const [videoInput, fields, args, error] of [
+    [{ refAudios: ["voice.mp3"] }, {}, {}, "视频节点缺少 prompt"],
+    [{ prompt: "走" }, {}, { seconds: 20 }, "seconds 不能大于 15"],
+    [{ prompt: "走" }, { type: "image" }, {}, "只能提交 video 类型节点"],
+    [media, transfer, {}, "角色迁移时长"],
   ] as const) {
-    const refused = await submit(fields, args);
+    const refused = await submit(videoInput, fields, args);
     expect(refused).toMatchObject({ sent: [], answer: { ok: false, error: expect.stringContaining(error) } });
   }
 });

@@ -1,8 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../types";
-import { referenceIds } from "./references";
+import { preflightVideoPrompt } from "./prompt-guard";
+import { MAX_LINKS, readReferenceNodes, referenceIds } from "./references";
+import { storyboardLines } from "./storyboard-lines";
 
 export interface VideoNodeOptions {
   canvas: RunCanvas;
@@ -10,7 +13,6 @@ export interface VideoNodeOptions {
   reuseDraft?: boolean;
 }
 
-const MAX_LINKS = 12;
 /** Two prompts that begin alike for so long are the same wish. */
 const REUSE_PROMPT_CHARS = 80;
 const PLACED =
@@ -27,7 +29,9 @@ interface Wish {
   resolution: string;
 }
 
-function transferSettings(args: ToolArgs): Wish | { error: string } {
+type Transfer = Wish & { videoSubjectToReplace: string };
+
+function transferSettings(args: ToolArgs): Transfer | { error: string } {
   const { prompt, seconds, video_subject_to_replace: videoSubjectToReplace } = args;
   const settings = characterTransferVideoSettings({ prompt, seconds, videoSubjectToReplace });
   if ("error" in settings) return settings;
@@ -41,9 +45,31 @@ function plainSettings({ prompt: wish, seconds: wanted }: ToolArgs): Wish | { er
   return { title: "AI 视频", ratio: "", resolution: "", prompt, seconds };
 }
 
+/** The prompt as it may be written, with the lines of the clip, or all that is wrong with it. */
+async function guarded(
+  args: ToolArgs,
+  { title, prompt, seconds }: Wish,
+  canvas: RunCanvas,
+): Promise<{ prompt: string; lines: string[] } | { error: string }> {
+  const declared = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(asText) : null;
+  const found = declared
+    ? undefined
+    : await storyboardLines(canvas, { segmentIndex: args.segment_index, title });
+  const lines = declared ?? found ?? null;
+  const report = preflightVideoPrompt({
+    prompt,
+    refs: await readReferenceNodes(args.reference_node_ids, canvas),
+    seconds,
+    dialogueLines: lines,
+    inferredDialogue: !!found,
+    title,
+  });
+  return report.ok ? { prompt: report.prompt, lines: lines ?? [] } : { error: report.errorText };
+}
+
 /** Where the clip stands in its film. */
-function placeInFilm({ dialogue_lines, segment_group, segment_index }: ToolArgs) {
-  const dialogue = Array.isArray(dialogue_lines) ? dialogue_lines.map(asText).join("\n") : "";
+function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]) {
+  const dialogue = lines.join("\n");
   const group = trimmedText(segment_group).slice(0, 80);
   const index = Math.round(Number(segment_index));
   return {
@@ -54,16 +80,33 @@ function placeInFilm({ dialogue_lines, segment_group, segment_index }: ToolArgs)
 }
 
 /** The node that an earlier call of the same wish has left, still to be made. */
-async function waitingNode(canvas: RunCanvas, title: string, prompt: string) {
+async function waitingNode(canvas: RunCanvas, { title, prompt }: Wish) {
   const { data } = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
-  return (Array.isArray(data?.nodes) ? data.nodes : []).find(
-    (node: any) =>
-      node.status === "empty" &&
-      !node.hasSrc &&
-      node.title === title &&
-      asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start,
+  return candidates(data, title).find((node) => asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start);
+}
+
+const candidates = (data: any, title: string): Record<string, any>[] =>
+  (Array.isArray(data?.nodes) ? data.nodes : []).filter(
+    (node: any) => node.status === "empty" && !node.hasSrc && node.title === title,
   );
+
+/** A transfer with the same words may still be of another person, so all of it must agree. */
+async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: string[]) {
+  const { data } = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
+  for (const { id } of candidates(data, wish.title)) {
+    const node = (await canvas.call("canvas_get_node", { id })).data ?? {};
+    const sources = (node.upstream ?? []).map((one: any) => one.id);
+    const isSame =
+      node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL &&
+      asText(node.prompt) === wish.prompt &&
+      node.seconds === wish.seconds &&
+      node.ratio === wish.ratio &&
+      (node.videoSubjectToReplace || "person") === wish.videoSubjectToReplace &&
+      isDeepStrictEqual(sources, references);
+    if (isSame) return { ...node, id };
+  }
+  return undefined;
 }
 
 /** Places a video node with its wishes and submits nothing: what a video costs cannot be taken back. */
@@ -74,27 +117,41 @@ export async function writeVideoNode(
   const isTransfer = args.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
   const settings = isTransfer ? transferSettings(args) : plainSettings(args);
   if ("error" in settings) return refuse(settings.error);
-  const title = trimmedText(args.title) || settings.title;
-  // A transfer with the same words may still be of another person.
-  const waiting =
-    reuseDraft === false || isTransfer ? undefined : await waitingNode(canvas, title, settings.prompt);
+  const references = referenceIds(args.reference_node_ids).slice(0, MAX_LINKS);
+  const wish = {
+    ...settings,
+    title: trimmedText(args.title) || settings.title,
+    ratio: args.ratio || settings.ratio,
+    resolution: args.resolution || settings.resolution,
+  };
+  const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
+    ? { prompt: wish.prompt, lines: [] }
+    : await guarded(args, wish, canvas);
+  if ("error" in checked) return refuse(checked.error);
+  wish.prompt = checked.prompt;
+
+  const { title, seconds } = wish;
+  const find = () =>
+    isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish);
+  const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
     const data = { title, awaiting_user: true, reused: true, next_step: WAITING };
     return { ok: true, title, node_id: waiting.id, data };
   }
   const answer = await canvas.call("canvas_write_node", {
     kind: "video",
-    ...settings,
-    title,
-    ratio: args.ratio || settings.ratio,
-    resolution: args.resolution || settings.resolution,
+    ...wish,
     modelId: args.modelId ?? "",
-    reference_node_ids: referenceIds(args.reference_node_ids).slice(0, MAX_LINKS),
-    ...placeInFilm(args),
+    reference_node_ids: references,
+    ...placeInFilm(args, checked.lines),
   });
   if (!answer.ok || !answer.node_id) return refuse(answer.error || "无法在画布上创建视频节点");
-  const { seconds } = settings;
-  const references = answer.data?.references ?? 0;
-  const data = { title, awaiting_user: true, seconds, references, next_step: PLACED };
+  const data = {
+    title,
+    awaiting_user: true,
+    seconds,
+    references: answer.data?.references ?? 0,
+    next_step: PLACED,
+  };
   return { ok: true, title, node_id: answer.node_id, data };
 }

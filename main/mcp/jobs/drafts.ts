@@ -53,8 +53,8 @@ export async function snapshotDraft(
   mediaDir: string,
 ): Promise<DraftSnapshot> {
   const draft = await readDraft(canvas, id);
-  const { refVideos, videoInput, upstream } = draft.node;
-  const attached = [...list(refVideos), ...list(videoInput?.refVideos), ...list(videoInput?.refImages)];
+  const { refVideos, videoInput: input, upstream } = draft.node;
+  const attached = [refVideos, input?.refVideos, input?.refImages, input?.refAudios].flatMap(list);
   for (const one of attached) localMediaPath(one?.src ?? one, mediaDir);
   const references: DraftSnapshot["references"] = new Map();
   for (const { id, type } of list(upstream)) {

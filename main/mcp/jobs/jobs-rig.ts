@@ -41,7 +41,14 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
     if (!node) return refuse("找不到节点");
     if (tool === "canvas_patch_node") Object.assign(node, structuredClone(args));
     const upstream = node.upstream?.map(({ id, type }: any) => ({ id, type }));
-    return { ok: true, error: "", node_id: node.id, data: structuredClone({ ...node, upstream }) };
+    const refImages = node.upstream?.map(({ src }: any) => src);
+    const videoInput = args.with_video_input && { prompt: node.prompt, refImages };
+    return {
+      ok: true,
+      error: "",
+      node_id: node.id,
+      data: structuredClone({ ...node, upstream, videoInput }),
+    };
   }
   return { nodes, answer };
 }

@@ -167,7 +167,7 @@ test("a film is sent only as the user saw and approved it", async () => {
   rig.addNode("image", { title: "别的" });
   const { src } = rig.canvas.nodes.at(-1)!;
   rig.approve = approveAfter(() => void (picture.src = src));
-  expect(await submit()).toMatchObject({ error: "视频参考素材在确认期间已修改，请重新发起提交" });
+  expect(await submit()).toMatchObject({ error: "视频草稿在确认期间已修改，请重新发起提交" });
   rig.approve = approveAfter(() => void (rig.preferences.enabled = false));
   expect(await submit()).toMatchObject({ error: "此项目的外部 Agent 权限已关闭" });
   rig.preferences.enabled = true;

@@ -39,7 +39,7 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read({ id, with_video_input, with_baseline, ack_baseline }: any): ToolResult {
+  function read({ id, with_video_input, prompt, with_baseline, ack_baseline }: any): ToolResult {
     const node = find(id);
     if (!node) return missing(id);
     // What a table was when its reader last took note of it; the user's edits since show against it.
@@ -47,7 +47,7 @@ export function installNodeTools(canvas: Canvas) {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
     const data = nodeRecord(canvas, node);
-    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node);
+    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node, prompt);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     return { ok: true, node_id: node.id, data };
   }

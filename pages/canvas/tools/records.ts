@@ -95,12 +95,16 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Record<string, any
   return withoutGaps(record);
 }
 
-/** What the node's own generation would send. */
-export const videoInput = (canvas: Canvas, node: CanvasNode) => ({
-  prompt: canvas.generationPromptFor(node),
-  refImages: canvas.videoImageReferences(node).map((one) => one.src),
-  refVideos: canvas
-    .videoVideoReferences(node)
-    .map(({ src, name, durationSec }) => withoutGaps({ src, name, durationSec })),
-  orientation: videoOrientationOf(node),
-});
+/** What the node's own generation would send, with the prompt that it has or another one. */
+export function videoInput(canvas: Canvas, node: CanvasNode, prompt?: string) {
+  const sourcesOf = (references: { src?: string }[]) => references.map((one) => one.src);
+  return {
+    prompt: canvas.generationPromptFor(prompt ? { ...node, prompt } : node),
+    refImages: sourcesOf(canvas.videoImageReferences(node)),
+    refVideos: canvas
+      .videoVideoReferences(node)
+      .map(({ src, name, durationSec }) => withoutGaps({ src, name, durationSec })),
+    refAudios: sourcesOf(canvas.videoAudioReferences(node)),
+    orientation: videoOrientationOf(node),
+  };
+}

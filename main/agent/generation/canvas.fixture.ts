@@ -1,0 +1,26 @@
+import type { CanvasAnswer } from "../canvas-bridge";
+
+/** A canvas that answers reads from its nodes, and notes down what is written. */
+export function createCanvas(nodes: Record<string, any>[] = []) {
+  const calls: { tool: string; args: any }[] = [];
+  const canvas = {
+    calls,
+    writes: () => calls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args),
+    /** Answers the writes one after the other; by default they all succeed. */
+    refusals: [] as boolean[],
+    async call(tool: string, args: any = {}): Promise<CanvasAnswer> {
+      calls.push({ tool, args });
+      if (tool === "canvas_list_nodes")
+        return {
+          ok: true,
+          error: "",
+          data: { nodes: args.type ? nodes.filter(({ type }) => type === args.type) : nodes },
+        };
+      if (tool === "canvas_write_node" && canvas.refusals.shift()) return { ok: false, error: "磁盘已满" };
+      if (tool !== "canvas_get_node") return { ok: true, error: "", node_id: `n${calls.length}` };
+      const data = nodes.find((node) => node.id === args.id);
+      return data ? { ok: true, error: "", data } : { ok: false, error: "没有" };
+    },
+  };
+  return canvas;
+}

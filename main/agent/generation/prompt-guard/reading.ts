@@ -1,0 +1,126 @@
+import { promptMarkers } from "../../../../common/models/prompt-tokens";
+import { trimmedText } from "../../../../common/values";
+
+/** What a video prompt is made of, as far as its faults can be told without a model. */
+
+export interface ReferenceNode {
+  id?: unknown;
+  title?: unknown;
+  name?: unknown;
+  type?: unknown;
+}
+
+export type Role = "character" | "scene" | "product" | "unknown";
+
+/** One picture of the call; the first is "@图1". */
+export interface Slot {
+  slot: string;
+  id: string;
+  title: string;
+  role: Role;
+}
+
+export interface RefToken {
+  raw: string;
+  /** Counted from 1; 0 when it names no picture of the call. */
+  slot: number;
+  index: number;
+  fromLabel: boolean;
+}
+
+export interface Quote {
+  text: string;
+  /** Where its opening mark stands. */
+  index: number;
+}
+
+export interface Section {
+  tag: string;
+  start: number;
+  end: number;
+  kind: "scene" | "product" | "subject" | "audio" | "other";
+  /** Of a subject. */
+  number: number;
+}
+
+/** The first that matches wins; whatever cannot be told from a title is never taken for a fault. */
+const ROLES: [Role, RegExp][] = [
+  // A keyframe may show place, people and product at once.
+  ["unknown", /(?:^|[\s｜|_])(?:(?:clip\s*\d+[\s_-]*)?kf[\s_-]*\d|段\s*\d+[\s_-]*关键帧)/i],
+  ["product", /产品锚点|商品锚点|产品白底|产品图|包装锚点|product\s*(?:anchor|plate|shot)|^(?:产品|商品)/i],
+  ["scene", /场景锚点|场景白底|空镜|环境锚点|scene\s*(?:anchor|plate)|^场景/i],
+  ["character", /角色锚点|定妆照|人设图|角色白底|人物锚点|character\s*(?:anchor|sheet)|^(?:角色|人物)/i],
+];
+
+export function classifyRefRole({ title, name }: ReferenceNode): Role {
+  const text = `${trimmedText(title)} ${trimmedText(name)}`.trim();
+  return ROLES.find(([, pattern]) => pattern.test(text))?.[0] ?? "unknown";
+}
+
+/** Sounds and films have labels of their own. */
+export const slotsOf = (references: ReferenceNode[]): Slot[] =>
+  references
+    .filter(({ type }) => !type || type === "image")
+    .map((node, index) => ({
+      slot: `@图${index + 1}`,
+      id: trimmedText(node.id),
+      title: trimmedText(node.title) || trimmedText(node.name),
+      role: classifyRefRole(node),
+    }));
+
+const KINDS: [Section["kind"], RegExp][] = [
+  ["scene", /^(?:scene|场景|环境)$/i],
+  ["product", /^(?:product|产品|商品)$/i],
+  ["subject", /^subject\s*\d+$/i],
+  ["audio", /^(?:audio|soundscape|overall_soundscape|non_diegetic_music|music|音效|声音|配乐|声场)$/i],
+];
+
+/** A line that begins with "[Scene]" or "overall_soundscape:" opens a section, which lasts to the next such line. */
+export function parseSections(prompt: string): Section[] {
+  const tags = [...prompt.matchAll(/^[ \t]*(?:\[([^\]\r\n]{1,40})\]|([a-z_]\w{2,40})[ \t]*:)/gim)];
+  return tags.map((match, place) => {
+    const tag = (match[1] ?? match[2]).trim();
+    return {
+      tag,
+      start: match.index,
+      end: tags[place + 1]?.index ?? prompt.length,
+      kind: KINDS.find(([, pattern]) => pattern.test(tag))?.[0] ?? "other",
+      number: Number(/\d+$/.exec(tag)?.[0] ?? 0),
+    };
+  });
+}
+
+/** Labels first, then the tokens that name a node. */
+export function extractRefTokens(prompt: string, slots: Slot[]): RefToken[] {
+  const labels = [...prompt.matchAll(/@图\s*(\d+)/g)].map((match) => ({
+    raw: match[0],
+    slot: Number(match[1]),
+    index: match.index,
+    fromLabel: true,
+  }));
+  const markers = promptMarkers(prompt).map(({ from, to, refId }) => ({
+    raw: prompt.slice(from, to),
+    slot: slots.findIndex(({ id }) => id === refId) + 1,
+    index: from,
+    fromLabel: false,
+  }));
+  return [...labels, ...markers];
+}
+
+const QUOTED =
+  /[“”]([^“”\r\n]{1,140})[“”]|"([^"\r\n]{1,140})"|「([^」\r\n]{1,140})」|『([^』\r\n]{1,140})』/g;
+
+export const cjkCount = (text: string) => text.match(/[\u3400-\u9fff]/g)?.length ?? 0;
+
+/** What is spoken: quoted words in Chinese. */
+export const spokenQuotes = (prompt: string): Quote[] =>
+  [...prompt.matchAll(QUOTED)]
+    .map((match) => ({ text: match.slice(1).find(Boolean)?.trim() ?? "", index: match.index }))
+    .filter(({ text }) => cjkCount(text) > 0);
+
+/** Two texts that differ only in speaker, punctuation, spaces and case have the same key. */
+export const normalizeForMatch = (text: string): string =>
+  text
+    .replace(/^\s*[^:：\r\n]{1,8}[:：]\s*/, "")
+    .replace(/[\s，。！？、；：“”‘’「」『』《》〈〉…—·,.!?;:"'()（）[\]【】\-~～]+/g, "")
+    .toLowerCase();

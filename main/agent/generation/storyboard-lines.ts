@@ -1,0 +1,52 @@
+import { asText } from "../../../common/values";
+import type { RunCanvas } from "../types";
+
+const MAX_TABLES = 8;
+const SPOKEN = /台词|对白|dialogue/i;
+
+/** The lines of a cell of a storyboard; a dash, or "无…", says that the shot is silent. */
+export function linesOfCell(cell: unknown): string[] {
+  const text = asText(cell).trim();
+  if (!text || /^(?:无|—|-|none|n\/a)/i.test(text)) return [];
+  const quoted = [...text.matchAll(/[「『“"]([^」』”"\r\n]{2,120})[」』”"]/g)].map(([, line]) => line.trim());
+  if (quoted.length > 0) return quoted.filter(Boolean);
+  const line = text
+    .replace(/^[^\r\n:：【（(]{1,12}(?:【[^】]{1,12}】)?\s*[:：]\s*/, "")
+    .replace(/\s*\d+(?:\.\d+)?\s*(?:sec|s|秒)(?:[（(][^）)]{1,12}[）)])?\s*$/i, "")
+    .replace(/[（(]\s*(?:约?\s*\d+\s*字|\d+(?:\.\d+)?\s*s[^）)]{0,10})\s*[）)]\s*$/i, "")
+    .trim();
+  return line ? [line] : [];
+}
+
+const numberIn = (title: string) => Number(/(?:clip|段|第)\s*0*(\d+)/i.exec(title)?.[1] ?? 0);
+
+/** What a table says for one segment; undefined when it does not speak of it. */
+function linesOfSegment({ columns, rows }: Record<string, any>, number: number): string[] | undefined {
+  const column = Array.isArray(columns) ? columns.findIndex((heading) => SPOKEN.test(asText(heading))) : -1;
+  if (column < 0 || !Array.isArray(rows)) return undefined;
+  const cells: unknown[][] = rows.filter(Array.isArray);
+  // A segment of several shots is named in each of them.
+  const tag = new RegExp(`(?:^|[^\\p{L}\\p{N}])(?:clip|段|第)\\s*0*${number}(?!\\d)`, "iu");
+  const tagged = cells.filter((row) => row.slice(0, 2).some((cell) => tag.test(asText(cell))));
+  if (tagged.length > 0) return tagged.flatMap((row) => linesOfCell(row[column]));
+  const first = new RegExp(`^\\s*(?:shot|clip|s|镜)?\\s*0*${number}(?!\\d)`, "i");
+  const row = cells.find(([cell]) => first.test(asText(cell)));
+  return row && linesOfCell(row[column]);
+}
+
+/** The lines that the storyboard on the canvas gives a segment; undefined when it has none for it. */
+export async function storyboardLines(
+  canvas: RunCanvas,
+  { segmentIndex, title }: { segmentIndex: unknown; title: string },
+): Promise<string[] | undefined> {
+  const number = Math.trunc(Number(segmentIndex)) || numberIn(title);
+  if (!(number > 0)) return undefined;
+  const listed = await canvas.call("canvas_list_nodes", { type: "table", limit: MAX_TABLES });
+  const tables: { id: string }[] = Array.isArray(listed.data?.nodes) ? listed.data.nodes : [];
+  for (const { id } of tables) {
+    const { data } = await canvas.call("canvas_get_node", { id });
+    const lines = data && linesOfSegment(data, number);
+    if (lines) return lines;
+  }
+  return undefined;
+}

@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { createCanvas } from "./canvas.fixture";
+import { linesOfCell, storyboardLines } from "./storyboard-lines";
+import { writeVideoNode } from "./video-node";
+
+test("a wish that is repeated finds the video node that still waits", async () => {
+  const prompt = "雨".repeat(80);
+  const video = { type: "video", title: "AI 视频", prompt: `${prompt}停了` };
+  const made = { ...video, id: "made", status: "ready", hasSrc: true };
+  const canvas = createCanvas([made, { ...video, id: "waits", status: "empty", hasSrc: false }]);
+  const repeated = await writeVideoNode({ prompt: `${prompt}下了` }, { canvas });
+  expect(repeated).toMatchObject({ node_id: "waits", data: { reused: true } });
+  expect(canvas.writes()).toEqual([]);
+  const args = {
+    prompt: `${prompt}走吧，好`,
+    dialogue_lines: ["走吧", "好"],
+    segment_index: 2.4,
+    seconds: 300,
+  };
+  await writeVideoNode(args, { canvas, reuseDraft: false });
+  expect(canvas.writes()).toMatchObject([{ segment_index: 2, dialogue: "走吧\n好", seconds: 120 }]);
+  expect(await writeVideoNode({ prompt: " " }, { canvas })).toMatchObject({ ok: false });
+});
+
+test("a transfer is the same only with the same people in the same order", async () => {
+  const wish = { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, prompt: "换成她", reference_node_ids: ["a", "b"] };
+  const upstream = [
+    { id: "a", type: "image" },
+    { id: "b", type: "video" },
+  ];
+  const same = { type: "video", title: "角色迁移", status: "empty", seconds: 10, ratio: "9:16", upstream };
+  const canvas = createCanvas([{ ...wish, ...same, id: "waits" }]);
+  expect(await writeVideoNode(wish, { canvas })).toMatchObject({ node_id: "waits" });
+  const turned = { ...wish, reference_node_ids: ["b", "a"] };
+  expect(await writeVideoNode(turned, { canvas })).toMatchObject({
+    data: { awaiting_user: true, seconds: 10 },
+  });
+  expect(canvas.writes()).toMatchObject([{ videoSubjectToReplace: "person", resolution: "768P" }]);
+});
+
+test("a prompt that leaves out what the storyboard has said in it is not written", async () => {
+  const board = { id: "board", type: "table", columns: ["镜号", "台词"], rows: [["S3", "林夏：你来了"]] };
+  const lamp = { id: "lamp", type: "image", title: "场景锚点｜街口" };
+  const canvas = createCanvas([board, lamp]);
+  const write = (prompt: string) =>
+    writeVideoNode({ title: "Clip03", prompt, reference_node_ids: ["lamp"] }, { canvas });
+  expect((await write("@图1 雨停了")).error).toContain("[D01] 本段台词「你来了」没有出现在提示词里");
+  expect(canvas.writes()).toEqual([]);
+  expect(await write("@图1 你来了")).toMatchObject({ ok: true });
+  expect(canvas.writes()).toMatchObject([{ prompt: "@<ref:lamp> 你来了", dialogue: "你来了" }]);
+});
+
+test.each([
+  ["无台词", []],
+  ["—", []],
+  ["林夏：「你来了」「走吧」", ["你来了", "走吧"]],
+  ["旁白【画外】：雨下了一夜 3.5s", ["雨下了一夜"]],
+  ["走吧（约 2 字）", ["走吧"]],
+])("the cell %s holds the lines %j", (cell, lines) => {
+  expect(linesOfCell(cell)).toEqual(lines);
+});
+
+test.each([
+  ["第1段 重逢", undefined, ["甲", "乙"]],
+  ["", 13, ["丁"]],
+  ["", 3, undefined],
+  ["重逢", undefined, undefined],
+])("the lines of a clip titled %j with number %j are %j", async (title, segmentIndex, lines) => {
+  const columns = ["镜号", "段落", "对白"];
+  const rows = [
+    ["1", "Clip01 雨夜", "甲"],
+    ["2", "Clip01 雨夜", "乙"],
+    ["S13", "", "丁"],
+  ];
+  const canvas = createCanvas([
+    { id: "notes", type: "table", columns: ["镜号"], rows },
+    { id: "t", type: "table", columns, rows },
+  ]);
+  expect(await storyboardLines(canvas, { segmentIndex, title })).toEqual(lines);
+});
