@@ -15,7 +15,7 @@ import { createGenerationTools } from "./agent/generation";
 import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
 import { createImageAgentTools } from "./agent/images";
-import { createVideoAgentOps } from "./agent/media";
+import { createMediaAgentTools, createVideoAgentOps } from "./agent/media";
 import { createVoiceOp } from "./agent/media/voices";
 import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
@@ -176,7 +176,7 @@ export function startServices(surroundings: Surroundings) {
     appDir: appRoot,
     extractDocumentText: documents.extractDocumentText,
   });
-  const videoTools = createVideoTools({ folder: media, materials, ffmpeg });
+  const videoTools = createVideoTools({ folder: media, materials, ffmpeg, ...gateway });
   registerMediaChannels(channels, mediaTools, videoTools);
   const tikhub = linkService.status().keySource === "none" ? "off" : "on";
   log(
@@ -271,12 +271,14 @@ export function startServices(surroundings: Surroundings) {
     sight,
     skills,
     generation,
+    sheetFor: (address) => materials.withMaterial(address, sight.contactSheet),
     toolContext: {
       videoOps: {
-        ...createVideoAgentOps(videoTools),
+        ...createVideoAgentOps({ videoTools, ...chat }),
         ...createVoiceOp(gateway),
         submitVideoNode: generation.submitVideoNode,
       },
+      mediaToolOps: createMediaAgentTools(mediaTools, videoTools),
       imageTools: createImageAgentTools({ ...generation, ...videoTools, gateway, chat }),
     },
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),

@@ -32,7 +32,10 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
     answering((request) => films.extractAudio(request)),
   );
   handle(media.probe, answering(tools.probe));
-  handle(media.download, answering(tools.download));
+  handle(
+    media.download,
+    answering((request) => tools.download(request)),
+  );
   handle(media.ytdlpInstall, answering(tools.installYtdlp));
   handle(media.tikhubStatus, answering(tools.linkServiceStatus));
   handle(media.tikhubSave, answering(tools.saveLinkService));

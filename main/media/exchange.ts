@@ -1,6 +1,7 @@
-import { copyFile, open, rename, rm, stat, writeFile } from "node:fs/promises";
+import { constants } from "node:fs";
+import { copyFile, mkdir, open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, extname, isAbsolute, join } from "node:path";
+import { basename, dirname, extname, isAbsolute, join } from "node:path";
 import {
   type ExportedFile,
   type ExportLiveRequest,
@@ -110,8 +111,8 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     return { canceled: paths.length === 0, files };
   }
 
-  /** Null when the user chose no place. */
-  async function exportMedia(request: ExportRequest): Promise<ExportedFile | null> {
+  /** What is given out, and the name under which it can be opened elsewhere. */
+  async function outgoing(request: ExportRequest) {
     const address = String(request.url || request.name || "").trim();
     if (!address) throw new MediaError("没有可导出的媒体", "EMPTY_MEDIA");
     const source = await sourceOf(address);
@@ -127,10 +128,37 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
 
     const wanted = fileNameFrom(request.fileName || sourceName) || "media";
     const stem = mediaKindOf(wanted) ? wanted.slice(0, -extname(wanted).length) : wanted;
+    return { source, extension, name: `${stem || "media"}${extension}` };
+  }
+
+  /** To a file or into a folder that the caller knows. Nobody was asked, so whatever stands there stays. */
+  async function exportTo(path: string, request: ExportRequest): Promise<ExportedFile> {
+    const { source, name } = await outgoing(request);
+    const isFolder = await stat(path).then(
+      (stats) => stats.isDirectory(),
+      () => /[\\/]$/.test(path),
+    );
+    const filePath = isFolder ? join(path, name) : path;
+    await mkdir(dirname(filePath), { recursive: true });
+    try {
+      if ("bytes" in source) await writeFile(filePath, source.bytes, { flag: "wx" });
+      else await copyFile(source.file, filePath, constants.COPYFILE_EXCL);
+    } catch (error: any) {
+      const hint = "换一个 target_path 再导出";
+      if (error.code === "EEXIST") throw new MediaError(`${filePath} 已经存在，没有覆盖`, "EXISTS", hint);
+      await rm(filePath, { force: true }).catch(() => undefined);
+      throw error;
+    }
+    return { filePath, name: basename(filePath), bytes: (await stat(filePath)).size };
+  }
+
+  /** Null when the user chose no place. */
+  async function exportMedia(request: ExportRequest): Promise<ExportedFile | null> {
+    const { source, extension, name } = await outgoing(request);
     const chosen = await dialogs.saveFile({
       title: "导出媒体",
       buttonLabel: "保存",
-      defaultPath: join(startIn(request.defaultDir), `${stem || "media"}${extension}`),
+      defaultPath: join(startIn(request.defaultDir), name),
     });
     if (!chosen) return null;
     const named = mediaKindOf(chosen) || extname(chosen).toLowerCase() === extension;
@@ -174,5 +202,5 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     return { dir, files };
   }
 
-  return { pickFiles, exportMedia, exportLive };
+  return { pickFiles, exportMedia, exportTo, exportLive };
 }

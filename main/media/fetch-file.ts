@@ -11,6 +11,7 @@ export interface FetchFileOptions {
   fetch: Fetch;
   headers?: Record<string, string>;
   timeout: number;
+  signal?: AbortSignal;
   maxBytes: number;
   /** Where a body of this type goes; fails for one that nobody wants. */
   fileFor(type: string): string;
@@ -31,8 +32,12 @@ function sizeLimit(maxBytes: number) {
 
 /** Streams what an address answers into a file; a failure leaves none behind. */
 export async function fetchFile(address: string, options: FetchFileOptions): Promise<string> {
-  const signal = AbortSignal.timeout(options.timeout);
-  const failed = (error: unknown) => (signal.aborted ? new MediaError("素材下载超时", "TIMEOUT") : error);
+  const late = AbortSignal.timeout(options.timeout);
+  const signal = options.signal ? AbortSignal.any([late, options.signal]) : late;
+  const failed = (error: unknown) => {
+    if (options.signal?.aborted) return new MediaError("已停止", "CANCELLED");
+    return late.aborted ? new MediaError("素材下载超时", "TIMEOUT") : error;
+  };
   const response = await options.fetch(address, { signal, headers: options.headers }).catch((error) => {
     throw failed(new MediaError(`下载失败${networkReason(error)}`, "DOWNLOAD_FAILED"));
   });

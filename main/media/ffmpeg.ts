@@ -15,6 +15,8 @@ export interface Work {
 }
 
 export interface Conversion extends Work {
+  /** Done in a moment, and never made to wait for long work. */
+  quick?: boolean;
   /** How long the result plays; the work may take its time accordingly. */
   seconds?: number;
   cwd?: string;
@@ -41,7 +43,7 @@ const LANES = 2;
 
 /** Whatever a file is called, its content could be a list that has other files or addresses played. */
 const FORMATS =
-  "mov,matroska,avi,flv,mpeg,mpegts,asf,ogg,mp3,aac,ac3,wav,flac,amr,aiff,caf,gif,image2,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe";
+  "mov,matroska,avi,flv,mpeg,mpegts,asf,ogg,mp3,aac,ac3,wav,flac,amr,aiff,caf,gif,image2,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe";
 
 /** The arguments that read a file. */
 export const from = (file: string) => ["-format_whitelist", FORMATS, "-i", file];
@@ -127,7 +129,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
   }
 
   /** The last argument is a file that does not exist yet. */
-  function convert(args: string[], { seconds = 0, onProgress, ...options }: Conversion = {}) {
+  function convert(args: string[], { seconds = 0, quick, onProgress, ...options }: Conversion = {}) {
     const progress = (line: string) => {
       const [, done] = /^out_time_us=(\d+)/.exec(line) ?? [];
       if (done && seconds > 0) onProgress?.(Math.min(1, Number(done) / 1e6 / seconds));
@@ -135,9 +137,9 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const told = onProgress && !options.onLine;
     const timeout = Math.max(CONVERT_MS, seconds * CONVERT_MS_PER_SECOND);
     const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
-    return inLane(() =>
-      run(ffmpegPath(), [...quiet, ...args], { ...options, timeout, ...(told && { onLine: progress }) }),
-    );
+    const work = () =>
+      run(ffmpegPath(), [...quiet, ...args], { ...options, timeout, ...(told && { onLine: progress }) });
+    return quick ? work() : inLane(work);
   }
 
   return { available: () => ffmpegPath() !== "", inspect, convert };

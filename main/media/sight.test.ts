@@ -97,4 +97,15 @@ test("a film is shown as six frames, and what cannot be read is left out", async
   ]);
   expect(await sizeOf(targets[0].images[5])).toEqual(["jpeg", 640, 360]);
   expect(new Set(targets[0].images).size).toBe(6);
+
+  const { dataUrl, ...facts } = await sight.contactSheet(film);
+  const grid = { frameCount: 6, columns: 3, rows: 2 };
+  expect(facts).toEqual({ durationSec: 12, width: 160, height: 90, hasAudio: false, ...grid });
+  expect(await sizeOf(dataUrl)).toEqual(["jpeg", 3 * 440 + 2 * 4, 2 * 248 + 4]);
+  expect(readdirSync(copies)).toEqual([]);
+});
+
+test("a list that calls itself a film has no other file read", async () => {
+  writeFileSync(join(mediaDir, "list.mp4"), "#EXTM3U\n#EXTINF:1,\nfilm.mp4\n#EXT-X-ENDLIST\n");
+  await expect(sight.contactSheet(join(mediaDir, "list.mp4"))).rejects.toThrow("Invalid data");
 });

@@ -1,9 +1,9 @@
-import { existsSync } from "node:fs";
 import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, extname, join } from "node:path";
 import { toDataUrl } from "../gateway/image-compression";
 import { runProgram } from "../shell/run-program";
+import { createFfmpeg, from } from "./ffmpeg";
 import { type Materials, temporaryFile } from "./material";
 
 export interface SightOptions {
@@ -28,12 +28,26 @@ export interface VisionTarget {
   images: string[];
 }
 
+/** One picture of a film's moments in rows, each with its time. */
+export interface ContactSheet {
+  dataUrl: string;
+  durationSec: number;
+  width: number;
+  height: number;
+  hasAudio: boolean;
+  frameCount: number;
+  columns: number;
+  rows: number;
+}
+
 const IMAGE_MAX_BYTES = 1600 * 1024;
 const IMAGE_MAX_WIDTH = 1024;
 const VIDEO_FRAME_COUNT = 6;
 const VIDEO_LOOK_SECONDS = 30;
+const SHEET_SECONDS = 45;
+/** Longer films are shown in more moments. */
+const SHORT_FILM_SECONDS = 12;
 const FFMPEG_MS = 60_000;
-const FFPROBE_MS = 20_000;
 
 const TYPES: Record<string, string> = {
   ".png": "image/png",
@@ -76,36 +90,61 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     const output = temporaryFile("kelvo-see", ".jpg");
     try {
       const scale = `scale=min(${IMAGE_MAX_WIDTH}\\,iw):-2`;
-      await run(ffmpeg, ["-y", "-i", filePath, "-vf", scale, "-frames:v", "1", "-q:v", "4", output]);
+      await run(ffmpeg, ["-y", ...from(filePath), "-vf", scale, "-frames:v", "1", "-q:v", "4", output]);
       return await jpegOf(output);
     } finally {
       await rm(output, { force: true });
     }
   }
 
-  async function secondsOf(filePath: string): Promise<number> {
-    const ffprobe = ffprobePath();
-    if (!existsSync(ffprobe)) return 0;
-    const ask = ["-v", "error", "-show_entries", "format=duration", "-of", "default=nw=1:nk=1", filePath];
-    const answer = await run(ffprobe, ask, FFPROBE_MS).catch(() => "");
-    return Number.parseFloat(answer) || 0;
-  }
+  const { inspect } = createFfmpeg({ ffmpegPath, ffprobePath });
+  const factsOf = (filePath: string) => inspect(filePath).catch(() => undefined);
 
   async function videoFrameDataUrls(filePath: string): Promise<string[]> {
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) throw noFfmpeg();
-    const span = Math.min((await secondsOf(filePath)) || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
+    const span = Math.min((await factsOf(filePath))?.seconds || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
     const rate = Math.min(2, Math.max(0.2, VIDEO_FRAME_COUNT / Math.max(span, 1)));
     const folder = await mkdtemp(join(tmpdir(), "kelvo-see-frames-"));
     try {
       const filter = `fps=${rate.toFixed(3)},scale=640:-2`;
       const frames = ["-frames:v", String(VIDEO_FRAME_COUNT), "-q:v", "5", join(folder, "f_%02d.jpg")];
-      await run(ffmpeg, ["-y", "-i", filePath, "-vf", filter, ...frames]);
+      await run(ffmpeg, ["-y", ...from(filePath), "-vf", filter, ...frames]);
       const names = (await readdir(folder)).filter((name) => name.endsWith(".jpg")).sort();
       if (names.length === 0) throw new Error("抽帧没有得到画面");
       return await Promise.all(names.map((name) => jpegOf(join(folder, name))));
     } finally {
       await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  async function contactSheet(filePath: string): Promise<ContactSheet> {
+    const ffmpeg = ffmpegPath();
+    if (!ffmpeg) throw noFfmpeg();
+    const film = await factsOf(filePath);
+    const seconds = film?.seconds ?? 0;
+    const [columns, rows] = seconds > SHORT_FILM_SECONDS ? [4, 3] : [3, 2];
+    const frameCount = columns * rows;
+    const span = Math.max(1, Math.min(seconds || 10, SHEET_SECONDS));
+    const rate = Math.min(2.5, Math.max(0.08, frameCount / span)).toFixed(3);
+    const stamp = "drawtext=text='%{pts\\:hms}':x=8:y=8:fontsize=20:fontcolor=white";
+    const stamped = `${stamp}:box=1:boxcolor=black@0.72:boxborderw=4`;
+    const output = temporaryFile("kelvo-grid", ".jpg");
+    const draw = (...marks: string[]) => {
+      const scale = `scale=${columns > 3 ? 360 : 440}:-2`;
+      const filter = [`fps=${rate}`, scale, ...marks, `tile=${columns}x${rows}:padding=4:color=black`].join();
+      const input = ["-t", String(SHEET_SECONDS), ...from(filePath)];
+      return run(ffmpeg, ["-y", ...input, "-vf", filter, "-frames:v", "1", "-q:v", "4", output]);
+    };
+    try {
+      // Not every ffmpeg can write.
+      await draw(stamped).catch(() => draw());
+      const { width = 0, height = 0, hasSound = false } = film ?? {};
+      const durationSec = Math.round(seconds * 100) / 100;
+      const dataUrl = await jpegOf(output);
+      return { dataUrl, durationSec, width, height, hasAudio: hasSound, frameCount, columns, rows };
+    } finally {
+      await rm(output, { force: true });
     }
   }
 
@@ -124,5 +163,5 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     return targets;
   }
 
-  return { imageDataUrl, videoFrameDataUrls, materialTargets };
+  return { imageDataUrl, videoFrameDataUrls, contactSheet, materialTargets };
 }

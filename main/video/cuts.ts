@@ -31,14 +31,15 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
   async function extractFrame({ url, time: wanted }: { url: string; time: number }, work?: Work) {
     const source = await openFilm(url);
     const at = Math.max(0, Number(wanted) || 0);
+    const quick = { ...work, quick: true };
     const picture = ["-map", "0:V:0", "-frames:v", "1", "-update", "1"];
     const saved = await save("frame", ".png", async (file) => {
       const early = source.seconds === 0 || at < source.seconds;
-      if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], work);
+      if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], quick);
       // Past the last picture there is none; whoever asks for the end means that one.
       if (!existsSync(file)) {
         const tail = ["-sseof", `-${TAIL_SECONDS}`, ...from(source.file), "-map", "0:V:0", "-update", "1"];
-        await ffmpeg.convert([...tail, file], work);
+        await ffmpeg.convert([...tail, file], quick);
       }
       need(existsSync(file), "这个时间点没有画面", "EMPTY_FRAME");
     });

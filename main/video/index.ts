@@ -2,12 +2,18 @@ import { basename } from "node:path";
 import { type BenchOptions, createBench, hundredths } from "./bench";
 import { createCuts } from "./cuts";
 import { createEdits } from "./edits";
+import { createScan } from "./shots";
+import { createTranscribe, type TranscribeAudio } from "./speech";
 import { createStitch } from "./stitch";
 
 export type VideoTools = ReturnType<typeof createVideoTools>;
 
-/** Local work on films, which costs nothing. Every result is a new file of the media folder. */
-export function createVideoTools(options: BenchOptions) {
+export interface VideoToolsOptions extends BenchOptions {
+  transcribeAudio: TranscribeAudio;
+}
+
+/** Work on films where they lie. Every result is a new file of the media folder; only listening costs anything. */
+export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOptions) {
   const bench = createBench(options);
   return {
     async probe({ url }: { url: string }) {
@@ -25,5 +31,7 @@ export function createVideoTools(options: BenchOptions) {
     ...createCuts(bench),
     ...createEdits(bench),
     stitchClips: createStitch(bench),
+    scanShots: createScan(bench),
+    transcribe: createTranscribe(bench, transcribeAudio),
   };
 }

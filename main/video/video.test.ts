@@ -1,64 +1,74 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { beforeAll, describe, expect, it } from "vitest";
+import { beforeAll, describe, expect, it, vi } from "vitest";
 import { createMediaFolder } from "../gateway/media-folder";
 import { createFfmpeg } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
 import { runProgram } from "../shell/run-program";
 import { createVideoTools } from ".";
+import { type CropRequest, cropPlan } from "./edits";
+import { pickSceneCuts, representativeTime, sceneReader } from "./shots";
 
-const mediaDir = mkdtempSync(join(tmpdir(), "kelvo-video-"));
-const ffmpeg = createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" });
+const root = mkdtempSync(join(tmpdir(), "kelvo-video-"));
+const [mediaDir, workDir] = ["media", "work"].map((name) => join(root, name));
+mkdirSync(mediaDir);
+mkdirSync(workDir);
+vi.stubEnv("TMPDIR", workDir);
+
+const transcribeAudio = vi.fn();
 const tools = createVideoTools({
   folder: createMediaFolder(mediaDir),
   materials: createMaterials({ mediaDir: () => mediaDir, galleryFile: async () => "" }),
-  ffmpeg,
+  ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
+  transcribeAudio,
 });
 const at = (name: string) => `kelvo-media://media/${name}`;
 
-async function film(
-  name: string,
-  look: { color: string; size: string; rate: number; seconds: number },
-  ...more: string[]
-) {
-  const { color, size, rate, seconds } = look;
-  const picture = ["-f", "lavfi", "-i", `color=${color}:size=${size}:rate=${rate}:duration=${seconds}`];
-  const sound = ["-f", "lavfi", "-i", `sine=frequency=440:duration=${seconds}`];
-  const { code, stderr } = await runProgram("ffmpeg", [
-    ...picture,
-    ...(more.includes("-an") ? [] : sound),
-    ...more,
-    join(mediaDir, name),
-  ]);
+async function run(...args: string[]) {
+  const { code, stderr } = await runProgram("ffmpeg", args);
   if (code !== 0) throw new Error(stderr);
+  return stderr;
 }
 
-/** The mean colour of one picture, and how loud the film is around it. */
-async function at2(file: string, seconds: number) {
-  const picture = join(mediaDir, `look-${Math.random()}.png`);
-  await runProgram("ffmpeg", ["-ss", String(seconds), "-i", file, "-frames:v", "1", picture]);
-  const { channels } = await sharp(picture).stats();
-  const heard = await runProgram("ffmpeg", [
-    ...["-ss", String(seconds), "-t", "0.2", "-i", file, "-af", "volumedetect", "-vn", "-f", "null", "-"],
-  ]);
-  const volume = Number(/max_volume: (-?[\d.]+)/.exec(heard.stderr)?.[1] ?? -99);
-  return {
-    colour: channels
-      .slice(0, 3)
-      .map(({ mean }) => Math.round(mean / 255))
-      .join(""),
-    loud: volume > -40,
-  };
+/** A film whose picture has one colour after another, each for a second. */
+function film(name: string, look: { colours: string[]; size: string; rate?: number }, ...more: string[]) {
+  const { colours, size, rate = 25 } = look;
+  const parts = colours.map((colour) => `color=${colour}:size=${size}:rate=${rate}:duration=1`);
+  const inputs = [...parts, `sine=duration=${colours.length}`].flatMap((part) => ["-f", "lavfi", "-i", part]);
+  const joined = ["-filter_complex", `concat=n=${colours.length}[v]`, "-map", "[v]"];
+  const sound = more.includes("-an") ? [] : ["-map", `${colours.length}:a`];
+  return run(...inputs, ...joined, ...sound, ...more, join(mediaDir, name));
+}
+
+const COLOURS: Record<string, string> = { "100": "red", "010": "lime", "001": "blue", "000": "black" };
+
+/** The colour of the middle of the picture at some times, and whether anything is heard there. */
+async function moments({ filePath, mediaUrl }: { filePath: string; mediaUrl: string }, ...times: number[]) {
+  const [seen, heard] = ["seen", "heard"].map((name) => join(root, name));
+  const picture = ["-vf", "fps=10:eof_action=pass,crop=2:2", "-pix_fmt", "rgb24", "-f", "rawvideo", seen];
+  const { hasAudio } = await tools.probe({ url: mediaUrl });
+  const sound = hasAudio ? ["-ac", "1", "-ar", "1000", "-f", "s16le", heard] : [];
+  await run("-y", "-i", filePath, ...picture, ...sound);
+  const [pixels, waves] = [readFileSync(seen), hasAudio ? readFileSync(heard) : Buffer.alloc(0)];
+  const said = times.map((time) => {
+    const start = Math.round(time * 10) * 12;
+    const colour = [...pixels.subarray(start, start + 3)].map((level) => Math.round(level / 255)).join("");
+    const wave = waves.subarray(Math.round(time * 1000) * 2, Math.round(time * 1000 + 50) * 2);
+    const loud = Array.from({ length: wave.length >> 1 }, (_, index) => wave.readInt16LE(index * 2));
+    return `${COLOURS[colour]}${Math.max(0, ...loud) > 300 ? "+" : "-"}`;
+  });
+  return said.join(" ");
 }
 
 beforeAll(async () => {
-  await film("red.mp4", { color: "red", size: "320x180", rate: 24, seconds: 2 });
-  await film("blue.webm", { color: "blue", size: "180x320", rate: 30, seconds: 1 }, "-an");
+  await film("two.mp4", { colours: ["red", "blue"], size: "64x64" });
+  await film("red.mp4", { colours: ["red", "red"], size: "320x180", rate: 24 });
+  await film("blue.webm", { colours: ["blue"], size: "180x320", rate: 30 }, "-an");
   await film(
     "lime.mov",
-    { color: "lime", size: "640x361", rate: 25, seconds: 1.5 },
+    { colours: ["lime", "lime"], size: "640x361" },
     "-c:v",
     "mpeg4",
     "-c:a",
@@ -67,25 +77,187 @@ beforeAll(async () => {
 });
 
 describe("a stitched film", () => {
+  const clips = ["red.mp4", "blue.webm", "lime.mov"].map((name) => ({ url: at(name) }));
+
   it("plays clips of any kind one after another, with the sound that each has", async () => {
     const before = readFileSync(join(mediaDir, "red.mp4"));
-    const clips = ["red.mp4", "blue.webm", "lime.mov"].map((name) => ({ url: at(name) }));
     const told: number[] = [];
     const made = await tools.stitchClips({ clips }, { onProgress: (share) => told.push(share) });
-    expect(made).toMatchObject({ durationSec: 4.5, width: 640, height: 360, segments: 3, audioMuxed: true });
-    expect([
-      await at2(made.filePath, 1),
-      await at2(made.filePath, 2.5),
-      await at2(made.filePath, 3.5),
-    ]).toEqual([
-      { colour: "100", loud: true },
-      { colour: "000", loud: false },
-      { colour: "010", loud: true },
-    ]);
+    expect(made).toMatchObject({ durationSec: 5, width: 640, height: 360, audioMuxed: true });
+    expect(await moments(made, 0, 1.9, 2.1, 2.8, 3.1, 4.8)).toBe("red+ red+ blue- blue- lime+ lime+");
     expect(told.at(-1)).toBeGreaterThan(0.8);
     expect(told).toEqual([...told].sort((a, b) => a - b));
     expect(readFileSync(join(mediaDir, "red.mp4")).equals(before)).toBe(true);
-    const decoded = await runProgram("ffmpeg", ["-v", "warning", "-i", made.filePath, "-f", "null", "-"]);
-    expect(decoded.stderr).toBe("");
+    expect(await run("-v", "warning", "-i", made.filePath, "-f", "null", "-")).toBe("");
   });
+
+  it("fades, and has a track under the whole of it that is as long as the picture", async () => {
+    const request = { clips, transition: 0.5, audioUrl: at("red.mp4"), keepClipAudio: false };
+    const made = await tools.stitchClips(request);
+    expect(made.durationSec).toBe(4);
+    expect(await moments(made, 0.5, 1.4, 2.1, 2.7, 3.8)).toBe("red+ red+ blue- lime- lime-");
+    const mixed = await tools.stitchClips({ ...request, keepClipAudio: true });
+    expect(await moments(mixed, 0.5, 3.8)).toBe("red+ lime+");
+  });
+
+  it("that is stopped leaves nothing behind", async () => {
+    const stored = readdirSync(mediaDir);
+    const stop = new AbortController();
+    const making = tools.stitchClips({ clips }, { signal: stop.signal, onProgress: () => stop.abort() });
+    await expect(making).rejects.toMatchObject({ code: "CANCELLED" });
+    expect([readdirSync(mediaDir), readdirSync(workDir)]).toEqual([stored, []]);
+  });
+});
+
+describe("pieces of a film", () => {
+  it.each([
+    [-1, "red", 0],
+    [1.2, "blue", 1.2],
+    [99, "blue", 2],
+  ])("the picture at %i s is one that the film has", async (time, colour, told) => {
+    const made = await tools.extractFrame({ url: at("two.mp4"), time });
+    expect([await moments(made, 0), made.time]).toEqual([`${colour}-`, told]);
+  });
+
+  it("are cut to the frame and keep their sound, or none is made", async () => {
+    await film("three.mp4", { colours: ["red", "blue", "lime"], size: "64x64" });
+    const url = at("three.mp4");
+    const segments = [
+      { start: 1, end: 2 },
+      { start: 2, end: 9 },
+    ];
+    const { clips } = await tools.sliceSegments({ url, segments });
+    expect(clips.map(({ start, end, durationSec }) => [start, end, durationSec])).toEqual([
+      [1, 2, 1],
+      [2, 3, 1],
+    ]);
+    expect([await moments(clips[0], 0, 0.9), await moments(clips[1], 0, 0.9)]).toEqual([
+      "blue+ blue+",
+      "lime+ lime+",
+    ]);
+
+    const stored = readdirSync(mediaDir);
+    const beyond = tools.sliceSegments({ url, segments: [...segments, { start: 5, end: 6 }] });
+    await expect(beyond).rejects.toMatchObject({ code: "OUT_OF_RANGE" });
+    expect(readdirSync(mediaDir)).toEqual(stored);
+  });
+
+  it("that others follow are silent and long enough", async () => {
+    const made = await tools.whiteModelRef({ url: at("red.mp4"), seconds: 30 });
+    expect([made.durationSec, await moments(made, 1)]).toEqual([2, "red-"]);
+    const short = tools.whiteModelRef({ url: at("red.mp4"), seconds: 5, start: 0.5 });
+    await expect(short).rejects.toMatchObject({ code: "TOO_SHORT", hint: "可用 1.5 秒，换一段长一点的" });
+  });
+
+  it("are sound alone, when there is any", async () => {
+    const sound = await tools.extractAudio({ url: at("lime.mov") });
+    expect(sound).toMatchObject({ name: expect.stringMatching(/^audio-.*\.m4a$/), durationSec: 2 });
+    for (const [url, code] of [
+      [at("blue.webm"), "NO_AUDIO"],
+      ["blob:http://page/1", "NOT_LOCAL"],
+      [at("gone.mp4"), "NOT_FOUND"],
+    ]) {
+      await expect(tools.extractAudio({ url })).rejects.toMatchObject({ code });
+    }
+  });
+});
+
+describe("an edited film", () => {
+  it("shows the words as they were written, and can be played whatever it was", async () => {
+    const made = await tools.watermark({
+      url: at("lime.mov"),
+      text: "100% 原创: %{pts} 'a'",
+      position: "center",
+      size: 60,
+    });
+    expect(made).toMatchObject({ width: 640, height: 360 });
+    const picture = join(root, "words.png");
+    await run("-i", made.filePath, "-frames:v", "1", picture);
+    const { channels } = await sharp(picture).stats();
+    expect(channels[0].max).toBeGreaterThan(200);
+    expect((await tools.probe({ url: made.mediaUrl })).hasAudio).toBe(true);
+    expect(readdirSync(workDir)).toEqual([]);
+  });
+
+  it("is cut as it is seen, not as it is stored", async () => {
+    await run(
+      "-i",
+      join(mediaDir, "red.mp4"),
+      "-c",
+      "copy",
+      "-metadata:s:v",
+      "rotate=90",
+      join(mediaDir, "turned.mp4"),
+    );
+    const url = at("turned.mp4");
+    expect(await tools.probe({ url })).toMatchObject({ width: 180, height: 320 });
+    expect(await tools.cropRatio({ url, ratioW: 1, ratioH: 1 })).toMatchObject({ width: 180, height: 180 });
+  });
+
+  const wide = { width: 1920, height: 1080 };
+  it.each<[Partial<CropRequest>, object, string]>([
+    [{ ratioW: 9, ratioH: 16, shortSide: 1080 }, { width: 1080, height: 1920 }, "crop=606:1080:657:0"],
+    [{ ratioW: 9, ratioH: 16 }, { width: 606, height: 1078 }, "crop=606:1080:657:0"],
+    [{ ratioW: 1, ratioH: 1, anchor: "right" }, { width: 1080, height: 1080 }, "crop=1080:1080:840:0"],
+    [
+      { ratioW: 9, ratioH: 16, mode: "pad" },
+      { width: 1080, height: 1920 },
+      "pad=1080:1920:(ow-iw)/2:(oh-ih)/2",
+    ],
+    [{ ratioW: 21, ratioH: 9, shortSide: 1080 }, { width: 2520, height: 1080 }, "crop=1920:822:0:129"],
+  ])("%j", (request, size, filter) => {
+    const plan = cropPlan(wide, { url: "", ratioW: 1, ratioH: 1, ...request });
+    expect(plan).toMatchObject({ ...size, filter: expect.stringContaining(filter) });
+  });
+});
+
+describe("cuts", () => {
+  it("are found where the picture changes", async () => {
+    await film("shots.mp4", { colours: ["red", "red", "red", "blue", "blue", "blue"], size: "64x64" });
+    expect(await tools.scanShots({ url: at("shots.mp4") })).toMatchObject({ durationSec: 6, cuts: [3] });
+    expect((await tools.scanShots({ url: at("red.mp4") })).cuts).toEqual([]);
+  });
+
+  const scores = (...peaks: [number, number][]) => {
+    const at4 = Array.from({ length: 120 }, (_, index) => ({ time: index / 4, score: 0.02 }));
+    return at4.map((sample) => ({
+      ...sample,
+      score: peaks.find(([time]) => time === sample.time)?.[1] ?? sample.score,
+    }));
+  };
+  it.each([
+    ["the higher of two neighbours", scores([10, 0.5], [11.5, 0.6]), {}, [11.5]],
+    ["not at the ends", scores([1.5, 0.9], [28.5, 0.9]), {}, []],
+    [
+      "at the ends too, when each is looked at",
+      scores([1.5, 0.9], [28.5, 0.9]),
+      { detail: true },
+      [1.5, 28.5],
+    ],
+    ["no more than asked", scores([5, 0.5], [10, 0.9], [15, 0.7]), { maxShots: 3 }, [10, 15]],
+    ["none in the mere unrest of a film", scores([10, 0.17]), {}, []],
+  ])("%s", (_, samples, options, cuts) => {
+    expect(pickSceneCuts(samples, { duration: 30, ...options })).toEqual(cuts);
+  });
+
+  it("are read from what the program prints", () => {
+    const samples: object[] = [];
+    const read = sceneReader((sample) => samples.push(sample));
+    for (const line of ["frame:1 pts:12 pts_time:3", "lavfi.scene_score=0.512", "lavfi.scene_score=0.9"])
+      read(line);
+    expect(samples).toEqual([{ time: 3, score: 0.512 }]);
+    expect([representativeTime(0, 10), representativeTime(5, 5.3)]).toEqual([4, 5.15]);
+  });
+});
+
+it("listens to no more than it was asked to, and says what a refusal cost", async () => {
+  transcribeAudio.mockResolvedValueOnce({ text: "你好", segments: [], words: [], credits: 1 });
+  const heard = await tools.transcribe({ url: at("red.mp4"), seconds: 1 });
+  expect(heard).toMatchObject({ text: "你好", transcribedSec: 1, sourceDurationSec: 2, trimmed: true });
+  const sent = Buffer.from(transcribeAudio.mock.calls[0][0].audioBase64, "base64");
+  expect(sent.length).toBeLessThan(7000);
+  transcribeAudio.mockRejectedValueOnce(Object.assign(new Error("额度不足"), { code: "QUOTA", status: 402 }));
+  const refused = tools.transcribe({ url: at("red.mp4") });
+  await expect(refused).rejects.toMatchObject({ message: "转写失败：额度不足", code: "QUOTA", status: 402 });
+  expect(readdirSync(workDir)).toEqual([]);
 });

@@ -1,8 +1,12 @@
 import { trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
+import { type DescribeFrames, numberedCast, recogniseCast } from "../../video/cast";
+import { representativeTime } from "../../video/shots";
 import { land } from "./films";
 import { answering, type Hand, type MediaNode, titled } from "./hand";
 
+/** A whole storyboard takes the page a while. */
+const PLAN_MS = 15_000;
 const FADE_SECONDS = 0.35;
 const REFERENCE_MODEL = "video-value";
 const REFERENCE_PROMPT =
@@ -27,7 +31,7 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
 }
 
 /** Films made of several, or out of another's movement. */
-export function createComposingOps(tools: VideoTools) {
+export function createComposingOps(tools: VideoTools, describeFrames: DescribeFrames) {
   const stitchClips = answering("video_stitch_clips", "拼合视频失败", async (args, hand) => {
     const groupId = trimmedText(args.group_id);
     const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
@@ -78,5 +82,57 @@ export function createComposingOps(tools: VideoTools) {
     return { ok: true, node_id, data };
   });
 
-  return { stitchClips, whiteModel };
+  const splitStoryboard = answering("video_split_storyboard", "拆解视频失败", async (args, hand) => {
+    const node = await hand.medium(args.node_id);
+    const { address: url } = node;
+    const work = hand.work("正在扫描视频切镜");
+    const maxShots = Math.min(20, Math.max(2, Number(args.max_shots) || 12));
+    const { cuts, durationSec, width, height } = await tools.scanShots({ url, maxShots }, work);
+    hand.tell("正在截取各镜头代表帧…");
+    const bounds = [0, ...cuts, durationSec];
+    const frames: { start: number; end: number; mediaUrl: string }[] = [];
+    for (const [index, start] of bounds.slice(0, -1).entries()) {
+      const end = bounds[index + 1];
+      const time = representativeTime(start, end);
+      const { mediaUrl } = await tools.extractFrame({ url, time }, work);
+      frames.push({ start, end, mediaUrl });
+    }
+    const seen = args.describe === false ? null : await lookAt(hand, frames);
+    const cast = seen?.cast ?? numberedCast(frames.length);
+    const plan = args.build_group !== false && {
+      source_id: node.id,
+      source_title: node.title || "拆解视频",
+      ...{ cuts, cast, durationSec },
+      frames: frames.map((frame) => ({ ...frame, width, height })),
+    };
+    const built = plan && (await hand.call("canvas_apply_split_plan", plan, { timeoutMs: PLAN_MS }));
+    const group_id = (built && built.ok && (built.node_id || built.data?.group_id)) || "";
+    const { shot_node_ids, frame_node_ids, reused } = (group_id && built && built.data) || {};
+    return {
+      ok: true,
+      ...(group_id && { node_id: group_id }),
+      credits: seen?.credits ?? 0,
+      data: {
+        group_id,
+        ...{ source_node_id: node.id, shotCount: frames.length, cuts, cast, frames },
+        ...(group_id && { shot_node_ids, frame_node_ids }),
+        ...(reused && { reused }),
+        ...(seen?.note && { note: seen.note }),
+        ...(built && !group_id && { warning: `分镜编组没有建成：${built.error || "画布没有回应"}` }),
+      },
+    };
+  });
+
+  async function lookAt(hand: Hand, frames: { mediaUrl: string }[]) {
+    hand.tell("正在识别角色与场景…");
+    const images = frames.map(({ mediaUrl }) => mediaUrl);
+    try {
+      const seen = await recogniseCast(images, describeFrames);
+      return { ...seen, note: seen.cast ? "" : "没有认出角色和场景，先按镜头编号命名" };
+    } catch (error: any) {
+      return { cast: null, credits: 0, note: `画面识别失败（${error.message}），角色和场景按镜头编号命名` };
+    }
+  }
+
+  return { stitchClips, whiteModel, splitStoryboard };
 }

@@ -20,6 +20,8 @@ const PLACES: Record<string, string> = {
   br: "bottom-right",
 };
 
+const REVIEW = "逐个对照候选时间前后的原片画面，确认切镜并排除快速动作、运镜或闪光造成的误报。";
+
 const told = ({ mediaUrl, name, bytes, durationSec = 0, width, height }: Made) => ({
   mediaUrl,
   name,
@@ -49,6 +51,12 @@ export function ratioPair(text: unknown): [number, number] {
   return width > 0 && height > 0 ? [width, height] : [9, 16];
 }
 
+function transcript(text: string, segments: { start: number; end: number; text: string }[]) {
+  const lines = segments.map((one) => `[${one.start.toFixed(1)}s–${one.end.toFixed(1)}s] ${one.text}`);
+  const whole = text || (lines.length > 0 ? "" : "（未识别出清晰语音台词）");
+  return [whole, ...(lines.length > 0 ? ["", "--- 时间轴 ---", ...lines] : [])].join("\n");
+}
+
 /** What the agent does with films that lie on the canvas; every result is a new node, and no original changes. */
 export function createFilmOps(tools: VideoTools) {
   const probe = answering("video_probe", "探测视频信息失败", async (args, hand) => {
@@ -59,8 +67,17 @@ export function createFilmOps(tools: VideoTools) {
       const known = { ...(durationSec && { durationSec }), ...(width && { width, height }) };
       await hand.call("canvas_patch_node", { id: node.id, ...known });
     }
-    return { ok: true, node_id: node.id, data: { node_id: node.id, ...facts } };
+    const shots = node.type === "audio" ? {} : await shotsOf(node, args, hand);
+    return { ok: true, node_id: node.id, data: { node_id: node.id, ...facts, ...shots } };
   });
+
+  async function shotsOf({ address: url }: MediaNode, args: ToolArgs, hand: Hand) {
+    const detail = args.scan_detail === true;
+    if (!detail && !args.scan_shots) return {};
+    const maxShots = Math.min(24, Math.max(2, Number(args.max_shots) || 12));
+    const { cuts } = await tools.scanShots({ url, maxShots, detail }, hand.work("正在找镜头切换点"));
+    return detail ? { cutCandidates: cuts, cutReview: REVIEW } : { cuts };
+  }
 
   const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
@@ -158,5 +175,42 @@ export function createFilmOps(tools: VideoTools) {
     return result.ok ? { ...result, data: { action: args.action, ...result.data } } : result;
   });
 
-  return { probe, extractFrame, extractAudio, editLocal };
+  /** What has been paid for reaches the canvas also when the run is stopped meanwhile. */
+  const transcribe = answering("video_transcribe", "语音转写失败", async (args, hand, { signal }) => {
+    const node = await hand.medium(args.node_id, ["video", "link", "audio"]);
+    const work = hand.work("正在听写语音");
+    async function listen(): Promise<ToolResult> {
+      const seconds = Math.max(0, Number(args.seconds) || 0);
+      const heard = await tools.transcribe({ url: node.address, seconds, model: args.model }, work);
+      const { credits, transcribedSec, sourceDurationSec, trimmed } = heard;
+      const segments = heard.segments.map(({ start, end, text }) => ({ start, end, text: text.trim() }));
+      const title = titled(args.title, `${node.title || "媒体"} · 语音转写`);
+      const content = transcript(heard.text, segments);
+      const wanted = args.save_text_node !== false || signal?.aborted;
+      const text_node_id =
+        wanted &&
+        (await hand.place({ kind: "text", title, content, derivedFrom: node.id }).catch((error) => {
+          // The words themselves are what was paid for.
+          hand.tell(`转写已完成，但没能写到画布：${error.message}`);
+        }));
+      const data = {
+        source_node_id: node.id,
+        ...(text_node_id && { text_node_id }),
+        text: heard.text,
+        durationSec: transcribedSec,
+        credits,
+        ...(trimmed && { note: `只转写了前 ${transcribedSec} 秒，全长 ${sourceDurationSec} 秒` }),
+        segments,
+      };
+      return { ok: true, node_id: text_node_id || node.id, credits: credits ?? 0, data };
+    }
+    const listening = listen();
+    const stopped = new Promise<ToolResult>((resolve) => {
+      const error = "已停止；如果转写已经提交，文字稍后仍会写到画布";
+      signal?.addEventListener("abort", () => resolve({ ok: false, error, code: "CANCELLED" }));
+    });
+    return Promise.race([listening, stopped]);
+  });
+
+  return { probe, extractFrame, extractAudio, editLocal, transcribe };
 }

@@ -11,7 +11,7 @@ export interface MediaNode {
   id: string;
   type: string;
   title: string;
-  /** Of a file in the media folder. */
+  /** Of a file in the media folder, or the data themselves. */
   address: string;
   [field: string]: any;
 }
@@ -23,7 +23,7 @@ export const titled = (given: unknown, usual: string) => (trimmedText(given) || 
 
 /** Canvases come from models, from outside agents and with projects of others; none of them may name a file elsewhere. */
 export function storedAddress(address: string, mediaDir: string): string {
-  if (address.startsWith("kelvo-media://")) return address;
+  if (/^(?:kelvo-media:\/\/|data:)/.test(address)) return address;
   try {
     const path = /^file:/i.test(address) ? fileURLToPath(address) : address;
     return isAbsolute(path) && contains(realpathLoose(mediaDir), realpathLoose(path)) ? path : "";

@@ -154,6 +154,7 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
     address: string,
     { title, referer }: ResolvedLink,
     kind: "video" | "image",
+    signal?: AbortSignal,
   ): Promise<SavedMediaFile> {
     let extension = kind === "video" ? ".mp4" : ".jpg";
     let file = "";
@@ -162,6 +163,7 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
         fetch: request,
         headers: { ...BROWSER_HEADERS, ...(referer && { referer }) },
         timeout: DOWNLOAD_MS,
+        signal,
         maxBytes: MAX_BYTES,
         fileFor(type) {
           if (/mpegurl/.test(type)) throw noHls();
@@ -188,13 +190,18 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
     }
   }
 
-  async function downloadNote(info: ResolvedLink, sourceUrl: string): Promise<DownloadedLink> {
+  async function downloadNote(
+    info: ResolvedLink,
+    sourceUrl: string,
+    signal?: AbortSignal,
+  ): Promise<DownloadedLink> {
     const images: NonNullable<DownloadedLink["images"]> = [];
     for (const address of info.images ?? []) {
-      const saved = await fetchMedium(address, info, "image").catch(() => undefined);
+      const saved = await fetchMedium(address, info, "image", signal).catch(() => undefined);
       if (saved) images.push({ mediaUrl: saved.mediaUrl, name: saved.name, bytes: saved.bytes });
     }
     const [first] = images;
+    if (signal?.aborted) throw new MediaError("已停止", "CANCELLED");
     if (!first) throw new MediaError("图文笔记的图片全部下载失败", "DOWNLOAD_FAILED");
     return {
       ...first,
@@ -209,22 +216,19 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
     };
   }
 
-  async function download({
-    url,
-    info: earlier,
-  }: {
-    url: string;
-    info?: ResolvedLink | null;
-  }): Promise<DownloadedLink> {
+  async function download(
+    { url, info: earlier }: { url: string; info?: ResolvedLink | null },
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<DownloadedLink> {
     const info = earlier?.ok ? earlier : await probe({ url });
     const { title, author, durationSec, platform, directUrl, referer } = info;
     const sourceUrl = referer || directUrl;
-    if (info.isImage && info.images?.length) return downloadNote(info, sourceUrl);
+    if (info.isImage && info.images?.length) return downloadNote(info, sourceUrl, signal);
     if (!/^https?:\/\//i.test(directUrl)) throw new MediaError("没有找到可下载的视频", "NO_MEDIA");
     const saved =
       info.via === "yt-dlp" || (isHls(directUrl) && ytdlp.available())
-        ? await ytdlp.download(directUrl, (file, extension) => keep(file, title, extension))
-        : await fetchMedium(directUrl, info, "video");
+        ? await ytdlp.download(directUrl, (file, extension) => keep(file, title, extension), signal)
+        : await fetchMedium(directUrl, info, "video", signal);
     const { mediaUrl, name, bytes } = saved;
     return { mediaUrl, name, bytes, title, author, durationSec, platform, sourceUrl };
   }

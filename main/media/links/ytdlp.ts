@@ -6,7 +6,7 @@ import { delimiter, dirname, extname, join } from "node:path";
 import type { YtdlpState } from "../../../common/records/media";
 import { networkReason } from "../../gateway/network";
 import { writeFileAtomic } from "../../shell/json-files";
-import { type ProgramResult, runProgram } from "../../shell/run-program";
+import { type ProgramOptions, type ProgramResult, runProgram } from "../../shell/run-program";
 import { MediaError } from "../errors";
 import type { Fetch } from "../fetch-file";
 
@@ -112,18 +112,22 @@ export function createYtdlp(options: YtdlpOptions) {
     return installing;
   }
 
-  async function run(args: string[], timeout: number, keep?: number): Promise<ProgramResult> {
+  async function run(
+    args: string[],
+    { timeout, keep, signal }: Pick<ProgramOptions, "timeout" | "keep" | "signal">,
+  ): Promise<ProgramResult> {
     const program = find();
     if (!program) throw new MediaError("这个站点需要 yt-dlp 才能解析", "YTDLP_MISSING");
     const ffmpeg = ffmpegPath();
     // The user's own settings may run commands or write elsewhere.
     const common = ["--ignore-config", "--no-warnings", "--no-playlist", "--no-progress"];
     const tools = ffmpeg ? ["--ffmpeg-location", dirname(ffmpeg)] : [];
-    const result = await runProgram(program, [...common, ...tools, ...args], { timeout, keep }).catch(
+    const result = await runProgram(program, [...common, ...tools, ...args], { timeout, keep, signal }).catch(
       (error) => {
         throw new MediaError("yt-dlp 无法启动", "YTDLP_FAILED", error.message);
       },
     );
+    if (signal?.aborted) throw new MediaError("已停止", "CANCELLED");
     if (result.timedOut) throw new MediaError("yt-dlp 处理超时", "YTDLP_TIMEOUT", "稍后重试，或换一个链接");
     if (result.code !== 0) {
       const reason =
@@ -138,7 +142,10 @@ export function createYtdlp(options: YtdlpOptions) {
   }
 
   async function probe(address: string): Promise<YtdlpWork> {
-    const { stdout } = await run(["--dump-single-json", "--", address], PROBE_MS, 20_000_000);
+    const { stdout } = await run(["--dump-single-json", "--", address], {
+      timeout: PROBE_MS,
+      keep: 20_000_000,
+    });
     let work: any;
     try {
       work = JSON.parse(stdout);
@@ -163,6 +170,7 @@ export function createYtdlp(options: YtdlpOptions) {
   async function download<T>(
     address: string,
     take: (file: string, extension: string) => Promise<T>,
+    signal?: AbortSignal,
   ): Promise<T> {
     const work = await mkdtemp(join(tmpdir(), "kelvo-link-"));
     try {
@@ -170,7 +178,7 @@ export function createYtdlp(options: YtdlpOptions) {
       const sort = "res:1080,vcodec:h264,acodec:aac,ext:mp4:m4a";
       const format = ["--format", "bv*+ba/b", "--format-sort", sort, "--merge-output-format", "mp4"];
       const target = ["--max-filesize", String(MAX_BYTES), "--output", join(work, "film.%(ext)s")];
-      const { stdout } = await run([...format, ...target, "--", address], DOWNLOAD_MS);
+      const { stdout } = await run([...format, ...target, "--", address], { timeout: DOWNLOAD_MS, signal });
       const file = (await readdir(work)).find((one) => !/\.(?:part|ytdl)$/.test(one));
       const size = file ? (await stat(join(work, file))).size : 0;
       if (size > MAX_BYTES || (!file && /larger than max-filesize/.test(stdout))) {

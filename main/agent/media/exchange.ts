@@ -1,0 +1,59 @@
+import { homedir } from "node:os";
+import { isAbsolute, join, resolve } from "node:path";
+import { trimmedText } from "../../../common/values";
+import type { MediaTools } from "../../media";
+import type { ToolContext } from "../types";
+import { contains } from "../workspace-paths";
+import { land } from "./films";
+import { answering, titled } from "./hand";
+
+const SOUNDING = ["video", "audio", "link"];
+const SHOWN = ["image", "panorama", ...SOUNDING];
+
+/** Where the model says, seen from the folder of the run. */
+function targetOf(path: string, base: string): string {
+  if (isAbsolute(path)) return path;
+  const target = resolve(base, path);
+  if (!contains(base, target)) throw new Error(`target_path 不能离开 ${base}`);
+  return target;
+}
+
+/** Sound under another film, and files out to the user's disk. */
+export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | "exportMedia" | "exportTo">) {
+  const muxRefAudio = answering("media_mux_ref_audio", "贴回原声失败", async (args, hand) => {
+    const film = await hand.medium(args.video_node_id);
+    const reference = await hand.medium(args.source_node_id, SOUNDING);
+    const work = hand.work("正在贴回原声");
+    const { seconds, trimmed, ...made } = await media.muxReferenceAudio(
+      { video: film.address, source: reference.address },
+      work,
+    );
+    const title = titled(args.title, `${film.title || "视频"} · 贴原声`);
+    const result = await land(hand, "video", title, { ...made, durationSec: seconds }, film.id);
+    return { ...result, data: { ...result.data, trimmed } };
+  });
+
+  const exportMedia = answering(
+    "canvas_export_media",
+    "导出失败",
+    async (args, hand, { workspaceRoot, unattended }: ToolContext) => {
+      const node = await hand.medium(args.node_id, SHOWN);
+      const usual = workspaceRoot ? join(workspaceRoot, "exports") : join(homedir(), "Downloads");
+      const request = {
+        url: node.address,
+        fileName: (node.title || node.id).slice(0, 64),
+        defaultDir: usual,
+      };
+      const path = trimmedText(args.target_path);
+      // Nobody could answer a dialog of an unattended run.
+      const written =
+        path || unattended
+          ? await media.exportTo(path ? targetOf(path, workspaceRoot || homedir()) : `${usual}/`, request)
+          : await media.exportMedia(request);
+      if (!written) return { ok: false, error: "用户取消了导出" };
+      return { ok: true, data: { node_id: node.id, ...written } };
+    },
+  );
+
+  return { muxRefAudio, exportMedia };
+}

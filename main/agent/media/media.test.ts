@@ -1,0 +1,260 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { MediaError } from "../../media/errors";
+import { createExchange } from "../../media/exchange";
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import { createMediaAgentTools, createVideoAgentOps } from ".";
+
+const root = mkdtempSync(join(tmpdir(), "kelvo-agent-media-"));
+const mediaDir = join(root, "media");
+mkdirSync(mediaDir);
+const at = (name: string) => `kelvo-media://media/${name}`;
+const made = (name: string) => ({
+  mediaUrl: at(name),
+  name,
+  bytes: 9,
+  durationSec: 4,
+  width: 64,
+  height: 36,
+});
+
+const film = (id: string, x: number, y: number, more: object = {}) => {
+  const place = { parentId: "g", x, y };
+  return {
+    id,
+    type: "video",
+    title: id,
+    src: at(`${id}.mp4`),
+    hasSrc: true,
+    status: "ready",
+    ...place,
+    ...more,
+  };
+};
+const nodes: Record<string, any>[] = [
+  film("c", 0, 100),
+  film("b", 400, 0),
+  film("a", 0, 0),
+  film("late", 0, 50, { src: "", hasSrc: false, status: "generating" }),
+  { id: "text", type: "text", title: "剧本" },
+  { id: "theft", type: "video", title: "x", src: join(root, "secret.mp4") },
+  { id: "escape", type: "video", title: "x", src: join(mediaDir, "../secret.mp4") },
+  { id: "old", type: "video", title: "x", src: join(mediaDir, "old.mp4") },
+  { id: "link", type: "link", title: "链接", url: "https://v.example/1" },
+  { id: "slash", type: "image", title: "a/b:c", src: at("p.png") },
+];
+
+let refuse = "";
+const calls: { tool: string; args: any; workspace: unknown }[] = [];
+const writes = (tool = "canvas_write_node") =>
+  calls.filter((one) => one.tool === tool).map(({ args }) => args);
+const canvas = {
+  async call(tool: string, args: any, options: any) {
+    calls.push({ tool, args, workspace: options?.workspace });
+    if (tool === "canvas_list_nodes") return { ok: true, data: { nodes } };
+    if (tool === "canvas_write_node" && refuse) return { ok: false, error: refuse };
+    if (tool !== "canvas_get_node") return { ok: true, node_id: `n${writes().length}` };
+    const data = nodes.find(({ id }) => id === args.id);
+    return data ? { ok: true, data } : { ok: false, error: `找不到节点 ${args.id}` };
+  },
+};
+
+const videoTools = {
+  stitchClips: vi.fn(async (_: any) => ({ ...made("all.mp4"), audioMuxed: true })),
+  watermark: vi.fn(async () => made("marked.mp4")),
+  colorAdjust: vi.fn(async (_: any) => made("coloured.mp4")),
+  sliceSegments: vi.fn(async (_: any) => ({ clips: [made("cut.mp4")] })),
+  scanShots: vi.fn(async () => ({ cuts: [4.2, 9], durationSec: 12.5, width: 64, height: 36 })),
+  extractFrame: vi.fn(async ({ time }: any) => ({ mediaUrl: at(`${time}.png`), name: "f", bytes: 1, time })),
+  transcribe: vi.fn(),
+  probe: vi.fn(async () => ({ durationSec: 30, width: 64, height: 36, hasAudio: true })),
+};
+const mediaTools = {
+  probe: vi.fn(
+    async (_: any): Promise<any> => ({ ok: true, via: "page", platform: "抖音", title: "猫", author: "甲" }),
+  ),
+  download: vi.fn(async (_: any): Promise<any> => ({ ...made("cat.mp4"), title: "猫" })),
+  muxReferenceAudio: vi.fn(),
+  ...createExchange({
+    mediaDir: () => mediaDir,
+    dialogs: { pickFiles: async () => [], pickFolder: async () => null, saveFile: async () => null },
+  }),
+};
+const describeFrames = vi.fn(async () => ({
+  text: '```json\n{"roles":["老板"],"scenes":["店里"]}\n```',
+  credits: 1,
+}));
+const ops = {
+  ...createVideoAgentOps({ videoTools: videoTools as any, describeFrames }),
+  ...createMediaAgentTools(mediaTools as any, videoTools as any),
+};
+
+const events: any[] = [];
+const context = (more: object = {}) =>
+  ({
+    canvas,
+    mediaDir,
+    workspace: "片子",
+    callId: "call-1-1",
+    emit: (e: any) => events.push(e),
+    ...more,
+  }) as any;
+const run = (name: keyof typeof ops, args: ToolArgs, more?: object): Promise<ToolResult> =>
+  ops[name](args, context(more) as ToolContext);
+
+beforeEach(() => {
+  refuse = "";
+  calls.length = 0;
+  events.length = 0;
+  vi.clearAllMocks();
+});
+
+describe("films of the canvas", () => {
+  it("of a group are joined as they are read, and what is not made yet is told", async () => {
+    const result = await run("stitchClips", { group_id: "g", node_ids: ["old"], transition: "fade" });
+    const [request] = videoTools.stitchClips.mock.calls[0];
+    expect(request.clips.map(({ url }: any) => url)).toEqual([
+      ...["a", "b", "c"].map((id) => at(`${id}.mp4`)),
+      join(mediaDir, "old.mp4"),
+    ]);
+    expect(request.transition).toBe(0.35);
+    expect(result).toMatchObject({
+      ok: true,
+      node_id: "n1",
+      data: { clipCount: 4, skipped_unfinished: ["late"] },
+    });
+    expect(writes()).toMatchObject([
+      { kind: "video", src: at("all.mp4"), status: "ready", derivedFrom: "g" },
+    ]);
+    expect(events[0]).toMatchObject({ type: "agent:tool_progress", id: "call-1-1", phase: "running" });
+  });
+
+  it("stay in the project in which the work began", async () => {
+    const moving = context();
+    videoTools.stitchClips.mockImplementationOnce(async () => {
+      moving.workspace = "别的";
+      return { ...made("all.mp4"), audioMuxed: true };
+    });
+    await ops.stitchClips({ node_ids: ["a", "b"] }, moving);
+    expect(new Set(calls.map(({ workspace }) => workspace))).toEqual(new Set(["片子"]));
+  });
+
+  it.each([
+    ["text", "节点 text（text）不是 video/link 类型"],
+    ["late", "节点 late 还没有可用的本地媒体（尚未生成完成）"],
+    ["link", "节点 link 还没有可用的本地媒体（请先解析该链接）"],
+    ["gone", "找不到节点 gone"],
+    ["theft", "节点 theft 的文件不在媒体库里，请先导入"],
+    ["escape", "节点 escape 的文件不在媒体库里，请先导入"],
+  ])("are read only when they are films of the media folder: %s", async (id, error) => {
+    expect(await run("stitchClips", { node_ids: ["a", id] })).toMatchObject({ ok: false, error });
+    expect(videoTools.stitchClips).not.toHaveBeenCalled();
+  });
+
+  it("are not made before a node shows them", async () => {
+    refuse = "画布响应超时";
+    const result = await run("editLocal", { node_id: "a", action: "watermark", text: "猫" });
+    expect(result).toMatchObject({ ok: false, error: expect.stringContaining(at("marked.mp4")) });
+  });
+
+  it("take colours as shares or percent", async () => {
+    await run("editLocal", {
+      node_id: "a",
+      action: "color",
+      brightness: 50,
+      contrast: -100,
+      saturation: 0.2,
+    });
+    expect(videoTools.colorAdjust.mock.calls[0][0]).toMatchObject({
+      brightness: 0.5,
+      contrast: -1,
+      saturation: 0.2,
+    });
+    expect((await run("editLocal", { node_id: "a", action: "toString" })).error).toMatch(/^不支持/);
+  });
+
+  it("are split into shots, with who plays in them", async () => {
+    const result = await run("splitStoryboard", { node_id: "a" });
+    const [plan] = writes("canvas_apply_split_plan");
+    expect(plan.frames.map(({ start, end }: any) => [start, end])).toEqual([
+      [0, 4.2],
+      [4.2, 9],
+      [9, 12.5],
+    ]);
+    expect(plan.cast).toEqual({ roles: [{ name: "老板" }], scenes: [{ name: "店里" }] });
+    expect(result).toMatchObject({ ok: true, credits: 1, data: { shotCount: 3 } });
+    describeFrames.mockClear();
+    const free = await run("splitStoryboard", { node_id: "a", describe: false });
+    expect([free.credits, free.data.cast.roles]).toEqual([0, [{ name: "角色 A" }]]);
+    expect(describeFrames).not.toHaveBeenCalled();
+  });
+});
+
+it("words that were paid for reach the canvas although the run was stopped", async () => {
+  const stop = new AbortController();
+  let answer: (heard: object) => void = () => undefined;
+  videoTools.transcribe.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const listening = run("transcribe", { node_id: "a", save_text_node: false }, { signal: stop.signal });
+  await vi.waitFor(() => expect(videoTools.transcribe).toHaveBeenCalled());
+  stop.abort();
+  expect(await listening).toMatchObject({ ok: false, code: "CANCELLED" });
+  answer({ text: "你好", segments: [{ start: 0, end: 1.25, text: "你好", words: [] }], credits: 2 });
+  await vi.waitFor(() => expect(writes()).toHaveLength(1));
+  expect(writes()[0].content).toBe("你好\n\n--- 时间轴 ---\n[0.0s–1.3s] 你好");
+});
+
+describe("a share link", () => {
+  const statuses = () => writes("canvas_patch_node").map(({ status }) => status);
+
+  it("becomes a film beside its own node", async () => {
+    const result = await run("resolveVideoLink", { url: "看 https://v.example/1", trim_start: 5 });
+    expect(writes()).toMatchObject([
+      { kind: "link", status: "parsing" },
+      { kind: "video", src: at("cut.mp4"), derivedFrom: "n1" },
+    ]);
+    expect(videoTools.sliceSegments.mock.calls[0][0].segments).toEqual([{ start: 5, end: 30 }]);
+    expect(statuses()).toEqual(["ready"]);
+    expect(result).toMatchObject({ ok: true, node_id: "n2", data: { trimmed: true, author: "甲" } });
+  });
+
+  it("says what went wrong, to the user and to the model", async () => {
+    mediaTools.download.mockRejectedValueOnce(new MediaError("下载到空文件", "EMPTY_FILE", "换一个链接"));
+    const result = await run("resolveVideoLink", { link_node_id: "link" });
+    expect(mediaTools.probe).toHaveBeenCalledWith({ url: "https://v.example/1" });
+    expect(statuses()).toEqual(["parsing", "error"]);
+    expect(result).toMatchObject({
+      ...{ ok: false, node_id: "link", error: "下载到空文件\n提示：换一个链接" },
+      data: { code: "EMPTY_FILE", link_node_id: "link" },
+    });
+  });
+
+  it("to a note of pictures gives up to twenty of them", async () => {
+    const images = Array.from({ length: 25 }, (_, index) => made(`${index}.jpg`));
+    mediaTools.download.mockResolvedValueOnce({ ...images[0], kind: "image", images, title: "笔记" });
+    const { data } = await run("resolveVideoLink", { url: "https://x.example/1" });
+    expect([data.count, writes().length, writes()[20].title]).toEqual([20, 21, "笔记 (20)"]);
+  });
+});
+
+it("exports a file to where it was asked for, and never over another", async () => {
+  writeFileSync(join(mediaDir, "p.png"), "picture");
+  const home = join(root, "folder");
+  mkdirSync(home);
+  const save = (args: object, more: object = {}) =>
+    run("exportMedia", { node_id: "slash", ...args }, { workspaceRoot: home, ...more });
+  const usual = join(home, "exports/a-b-c.png");
+  expect(await save({}, { unattended: true })).toMatchObject({
+    ok: true,
+    data: { filePath: usual, bytes: 7 },
+  });
+  writeFileSync(usual, "mine");
+  expect(await save({}, { unattended: true })).toMatchObject({ ok: false, code: "EXISTS" });
+  expect(readFileSync(usual, "utf8")).toBe("mine");
+  expect(await save({ target_path: "new/cat.png" })).toMatchObject({
+    data: { filePath: join(home, "new/cat.png") },
+  });
+  expect((await save({ target_path: "../cat.png" })).error).toMatch(/^target_path 不能离开/);
+  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
+});

@@ -1,0 +1,95 @@
+import { from, type Work } from "../media/ffmpeg";
+import { type Bench, hundredths } from "./bench";
+
+export interface SceneSample {
+  time: number;
+  /** How different the picture is from the one before, from 0 to 1. */
+  score: number;
+}
+
+interface Sense {
+  floor: number;
+  ceiling: number;
+  /** Seconds between two cuts. */
+  gap: number;
+  /** Seconds at either end of the film. */
+  margin: number;
+  maxShots: number;
+}
+
+const USUAL: Sense = { floor: 0.18, ceiling: 0.45, gap: 2, margin: 2, maxShots: 12 };
+/** Finds whatever may be a cut, for somebody who looks at each. */
+const DETAIL: Sense = { floor: 0.06, ceiling: 0.18, gap: 0.25, margin: 0, maxShots: 24 };
+const SCENE_FPS = 4;
+
+/** The time stands somewhere in the first of two lines, the score in the second. */
+export function sceneReader(take: (sample: SceneSample) => void) {
+  let time = Number.NaN;
+  return (line: string) => {
+    const stamp = /pts_time:\s*(-?[\d.]+)/.exec(line);
+    if (stamp) {
+      time = Number(stamp[1]);
+      return;
+    }
+    const score = /lavfi\.scene_score=\s*([\d.]+)/.exec(line);
+    if (score && time >= 0) take({ time, score: Number(score[1]) });
+    if (score) time = Number.NaN;
+  };
+}
+
+/** A cut stands out from the film's own unrest: a fixed mark would miss soft films and cut up wild ones. */
+export function pickSceneCuts(
+  samples: SceneSample[],
+  { duration, maxShots = USUAL.maxShots, detail }: { duration: number; maxShots?: number; detail?: boolean },
+) {
+  const sense = detail ? DETAIL : USUAL;
+  // The first picture has nothing that it could differ from.
+  const rest = samples.slice(1);
+  const scores = rest.map(({ score }) => score).sort((a, b) => a - b);
+  const high = scores[Math.round((scores.length - 1) * 0.9)] ?? 0;
+  const threshold = Math.min(sense.ceiling, Math.max(sense.floor, high * 1.8));
+  const most = Math.min(sense.maxShots, Math.max(1, maxShots)) - 1;
+  const candidates = rest
+    .filter(({ time, score }) => score >= threshold && time > sense.margin && time < duration - sense.margin)
+    .sort((a, b) => b.score - a.score);
+  const cuts: number[] = [];
+  for (const { time } of candidates) {
+    if (cuts.length >= most) break;
+    if (cuts.every((cut) => Math.abs(cut - time) >= sense.gap)) cuts.push(time);
+  }
+  return cuts.map(hundredths).sort((a, b) => a - b);
+}
+
+/** Not the first picture of a shot, which may still be half of the shot before. */
+export function representativeTime(start: number, end: number): number {
+  const span = Math.max(0, end - start);
+  return hundredths(start + span * (span <= 0.4 ? 0.5 : 0.4));
+}
+
+/** Where one shot of a film ends and the next begins. */
+export function createScan({ ffmpeg, openFilm }: Bench) {
+  return async function scanShots(
+    { url, maxShots, detail = false }: { url: string; maxShots?: number; detail?: boolean },
+    { signal, onProgress }: Work = {},
+  ) {
+    const source = await openFilm(url);
+    const samples: SceneSample[] = [];
+    const read = sceneReader((sample) => {
+      samples.push(sample);
+      if (source.seconds > 0) onProgress?.(Math.min(1, sample.time / source.seconds));
+    });
+    const filter = "select='gte(scene,0)',metadata=print:file=-";
+    const scan = ["-vf", detail ? filter : `fps=${SCENE_FPS},${filter}`, "-an", "-f", "null", "-"];
+    await ffmpeg.convert([...from(source.file), "-map", "0:V:0", ...scan], {
+      signal,
+      seconds: source.seconds,
+      onLine: read,
+    });
+    const { seconds: duration, width, height } = source;
+    return {
+      ...{ width, height },
+      durationSec: hundredths(duration),
+      cuts: pickSceneCuts(samples, { duration, maxShots, detail }),
+    };
+  };
+}

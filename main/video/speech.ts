@@ -1,0 +1,47 @@
+import { readFile, rm } from "node:fs/promises";
+import type { Transcription, TranscriptionRequest } from "../../common/gateway";
+import { ASR_MAX_SECONDS } from "../gateway/transcription";
+import { from, type Work } from "../media/ffmpeg";
+import { temporaryFile } from "../media/material";
+import { type Bench, hundredths, need } from "./bench";
+
+export type TranscribeAudio = (request: TranscriptionRequest) => Promise<Transcription>;
+
+const SMALL = ["-vn", "-ac", "1", "-ar", "16000", "-c:a", "libmp3lame", "-b:a", "32k"];
+
+/** What is said in the first part of a film or a sound, as much as the gateway takes at once. */
+export function createTranscribe({ ffmpeg, open }: Bench, transcribeAudio: TranscribeAudio) {
+  return async function transcribe(
+    { url, seconds = 0, model = "" }: { url: string; seconds?: number; model?: string },
+    work?: Work,
+  ) {
+    const source = await open(url);
+    need(source.hasSound, "这段素材没有声音", "NO_AUDIO");
+    const limit = Math.min(ASR_MAX_SECONDS, source.seconds || ASR_MAX_SECONDS);
+    const length = seconds > 0 ? Math.min(seconds, limit) : limit;
+    need(length > 0.2, "这段素材没有可转写的声音", "TOO_SHORT");
+    const file = temporaryFile("kelvo-asr", ".mp3");
+    let sound: Buffer;
+    try {
+      const part = ["-t", length.toFixed(2), ...from(source.file), "-map", "0:a:0", ...SMALL];
+      await ffmpeg.convert([...part, file], { ...work, seconds: length });
+      sound = await readFile(file);
+    } finally {
+      await rm(file, { force: true });
+    }
+    try {
+      const heard = await transcribeAudio({ audioBase64: sound.toString("base64"), model });
+      const trimmed = source.seconds - length > 0.05;
+      return {
+        ...heard,
+        transcribedSec: hundredths(length),
+        sourceDurationSec: hundredths(source.seconds),
+        trimmed,
+      };
+    } catch (error: any) {
+      // Its code still says whether anything was charged.
+      error.message = `转写失败：${error.message || "未知错误"}`;
+      throw error;
+    }
+  };
+}
