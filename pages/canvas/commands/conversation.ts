@@ -68,6 +68,7 @@ export function installConversation(canvas: Canvas) {
     if (sent || state.projectName !== project) return;
     // What was typed meanwhile is not lost either.
     field.value = [typed, field.value].filter(Boolean).join("\n");
+    field.dispatchEvent(new Event("input", { bubbles: true }));
     ui.updateChatSuggestion?.(project);
     canvas.toast("消息未发送，输入已保留", "alert");
   }

@@ -121,7 +121,7 @@ export function installComposerSurfaces(shell: Shell): void {
       input.addEventListener(type, () => shell.renderComposerFlair(input));
     }
     // The sender empties the text box without a word.
-    form.addEventListener("submit", () => requestAnimationFrame(() => shell.dropComposerGhost(input)));
+    form.addEventListener("submit", () => requestAnimationFrame(() => shell.followSkillCommand(input)));
     input.addEventListener("click", () => {
       if (state.composerPicker && state.composerInsertion?.scope === scope) {
         refreshComposerTrigger(input, scope);

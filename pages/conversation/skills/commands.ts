@@ -12,8 +12,6 @@ declare module "../../shell/shell" {
     followSkillCommand(input: HTMLTextAreaElement): void;
     /** The skill with which a message goes out: the one that its text names, else the one chosen beside it. */
     skillOfMessage(text: string): string;
-    /** The text box was emptied by its sender. */
-    dropComposerGhost(input: HTMLTextAreaElement): void;
   }
 }
 
@@ -115,11 +113,6 @@ export function installSkillCommands(shell: Shell): void {
     return true;
   }
 
-  function dropComposerGhost(input: HTMLTextAreaElement): void {
-    if (state.composerGhost?.inputId === input.id) state.composerGhost = null;
-    renderComposerFlair(input);
-  }
-
   function resetChatComposerState(): void {
     if (state.composerGhost?.inputId === "chatInput") state.composerGhost = null;
     if (state.skillScope === "chatInput") Object.assign(state, NO_SKILL);
@@ -130,7 +123,6 @@ export function installSkillCommands(shell: Shell): void {
   Object.assign(shell, {
     chooseSkill,
     followSkillCommand,
-    dropComposerGhost,
     skillOfMessage: (text) =>
       skillCommandRanges(text)[0]?.skill.id ?? (state.skillFromComposer ? "" : state.skillId),
   } satisfies Partial<Shell>);

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from "../../conversation/records";
+import type { ChatAttachment, SendOptions } from "../../conversation/records";
 import { canvas } from "../neighbours";
 import type { Shell } from "../shell";
 
@@ -23,11 +23,13 @@ export function installHomePrompt(shell: Shell): void {
     return name;
   }
 
-  async function sendFirstMessage(project: string, text: string, mentions: ChatAttachment[]): Promise<void> {
+  async function sendFirstMessage(project: string, text: string, options: SendOptions): Promise<void> {
     canvas()?.clearDemoNodes?.();
-    const sent = await shell.sendChatMessage!(text, { mentions, projectName: project });
+    const sent = await shell.sendChatMessage!(text, { ...options, projectName: project });
     // For a project that its user has left already the conversation keeps it.
     if (sent || canvas()?.getProjectName?.() !== project) return;
+    // In a small window the text would wait where nobody sees it.
+    shell.openChatPane?.();
     canvas()?.setDraft?.(text);
     shell.showToast("消息未发送，输入已保留", "alert");
   }
@@ -57,11 +59,14 @@ export function installHomePrompt(shell: Shell): void {
       send!.disabled = prompt!.readOnly = false;
       prompt!.focus();
     }
+    // The new project begins without a skill, so the message takes along what the composer shows.
+    const options = { mentions, skillId: shell.skillOfMessage(text) };
     prompt!.value = "";
+    shell.followSkillCommand(prompt!);
     // What was added meanwhile waits for the next message.
     for (const { id } of mentions) shell.removeChatMention(id, "home");
     const project = openNewCanvas();
-    requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(project, text, mentions)));
+    requestAnimationFrame(() => requestAnimationFrame(() => void sendFirstMessage(project, text, options)));
   }
 
   form.addEventListener("submit", (event) => {

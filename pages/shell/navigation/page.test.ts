@@ -189,7 +189,7 @@ test("Enter pressed twice while a picture is prepared starts one canvas and one 
   await frame();
 
   expect(prepareChatAttachments).toHaveBeenCalledTimes(1);
-  const options = { mentions: attached, projectName: canvas.name };
+  const options = { mentions: attached, skillId: "", projectName: canvas.name };
   expect(sendChatMessage.mock.calls).toEqual([["一座雨夜的城市", options]]);
   expect(replica.state.projects.map((entry) => entry.name)).toEqual([canvas.name]);
   const left = replica.state.homeMentions.map(({ id }) => id);
