@@ -2,6 +2,7 @@ import { account, points } from "./channels/account";
 import { agent, skills } from "./channels/agent";
 import { app, top } from "./channels/app";
 import { canvasTools } from "./channels/canvas";
+import { connectors } from "./channels/connectors";
 import type { BridgeGroup } from "./channels/define";
 import { externalMcp } from "./channels/external-mcp";
 import { clipboard, doc, media } from "./channels/media";
@@ -33,6 +34,7 @@ export const channels = {
   legal,
   updater,
   externalMcp,
+  connectors,
 };
 
 /** Members that stand on the bridge itself. */

@@ -22,6 +22,7 @@ import { createWorkspaceManager } from "./agent/workspace-guard";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
+import { createConnectors } from "./connectors";
 import { createDocumentReader } from "./documents/reader";
 import { createGateway } from "./gateway";
 import { createCloudAddresses } from "./mcp/cloud";
@@ -230,6 +231,11 @@ export function startServices(surroundings: Surroundings) {
   // A relaunch skips the clean-up.
   host.lifecycle.onExit(submitted);
 
+  const connectors = createConnectors({ channels, openUrl: host.open.external, userData, log });
+  life.onCleanUp(connectors.closeAll);
+  // A relaunch skips the clean-up.
+  host.lifecycle.onExit(connectors.closeAll);
+
   const canvas = createCanvasBridge({ channels, log });
   canvas.bindWindow(mainWindow.get);
   const skills = createSkillStore({ skillsDir });
@@ -281,11 +287,13 @@ export function startServices(surroundings: Surroundings) {
       mediaToolOps: createMediaAgentTools(mediaTools, videoTools),
       imageTools: createImageAgentTools({ ...generation, ...videoTools, gateway, chat }),
     },
+    extraRules: connectors.rules,
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
     userData,
     appRoot,
     log,
   });
+  connectors.join(agent.registry);
   life.work.agentRuns = agent.count;
   // Nobody is left who could answer; each run notes where it stopped.
   mainWindow.onClosed(agent.rejectAll);

@@ -43,6 +43,8 @@ export interface AgentOptions extends Neighbours {
   sight: Pick<Sight, "imageDataUrl">;
   skills?: SkillStore;
   generation?: Partial<GenerationTools>;
+  /** For the system prompt of each step. */
+  extraRules?: () => string;
   /** Further services that tools work with. */
   toolContext?: Omit<ToolServices, "generation"> & Record<string, unknown>;
   /** The sub-agent that works in a folder; one for each run. */
@@ -105,6 +107,7 @@ export function registerAgentIpc(options: AgentOptions) {
     sheetFor: options.sheetFor,
     askPlugin: options.askPlugin,
     flowFor: options.flowFor,
+    extraRules: options.extraRules,
     emit,
     log,
   });

@@ -114,7 +114,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   for (const call of calls) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
-    if (run.retryableFailures.get(signatureOf(call)) === call.estimate) continue;
+    const wasApproved = run.retryableFailures.get(signatureOf(call)) === call.estimate;
+    if (wasApproved && !call.tool!.confirmEach) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;
     const request = {

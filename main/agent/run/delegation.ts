@@ -23,7 +23,7 @@ function commandConfirm(run: Run, taskId: string): AskCommand {
         id: `${taskId}-command-${count}`,
         runId: run.id,
         tool: "run_command",
-        title: "执行命令",
+        title: "运行命令",
         args: { 命令: [command, ...args].join(" "), 原因: reason, 文件夹: run.context.workspaceRoot },
         editableFields: [],
         sideEffect: "external",

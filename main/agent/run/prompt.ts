@@ -18,7 +18,7 @@ export async function systemPrompt(run: Run): Promise<string> {
     canvas,
     folder: await folder(run),
     projects,
-    extraRules: input.extraSystemRules ?? "",
+    extraRules: [input.extraSystemRules, services.extraRules?.()].filter(Boolean).join("\n\n"),
     hasCodeAgent: Boolean(input.codeAgent),
     unattended: context.unattended,
   });

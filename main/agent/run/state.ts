@@ -105,6 +105,8 @@ export interface AgentServices {
     reply: string;
     error?: string;
   }>;
+  /** What the model must know of the services that are there at this moment. */
+  extraRules?: () => string;
   /** Replaces the general push for a reply that left the work undone. */
   nudgeHint?: string;
   /** A production that leads its runs itself. */

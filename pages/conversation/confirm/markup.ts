@@ -74,7 +74,8 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
-    facts(shell, request, editable) +
+    // What only works outside has no price to speak of.
+    (request.each && request.credits === null ? "" : facts(shell, request, editable)) +
     content +
     `<div class="modal-actions"><button class="button" type="button" id="toolConfirmReject">取消</button>` +
     `<button class="button primary" type="button" id="toolConfirmApprove" disabled>${editable ? "确认生成" : "确认执行"}</button></div>`

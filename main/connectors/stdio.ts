@@ -1,0 +1,132 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { inheritedEnv } from "../shell/child-env";
+import { killLeftovers, killTree } from "../shell/process-tree";
+import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
+import { createLineReader } from "./lines";
+import { createRpc } from "./rpc";
+import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transport";
+
+/** How long a server may take to end by itself once its input has ended, and how long anybody waits for its end. */
+const END_MS = 3000;
+const STOP_MS = 5000;
+const STDERR_LINES = 40;
+const STDERR_CHARS = 800;
+
+export interface StdioOptions extends TransportEvents {
+  command: string;
+  args?: string[];
+  env?: Record<string, string>;
+  cwd?: string;
+}
+
+/** A server that is a program on this computer: one message a line, in both directions. */
+export function createStdioTransport(options: StdioOptions): Transport {
+  const { command, args = [], env: added = {}, cwd, onClose, log } = options;
+  if (!command) throw new Error("stdio 传输需要 command");
+  let child: ChildProcess | undefined;
+  let ended: Promise<void> = Promise.resolve();
+  let closed = false;
+  const errors: string[] = [];
+
+  const rpc = createRpc({
+    send(text) {
+      if (!child?.stdin?.writable) throw new Error("stdin 不可写");
+      child.stdin.write(text);
+    },
+    onNotification(method, params) {
+      if (method !== "notifications/message" || params?.level !== "error") return;
+      const { data = "" } = params;
+      log(
+        `[mcp:${command}] ${(typeof data === "string" ? data : JSON.stringify(data)).slice(0, STDERR_CHARS)}`,
+      );
+    },
+  });
+
+  function close(reason: string) {
+    if (closed) return;
+    closed = true;
+    rpc.close(reason);
+    onClose(reason);
+  }
+
+  function listen(process: ChildProcess) {
+    const onFlood = () => {
+      killTree(process.pid);
+      close(FLOODED);
+    };
+    const output = createLineReader({
+      onLine: rpc.handleLine,
+      onTooLong: () => log(`[mcp:${command}] stdout 行过长，已丢弃`),
+      onFlood,
+    });
+    const complaints = createLineReader({
+      onLine(line) {
+        errors.push(line.trim().slice(0, STDERR_CHARS));
+        if (errors.length > STDERR_LINES) errors.shift();
+      },
+      onFlood,
+      longest: 64 * 1024,
+    });
+    process.stdout?.setEncoding("utf8").on("data", (text: string) => closed || output(text));
+    process.stderr?.setEncoding("utf8").on("data", (text: string) => closed || complaints(text));
+    // A server that has gone does not read what was on its way.
+    process.stdin?.on("error", () => {});
+  }
+
+  function start(): Promise<unknown> {
+    const env = { ...inheritedEnv(), ...added };
+    return new Promise<void>((resolve, reject) => {
+      const local = resolveLocalPlaywrightMcpCommand(command, args, env);
+      const program = local ?? { ...resolveWindowsNodeCli(command, args, { env }), env };
+      const started = spawn(program.command, program.args, {
+        cwd: cwd || undefined,
+        env: program.env,
+        detached: process.platform !== "win32",
+        windowsHide: true,
+        stdio: "pipe",
+      });
+      child = started;
+      listen(started);
+      let running = false;
+      started.once("spawn", () => {
+        running = true;
+        resolve();
+      });
+      ended = new Promise((settle) => {
+        started.once("error", (error) => {
+          if (running) close(`进程错误：${error.message}`);
+          else reject(new Error(`无法启动 ${command}：${error.message}`));
+          if (started.pid === undefined) settle();
+        });
+        started.once("exit", (code, signal) => {
+          killLeftovers(started.pid);
+          const last = errors.slice(-3).join(" | ");
+          close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
+          settle();
+        });
+      });
+    });
+  }
+
+  async function stop() {
+    if (child) {
+      child.stdin?.end();
+      const kill = setTimeout(() => killTree(child?.pid), END_MS);
+      let giveUp: NodeJS.Timeout | undefined;
+      await Promise.race([ended, new Promise((resolve) => (giveUp = setTimeout(resolve, STOP_MS)))]);
+      clearTimeout(kill);
+      clearTimeout(giveUp);
+    }
+    close(STOPPED);
+  }
+
+  return {
+    kind: "stdio",
+    rpc,
+    start,
+    stop,
+    get closed() {
+      return closed;
+    },
+  };
+}

@@ -1,0 +1,75 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.dispose());
+
+const SERVER = resolve(import.meta.dirname, "outside-server.mjs");
+
+const say = (page: Page, text: string) =>
+  page.evaluate((text) => {
+    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+    input.value = text;
+    input.form!.requestSubmit();
+  }, text);
+const call = (tool: string, args: object) => `执行 ${JSON.stringify({ tool, args })}`;
+
+/** Answers the dialog that asks for a call, and gives back what it said. */
+async function decide(page: Page, button: "Approve" | "Reject"): Promise<string> {
+  await page.waitForSelector(`#toolConfirm${button}:not([disabled])`);
+  const text = await page.$eval(".modal", (modal) => modal.textContent ?? "");
+  await page.click(`#toolConfirm${button}`);
+  return text;
+}
+const atRest = (page: Page) =>
+  page.waitForFunction(
+    () => !window.replica!.isChatBusy!() && window.replica!.exportChatHistory!().at(-1)?.role === "assistant",
+  );
+
+test("a server that the user wrote into mcp.json works for the agent, each call after a yes, and ends with the program", async () => {
+  const notes = join(program.userData, "notes.txt");
+  const entry = { command: process.execPath, args: [SERVER, "", notes] };
+  writeFileSync(join(program.userData, "mcp.json"), JSON.stringify({ mcpServers: { notes: entry } }));
+  const page = await program.page();
+  await signIn(program, page);
+  await page.click("[data-route='projects']");
+  await page.click("#createButton");
+  await page.click("[data-create='canvas']");
+  await page.waitForSelector("#canvasPage:not([hidden])");
+
+  await say(page, call("connect_connector", { id: "notes" }));
+  expect(await decide(page, "Approve")).toContain("连接外部软件");
+  await atRest(page);
+  const rows: any = await page.evaluate(() => window.kelvoDesktop!.connectors.list());
+  expect(rows.data.at(-1)).toMatchObject({ id: "notes", state: "connected", toolCount: 3 });
+
+  for (const [text, button] of [
+    ["雨", "Approve"],
+    ["风", "Reject"],
+    ["雪", "Approve"],
+  ] as const) {
+    await say(page, call("mcp_notes_write_note", { text }));
+    const asked = await decide(page, button);
+    expect(asked).toContain("notes · Write-Note");
+    expect(asked).toContain(text);
+    // No approval stands for the next call.
+    expect(asked).not.toContain("不再询问");
+    await atRest(page);
+  }
+  expect(readFileSync(notes, "utf8")).toBe("雨\n雪\n");
+
+  const running = () => spawnSync("pgrep", ["-f", notes], { encoding: "utf8" }).stdout.trim();
+  expect(running()).not.toBe("");
+  await page.close();
+  await program.quit();
+  expect(running()).toBe("");
+  expect(existsSync(join(program.userData, "connector-states.json"))).toBe(false);
+});
