@@ -1,4 +1,5 @@
 import type { Shell } from "../shell/shell";
+import { installChoicePanel } from "./choice";
 import { composerModules } from "./composer/modules";
 import { installToolConfirm } from "./confirm";
 import { installChatHistory } from "./history/history";
@@ -8,6 +9,8 @@ import { installQuestionCard } from "./question";
 import { installThinkingRail } from "./rail";
 import { installRuns } from "./run";
 import { installSkillCatalogue } from "./skills/catalogue";
+import { installStagePauses } from "./stage";
+import { installSuggestions } from "./suggestions";
 
 /**
  * The modules of the conversation pane, in the order in which they are installed. They live in the shell's script
@@ -21,6 +24,9 @@ export const conversationModules: ((shell: Shell) => void)[] = [
   installMarkdown,
   installThinkingRail,
   installQuestionCard,
+  installChoicePanel,
+  installStagePauses,
+  installSuggestions,
   installToolConfirm,
   installChatHistory,
   installRuns,

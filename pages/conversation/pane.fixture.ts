@@ -109,6 +109,31 @@ export async function openPane({
   return { replica, page, runs, runAgent, cancelAgent };
 }
 
+/** A project whose run has asked something. */
+export async function openQuestion(card: Record<string, any>, around: Parameters<typeof openPane>[0] = {}) {
+  const answerQuestion = vi.fn(async (): Promise<any> => ({ ok: true }));
+  const pane = await openPane({ ...around, mirabo: { answerQuestion } });
+  void pane.replica.sendChatMessage!("做个短片");
+  await settled();
+  const [run] = pane.runs;
+  const question = {
+    header: "时长",
+    question: "多长？",
+    options: [],
+    multiple: false,
+    allowCustom: true,
+    skillId: "",
+  };
+  run.tell({ type: "agent:question", id: "q-1", step: 1, ...question, ...card });
+  return { ...pane, run, answerQuestion };
+}
+export const option = (label: string, description = "", more = {}) => ({
+  id: label,
+  label,
+  description,
+  ...more,
+});
+
 /** What is under way in the page has come to rest. */
 export async function settled() {
   for (let turn = 0; turn < 3; turn += 1) await new Promise((resolve) => setTimeout(resolve));

@@ -1,5 +1,6 @@
 import type { CitationAsset } from "../canvas/commands/assets";
 import type { ChatAction, ChatContext } from "../canvas/tools/chat-actions";
+import type { DramaCard } from "../canvas/tools/drama-cards";
 
 /** The canvas's page object, as far as the shell uses it. Its script runs after the shell's. */
 export interface CanvasPage {
@@ -34,6 +35,8 @@ export interface CanvasPage {
   resize(): void;
   clearDemoNodes(): boolean;
   setDraft(text: string): void;
+  /** Shows a decision on the project's canvas; once it is taken, its record stays there. */
+  syncDramaCard(projectName: string, card: DramaCard, open: boolean): Promise<void>;
   fit(): void;
   showHelp(): void;
   /** Models and voices may be others with this key. */

@@ -185,7 +185,8 @@ interface Conversation {
   persistChatSessionSave(projectName: string, reason?: string): void | Promise<void>;
   updateChatSuggestion(projectName?: string): void;
   setChatSuggestionsDismissed(dismissed: boolean, projectName?: string): void;
-  acceptChatSuggestion(index: number): void;
+  /** Answers whether there was one to accept. */
+  acceptChatSuggestion(index?: number): boolean;
   trySkillInChat(id: string, options?: { silent?: boolean }): boolean;
   clearChatSession(projectName?: string): void;
   renderAgentBudget(projectName?: string): void;

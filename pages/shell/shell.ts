@@ -1,6 +1,5 @@
 import type { CatalogEntry, ChatModel } from "../../common/models/types";
 import type { FolderAsset } from "../../common/records/folders";
-import type { AssistantEntry, QuestionEntry } from "../conversation/records";
 import type { AccountParts } from "./account/parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { Replica } from "./replica";
@@ -124,27 +123,6 @@ interface Later {
   closeNativeMenu(): void;
 
   initSchedulesBridge(): void;
-
-  getPendingQuestion(projectName?: string): any;
-  setPendingQuestion(projectName: string, entry: QuestionEntry | null): void;
-  pendingChoice(projectName?: string): QuestionEntry | null;
-  isChoiceCollapsed(projectName?: string): boolean;
-  syncPendingChoiceForProject(projectName: string): void;
-  activeStagePause(projectName?: string): any;
-  setChoiceCollapsed(projectName: string, collapsed: boolean): void;
-  /** Counts down to the next stage; `extended`: the user has been active. */
-  armStagePauseAutoTimer(
-    projectName: string,
-    entry: AssistantEntry,
-    waitMs?: number,
-    extended?: boolean,
-  ): void;
-  clearStagePauseAutoTimer(projectName: string, options?: { clearBadge?: boolean }): void;
-  /** Skills whose decisions are shown on the canvas too. */
-  isCanvasDramaSkill(skillId: string): boolean;
-  syncDramaStage(projectName: string, entry: AssistantEntry, open: boolean, record?: string): void;
-  /** Another model that may do better with a failed run. */
-  retryAlternativeOption(message: AssistantEntry): { id: string; buttonLabel: string; title: string } | null;
 
   selectedSkill(): { id: string; name: string } | undefined;
   skillsMatching(query: string): { id: string; name: string; tag: string; summary: string }[];

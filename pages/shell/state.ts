@@ -3,7 +3,8 @@ import {
   DEFAULT_IMAGE_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
 } from "../../common/models/catalogue";
-import type { ChatAttachment, ChatEntry, RunRecord } from "../conversation/records";
+import type { ChatAttachment, ChatEntry, QuestionEntry, RunRecord } from "../conversation/records";
+import type { ChatSuggestion } from "../conversation/suggestions/rules";
 import { readStoredFolders, readStoredProjects } from "./library/stored";
 import {
   readStoredDefaultModels,
@@ -82,10 +83,8 @@ export interface ShellState {
   composerGhost: { inputId: string; text: string } | null;
 
   runs: NameMap<RunRecord>;
-  pendingQuestions: NameMap<any>;
+  pendingQuestions: NameMap<QuestionEntry>;
   choiceCollapsedByProject: NameMap<boolean>;
-  pendingQuestion: any;
-  choiceCollapsed: boolean;
   attachmentBusy: boolean;
   homeMentions: ChatAttachment[];
   chatMentions: ChatAttachment[];
@@ -97,7 +96,7 @@ export interface ShellState {
     query: string;
   } | null;
   composerQuery: string;
-  chatSuggestions: any[];
+  chatSuggestions: ChatSuggestion[];
   suggestionsDismissed: boolean;
   replacingAttachment: { scope: ComposerScope; id: string } | null;
   chatSessions: NameMap<ChatEntry[]>;
@@ -151,8 +150,6 @@ export const createState = (): ShellState => ({
   runs: nameMap(),
   pendingQuestions: nameMap(),
   choiceCollapsedByProject: nameMap(),
-  pendingQuestion: null,
-  choiceCollapsed: false,
   attachmentBusy: false,
   homeMentions: [],
   chatMentions: [],

@@ -36,6 +36,8 @@ test.each([
   ["★ 1. 雨夜重逢", "雨夜重逢"],
   ["① 90后的青春", "90后的青春"],
   ["2、甲", "2、甲"],
+  ["9:16 竖屏", "9:16 竖屏"],
+  ["30 秒短片", "30 秒短片"],
   ["★", "★"],
 ])("%s is shown as %s", (label, shown) => {
   expect(cleanDisplayLabel(label)).toBe(shown);

@@ -1,38 +1,11 @@
 import { cleanDisplayLabel } from "../../../common/option-label";
+import { isGuidedSkill } from "../../../common/skill-groups";
 import { isRecord, trimmedText } from "../../../common/values";
 
 /** How long nobody may act before a question of these skills is answered for the user. */
 export const AUTO_SELECT_IDLE_MS = 30_000;
 /** How long the user has once they have shown that they are there. */
 export const AUTO_SELECT_ACTIVE_MS = 180_000;
-
-/** Skills whose long guided runs go on with the recommended option when the user is away. */
-export const AUTO_SELECT_SKILL_GROUPS = {
-  growth: [
-    "fozu-qifu",
-    "guanyin-songyuan",
-    "caishen-laicai",
-    "character-dance",
-    "mengwa-mengchong",
-    "lizhi-qingxing",
-    "jingyan-fenxiang",
-  ],
-  commerce: [
-    "duanju-poxi",
-    "duanju-xianxia",
-    "duanju-dushi",
-    "duanju-gongdou",
-    "duanju-gudaimaihuo",
-    "duanju-xiaoyuan",
-    "duanju-chouxiang",
-    "daihuo-shipin",
-    "duanju-daihuo",
-    "changjing-daihuo",
-  ],
-} as const;
-export const AUTO_SELECT_SKILL_IDS: ReadonlySet<string> = new Set(
-  Object.values(AUTO_SELECT_SKILL_GROUPS).flat(),
-);
 
 export interface IdleChoice {
   /** What the run gets as the user's answer. */
@@ -53,7 +26,7 @@ const RECOMMENDED = /强烈推荐|推荐|首选|最佳/;
 const STARRED = /[✦★]/;
 const DRAWS_IDEAS = /选子标签与抽卡创意|抽一组祝福创意|换一套创意/;
 
-export const isAutoSelectSkill = (skillId: unknown) => AUTO_SELECT_SKILL_IDS.has(trimmedText(skillId));
+export const isAutoSelectSkill = (skillId: unknown) => isGuidedSkill(trimmedText(skillId));
 
 /** Whether an option keeps the workflow where it is, or skips the steps that the user should see. */
 const leadsAstray = (label: string) =>

@@ -10,7 +10,7 @@ export interface DramaCard {
   text: string;
   height: number;
   /** The stage that waits to begin; absent for a question. */
-  nextStage?: string;
+  nextStage?: number;
 }
 
 declare module "../core/canvas" {
@@ -31,7 +31,7 @@ export function installDramaCards(canvas: Canvas) {
   /** Its run goes on by itself, so it is no step of the user's to undo. */
   function create({ id, runId, nextStage, title, height }: DramaCard): CanvasNode {
     const { x, y } = canvas.autoPlacement("text", title, { width: WIDTH, height });
-    const dramaDecision = { id, runId, ...(nextStage && { nextStage }) };
+    const dramaDecision = { id, runId, ...(nextStage !== undefined && { nextStage }) };
     const fields = { title, x, y, width: WIDTH, height, dramaDecision, within: true };
     return canvas.addNode("text", fields) as CanvasNode;
   }

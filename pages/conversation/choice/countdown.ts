@@ -1,50 +1,78 @@
 import { escapeHtml } from "../../markup";
 import type { Shell } from "../../shell/shell";
-import type { QuestionEntry } from "../records";
+import type { AssistantEntry, QuestionEntry } from "../records";
 
 const LABEL_LENGTH = 8;
 const TICK = 250;
 
-/** How long it takes until the runtime chooses in the user's place, and what. */
-export function formatChoiceCountdown(deadline: number, extended: boolean, label = ""): string {
+/** Nothing when the time is up. */
+function timeLeft(deadline: number): string {
   const seconds = Math.max(0, Math.ceil((deadline - Date.now()) / 1000));
-  const cut = label.length > LABEL_LENGTH ? `${label.slice(0, LABEL_LENGTH)}…` : label;
-  const pick = label ? `「${cut}」` : "推荐项";
-  if (seconds === 0) return `即将自动选${pick}`;
+  if (seconds === 0) return "";
   const rest = String(seconds % 60).padStart(2, "0");
-  const time = seconds > 60 ? `${Math.floor(seconds / 60)}分${rest}秒` : `${seconds}s`;
-  return extended ? `操作中 · ${time}后自动选${pick}` : `${time} 后自动选${pick}`;
+  return seconds > 60 ? `${Math.floor(seconds / 60)}分${rest}秒` : `${seconds}s`;
 }
 
-export function choiceCountdownBadgeHtml(entry: QuestionEntry): string {
-  const { autoSelectDeadline = 0, extendedTo3Min = false, autoSelectLabel = "" } = entry;
-  if (!(autoSelectDeadline > 0)) return "";
-  const label = autoSelectLabel.trim();
+function countdownText(deadline: number, extended: boolean, then: string): string {
+  const time = timeLeft(deadline);
+  if (!time) return `即将自动${then}`;
+  return extended ? `操作中 · ${time}后自动${then}` : `${time} 后自动${then}`;
+}
+
+/** How long it takes until the runtime chooses in the user's place, and what. */
+export function formatChoiceCountdown(deadline: number, extended: boolean, label = ""): string {
+  const cut = label.length > LABEL_LENGTH ? `${label.slice(0, LABEL_LENGTH)}…` : label;
+  return countdownText(deadline, extended, `选${label ? `「${cut}」` : "推荐项"}`);
+}
+
+export const formatStageResumeCountdown = (deadline: number, extended: boolean): string =>
+  countdownText(deadline, extended, "继续");
+
+type Waiting = QuestionEntry | AssistantEntry;
+
+/** What waits with a deadline, and how its badge reads now. */
+function countdownOf(entry: Waiting): { id: string; text: string } | null {
+  const extended = Boolean(entry.extendedTo3Min);
+  if (entry.kind === "question") {
+    const { id, autoSelectDeadline = 0, autoSelectLabel = "", answered } = entry;
+    if (answered || !(autoSelectDeadline > 0)) return null;
+    return { id, text: formatChoiceCountdown(autoSelectDeadline, extended, autoSelectLabel.trim()) };
+  }
+  const { resumeRunId = "", autoResumeDeadline = 0 } = entry;
+  if (!(autoResumeDeadline > 0)) return null;
+  return { id: resumeRunId, text: formatStageResumeCountdown(autoResumeDeadline, extended) };
+}
+
+/** The badge of a question or a stage pause that goes on by itself. */
+export function countdownBadgeHtml(entry: Waiting): string {
+  const countdown = countdownOf(entry);
+  if (!countdown) return "";
   // A timer is read when the user goes there, not aloud every second.
   return (
-    `<span class="badge accent choice-countdown${extendedTo3Min ? " is-extended" : ""}" role="timer" data-choice-countdown="${escapeHtml(entry.id)}">` +
-    `${escapeHtml(formatChoiceCountdown(autoSelectDeadline, extendedTo3Min, label))}</span>`
+    `<span class="badge accent choice-countdown${entry.extendedTo3Min ? " is-extended" : ""}" role="timer" data-countdown="${escapeHtml(countdown.id)}">` +
+    `${escapeHtml(countdown.text)}</span>`
   );
 }
 
-let choiceCountdownTimer: ReturnType<typeof setInterval> | undefined;
+let countdownTimer: ReturnType<typeof setInterval> | undefined;
 
-/** Keeps the badges of the shown project's question up to date while there are any. */
-export function ensureChoiceCountdownTicker(shell: Shell): void {
-  choiceCountdownTimer ??= setInterval(() => {
-    const asked: QuestionEntry | undefined = shell.state.pendingQuestions[shell.currentChatProject()];
-    const badges = document.querySelectorAll<HTMLElement>("[data-choice-countdown]");
-    const deadline = asked?.answered ? 0 : (asked?.autoSelectDeadline ?? 0);
-    if (badges.length === 0 || !asked || deadline <= 0) {
-      clearInterval(choiceCountdownTimer);
-      choiceCountdownTimer = undefined;
-      return;
+/** Keeps the badges of the shown project up to date while anything of it counts down. */
+export function ensureCountdownTicker(shell: Shell): void {
+  countdownTimer ??= setInterval(() => {
+    const badges = document.querySelectorAll<HTMLElement>("[data-countdown]");
+    let isCounting = false;
+    for (const entry of [shell.getPendingQuestion(), shell.activeStagePause()]) {
+      const countdown = entry && countdownOf(entry);
+      if (!countdown) continue;
+      for (const badge of badges) {
+        if (badge.dataset.countdown !== countdown.id) continue;
+        isCounting = true;
+        badge.classList.toggle("is-extended", Boolean(entry.extendedTo3Min));
+        badge.textContent = countdown.text;
+      }
     }
-    const extended = Boolean(asked.extendedTo3Min);
-    for (const badge of badges) {
-      if (badge.dataset.choiceCountdown !== asked.id) continue;
-      badge.classList.toggle("is-extended", extended);
-      badge.textContent = formatChoiceCountdown(deadline, extended, asked.autoSelectLabel?.trim());
-    }
+    if (isCounting) return;
+    clearInterval(countdownTimer);
+    countdownTimer = undefined;
   }, TICK);
 }

@@ -17,3 +17,15 @@ export const isChoiceActionOption = (option: QuestionOption, count: number): boo
   (ACTIONS.test(choiceOptionName(option)) || ACTIONS.test(option.label));
 
 export const choicePad = (number: number): string => String(number).padStart(2, "0");
+
+/** What answers the question, and what asks for something else; both in their order. */
+export function splitChoiceOptions(options: QuestionOption[]): {
+  mainOptions: QuestionOption[];
+  actionOptions: QuestionOption[];
+} {
+  const given = (Array.isArray(options) ? options : []).filter(({ label }) => label?.trim());
+  const isAction = (option: QuestionOption) => isChoiceActionOption(option, given.length);
+  const mainOptions = given.filter((option) => !isAction(option));
+  if (mainOptions.length === 0) return { mainOptions: given, actionOptions: [] };
+  return { mainOptions, actionOptions: given.filter(isAction) };
+}

@@ -27,10 +27,10 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
     const moved = event.type === "pointermove" && Number.isFinite(x) && Number.isFinite(y);
 
     const project = shell.currentChatProject();
-    const asked = shell.getPendingQuestion?.(project) ?? shell.state.pendingQuestions[project];
-    const question = asked && !asked.answered && asked.autoSelectDeadline > 0 ? asked : null;
-    const active = shell.isChatBusy?.(project) ? null : shell.activeStagePause?.(project);
-    const pause = active?.autoResumeDeadline > 0 ? active : null;
+    const asked = shell.getPendingQuestion(project);
+    const question = asked && !asked.answered && asked.autoSelectDeadline ? asked : null;
+    const active = shell.activeStagePause(project);
+    const pause = active?.autoResumeDeadline ? active : null;
     const confirms = [...pendingConfirmUi.values()];
     const waits = [question, pause, ...confirms].filter((wait) => !!wait);
 
@@ -52,7 +52,7 @@ export function watchActivity(shell: Shell, pendingConfirmUi: Map<string, Pendin
       });
     }
     // Its countdown belongs to the page alone.
-    if (pause) shell.armStagePauseAutoTimer?.(project, pause, WAIT_ACTIVE_TIMEOUT_MS, true);
+    if (pause) shell.armStagePauseAutoTimer(project, pause, WAIT_ACTIVE_TIMEOUT_MS, true);
     for (const confirm of confirms) {
       void extend("confirm", confirm.id, confirm.runId).then(
         (deadline) => deadline && confirm.extend(deadline),

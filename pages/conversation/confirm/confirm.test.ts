@@ -37,6 +37,8 @@ beforeEach(() => {
   ];
   Object.assign(shell, Object.fromEntries(none.map((name) => [name, () => {}])), {
     currentChatProject: () => "雨猫",
+    getPendingQuestion: () => null,
+    activeStagePause: () => null,
     projectOfRun: (runId: string) => (runId === "over" ? "" : "雨猫"),
     showToast: (text: string) => toasts.push(text),
     runThinkingByRunId: new Map(),

@@ -8,10 +8,12 @@ function resumeButtons(shell: Shell, message: AssistantEntry): string {
   if (!(failed || canResume) || !resumeRunId || stagePause) return "";
   const button = (label: string, title: string, more = "") =>
     `<button type="button" class="button small" title="${escapeHtml(title)}" data-chat-resume="${escapeHtml(resumeRunId)}" data-chat-resume-step="${resumeStep}"${more}>${escapeHtml(label)}</button>`;
-  const other = shell.retryAlternativeOption?.(message);
+  const other = shell.retryAlternativeOption(message);
   return (
     button("从断点继续", "接着上一步做，不重读已经读过的画布节点") +
-    (other ? button(other.buttonLabel, other.title, ` data-chat-resume-model="${escapeHtml(other.id)}"`) : "")
+    (other
+      ? button(other.buttonLabel, other.title, ` data-chat-resume-model="${escapeHtml(other.model)}"`)
+      : "")
   );
 }
 

@@ -20,20 +20,16 @@ export function installClearing(shell: Shell): void {
       shell.clearStreamNode(projectName);
       shell.endRun(projectName, record.runId);
     }
-    shell.clearStagePauseAutoTimer?.(projectName, { clearBadge: true });
+    shell.clearStagePauseAutoTimer(projectName, { clearBadge: true });
     shell.cancelQueuedChat!(projectName, true);
-    if (shell.setPendingQuestion) shell.setPendingQuestion(projectName, null);
-    else delete state.pendingQuestions[projectName];
-    delete state.choiceCollapsedByProject[projectName];
+    shell.setPendingQuestion(projectName, null);
     delete state.agentSpent?.[projectName];
   }
 
   function clearChatSession(given = shell.currentChatProject()): void {
     const projectName = given.trim();
-    const pause = shell.activeStagePause?.(projectName);
-    if (pause && shell.isCanvasDramaSkill?.(pause.canvasSkillId ?? "")) {
-      shell.syncDramaStage?.(projectName, pause, false, "对话已清空");
-    }
+    const pause = shell.activeStagePause(projectName);
+    if (pause) shell.syncDramaStage(projectName, pause, false, "对话已清空");
     forgetChatRun(projectName);
     delete state.chatSessions[projectName];
     if (projectName === shell.currentChatProject()) {

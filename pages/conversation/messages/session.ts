@@ -69,14 +69,13 @@ export function installChatSession(shell: Shell): void {
   /** The choice panel above the input shows it. */
   function isInPanel(entry: QuestionEntry, projectName: string): boolean {
     if (entry.answered || !(entry.options?.length > 0 || entry.slider)) return false;
-    const shown = shell.isChoiceCollapsed?.(projectName) ? null : shell.pendingChoice?.(projectName);
+    const shown = shell.isChoiceCollapsed(projectName) ? null : shell.pendingChoice(projectName);
     return !!shown && (shown === entry || (entry.id !== "" && shown.id === entry.id));
   }
 
   function renderChatSession(projectName = shell.currentChatProject()): void {
     const list = chatList();
     if (!list || projectName !== shell.currentChatProject()) return;
-    shell.syncPendingChoiceForProject?.(projectName);
     const history = state.chatSessions[projectName] ?? [];
     const record = shell.runRecord(projectName);
     const newest = history.findLast((entry) => !entry.kind && entry.role === "assistant");

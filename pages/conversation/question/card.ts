@@ -1,7 +1,7 @@
 import type { QuestionOption } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
 import { escapeHtml } from "../../markup";
-import { choiceCountdownBadgeHtml } from "../choice/countdown";
+import { countdownBadgeHtml } from "../choice/countdown";
 import { chatChoiceFields, choiceOptionName, choicePad, isChoiceActionOption } from "../choice/options";
 import { sliderMarkupInner, syncChoiceSliderBox } from "../choice/slider";
 import type { QuestionEntry } from "../records";
@@ -87,7 +87,7 @@ export function questionCard(item: QuestionEntry, around: QuestionCardOptions): 
     optionsMarkup(options, around.onCanvas === true) +
     (item.allowCustom === false ? "" : custom);
   card.innerHTML =
-    `<div class="chat-question-head"><i></i><span>${escapeHtml(header)}</span>${item.answered ? "" : choiceCountdownBadgeHtml(item)}</div>` +
+    `<div class="chat-question-head"><i></i><span>${escapeHtml(header)}</span>${item.answered ? "" : countdownBadgeHtml(item)}</div>` +
     `<p class="chat-question-text">${escapeHtml(item.question)}</p>` +
     (item.answered ? recordLine(item) : controls());
 

@@ -1,6 +1,6 @@
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
-import { ensureChoiceCountdownTicker } from "../choice/countdown";
+import { ensureCountdownTicker } from "../choice/countdown";
 import type { QuestionEntry } from "../records";
 import { questionCard } from "./card";
 
@@ -21,15 +21,11 @@ declare module "../../shell/shell" {
 export function installQuestionCard(shell: Shell): void {
   /** Half-written answers: the conversation may be drawn anew at any moment. */
   const drafts = new WeakMap<QuestionEntry, string>();
-  const pendingOf = (projectName: string): QuestionEntry | undefined =>
-    shell.getPendingQuestion
-      ? shell.getPendingQuestion(projectName)
-      : shell.state.pendingQuestions[projectName];
   const isMirrored = ({ canvasSkillId }: QuestionEntry) =>
-    Boolean(canvasSkillId && shell.isCanvasDramaSkill?.(canvasSkillId));
+    Boolean(canvasSkillId && shell.isCanvasDramaSkill(canvasSkillId));
 
   function questionCardElement(item: QuestionEntry, projectName: string, onCanvas = false): HTMLElement {
-    const isOver = isMirrored(item) && !item.answered && pendingOf(projectName) !== item;
+    const isOver = isMirrored(item) && !item.answered && shell.getPendingQuestion(projectName) !== item;
     const shown = isOver ? { ...item, answered: true, answer: "本次选择已结束" } : item;
     const card = questionCard(shown, {
       onCanvas,
@@ -37,7 +33,7 @@ export function installQuestionCard(shell: Shell): void {
       keepDraft: (text) => drafts.set(item, text),
       submit: (answer) => void submitAgentQuestion(item, answer, projectName),
     });
-    if (card.querySelector("[data-choice-countdown]")) ensureChoiceCountdownTicker(shell);
+    if (card.querySelector("[data-countdown]")) ensureCountdownTicker(shell);
     return card;
   }
 
@@ -49,7 +45,8 @@ export function installQuestionCard(shell: Shell): void {
     if (!item || item.answered || item.submitting) return;
     const { id, runId = "" } = item;
     // A card on the canvas outlives its question, and may be another project's.
-    const isCurrent = () => pendingOf(projectName) === item && projectName === shell.currentChatProject();
+    const isCurrent = () =>
+      shell.getPendingQuestion(projectName) === item && projectName === shell.currentChatProject();
     if (isMirrored(item) && !isCurrent()) return;
 
     item.submitting = true;
@@ -67,11 +64,7 @@ export function installQuestionCard(shell: Shell): void {
     Object.assign(item, { answered: true, answer: value });
     drafts.delete(item);
     shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
-    if (pendingOf(projectName) === item) {
-      if (shell.setPendingQuestion) shell.setPendingQuestion(projectName, null);
-      else delete shell.state.pendingQuestions[projectName];
-      shell.setChoiceCollapsed?.(projectName, false);
-    }
+    if (shell.getPendingQuestion(projectName) === item) shell.setPendingQuestion(projectName, null);
     shell.renderChatSession!(projectName);
     void shell.persistChatSessionSave!(projectName, "chat");
     const running = shell.runRecord(projectName)?.runId;

@@ -1,28 +1,15 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { press } from "../../../tests/page";
 import { formatChoiceCountdown } from "../choice/countdown";
-import { list, openPane, settled, toast } from "../pane.fixture";
+import { list, openQuestion, option, settled, toast } from "../pane.fixture";
 
-/** A project whose run has asked something. */
-async function ask(card: Record<string, any>) {
-  const answerQuestion = vi.fn(async (): Promise<any> => ({ ok: true }));
-  const pane = await openPane({ mirabo: { answerQuestion } });
-  void pane.replica.sendChatMessage!("做个短片");
-  await settled();
-  const [run] = pane.runs;
-  const question = {
-    header: "时长",
-    question: "多长？",
-    options: [],
-    multiple: false,
-    allowCustom: true,
-    skillId: "",
-  };
-  run.tell({ type: "agent:question", id: "q-1", step: 1, ...question, ...card });
-  return { ...pane, run, answerQuestion };
+/** A question as it stands in the conversation. */
+async function ask(card: Parameters<typeof openQuestion>[0]) {
+  const pane = await openQuestion(card);
+  document.querySelector<HTMLElement>("[data-choice-collapse]")?.click();
+  return pane;
 }
-const option = (label: string, description = "", more = {}) => ({ id: label, label, description, ...more });
 const texts = (selector: string) =>
   [...list().querySelectorAll(selector)].map((element) => element.textContent);
 const answer = (value: string) => ({ id: "q-1", runId: expect.any(String), answer: value });

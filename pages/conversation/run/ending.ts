@@ -71,6 +71,8 @@ export function installRunEnding(shell: Shell): void {
     shell.clearStopTimer(project);
     shell.clearAgentStatus(project);
     shell.clearStreamNode(project);
+    // Nobody waits for its answer any more.
+    if (shell.getPendingQuestion(project)?.runId === runId) shell.setPendingQuestion(project, null);
     shell.endRun(project, runId);
     shell.syncChatBusyUi!();
     requestAnimationFrame(() => shell.dispatchQueuedChat!());
@@ -82,7 +84,7 @@ export function installRunEnding(shell: Shell): void {
     const entry = replyOf(runId, outcome);
     const skillId = shell.runRecord(project)?.skillId;
     if (skillId) entry.stageSkillId = skillId;
-    if (skillId && shell.isCanvasDramaSkill?.(skillId)) entry.canvasSkillId = skillId;
+    if (skillId && shell.isCanvasDramaSkill(skillId)) entry.canvasSkillId = skillId;
     shell.closeLiveRun(runId);
     if (isSummary(outcome)) {
       countCredits(project, outcome);
@@ -90,6 +92,7 @@ export function installRunEnding(shell: Shell): void {
     }
     shell.chatHistoryFor(project).push(entry);
     releaseRun(runId);
+    if (entry.stagePause) shell.openStagePause(project, entry);
     shell.renderChatSession!(project);
     void shell.persistChatSessionSave!(project, "chat");
     if (entry.failed) void explain(outcome.error ?? "");

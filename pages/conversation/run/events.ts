@@ -93,13 +93,12 @@ export function runEventHandlers(shell: Shell): Handlers {
       ...card,
       kind: "question",
       projectName: news.project,
-      ...(shell.isCanvasDramaSkill?.(skillId) && { canvasSkillId: skillId }),
+      ...(shell.isCanvasDramaSkill(skillId) && { canvasSkillId: skillId }),
     };
     news.history.push(entry);
     shell.clearStreamNode(news.project);
     shell.pauseThinkingTimer(news.run.thinking, `question:${event.id}`);
-    if (shell.setPendingQuestion) shell.setPendingQuestion(news.project, entry);
-    else shell.state.pendingQuestions[news.project] = entry;
+    shell.setPendingQuestion(news.project, entry);
     tell(news, "等待你的选择");
     redraw(news);
     shell.renderRecentProjects();
@@ -115,8 +114,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     if (!entry) return;
     if (!entry.answered || change.autoSelected) Object.assign(entry, { answered: true, ...change });
     if (shell.state.pendingQuestions[news.project]?.id === id) {
-      if (shell.setPendingQuestion) shell.setPendingQuestion(news.project, null);
-      else delete shell.state.pendingQuestions[news.project];
+      shell.setPendingQuestion(news.project, null);
     }
     redraw(news);
     shell.renderRecentProjects();

@@ -13,7 +13,7 @@ export function installResume(shell: Shell): void {
     const runId = String(givenRun ?? "").trim();
     if (!runId) return false;
     const project = projectName.trim() || shell.currentChatProject();
-    shell.clearStagePauseAutoTimer?.(project, { clearBadge: true });
+    shell.clearStagePauseAutoTimer(project, { clearBadge: true });
     const refuse = (message: string) => {
       shell.showToast(message, "alert");
       return false;
@@ -28,7 +28,6 @@ export function installResume(shell: Shell): void {
     if (entry.resumedAt) return refuse("这条断点已经续过一次了，失败的话请重新发一条指令");
 
     const { failed, canResume, stagePause } = entry;
-    const isDrama = stagePause && shell.isCanvasDramaSkill?.(entry.canvasSkillId ?? "");
     const repaint = () => {
       shell.renderChatSession!(project);
       shell.renderRecentProjects();
@@ -36,7 +35,7 @@ export function installResume(shell: Shell): void {
     // Marked first: a double click must not send one checkpoint twice.
     const used = { failed: false, canResume: false, stagePause: false, autoResumeDeadline: 0 };
     Object.assign(entry, used, { resumedAt: Date.now() });
-    if (isDrama) shell.syncDramaStage?.(project, entry, false);
+    if (stagePause) shell.syncDramaStage(project, entry, false);
     repaint();
 
     const modelId = givenModel.trim();
@@ -55,7 +54,7 @@ export function installResume(shell: Shell): void {
     // The checkpoint is still there, so it can be tried again.
     Object.assign(entry, { failed, canResume, stagePause });
     delete entry.resumedAt;
-    if (isDrama) shell.syncDramaStage?.(project, entry, true);
+    if (stagePause) shell.syncDramaStage(project, entry, true);
     repaint();
     return sent;
   }

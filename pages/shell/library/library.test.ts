@@ -79,7 +79,7 @@ test("entering the canvas names the unnamed one and takes its conversation and r
   const { state } = replica;
   state.chatSessions["未分组"] = [{ role: "user", content: "你好" }];
   state.runs["未分组"] = { runId: "r" } as any;
-  state.pendingQuestions["未分组"] = { projectName: "未分组", question: "?" };
+  state.pendingQuestions["未分组"] = { projectName: "未分组", question: "?" } as never;
   state.choiceCollapsedByProject["未分组"] = false;
 
   replica.navigate("canvas");

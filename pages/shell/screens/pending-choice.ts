@@ -23,9 +23,7 @@ export function projectPendingChoiceInfo(shell: Shell, projectName: string): Pen
     title: title([entry.header, entry.question], "等待你选择"),
   });
 
-  const asked = shell.getPendingQuestion
-    ? shell.getPendingQuestion(name)
-    : shell.state.pendingQuestions[name];
+  const asked = shell.getPendingQuestion(name);
   if (asked && !asked.answered) return question(asked);
 
   const session = shell.state.chatSessions[name];
@@ -33,7 +31,7 @@ export function projectPendingChoiceInfo(shell: Shell, projectName: string): Pen
     const open = session.findLast((entry) => entry?.kind === "question" && !entry.answered);
     if (open) return question(open);
   } else if (session) {
-    const pause = shell.activeStagePause?.(name);
+    const pause = shell.activeStagePause(name);
     if (pause) {
       return { kind: "stage", title: title([pause.stageDoneLabel, pause.stageLabel], "等待选择下一阶段") };
     }

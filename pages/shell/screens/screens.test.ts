@@ -59,7 +59,7 @@ test("the sidebar folds long lists and tells which project waits for the user", 
   expect(texts("#recentExpandToggle")).toEqual(["隐藏其余 2 个"]);
 
   const { state } = replica;
-  state.pendingQuestions["画布 1"] = { header: " 选  画幅\n", question: "?" };
+  state.pendingQuestions["画布 1"] = { header: " 选  画幅\n", question: "?" } as never;
   state.chatSessions["画布 2"] = [{}] as any;
   state.chatSessions["画布 3"] = [
     { kind: "question", question: "旧" },

@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import { press, type } from "../../../tests/page";
+import { openPane, openQuestion, option, settled, toast } from "../pane.fixture";
+
+const DRAMA = "duanju-poxi";
+const area = () => document.querySelector<HTMLElement>("#chatSuggestion")!;
+const badge = () => area().querySelector(".choice-countdown")?.textContent;
+const waited = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+afterEach(() => void vi.useRealTimers());
+
+/** A drama whose storyboard is done. */
+async function pause(canvas: Record<string, any> = {}) {
+  const syncDramaCard = vi.fn(async () => {});
+  const pane = await openPane({ canvas: { syncDramaCard, ...canvas } });
+  void pane.replica.sendChatMessage!("拍一条短剧", { skillId: DRAMA });
+  await settled();
+  vi.useFakeTimers();
+  const ended = pane.runs[0].end({
+    stopReason: "stage_pause",
+    isStagePause: true,
+    resumable: true,
+    checkpointId: "run-1",
+    nextStage: 4,
+    stageLabel: "阶段 2：生成三类图片资产",
+  });
+  await waited(10);
+  await ended;
+  return { ...pane, syncDramaCard };
+}
+
+test("a finished stage goes on by itself once, and tells where", async () => {
+  const { page, runs, syncDramaCard } = await pause();
+  expect(area().querySelector(".choice-head strong")!.textContent).toBe(
+    "阶段 1 完成：立项 / 大纲 / 逐镜分镜已就绪",
+  );
+  expect(area().querySelector("[data-stage-resume] strong")!.textContent).toBe(
+    "继续阶段 2：生成三类图片资产",
+  );
+  expect(badge()).toBe("30s 后自动继续");
+  const card = { id: "stage-4", runId: "run-1", nextStage: 4, height: 250 };
+  expect(syncDramaCard).toHaveBeenLastCalledWith("甲", expect.objectContaining(card), true);
+  page.setProject("乙");
+  await waited(31_000);
+  expect(toast()).toBe("「甲」30 秒无人操作，已自动继续下一阶段");
+  expect(runs.map(({ request }) => request.resumeRunId)).toEqual([undefined, "run-1"]);
+  expect(syncDramaCard).toHaveBeenLastCalledWith("甲", expect.objectContaining({ height: 130 }), false);
+});
+
+test("who is at work has more time, and who types decides alone", async () => {
+  const { runs, page } = await pause();
+  document.dispatchEvent(new Event("pointerdown"));
+  await waited(1250);
+  expect(badge()).toBe("操作中 · 2分59秒后自动继续");
+  type("#chatInput", "第二镜");
+  expect(area().hidden).toBe(true);
+  await waited(200_000);
+  type("#chatInput", "");
+  expect([area().hidden, badge(), runs.length]).toEqual([false, undefined, 1]);
+  press("[data-stage-revise]");
+  expect(page.setDraft).toHaveBeenCalledWith(
+    "请先根据我下面的意见调整刚才的分镜表或锚点卡（先不进入生图）：",
+  );
+  press("[data-stage-resume]");
+  await waited(10);
+  expect(runs).toHaveLength(2);
+});
+
+test("a card on the canvas answers for its own decision alone, and keeps the record", async () => {
+  const syncDramaCard = vi.fn(async () => {});
+  const outline = option("① 账本", "十年误会", { fields: [{ label: "反转", value: "都是好" }] });
+  const { page, replica, answerQuestion, run } = await openQuestion(
+    { header: "选大纲", question: "哪一条？", options: [outline], skillId: DRAMA },
+    { canvas: { syncDramaCard } },
+  );
+  const [, card] = syncDramaCard.mock.lastCall as any;
+  expect(card).toMatchObject({ id: "q-1", title: "选大纲", text: "哪一条？", height: 450 });
+  const host = document.body.appendChild(document.createElement("div"));
+  replica.mountDramaDecision!(host, "甲", card);
+  const take = host.querySelector<HTMLElement>("[data-answer]")!;
+  page.setProject("乙");
+  take.click();
+  await settled();
+  expect(answerQuestion).not.toHaveBeenCalled();
+  page.setProject("甲");
+  take.click();
+  await settled();
+  expect(answerQuestion).toHaveBeenCalledTimes(1);
+  expect(syncDramaCard.mock.lastCall).toEqual([
+    "甲",
+    expect.objectContaining({ text: "① 账本\n\n十年误会\n反转 · 都是好\n\n哪一条？", height: 260 }),
+    false,
+  ]);
+  expect(replica.liveDramaDecision!("甲", card)).toBeNull();
+  await run.end();
+});
