@@ -200,7 +200,7 @@ export function startServices(surroundings: Surroundings) {
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();
   host.lifecycle.onExit(projects.settled);
-  life.work.unsaved = answerProjects(channels, projects);
+  life.work.unsaved = answerProjects(channels, projects, (from, to) => scheduler.projectMoved(from, to));
   const generations = createGenerationLedger({
     userData,
     gateway,
@@ -335,7 +335,7 @@ export function startServices(surroundings: Surroundings) {
     channels.send(schedules.onOpenTarget, target);
   const projectTools = createProjectTools({
     projects,
-    prepareProject: (workspace) => channels.send(schedules.onProjectPrepare, { workspace }),
+    prepareProject: (workspace, isNew) => channels.send(schedules.onProjectPrepare, { workspace, isNew }),
     openProject: (workspace) => openTarget({ workspace, route: "canvas" }),
   });
   agent.registry.setToolGroup("projects", projectTools.tools);
@@ -348,9 +348,12 @@ export function startServices(surroundings: Surroundings) {
     channels,
     userData,
     secrets,
+    account,
     agent,
     chat,
     projects,
+    mediaDir: media.mediaDir,
+    openTarget,
     onChanged: () => tray.refresh(),
     log,
   });

@@ -62,7 +62,8 @@ export const schedules = {
     "kelvo:schedule:set-global-paused",
   ),
   onChanged: event<ScheduleSnapshot>("kelvo:schedule:changed"),
-  onProjectPrepare: event<{ workspace: string }>("kelvo:schedule:ensure-project"),
+  /** `isNew`: whatever the name meant before is over. */
+  onProjectPrepare: event<{ workspace: string; isNew?: boolean }>("kelvo:schedule:ensure-project"),
   onProjectSync: event<ScheduledChat>("kelvo:schedule:append-chat"),
   onOpenTarget: event<{ workspace?: string; route?: string }>("kelvo:schedule:open-target"),
 };

@@ -20,14 +20,26 @@ export function createDesk({ host, mainWindow, appRoot, log }: DeskOptions) {
     mainWindow.get()?.focus();
   }
 
-  function showSystemNotification({ title, body }: { title: string; body: string }) {
+  /** A click brings the window to the front, and then does what the notice is about. */
+  function showSystemNotification({
+    title,
+    body,
+    onClick,
+  }: {
+    title: string;
+    body: string;
+    onClick?(): void;
+  }) {
     if (!host.notifications.available) return null;
     host.notifications
       .show({
         title: title.slice(0, 80) || "Kelvo Design",
         body: body.slice(0, 200),
         icon,
-        onClick: focusMainWindow,
+        onClick() {
+          focusMainWindow();
+          onClick?.();
+        },
       })
       .catch((error) => log(`[agent] 系统通知发送失败：${reasonOf(error)}`));
     return {};

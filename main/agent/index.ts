@@ -152,6 +152,7 @@ export function registerAgentIpc(options: AgentOptions) {
     registry,
     canvas,
     generation,
+    toolContext,
     skills,
     showSystemNotification,
     focusMainWindow,

@@ -1,7 +1,7 @@
 import { channels as table } from "../../common/channels";
 import { type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
 import { isRecord, trimmedText } from "../../common/values";
-import type { MainChannels } from "../channels";
+import type { MainChannels, Page } from "../channels";
 import { outermostObject, withoutFence } from "../chat/lenient-json";
 import { sendWebhook } from "../shell/webhook";
 import { HIDDEN_SECRET, type Scheduler } from "./scheduler";
@@ -27,6 +27,8 @@ export interface ScheduleChannelOptions {
   scheduler: Scheduler;
   /** Asks a language model. */
   ask(request: { system: string; message: string }): Promise<{ content: string }>;
+  /** A page that asks for the tasks listens to them, too. */
+  heard(page: Page): void;
 }
 
 export function answerSchedules(channels: Pick<MainChannels, "handle">, options: ScheduleChannelOptions) {
@@ -44,7 +46,10 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     return isRecord(found) && found.mode ? found : undefined;
   }
 
-  handle(schedules.list, () => give(scheduler.snapshot()));
+  handle(schedules.list, (_, page) => {
+    options.heard(page);
+    return give(scheduler.snapshot());
+  });
   handle(schedules.create, (input) => scheduler.createTask(input));
   handle(schedules.update, ({ id, ...patch }) => scheduler.updateTask(id, patch));
   handle(schedules.delete, ({ id }) => scheduler.deleteTask(id));

@@ -1,5 +1,9 @@
 import { channels as table } from "../../common/channels";
+import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import type { Host } from "../../host";
+import type { AuthService } from "../account/auth-service";
+import type { CanvasBridge } from "../agent/canvas-bridge";
+import type { ToolServices } from "../agent/tools/built-in";
 import type { ToolRegistry } from "../agent/types";
 import type { MainChannels } from "../channels";
 import type { ChatServices } from "../chat";
@@ -8,7 +12,9 @@ import type { SecretStore } from "../shell/secret-store";
 import { applyAutoStart } from "../shell/tray";
 import type { ProjectStore } from "../stores/project-store";
 import { answerSchedules } from "./channels";
-import { createNotices } from "./notices";
+import { createFilmMaker } from "./films";
+import { createNotices, type NoticeOptions } from "./notices";
+import { createReports } from "./reports";
 import { createTaskRunner, type TaskAgent } from "./run";
 import { createScheduler } from "./scheduler";
 import { createScheduleStore } from "./store";
@@ -19,12 +25,20 @@ export interface SchedulesOptions {
   channels: MainChannels;
   userData: string;
   secrets: Pick<SecretStore, "seal" | "open">;
+  account: Pick<AuthService, "getMcpOwnerKey">;
   agent: TaskAgent & {
     registry: Pick<ToolRegistry, "get">;
-    showSystemNotification(notice: { title: string; body: string }): unknown;
+    canvas: Pick<CanvasBridge, "call">;
+    /** What its tools work with. */
+    generation?: ToolServices["generation"];
+    toolContext?: ToolServices;
+    showSystemNotification: NoticeOptions["notify"];
   };
   chat: Pick<ChatServices, "planChat">;
   projects: ProjectStore;
+  mediaDir(): string;
+  /** Shows a project or a route in the window. */
+  openTarget(target: { workspace?: string; route?: string }): void;
   /** Called after every change, when the page has been told. */
   onChanged(): void;
   log(line: string): void;
@@ -34,60 +48,89 @@ export type Schedules = ReturnType<typeof createSchedules>;
 
 /** Scheduled tasks, joined with the agent that carries them out. */
 export function createSchedules(options: SchedulesOptions) {
-  const { host, life, channels, agent, projects, log } = options;
+  const { host, life, channels, account, agent, projects, log } = options;
   const { schedules } = table;
+  const { registry, canvas } = agent;
+  const reports = createReports({
+    ...options,
+    send: (page, report) => channels.sendTo(page, schedules.onProjectSync, report),
+    isKnown: async (project) => (await projects.list()).projects.some(({ name }) => name === project),
+  });
+
+  async function prepareProject(workspace: string, orUse: boolean) {
+    const made = await projects.save({
+      projectName: workspace,
+      reason: "schedule",
+      createOnly: true,
+      // The user's own last project stays the one that a start opens.
+      background: true,
+      doc: { nodes: [], edges: [] },
+    });
+    const isTaken = !made.ok && made.error.code === "PROJECT_EXISTS";
+    // What could not be saved there must not be bought.
+    if (!made.ok && !isTaken) throw new Error(`项目「${workspace}」不能写入：${made.error.message}`);
+    if (isTaken && !orUse) return false;
+    channels.send(schedules.onProjectPrepare, { workspace, isNew: made.ok });
+    return true;
+  }
 
   const run = createTaskRunner({
     agent,
-    listExistingProjects: async () => (await projects.list()).projects.map(({ name }) => name),
-    async prepareProject(workspace) {
-      const empty = {
-        projectName: workspace,
-        reason: "schedule",
-        createOnly: true,
-        doc: { nodes: [], edges: [] },
-      };
-      // Refused when it exists already, which is as good.
-      await projects.save(empty);
-      channels.send(schedules.onProjectPrepare, { workspace });
-    },
-    onlyCosts: (tool) => agent.registry.get(tool)?.sideEffect === "cost",
-    async askUser(task, { title, credits }) {
+    canvas,
+    prepareProject,
+    onlyCosts: (tool) => registry.get(tool)?.sideEffect === "cost",
+    payer: account.getMcpOwnerKey,
+    makeFilms: createFilmMaker({
+      ...{ registry, canvas, log },
+      services: { ...agent.toolContext, generation: agent.generation, mediaDir: options.mediaDir },
+    }),
+    async askUser(task, { title, credits }, signal) {
       const price = credits === null ? "费用未知" : `约 ${credits} 积分`;
       const answer = await host.dialogs.message({
         type: "question",
         title: `定时任务「${task.name}」`,
         message: `要使用「${title}」吗？`,
-        detail: `${price}。不同意时任务会跳过这一步。`,
+        detail: `${price}。不同意或 10 分钟内没有回答时，任务会跳过这一步。`,
         buttons: ["不使用", "使用"],
         defaultId: 0,
         cancelId: 0,
+        signal,
       });
       return answer === 1;
     },
   });
 
+  function report({ name, prompt }: ScheduledTask, ended: ScheduleRun) {
+    const { workspace, trigger, reply, error, status, elapsedMs } = ended;
+    const told = { workspace, taskName: name, trigger, prompt, reply, error, status, elapsedMs };
+    if (workspace) reports.add(told).catch((reason) => log(`[schedule] ${reason}`));
+  }
+
   const scheduler = createScheduler({
     store: createScheduleStore(options),
     run,
-    cancelRun: agent.cancelRun,
-    tell: createNotices({ notify: agent.showSystemNotification }),
+    tell: createNotices({
+      notify: agent.showSystemNotification,
+      open: (workspace) => options.openTarget(workspace ? { workspace } : { route: "schedules" }),
+    }),
     onChanged(snapshot) {
       channels.send(schedules.onChanged, snapshot);
       options.onChanged();
     },
     onSettingsChanged: ({ autoStart }) => void applyAutoStart(host, autoStart, log),
-    onProjectSync({ name, prompt }, { workspace, trigger, reply, error, status, elapsedMs }) {
-      if (!workspace) return;
-      const report = { workspace, taskName: name, trigger, prompt, reply, error, status, elapsedMs };
-      channels.send(schedules.onProjectSync, report);
-    },
+    onProjectSync: report,
     keepAwake: () => host.power.keepAwake("定时任务正在执行"),
     log,
   });
-  answerSchedules(channels, { scheduler, ask: options.chat.planChat });
+  answerSchedules(channels, { scheduler, ask: options.chat.planChat, heard: reports.hear });
   life.work.schedules = scheduler.runningCount;
   life.onStop(scheduler.stop);
   host.power.onResume(scheduler.onSystemResume);
-  return scheduler;
+  return {
+    ...scheduler,
+    projectMoved(from: string, to: string) {
+      reports.projectMoved(from, to);
+      scheduler.projectMoved(from, to);
+    },
+  };
 }

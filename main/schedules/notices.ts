@@ -2,7 +2,9 @@ import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules"
 import { type ScheduleEvent, sendWebhook } from "../shell/webhook";
 
 export interface NoticeOptions {
-  notify(notice: { title: string; body: string }): unknown;
+  notify(notice: { title: string; body: string; onClick?(): void }): unknown;
+  /** Shows the project, or without one the list of tasks. */
+  open(workspace: string): void;
   send?: typeof sendWebhook;
 }
 
@@ -13,7 +15,7 @@ export const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
 });
 
 /** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
-export function createNotices({ notify, send = sendWebhook }: NoticeOptions) {
+export function createNotices({ notify, open, send = sendWebhook }: NoticeOptions) {
   return async (task: ScheduledTask, run: ScheduleRun): Promise<string[]> => {
     const { desktop, webhookEnabled, webhookUrl, webhookType, webhookSecret } = task.notify;
     const failed = run.status === "failed";
@@ -21,6 +23,7 @@ export function createNotices({ notify, send = sendWebhook }: NoticeOptions) {
       notify({
         title: `定时任务「${task.name}」${failed ? "执行失败" : run.status === "cancelled" ? "已取消" : "已完成"}`,
         body: failed ? run.error : run.reply || run.workspace,
+        onClick: () => open(run.workspace),
       });
     }
     if (!webhookEnabled) return [];

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type {
   AgentRefusal,
   AgentRunRequest,
@@ -5,58 +6,94 @@ import type {
   ConfirmRequest,
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
-import type { AskConfirm, AskQuestion } from "../agent/types";
+import type { AskConfirm, AskQuestion, RunCanvas } from "../agent/types";
+import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
+import type { MakeFilms } from "./films";
 import { fillTemplate } from "./words";
 
 /** The agent as a scheduled task uses it. */
 export interface TaskAgent {
   runTask(
     request: AgentRunRequest,
-    overrides: { unattended: true; confirm: AskConfirm; askQuestion: AskQuestion },
+    overrides: {
+      unattended: true;
+      confirm: AskConfirm;
+      askQuestion: AskQuestion;
+      extraSystemRules: string;
+      signal: AbortSignal;
+    },
   ): Promise<AgentRunSummary | AgentRefusal>;
-  cancelRun(runId: string): unknown;
 }
 
 export interface TaskRunnerOptions {
   agent: TaskAgent;
-  listExistingProjects(): Promise<string[]> | string[];
-  /** Makes sure that the project is there before anything is written into it. */
-  prepareProject(name: string): Promise<void> | void;
+  canvas: RunCanvas;
+  /** Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken. */
+  prepareProject(name: string, orUse: boolean): Promise<boolean>;
   /** Only asked by tasks that want it. */
-  askUser(task: ScheduledTask, request: ConfirmRequest): Promise<boolean>;
+  askUser(task: ScheduledTask, request: ConfirmRequest, signal: AbortSignal): Promise<boolean>;
   /** Whether a tool's only effect outside the canvas is that it costs credits. */
   onlyCosts(tool: string): boolean;
+  /** Who pays at this moment. */
+  payer(): string | null;
+  makeFilms: MakeFilms;
   now?: () => number;
+  wait?(ms: number): Promise<unknown>;
+}
+
+export interface RunOrder {
+  runId: string;
+  /** A failed run that goes on from where it was. */
+  resumeRunId: string;
+  /** The project of an earlier try. */
+  workspace: string;
+  signal: AbortSignal;
+  /** The project is there, and the run works on it from now on. */
+  onWorkspace(name: string): void;
 }
 
 export interface Outcome {
   status: ScheduleRun["status"];
   workspace: string;
+  /** Of a continued run, from its beginning. */
   credits: number;
   modelCredits: number;
   reply: string;
   error: string;
   /** From where a retry goes on, so that nothing that is paid for is done again. */
   checkpointId: string;
+  /** Nothing was bought, so all of it may be done again. */
+  isFree: boolean;
 }
 
-function freeName(wanted: string, taken: string[]): string {
-  let name = wanted;
-  for (let number = 2; taken.includes(name); number += 1) name = `${wanted} ${number}`;
-  return name;
+const MINUTE = 60_000;
+/** The page may be starting or loading anew. */
+const CANVAS_WAIT = 2 * MINUTE;
+/** Somebody else works on the project: the user, or another task. */
+const BUSY_WAIT = 30 * MINUTE;
+const LOOK_AGAIN = 5000;
+const ASK_WAIT = 10 * MINUTE;
+
+const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务。`;
+const FILMS = `视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。`;
+
+function rulesOf({ pipeline }: ScheduledTask): string {
+  const { targetDuration, aspectRatio, audioMode, videoResolution, autoRenderVideo } = pipeline;
+  const sound: Record<string, string> = { voice: "保留原声或旁白", music: "只用音乐，不开口" };
+  const wishes = [
+    targetDuration > 0 && `成片 ${targetDuration} 秒`,
+    aspectRatio && `画幅 ${aspectRatio}`,
+    videoResolution && `视频清晰度 ${videoResolution}`,
+    sound[audioMode],
+  ].filter(Boolean);
+  const wished = wishes.length > 0 ? `用户对成片的要求：${wishes.join("，")}。` : "";
+  return [RULES, wished, autoRenderVideo ? FILMS : ""].filter(Boolean).join("\n");
 }
 
 /** Carries out one run of a task with nobody at the window. */
 export function createTaskRunner(options: TaskRunnerOptions) {
-  const { agent, now = Date.now } = options;
-
-  async function projectFor(task: ScheduledTask): Promise<string> {
-    if (task.canvasMode === "none") return "";
-    if (task.canvasMode === "existing-project") return task.targetProject;
-    const name = fillTemplate(task.projectNameTemplate, words(task)).trim();
-    return freeName(name.replace(/[\\/:*?"<>|]+/g, "-") || task.name, await options.listExistingProjects());
-  }
+  const { agent, canvas, prepareProject, payer, makeFilms, now = Date.now, wait = sleep } = options;
 
   const words = (task: ScheduledTask) => ({
     taskName: task.name,
@@ -64,25 +101,62 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     timeZone: task.schedule.timezone,
   });
 
+  async function newProject(task: ScheduledTask): Promise<string> {
+    const filled = fillTemplate(task.projectNameTemplate, words(task)).replace(/[\\/:*?"<>|\p{Cc}]+/gu, "-");
+    const wanted = filled.trim() === UNNAMED ? task.name : filled.trim();
+    for (let number = 1; ; number += 1) {
+      const name = number > 1 ? `${wanted} ${number}` : wanted;
+      // Another task may ask for the same name at the same moment.
+      if (await prepareProject(name, false)) return name;
+    }
+  }
+
+  async function projectFor(task: ScheduledTask, earlier: string): Promise<string> {
+    if (task.canvasMode === "none") return "";
+    const name = earlier || (task.canvasMode === "existing-project" ? task.targetProject : "");
+    if (!name) return newProject(task);
+    await prepareProject(name, true);
+    return name;
+  }
+
+  /** Without a canvas all that is bought has nowhere to go. */
+  async function whenCanvasAnswers(workspace: string, signal: AbortSignal) {
+    for (let left = CANVAS_WAIT; ; left -= LOOK_AGAIN) {
+      const answer = await canvas.call("canvas_list_nodes", { limit: 1 }, { workspace });
+      if (answer.ok || signal.aborted) return;
+      if (left <= 0) throw new Error(`画布没有打开，没有执行也没有花费积分：${answer.error}`);
+      await wait(LOOK_AGAIN);
+    }
+  }
+
   /** Nobody watches, so a tool may spend within the task's budget and do nothing else that needs a yes. */
   const confirmFor =
-    (task: ScheduledTask): AskConfirm =>
+    (task: ScheduledTask, mayGoOn: () => boolean, signal: AbortSignal): AskConfirm =>
     async (request) => {
-      if (task.confirmPolicy === "ask") return options.askUser(task, request);
+      if (!mayGoOn()) return false;
+      if (task.confirmPolicy === "ask") {
+        const answered = AbortSignal.any([signal, AbortSignal.timeout(ASK_WAIT)]);
+        return (await options.askUser(task, request, answered)) && mayGoOn();
+      }
       return (
         task.confirmPolicy === "auto-budget" && request.credits !== null && options.onlyCosts(request.tool)
       );
     };
 
-  return async (task: ScheduledTask, runId: string, resumeRunId = ""): Promise<Outcome> => {
-    const workspace = resumeRunId ? "" : await projectFor(task);
-    if (workspace) await options.prepareProject(workspace);
+  return async (task: ScheduledTask, order: RunOrder): Promise<Outcome> => {
+    const { runId, resumeRunId } = order;
+    const workspace = await projectFor(task, order.workspace);
+    if (workspace) {
+      order.onWorkspace(workspace);
+      await whenCanvasAnswers(workspace, order.signal);
+    }
+    order.signal.throwIfAborted();
     const { pipeline } = task;
+    const maxCredits = task.confirmPolicy === "skip-paid" ? 0 : task.maxCredits;
     const fresh: AgentRunRequest = {
       runId,
       message: fillTemplate(task.prompt, words(task)),
       attachments: task.attachments,
-      workspace,
       workspaceRoot: task.workspaceRoot,
       skillId: task.skillId,
       model: task.model,
@@ -90,40 +164,77 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       videoModelId: task.videoModelId,
       audioModelId: task.audioModelId,
     };
-    const result = await agent.runTask(
-      {
-        ...(resumeRunId ? { resumeRunId } : fresh),
-        stream: false,
-        maxCredits: task.confirmPolicy === "skip-paid" ? 0 : task.maxCredits,
-      },
-      {
-        unattended: true,
-        confirm: confirmFor(task),
-        askQuestion: async (card) =>
-          pipeline.autoSelectFirst ? pickFirstRecommendedAnswer(card, pipeline) : null,
-      },
-    );
+
+    /** Whoever signs in meanwhile does not pay for a task of somebody else. */
+    const changed = new AbortController();
+    const signal = AbortSignal.any([order.signal, changed.signal]);
+    const owner = payer();
+    const mayGoOn = () => {
+      if (payer() !== owner) changed.abort();
+      return !signal.aborted;
+    };
+    const confirm = confirmFor(task, mayGoOn, signal);
+    const start = () =>
+      agent.runTask(
+        { ...(resumeRunId ? { resumeRunId } : fresh), workspace, stream: false, maxCredits },
+        {
+          unattended: true,
+          confirm,
+          askQuestion: async (card) =>
+            pipeline.autoSelectFirst ? pickFirstRecommendedAnswer(card, pipeline) : null,
+          extraSystemRules: rulesOf(task),
+          signal,
+        },
+      );
+    let result = await start();
+    for (let left = BUSY_WAIT; result.stopReason === "busy" && left > 0 && mayGoOn(); left -= LOOK_AGAIN) {
+      await wait(LOOK_AGAIN);
+      result = await start();
+    }
+
     if (!("steps" in result)) {
+      const { error, stopReason } = result;
+      // What broke off may have bought something; its checkpoint knows.
+      const brokeOff = stopReason === "error";
       return {
-        status: "failed",
-        workspace,
-        credits: 0,
-        modelCredits: 0,
-        reply: "",
-        error: result.error,
-        checkpointId: resumeRunId,
+        status: order.signal.aborted ? "cancelled" : "failed",
+        ...{ workspace, credits: 0, modelCredits: 0, reply: "", error },
+        checkpointId: brokeOff ? runId : stopReason === "busy" ? resumeRunId : "",
+        isFree: !brokeOff && !resumeRunId,
       };
     }
-    const stopped = result.stopReason === "cancelled";
-    const unfinished = result.stopReason !== "reply" && !stopped;
-    return {
-      status: stopped ? "cancelled" : result.ok && !unfinished ? "succeeded" : "failed",
+    const { stopReason, credits, modelCredits, reply, checkpointId, toolCalls } = result;
+    const outcome: Outcome = {
+      status: stopReason === "reply" ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed",
       workspace: result.workspace || workspace,
-      credits: result.credits,
-      modelCredits: result.modelCredits,
-      reply: result.reply,
-      error: result.error ?? (unfinished ? result.reply : ""),
-      checkpointId: result.checkpointId,
+      ...{ credits, modelCredits, reply, checkpointId },
+      error: result.error ?? (stopReason === "reply" || stopReason === "cancelled" ? "" : reply),
+      isFree: !toolCalls.some(({ sideEffect }) => sideEffect === "cost" || sideEffect === "external"),
+    };
+    if (changed.signal.aborted) {
+      return {
+        ...outcome,
+        status: "failed",
+        error: "执行期间换了账号，任务已停止",
+        checkpointId: "",
+        isFree: false,
+      };
+    }
+    if (outcome.status !== "succeeded" || !pipeline.autoRenderVideo) return outcome;
+    const films = await makeFilms(task, toolCalls, {
+      runId,
+      workspace: outcome.workspace,
+      signal,
+      confirm,
+      left: maxCredits - credits,
+    });
+    return {
+      ...outcome,
+      status: films.error ? "failed" : "succeeded",
+      credits: credits + films.credits,
+      reply: [reply, films.report].filter(Boolean).join("\n\n"),
+      error: films.error,
+      isFree: false,
     };
   };
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -16,6 +16,7 @@ const done: Outcome = {
   reply: "画好了",
   error: "",
   checkpointId: "",
+  isFree: false,
 };
 const failed: Outcome = {
   ...done,
@@ -46,7 +47,6 @@ function start(given: Partial<SchedulerOptions> = {}) {
   const scheduler = createScheduler({
     store,
     run,
-    cancelRun: vi.fn(),
     tell: async () => [],
     onChanged: () => {},
     onSettingsChanged: () => {},
@@ -59,13 +59,15 @@ function start(given: Partial<SchedulerOptions> = {}) {
   return { scheduler, run: (given.run as typeof run) ?? run };
 }
 
+type Started = ReturnType<typeof start>["scheduler"];
+
 const daily: TaskInput = {
   name: "早报",
   prompt: "画一张今天的早报",
   schedule: { mode: "daily", time: "09:00", timezone: "Asia/Shanghai" },
 };
 
-function create(scheduler: ReturnType<typeof start>["scheduler"], input: TaskInput = daily) {
+function create(scheduler: Started, input: TaskInput = daily) {
   const made = scheduler.createTask(input);
   if (!made.ok) throw new Error(made.error);
   return made.data;
@@ -122,6 +124,44 @@ describe("times", () => {
     expect(scheduler.toggleTask(id, true)).toEqual({ ok: false, error: "单次执行时间不能早于当前时间" });
   });
 
+  it.each([
+    ["slept until shortly before", "2026-12-26T08:59:50+08:00", 1],
+    ["was a week ahead when the task was made", "2026-12-19T08:59:00+08:00", 1],
+    ["slept until long after", "2026-12-26T10:00:00+08:00", 0],
+  ])("a clock that %s", async (_, clock, times) => {
+    vi.setSystemTime(new Date("2026-12-26T05:00:00+08:00"));
+    const { scheduler, run } = start();
+    create(scheduler);
+    // Timers stand still meanwhile.
+    vi.setSystemTime(new Date(clock));
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(times);
+  });
+
+  it("a time that no calendar knows does not keep the others from running", async () => {
+    const first = start();
+    create(first.scheduler);
+    create(first.scheduler, { ...daily, name: "坏了" });
+    first.scheduler.stop();
+    const path = join(userData, "schedules.json");
+    const file = JSON.parse(readFileSync(path, "utf8"));
+    file.tasks[0] = {
+      id: "old",
+      name: "坏了",
+      enabled: true,
+      schedule: { mode: "cron", cron: "x", timezone: "月球" },
+    };
+    writeFileSync(path, JSON.stringify(file));
+
+    const { scheduler, run } = start();
+    expect(scheduler.snapshot().tasks[0]).toMatchObject({
+      enabled: false,
+      lastError: "执行时间无效，请重新设置",
+    });
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(1);
+  });
+
   it("a global pause holds every task back, also over its end", async () => {
     const { scheduler, run } = start();
     create(scheduler);
@@ -139,11 +179,63 @@ describe("runs", () => {
     const { scheduler } = start({ run });
     create(scheduler, { ...daily, retryCount: 1 });
     await vi.advanceTimersByTimeAsync(10 * MINUTE);
-    expect(run.mock.calls.map(([, , resume]) => resume)).toEqual(["", "run-7"]);
+    expect(run.mock.calls.map(([, { resumeRunId }]) => resumeRunId)).toEqual(["", "run-7"]);
     expect(scheduler.runs().map(({ trigger, status }) => [trigger, status])).toEqual([
       ["retry", "succeeded"],
       ["schedule", "failed"],
     ]);
+  });
+
+  it.each([
+    [
+      "the task is paused",
+      failed,
+      (scheduler: Started) => scheduler.toggleTask(scheduler.snapshot().tasks[0]!.id),
+    ],
+    ["all is paused", failed, (scheduler: Started) => scheduler.setGlobalPaused(true)],
+    ["it would buy everything anew", { ...failed, checkpointId: "" }, () => {}],
+  ])("a failed run is not tried again when %s", async (_, outcome, change) => {
+    const run = vi.fn<SchedulerOptions["run"]>(async () => outcome);
+    const { scheduler } = start({ run });
+    create(scheduler, { ...daily, retryCount: 2 });
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    change(scheduler);
+    await vi.advanceTimersByTimeAsync(20 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(1);
+  });
+
+  it("a run that the program's end cut off is told as failed at the next start, and not as stopped", async () => {
+    let end = (_: Outcome) => {};
+    const first = start({ run: () => new Promise((resolve) => (end = resolve)) });
+    const runAt = new Date(Date.now() + MINUTE).toISOString();
+    create(first.scheduler, { ...daily, schedule: { mode: "once", runAt } });
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    first.scheduler.stop();
+    end({ ...done, status: "cancelled" });
+    await vi.advanceTimersByTimeAsync(0);
+
+    const tell = vi.fn(async () => []);
+    const { scheduler } = start({ tell });
+    const broken = { status: "failed", error: "程序退出时任务被中断" };
+    expect(tell).toHaveBeenCalledExactlyOnceWith(expect.anything(), expect.objectContaining(broken));
+    expect(scheduler.snapshot().tasks[0]).toMatchObject({ lastStatus: "failed", lastError: broken.error });
+  });
+
+  it("follows a project to its new name, and stops working for one that was deleted", async () => {
+    const signals: AbortSignal[] = [];
+    const run: SchedulerOptions["run"] = (task, { signal, onWorkspace }) => {
+      signals.push(signal);
+      onWorkspace(task.targetProject);
+      return new Promise(() => {});
+    };
+    const { scheduler } = start({ run });
+    const { id } = create(scheduler, { ...daily, canvasMode: "existing-project", targetProject: "旧名" });
+    scheduler.runNow(id);
+    scheduler.projectMoved("旧名", "新名");
+    const [task] = scheduler.snapshot().tasks;
+    expect([task!.targetProject, task!.running!.workspace]).toEqual(["新名", "新名"]);
+    scheduler.projectMoved("新名", "");
+    expect(signals[0]!.aborted).toBe(true);
   });
 
   it("one run of a task at a time; a stopped one ends as cancelled", async () => {

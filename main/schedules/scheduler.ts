@@ -7,22 +7,22 @@ import type {
   TaskInput,
 } from "../../common/records/schedules";
 import { trimmedText } from "../../common/values";
-import type { Outcome } from "./run";
+import type { Outcome, RunOrder } from "./run";
 import { type createScheduleStore, readSettings } from "./store";
 import { buildTask, plan } from "./tasks";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
-/** A timer cannot count longer; it looks at the clock again by then. */
-const LONGEST_TIMER = 12 * 60 * MINUTE;
+/** Timers stand still while the computer sleeps and do not hear of a clock that is set, so they look again soon. */
+const LONGEST_TIMER = MINUTE / 2;
 const REPORT_DELAY = 250;
+const MAX_RUNS = 200;
 /** In place of a secret that a page does not get to see; given back, it leaves the secret as it is. */
 export const HIDDEN_SECRET = "••••••••";
 
 export interface SchedulerOptions {
   store: ReturnType<typeof createScheduleStore>;
-  run(task: ScheduledTask, runId: string, resumeRunId?: string): Promise<Outcome>;
-  cancelRun(runId: string): unknown;
+  run(task: ScheduledTask, order: RunOrder): Promise<Outcome>;
   /** Answers the notices that could not be delivered. */
   tell(task: ScheduledTask, run: ScheduleRun): Promise<string[]>;
   onChanged(snapshot: ScheduleSnapshot): void;
@@ -41,8 +41,18 @@ export interface SchedulerOptions {
 
 interface Running {
   run: ScheduleRun;
-  cancelled: boolean;
+  /** Stopped by the user, and not by the program's end. */
+  stop: AbortController;
   ended: Promise<ScheduleRun>;
+}
+
+/** A further try of a run that failed. */
+interface Again {
+  tries: number;
+  failed: ScheduleRun;
+  checkpointId: string;
+  /** What all tries so far have spent. */
+  spent: Pick<Outcome, "credits" | "modelCredits">;
 }
 
 export type Answer<Data> = { ok: true; data: Data } | { ok: false; error: string; data?: Data };
@@ -50,15 +60,17 @@ export type Scheduler = ReturnType<typeof createScheduler>;
 
 const refuse = (error: string) => ({ ok: false as const, error });
 const UNKNOWN = "找不到该定时任务";
+const cents = (credits: number) => Math.max(0, Math.round(credits * 100) / 100);
 
 /** Starts tasks at their times, once each, also over restarts, sleep and a changed clock. */
 export function createScheduler(options: SchedulerOptions) {
   const { store, log, now = Date.now, retryWait = 5 * MINUTE, stagger = 1500 } = options;
   const { file, runs } = store.read();
   const timers = new Map<string, NodeJS.Timeout>();
+  /** Failed runs that get another try, and missed ones that wait for their turn. */
   const retries = new Map<string, NodeJS.Timeout>();
+  const missed = new Map<string, NodeJS.Timeout>();
   const running = new Map<string, Running>();
-  let catchUps: NodeJS.Timeout[] = [];
   let report: NodeJS.Timeout | undefined;
   let release: (() => void) | false = false;
   let started = false;
@@ -92,18 +104,25 @@ export function createScheduler(options: SchedulerOptions) {
     else report = setTimeout(tell, REPORT_DELAY);
   }
 
-  function replace(task: ScheduledTask) {
+  const save = () => store.saveTasks(file);
+
+  /** The caller saves, once for all its changes. */
+  function put(task: ScheduledTask) {
     file.tasks = file.tasks.map((one) => (one.id === task.id ? task : one));
-    store.saveTasks(file);
   }
 
-  function disarm(id: string) {
-    clearTimeout(timers.get(id));
-    timers.delete(id);
+  function cancel(waiting: Map<string, NodeJS.Timeout>, id: string) {
+    clearTimeout(waiting.get(id));
+    waiting.delete(id);
+  }
+
+  /** Whoever pauses a task also means what it would do in a moment. */
+  function calm(id: string) {
+    for (const waiting of [timers, retries, missed]) cancel(waiting, id);
   }
 
   function arm(task: ScheduledTask) {
-    disarm(task.id);
+    cancel(timers, task.id);
     if (!started || file.globalPaused || !task.enabled || !task.nextRunAt) return;
     const wait = Math.max(0, Date.parse(task.nextRunAt) - now());
     timers.set(
@@ -112,24 +131,38 @@ export function createScheduler(options: SchedulerOptions) {
     );
   }
 
-  /** Moves the task on to its next time before anything runs, so that a crash cannot start this one twice. */
+  /** Moves the task on to its next time, so that this one cannot start it twice. */
   function moveOn(task: ScheduledTask): ScheduledTask {
-    const planned = plan(task, Math.max(now(), Date.parse(task.nextRunAt) || 0));
-    const next = planned.nextRunAt ? planned : { ...planned, enabled: false };
-    replace(next);
+    const next = plan(task, Math.max(now(), Date.parse(task.nextRunAt) || 0));
+    put(next);
     arm(next);
     return next;
+  }
+
+  /** When the clock was ahead as the task was planned, its time lies too far away. */
+  function isTooFar(task: ScheduledTask): boolean {
+    if (task.schedule.mode === "once") return false;
+    const soon = plan(task, now()).nextRunAt;
+    return soon !== "" && task.nextRunAt > plan(task, Date.parse(soon)).nextRunAt;
   }
 
   function due(id: string) {
     const task = find(id);
     if (!task?.nextRunAt) return;
     const late = now() - Date.parse(task.nextRunAt);
-    if (late < 0) return arm(task);
     if (late > MINUTE) return void catchUp();
-    const next = moveOn(task);
-    if (running.has(id)) log(`[schedule] 「${task.name}」上一次还没结束，跳过这一次`);
-    else void begin(next, "schedule");
+    if (late >= 0) return startPlanned(task, "schedule");
+    if (!isTooFar(task)) return arm(task);
+    moveOn({ ...task, nextRunAt: "" });
+    save();
+    changed(true);
+  }
+
+  function startPlanned(task: ScheduledTask, trigger: ScheduleTrigger) {
+    if (!running.has(task.id)) return void begin(task, trigger);
+    moveOn(task);
+    save();
+    log(`[schedule] 「${task.name}」上一次还没结束，跳过这一次`);
   }
 
   /** Times that passed while the program was off or the computer slept. */
@@ -139,39 +172,45 @@ export function createScheduler(options: SchedulerOptions) {
     let checked = 0;
     for (const task of [...file.tasks]) {
       const late = task.enabled && task.nextRunAt ? now() - Date.parse(task.nextRunAt) : -1;
-      if (late < 0) continue;
+      if (late < 0 || missed.has(task.id)) continue;
       checked += 1;
-      const next = moveOn(task);
       const isDue = late <= MINUTE;
       if (!isDue && (task.misfirePolicy !== "run-once" || late > DAY)) {
-        if (!next.enabled)
-          replace({ ...next, lastStatus: "failed", lastError: "到点时程序没有运行，已错过" });
+        noteOver(moveOn(task), "到点时程序没有运行，已错过");
         continue;
       }
-      const trigger: ScheduleTrigger = isDue ? "schedule" : "misfire";
+      // It stays due until its turn: should the program end before, the next start finds it.
+      cancel(timers, task.id);
       const start = () => {
+        missed.delete(task.id);
         const current = find(task.id);
-        if (current && !running.has(task.id)) void begin(current, trigger);
+        if (current?.enabled) startPlanned(current, isDue ? "schedule" : "misfire");
       };
-      catchUps.push(setTimeout(start, triggered.length * stagger));
+      missed.set(task.id, setTimeout(start, triggered.length * stagger));
       triggered.push(task.id);
     }
-    if (checked > 0) changed(true);
+    if (checked > 0) {
+      save();
+      changed(true);
+    }
     return { checked, triggered };
   }
 
-  function begin(task: ScheduledTask, trigger: ScheduleTrigger, tries = 0, resumeRunId = ""): Running {
-    clearTimeout(retries.get(task.id));
-    retries.delete(task.id);
+  /** A task without a further time that never ran would look as if it had been done. */
+  function noteOver(task: ScheduledTask, lastError: string) {
+    if (!task.enabled) put({ ...task, lastStatus: "failed", lastError });
+  }
+
+  function begin(task: ScheduledTask, trigger: ScheduleTrigger, again?: Again): Running {
+    cancel(retries, task.id);
     const startedAt = now();
-    const runId = resumeRunId || `sched-run-${startedAt.toString(36)}-${task.id.slice(-4)}`;
     const run: ScheduleRun = {
-      runId,
+      runId: again?.checkpointId || `sched-run-${startedAt.toString(36)}-${task.id.replace(/^sched-/, "")}`,
       taskId: task.id,
       taskName: task.name,
       trigger,
       status: "running",
-      workspace: "",
+      workspace: again?.failed.workspace ?? "",
       credits: 0,
       modelCredits: 0,
       elapsedMs: 0,
@@ -180,28 +219,54 @@ export function createScheduler(options: SchedulerOptions) {
       startedAt: new Date(startedAt).toISOString(),
       finishedAt: "",
     };
-    const entry: Running = { run, cancelled: false, ended: Promise.resolve(run) };
+    const entry: Running = { run, stop: new AbortController(), ended: Promise.resolve(run) };
     running.set(task.id, entry);
     release ||= options.keepAwake();
     runs.unshift(run);
+    runs.splice(MAX_RUNS);
+    // Noted before its time is crossed off: whenever the program ends, one of both tells of it.
     store.saveRuns(runs);
-    entry.ended = carryOut(task, entry, tries, resumeRunId);
+    if (trigger === "schedule" || trigger === "misfire") {
+      moveOn(task);
+      save();
+    }
+    entry.ended = carryOut(task, entry, again);
     changed();
     return entry;
   }
 
-  async function carryOut(task: ScheduledTask, entry: Running, tries: number, resumeRunId: string) {
-    const { run } = entry;
-    let checkpointId = "";
+  async function carryOut(task: ScheduledTask, { run, stop }: Running, again?: Again): Promise<ScheduleRun> {
+    const { signal } = stop;
+    const spent = again?.spent ?? { credits: 0, modelCredits: 0 };
+    let outcome: Outcome | undefined;
     try {
-      const { checkpointId: kept, ...outcome } = await options.run(task, run.runId, resumeRunId);
-      checkpointId = kept;
-      Object.assign(run, outcome);
+      const order = {
+        runId: run.runId,
+        resumeRunId: again?.checkpointId ?? "",
+        workspace: run.workspace,
+        signal,
+        onWorkspace(name: string) {
+          run.workspace = name;
+          store.saveRuns(runs);
+          changed();
+        },
+      };
+      outcome = await options.run(task, order);
+      const { status, reply, error } = outcome;
+      Object.assign(run, { status, reply, error });
+      run.workspace = outcome.workspace || run.workspace;
+      // A continued run counts from its beginning.
+      run.credits = cents(outcome.credits - (again?.checkpointId ? spent.credits : 0));
+      run.modelCredits = cents(outcome.modelCredits - (again?.checkpointId ? spent.modelCredits : 0));
     } catch (error) {
       Object.assign(run, { status: "failed", error: error instanceof Error ? error.message : String(error) });
     }
-    if (entry.cancelled) run.status = "cancelled";
-    run.finishedAt = new Date(now()).toISOString();
+    if (signal.aborted) run.status = "cancelled";
+    // The program ends and took the run with it: the next start tells of that.
+    else if (run.status === "cancelled" && !started) {
+      run.status = "running";
+      return run;
+    }
     run.elapsedMs = now() - Date.parse(run.startedAt);
     running.delete(task.id);
     if (running.size === 0 && release) {
@@ -209,39 +274,54 @@ export function createScheduler(options: SchedulerOptions) {
       release = false;
     }
     const current = find(task.id);
+    const tries = again?.tries ?? 0;
+    // Without a checkpoint all would be done anew, and paid for again.
+    const { checkpointId = "", isFree = true } = outcome ?? {};
+    const mayTryAgain = run.status === "failed" && (checkpointId !== "" || isFree);
+    if (current && mayTryAgain && tries < current.retryCount && started && !file.globalPaused) {
+      const next = { tries: tries + 1, failed: run, checkpointId, spent: outcome ?? spent };
+      const start = () => {
+        const latest = find(task.id);
+        if (latest && !running.has(task.id)) begin(latest, "retry", next);
+      };
+      retries.set(task.id, setTimeout(start, retryWait));
+    }
+    await settleRun(task, run);
+    return run;
+  }
+
+  /** What has ended is noted first, and told then. */
+  async function settleRun(given: ScheduledTask | undefined, run: ScheduleRun) {
+    run.finishedAt = new Date(now()).toISOString();
+    const current = find(run.taskId);
     if (current) {
-      replace({
+      put({
         ...current,
         lastRunAt: run.finishedAt,
         lastStatus: run.status,
         lastError: run.error,
         lastWorkspace: run.workspace || current.lastWorkspace,
       });
-      if (run.status === "failed" && tries < current.retryCount && started && !file.globalPaused) {
-        const again = () => {
-          const latest = find(task.id);
-          if (latest && !running.has(task.id)) begin(latest, "retry", tries + 1, checkpointId);
-        };
-        retries.set(task.id, setTimeout(again, retryWait));
-      }
+      save();
     }
     store.saveRuns(runs);
     changed();
+    const task = current ?? given;
+    if (!task) return;
     options.onProjectSync(task, run);
-    const undelivered = await options
-      .tell(current ?? task, run)
-      .catch((error) => [String(error?.message ?? error)]);
-    if (undelivered.length > 0) {
-      run.undelivered = undelivered;
-      log(`[schedule] 「${task.name}」${undelivered.join("；")}`);
-      store.saveRuns(runs);
-      changed();
-    }
-    return run;
+    const undelivered = await options.tell(task, run).catch((error) => [String(error?.message ?? error)]);
+    if (undelivered.length === 0) return;
+    run.undelivered = undelivered;
+    log(`[schedule] 「${task.name}」${undelivered.join("；")}`);
+    store.saveRuns(runs);
+    changed();
   }
 
   /** What runs at this moment is left alone; the change counts from the next time on. */
   function settle(task: ScheduledTask): Answer<ScheduledTask> {
+    save();
+    if (task.enabled) cancel(missed, task.id);
+    else calm(task.id);
     arm(task);
     changed(true);
     return { ok: true, data: forPage(task) };
@@ -256,8 +336,7 @@ export function createScheduler(options: SchedulerOptions) {
   function stopRun(id: unknown): Answer<ScheduleRun> {
     const entry = running.get(trimmedText(id));
     if (!entry) return refuse("这个任务没有在执行");
-    entry.cancelled = true;
-    options.cancelRun(entry.run.runId);
+    entry.stop.abort();
     return { ok: true, data: entry.run };
   }
 
@@ -276,7 +355,6 @@ export function createScheduler(options: SchedulerOptions) {
       const built = buildTask(input ?? {}, rules());
       if ("error" in built) return refuse(built.error);
       file.tasks.unshift(built.task);
-      store.saveTasks(file);
       return settle(built.task);
     },
 
@@ -287,7 +365,7 @@ export function createScheduler(options: SchedulerOptions) {
       if (notify.webhookSecret === HIDDEN_SECRET) delete notify.webhookSecret;
       const built = buildTask({ ...patch, notify }, rules(), old);
       if ("error" in built) return refuse(built.error);
-      replace(built.task);
+      put(built.task);
       return settle(built.task);
     },
 
@@ -297,7 +375,7 @@ export function createScheduler(options: SchedulerOptions) {
       const wanted = typeof enabled === "boolean" ? enabled : !old.enabled;
       const built = buildTask({ enabled: wanted }, rules(), old);
       if ("error" in built) return refuse(built.error);
-      replace(built.task);
+      put(built.task);
       return settle(built.task);
     },
 
@@ -305,11 +383,9 @@ export function createScheduler(options: SchedulerOptions) {
       const task = find(id);
       if (!task) return refuse(UNKNOWN);
       stopRun(task.id);
-      clearTimeout(retries.get(task.id));
-      retries.delete(task.id);
-      disarm(task.id);
+      calm(task.id);
       file.tasks = file.tasks.filter((one) => one.id !== task.id);
-      store.saveTasks(file);
+      save();
       changed(true);
       return { ok: true, data: forPage(task) };
     },
@@ -339,7 +415,7 @@ export function createScheduler(options: SchedulerOptions) {
 
     updateSettings(patch: Partial<ScheduleSettings>): Answer<ScheduleSettings> {
       file.settings = readSettings(patch, file.settings);
-      store.saveTasks(file);
+      save();
       options.onSettingsChanged({ ...file.settings });
       changed(true);
       return { ok: true, data: { ...file.settings } };
@@ -347,11 +423,29 @@ export function createScheduler(options: SchedulerOptions) {
 
     setGlobalPaused(paused: boolean): Answer<ScheduleSnapshot> {
       file.globalPaused = paused === true;
-      file.tasks = file.tasks.map((task) => (file.globalPaused ? task : plan(task, now())));
-      store.saveTasks(file);
-      for (const task of file.tasks) arm(task);
+      for (const task of file.tasks) {
+        if (file.globalPaused) calm(task.id);
+        else if (task.enabled)
+          noteOver(moveOn({ ...task, nextRunAt: "" }), "到点时定时任务已全部暂停，已错过");
+      }
+      save();
       changed(true);
       return { ok: true, data: snapshot() };
+    },
+
+    /** A project has another name now, or none when it was deleted: nobody waits for what would be made for it. */
+    projectMoved(from: string, to: string) {
+      for (const { run, stop } of running.values()) if (!to && run.workspace === from) stop.abort();
+      if (!to) return;
+      for (const run of runs) if (run.workspace === from) run.workspace = to;
+      const follow = (name: string) => (name === from ? to : name);
+      file.tasks = file.tasks.map((task) => ({
+        ...task,
+        targetProject: follow(task.targetProject),
+        lastWorkspace: follow(task.lastWorkspace),
+      }));
+      save();
+      changed();
     },
 
     /** The secret of a task's webhook, for a test notice. */
@@ -360,17 +454,16 @@ export function createScheduler(options: SchedulerOptions) {
     start(): ScheduleSnapshot {
       started = true;
       for (const run of runs.filter(({ status }) => status === "running")) {
-        Object.assign(run, {
-          status: "failed",
-          error: "程序退出时任务被中断",
-          finishedAt: new Date(now()).toISOString(),
-        });
+        Object.assign(run, { status: "failed", error: "程序退出时任务被中断" });
+        void settleRun(undefined, run);
       }
-      store.saveRuns(runs);
       catchUp();
-      file.tasks = file.tasks.map((task) => (task.nextRunAt ? task : plan(task, now())));
-      for (const task of file.tasks) arm(task);
-      store.saveTasks(file);
+      for (const task of file.tasks) {
+        if (missed.has(task.id)) continue;
+        if (task.nextRunAt) arm(task);
+        else if (task.enabled) noteOver(moveOn(task), "执行时间无效，请重新设置");
+      }
+      save();
       options.onSettingsChanged({ ...file.settings });
       changed(true);
       return snapshot();
@@ -378,10 +471,7 @@ export function createScheduler(options: SchedulerOptions) {
 
     stop() {
       started = false;
-      for (const timer of [...timers.values(), ...retries.values(), ...catchUps]) clearTimeout(timer);
-      timers.clear();
-      retries.clear();
-      catchUps = [];
+      for (const task of file.tasks) calm(task.id);
       clearTimeout(report);
       store.flush();
       if (running.size === 0 && release) {

@@ -3,6 +3,7 @@ import type { ScheduledTask, ScheduleRun, ScheduleSettings } from "../../common/
 import { isRecord } from "../../common/values";
 import type { SecretStore } from "../shell/secret-store";
 import { createMirrorFile } from "../stores/mirror-file";
+import { storedTask } from "./tasks";
 
 export interface ScheduleFile {
   globalPaused: boolean;
@@ -44,13 +45,14 @@ export function createScheduleStore({
   return {
     read(): { file: ScheduleFile; runs: ScheduleRun[] } {
       const found = tasksFile.read();
+      const settings = readSettings(found?.settings);
       return {
         file: {
           globalPaused: found?.globalPaused === true,
-          settings: readSettings(found?.settings),
+          settings,
           tasks: records(found?.tasks)
             .filter((task) => task.id && task.schedule)
-            .map((task) => withSecret(task, secrets.open)),
+            .map((task) => withSecret(storedTask(task, settings.defaultMaxCredits), secrets.open)),
         },
         runs: records(runsFile.read()?.runs),
       };

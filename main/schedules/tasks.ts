@@ -92,11 +92,17 @@ function channelsOf(given: unknown): NotifyChannel[] {
   return [...found.values()].slice(0, 6);
 }
 
+/** The address as it will be asked; what is none stays as it is, so that the check can refuse it. */
+function webhookAddress(given: unknown): string {
+  const checked = validateWebhookUrl(trimmedText(given));
+  return checked.ok ? checked.url : trimmedText(given);
+}
+
 const notifyOf = (given: TaskInput["notify"] = {}): ScheduleNotify => ({
   desktop: oneOf(given.desktop, ["all", "error", "none"], "all"),
   webhookEnabled: given.webhookEnabled === true,
   webhookType: oneOf(given.webhookType, ["auto", "feishu", "dingtalk", "wecom", "custom"], "auto"),
-  webhookUrl: trimmedText(given.webhookUrl),
+  webhookUrl: webhookAddress(given.webhookUrl),
   webhookSecret: trimmedText(given.webhookSecret),
   channels: channelsOf(given.channels),
   autoNotifyConnected: given.autoNotifyConnected === true,
@@ -123,20 +129,13 @@ function laidOver(input: TaskInput, old: ScheduledTask | undefined): TaskInput {
   };
 }
 
-/** A whole task from what a page or the agent gave, or the reason why it cannot be one. */
-export function buildTask(
-  given: TaskInput,
-  { now, defaultMaxCredits, canPublish }: TaskRules,
-  old?: ScheduledTask,
-): { task: ScheduledTask } | { error: string } {
-  const input = laidOver(given, old);
-  const enabled = typeof given.enabled === "boolean" ? given.enabled : (old?.enabled ?? true);
-  const schedule = normalizeSchedule(input.schedule);
+/** Every field with a value that the program can work with; whether the task can run is another question. */
+function shaped(input: TaskInput, { now, defaultMaxCredits }: Omit<TaskRules, "canPublish">): ScheduledTask {
   const stamp = new Date(now).toISOString();
-  const task: ScheduledTask = {
-    id: old?.id ?? `sched-${now.toString(36)}-${randomBytes(2).toString("hex")}`,
+  return {
+    id: trimmedText(input.id) || `sched-${now.toString(36)}-${randomBytes(2).toString("hex")}`,
     name: cut(input.name, 60),
-    enabled,
+    enabled: input.enabled !== false,
     kind: oneOf(input.kind, ["agent", "code"], "agent"),
     prompt: cut(input.prompt, 8000),
     skillId: cut(input.skillId, 80),
@@ -144,7 +143,7 @@ export function buildTask(
     imageModelId: cut(input.imageModelId, 120),
     videoModelId: cut(input.videoModelId, 120),
     audioModelId: cut(input.audioModelId, 120),
-    schedule,
+    schedule: normalizeSchedule(input.schedule),
     canvasMode: oneOf(input.canvasMode, ["new-project", "existing-project", "none"], "new-project"),
     targetProject: cut(input.targetProject, 80),
     projectNameTemplate: cut(input.projectNameTemplate, 80) || "定时·{{taskName}} {{MM-DD HH:mm}}",
@@ -157,15 +156,49 @@ export function buildTask(
     pipeline: pipelineOf(input.pipeline),
     autoPublish: publishOf(input.autoPublish),
     notify: notifyOf(input.notify),
-    createdAt: old?.createdAt ?? stamp,
-    updatedAt: stamp,
-    nextRunAt: "",
-    lastRunAt: old?.lastRunAt ?? "",
-    lastStatus: old?.lastStatus ?? "",
-    lastError: old?.lastError ?? "",
-    lastWorkspace: old?.lastWorkspace ?? "",
+    createdAt: trimmedText(input.createdAt) || stamp,
+    updatedAt: trimmedText(input.updatedAt) || stamp,
+    nextRunAt: trimmedText(input.nextRunAt),
+    lastRunAt: trimmedText(input.lastRunAt),
+    lastStatus: oneOf(input.lastStatus, ["running", "succeeded", "failed", "cancelled"], ""),
+    lastError: trimmedText(input.lastError),
+    lastWorkspace: trimmedText(input.lastWorkspace),
   };
-  const error = problemOf(task, now, canPublish, old !== undefined && !enabled);
+}
+
+/** A task as a file has it, which may be older than this program or damaged. */
+export function storedTask(found: Record<string, unknown>, defaultMaxCredits: number): ScheduledTask {
+  return shaped(found as TaskInput, { now: Date.now(), defaultMaxCredits });
+}
+
+/** A whole task from what a page or the agent gave, or the reason why it cannot be one. */
+export function buildTask(
+  given: TaskInput,
+  rules: TaskRules,
+  old?: ScheduledTask,
+): { task: ScheduledTask } | { error: string } {
+  const { now } = rules;
+  const enabled = typeof given.enabled === "boolean" ? given.enabled : (old?.enabled ?? true);
+  const {
+    id = "",
+    createdAt = "",
+    lastRunAt = "",
+    lastStatus = "",
+    lastError = "",
+    lastWorkspace = "",
+  } = old ?? {};
+  const own = {
+    id,
+    createdAt,
+    lastRunAt,
+    lastStatus,
+    lastError,
+    lastWorkspace,
+    updatedAt: "",
+    nextRunAt: "",
+  };
+  const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
+  const error = problemOf(task, now, rules.canPublish, old !== undefined && !enabled);
   return error ? { error } : { task: plan(task, now) };
 }
 
@@ -190,8 +223,13 @@ function problemOf(task: ScheduledTask, now: number, canPublish: boolean, allowP
   return "";
 }
 
-/** The task with its next time after `from`; a paused one has none. */
+/** The task with its next time after `from`; a paused one has none, and one that cannot run any more is over. */
 export function plan(task: ScheduledTask, from: number): ScheduledTask {
-  const next = task.enabled ? nextRun(task.schedule, from) : null;
-  return { ...task, nextRunAt: next === null ? "" : new Date(next).toISOString() };
+  let next: number | null = null;
+  try {
+    next = task.enabled ? nextRun(task.schedule, from) : null;
+  } catch {
+    // A stored time that no calendar knows.
+  }
+  return { ...task, enabled: next !== null, nextRunAt: next === null ? "" : new Date(next).toISOString() };
 }

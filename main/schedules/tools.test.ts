@@ -19,7 +19,6 @@ beforeEach(() => {
   scheduler = createScheduler({
     store: createScheduleStore({ userData: userDataDir, secrets: plain, log: () => {} }),
     run: async () => ({ ...failed }),
-    cancelRun: () => {},
     tell: async () => [],
     onChanged: () => {},
     onSettingsChanged: () => {},
@@ -41,6 +40,7 @@ const failed = {
   reply: "",
   error: "额度不足",
   checkpointId: "",
+  isFree: true,
 };
 
 function call(name: string, args: Record<string, unknown>, attachments: unknown[] = []) {

@@ -6,8 +6,15 @@ import type { GenerationLedger } from "./generation-ledger";
 import type { KnowledgeBase } from "./knowledge-base";
 import type { ProjectStore } from "./project-store";
 
-/** Answers the names of the canvases whose last edits could not be written. */
-export function answerProjects({ handle }: MainChannels, store: ProjectStore): () => string[] {
+/**
+ * Answers the names of the canvases whose last edits could not be written. `moved` hears of new names, and of deleted
+ * projects with an empty one.
+ */
+export function answerProjects(
+  { handle }: MainChannels,
+  store: ProjectStore,
+  moved: (from: string, to: string) => void = () => {},
+): () => string[] {
   const { projects } = table;
   const unsaved = new Set<string>();
   handle(projects.list, () => store.list());
@@ -18,11 +25,13 @@ export function answerProjects({ handle }: MainChannels, store: ProjectStore): (
     if (reply.ok) {
       unsaved.delete(name);
       unsaved.delete(String(request?.renameFrom));
+      if (request.renameFrom && request.renameFrom !== name) moved(request.renameFrom, name);
     } else if (["WRITE_FAILED", "DOC_TOO_LARGE"].includes(reply.error.code)) unsaved.add(name);
     return reply;
   });
   handle(projects.forget, (request) => {
     unsaved.delete(String(request?.projectName ?? ""));
+    if (request?.projectName) moved(request.projectName, "");
     return store.forget(request ?? {});
   });
   handle(projects.setFolder, (request) => store.setFolder(request ?? {}));

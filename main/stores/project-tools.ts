@@ -9,7 +9,7 @@ const named = (rows: ProjectRow[]) => rows.map(({ name }) => `「${name}」`).jo
 export interface ProjectToolOptions {
   projects: Pick<ProjectStore, "list" | "load" | "save">;
   /** The page's library must know the project. */
-  prepareProject(name: string): void;
+  prepareProject(name: string, isNew: boolean): void;
   openProject(name: string): void;
 }
 
@@ -76,7 +76,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
       if (!made.ok) return refuse(made.error.message);
     }
     context.setWorkspace(workspace);
-    prepareProject(workspace);
+    prepareProject(workspace, !project);
     if (args.open_in_ui === true) openProject(workspace);
     const live = await context.canvas.call("canvas_list_nodes", { limit: 12 }, { workspace });
     const counted = live.ok ? (live.data?.count ?? live.data?.nodes?.length) : undefined;

@@ -38,6 +38,7 @@ export function createCanvasApi(canvas: Canvas) {
     renameCurrentProject: canvas.renameCurrentProject,
     renameProject: canvas.renameProject,
     forgetProject: canvas.forgetProject,
+    projectMade: canvas.projectNames.live,
     setDraft: canvas.setDraft,
     clearDemoNodes: canvas.clearDemoNodes,
     afterNavigate: canvas.afterNavigate,

@@ -12,6 +12,8 @@ export interface CanvasPage {
   /** Also for a project that is not shown; `renamed` is told when the name changes, and when it changes back. */
   renameProject(from: string, to: string, renamed?: (from: string, to: string) => void): Promise<boolean>;
   forgetProject(name: string): void;
+  /** Somebody else has made a project of this name: whatever it meant before is over. */
+  projectMade(name: string): void;
   flushSave(reason: string): Promise<unknown>;
   /** Also for a project that is not shown; answers whether it is on disk. */
   flushSaveFor(name: string, reason: string): Promise<boolean>;

@@ -1,5 +1,6 @@
 import type { ScheduledChat } from "../../common/channels/schedules";
 import type { ScheduleSnapshot } from "../../common/records/schedules";
+import { canvas } from "./neighbours";
 import type { Shell } from "./shell";
 
 const triggers: Record<string, string> = { manual: "手动触发", misfire: "补跑执行", retry: "失败重试" };
@@ -15,8 +16,10 @@ export function installSchedulesBridge(shell: Shell): void {
     badge.title = `${count} 个已启用的定时任务`;
   }
 
-  function prepareProject(rawName: string | undefined): void {
+  function prepareProject(rawName: string | undefined, isNew = false): void {
     const name = String(rawName ?? "").trim();
+    // The name may have been that of a project which was deleted or renamed here.
+    if (name && isNew) canvas()?.projectMade?.(name);
     if (name && !shell.projectByName(name)) shell.registerProject(name);
   }
 
@@ -44,16 +47,20 @@ export function installSchedulesBridge(shell: Shell): void {
     const schedules = window.kelvoDesktop?.schedules;
     if (!schedules) return;
     schedules.onChanged(paintBadge);
-    schedules.onProjectPrepare(({ workspace }) => prepareProject(workspace));
+    schedules.onProjectPrepare(({ workspace, isNew }) => prepareProject(workspace, isNew));
     schedules.onProjectSync(addReport);
     schedules.onOpenTarget(({ workspace, route }) => {
       if (workspace) shell.openWorkspace(workspace);
       else if (route) shell.navigate(route);
     });
-    schedules.list().then(
-      (answer) => paintBadge(answer.data),
-      () => {},
-    );
+    // Who has asked also hears what waited for a page, and needs the canvas to keep it.
+    const ask = () =>
+      schedules.list().then(
+        (answer) => paintBadge(answer.data),
+        () => {},
+      );
+    if (document.readyState === "complete") void ask();
+    else document.addEventListener("DOMContentLoaded", ask, { once: true });
   }
 
   Object.assign(shell, { initSchedulesBridge });

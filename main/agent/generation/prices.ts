@@ -56,5 +56,11 @@ export function createPrices({ listModels, quoteVideo }: Pick<Gateway, "listMode
 export function dearerThanPlanned(price: number | null, planned: number | null | undefined) {
   if (typeof planned !== "number" || price === null || price <= planned) return undefined;
   const error = `价格已从 ${planned} 点变为 ${price} 点（模型、参数或参考素材有变化），没有提交。需要的话请重新调用，由用户确认新价格`;
-  return { ok: false, error, code: "PRICE_CHANGED", noRetrySameRequest: true } satisfies ToolResult;
+  return {
+    ok: false,
+    error,
+    code: "PRICE_CHANGED",
+    noRetrySameRequest: true,
+    credits: 0,
+  } satisfies ToolResult;
 }

@@ -90,8 +90,9 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const ok = result.ok !== false;
   // Outside tools answer what they like; the run's account takes only sums.
   const told = typeof result.credits === "number" && result.credits >= 0 ? result.credits : null;
-  const credits = told ?? (ok ? estimate : null) ?? 0;
-  if (result.ok === true) state.toolCredits += credits;
+  // What may have been charged counts as spent: the limit must hold in any case.
+  const credits = told ?? (ok || result.noRetrySameRequest ? estimate : null) ?? 0;
+  state.toolCredits += credits;
   if (ok) {
     run.flow?.called?.(run, { tool: name, args }, result);
     collectMedia(run, call, result);
