@@ -141,3 +141,14 @@ test("a film that the agent has sent outlives a kill, paid once", async () => {
   await expect.poll(() => saved("断电片"), { timeout: 30_000 }).toEqual([["video", "ready", true]]);
   expect(await paid("video")).toBe(before + 1);
 });
+
+test("a speech that is asked for is followed to its node", async () => {
+  const before = await paid("speech");
+  await open("旁白");
+  await say("给我配音：雨停了，街灯亮起来");
+  await approve();
+  await expect
+    .poll(nodes, { timeout: 30_000 })
+    .toMatchObject([{ type: "audio", status: "ready", src: expect.stringMatching(/./) }]);
+  expect(await paid("speech")).toBe(before + 1);
+});

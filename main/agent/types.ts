@@ -89,8 +89,6 @@ export interface GenerationTools {
     seconds?: number;
     resolution?: string;
   }): Promise<number | null>;
-  activeTasks(): any[];
-  cancel(id: string): boolean;
 }
 
 /** A group of operations, each taking a tool's arguments and the run's context. */

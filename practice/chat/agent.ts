@@ -5,6 +5,8 @@ import { imagePrompt, videoPrompt } from "./writing";
 interface Done {
   tool: string;
   ok: boolean;
+  /** Its result is still being made, or waits for the user to have it made. */
+  open: "" | "made" | "waits";
   error: string;
   nodeId: string;
 }
@@ -116,7 +118,8 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
     });
     if (/生成|出片|做/.test(wish)) calls.push({ tool: "submit_video_node", args: {} });
   } else if (/配音|音频|音乐|旁白|朗读|声音/.test(wish)) {
-    calls.push({ tool: "generate_audio", args: { title, prompt: idea } });
+    const words = idea.replace(/^[^：:]*(?:配音|旁白|朗读|音频)[^：:]*[：:]/, "");
+    calls.push({ tool: "generate_audio", args: { title, prompt: words } });
   } else {
     calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
   }
@@ -138,8 +141,10 @@ function readResult(text: string): Done | null {
   if (!tool) return null;
   // Long results arrive cut; their beginning still tells how the call went.
   const ok = !/^\{[^{]*"ok":\s*false/.test(json);
+  const isPlaced = tool === "canvas_write_node" || /"awaiting_user":\s*true/.test(json);
+  const open = /"(?:queued|started)":\s*true/.test(json) ? "made" : isPlaced ? "waits" : "";
   const error = json.match(/"error":\s*"((?:[^"\\]|\\.)*)"/)?.[1] ?? "";
-  return { tool, ok, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
+  return { tool, ok, open, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
 }
 
 function report(wish: string, done: Done[], asked: Asked): string {
@@ -148,7 +153,13 @@ function report(wish: string, done: Done[], asked: Asked): string {
     return `这一步没有成功：${failed.error || "工具没有给出原因"}。我先停在这里，调整后可以让我再试一次。`;
   const made = done.filter((result) => result.tool !== "canvas_list_nodes");
   if (made.length === 0) return talk({ ...asked, text: wish });
-  return `「${topicOf(wish, 24)}」做好了，已经放在画布上（共 ${made.length} 步）。想换构图、光线或节奏，直接告诉我。`;
+  const topic = topicOf(wish, 24);
+  const last = made[made.length - 1];
+  if (last.open === "made") return `「${topic}」已经提交，完成后会自动出现在画布上。`;
+  const isText = /提示词|文案|脚本|故事|文字|介绍|标题/.test(wish);
+  if (last.open === "waits" && !isText)
+    return `「${topic}」的节点已经建好，还没有生成。选好模型和参数后，在节点上点「生成」就会开始。`;
+  return `「${topic}」做好了，已经放在画布上（共 ${made.length} 步）。想换构图、光线或节奏，直接告诉我。`;
 }
 
 const question = (wish: string) => ({

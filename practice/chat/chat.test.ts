@@ -73,6 +73,9 @@ test("an agent run looks, works, and reports what really happened", async () => 
 
   const drawn = '[tool:generate_image] {"ok":true,"node_id":"n1"}';
   expect(JSON.parse(await ask(system, wish, seen, drawn)).reply).toContain("做好了");
+  const offersNone = system.replace(", generate_image", ", canvas_write_node");
+  const placed = '[tool:canvas_write_node] {"ok":true,"node_id":"n1"}';
+  expect(JSON.parse(await ask(offersNone, wish, seen, placed)).reply).toContain("还没有生成");
   const refused = '[tool:generate_image] {"ok":false,"error":"图片额度已用完"}';
   expect(JSON.parse(await ask(system, wish, seen, refused)).reply).toContain("图片额度已用完");
   expect(JSON.parse(await ask(system, "今天过得怎么样？")).reply).toBeTruthy();

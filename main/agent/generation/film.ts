@@ -5,6 +5,7 @@ import type { RunCanvas, ToolArgs, ToolContext, ToolResult } from "../types";
 import { whenFree } from "./busy";
 import { failed, underWay, unlessStopped } from "./failures";
 import { createPrices, dearerThanPlanned } from "./prices";
+import { strayReference } from "./references";
 import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
 
 export interface FilmToolOptions {
@@ -36,9 +37,14 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
   const { creditsForVideo } = createPrices(gateway);
 
   /** From here on the page shows the node as being made, and never sends it by itself. */
-  async function mark({ canvas, signal, plannedCredits }: ToolContext, { node, request }: Submission) {
+  async function mark(
+    { canvas, signal, plannedCredits, mediaDir }: ToolContext,
+    { node, request }: Submission,
+  ) {
     if (RUNNING.includes(node.status)) refuse("这个视频节点正在生成，不要重复提交");
-    const { model, seconds, resolution } = request;
+    const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
+    const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);
+    if (stray) throw new Refused(stray);
     const price = await creditsForVideo({ model, seconds: Number(seconds), resolution });
     const dearer = dearerThanPlanned(price, plannedCredits);
     if (dearer) throw new Refused(dearer);

@@ -22,10 +22,10 @@ const nodes: Record<string, any>[] = [
       ["", "y", " "],
     ],
   },
-  { id: "lamp", type: "image", status: "ready", src: "lamp.png" },
-  { id: "late", type: "image", status: "generating", src: "late.png" },
-  { id: "film", type: "video", title: "旧片", src: "film.mp4" },
-  { id: "voice", type: "audio", src: "voice.mp3" },
+  { id: "lamp", type: "image", status: "ready", src: "kelvo-media://media/lamp.png" },
+  { id: "late", type: "image", status: "generating", src: "kelvo-media://media/late.png" },
+  { id: "film", type: "video", title: "旧片", src: "kelvo-media://media/film.mp4" },
+  { id: "voice", type: "audio", src: "kelvo-media://media/voice.mp3" },
 ];
 
 const file = (name: string) => ({ mediaUrl: `kelvo-media://media/${name}`, filePath: `/media/${name}` });
@@ -73,7 +73,9 @@ test("a picture is asked for with what its references say and show", async () =>
   const prompt = "路灯特写，画面干净无任何文字";
   const reference_node_ids = ["story", "board", "lamp", "late", "film", "none", "lamp"];
   const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids });
-  expect(sent).toMatchObject([{ refImages: ["lamp.png"], size: "1024x1024", n: 1, singleAttempt: true }]);
+  expect(sent).toMatchObject([
+    { refImages: ["kelvo-media://media/lamp.png"], size: "1024x1024", n: 1, singleAttempt: true },
+  ]);
   expect(sent[0].prompt).toContain(
     "【剧本】\n雨夜\n\n【表格】\n| 镜头 | 画面 |\n| --- | --- |\n| 1 | 街\\|灯 亮 |\n</",
   );
@@ -172,7 +174,11 @@ test("a video node is sent with what its own card would send, within the model's
     );
     return { answer, sent };
   };
-  const media = { refImages: ["lamp.png"], refVideos: [{ src: "film.mp4" }], refAudios: ["voice.mp3"] };
+  const media = {
+    refImages: ["kelvo-media://media/lamp.png"],
+    refVideos: [{ src: "kelvo-media://media/film.mp4" }],
+    refAudios: ["kelvo-media://media/voice.mp3"],
+  };
   const { sent, answer } = await submit(media);
   expect(sent).toMatchObject([{ ...media, seconds: 15, prompt: expect.stringContaining("根据参考画面") }]);
   expect(answer).toMatchObject({ ok: true, task_id: "t1", credits: 3 });
@@ -180,7 +186,7 @@ test("a video node is sent with what its own card would send, within the model's
   const wide = await submit({ ...media, orientation: "landscape" }, { ...transfer, seconds: 20 });
   expect(wide.sent).toMatchObject([{ ratio: "16:9", seconds: 20, videoSubjectToReplace: "person" }]);
   for (const [videoInput, fields, args, error] of [
-    [{ refAudios: ["voice.mp3"] }, {}, {}, "视频节点缺少 prompt"],
+    [{ refAudios: ["kelvo-media://media/voice.mp3"] }, {}, {}, "视频节点缺少 prompt"],
     [{ prompt: "走" }, {}, { seconds: 20 }, "seconds 不能大于 15"],
     [{ prompt: "走" }, { type: "image" }, {}, "只能提交 video 类型节点"],
     [media, transfer, {}, "角色迁移时长"],

@@ -5,7 +5,7 @@ import { unlessStopped } from "./failures";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
-import { imageReferences, readReferenceNodes } from "./references";
+import { imageReferences, readReferenceNodes, strayReference } from "./references";
 
 export interface ImageToolOptions extends PurchaseOptions {
   gateway: Pick<Gateway, "generateImage" | "listModels" | "quoteVideo">;
@@ -23,6 +23,8 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     // Another call of the run may switch the project meanwhile.
     const { canvas, workspace, signal } = context;
     const references = imageReferences(await readReferenceNodes(args.reference_node_ids, canvas));
+    const stray = strayReference(references.images, context.mediaDir);
+    if (stray) return stray;
     const price = await creditsForImage({ ...args, refCount: references.images.length });
     const dearer = dearerThanPlanned(price, context.plannedCredits);
     if (dearer) return dearer;

@@ -3,6 +3,7 @@ import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { ProjectStore } from "../../stores/project-store";
 import type { CanvasBridge } from "../canvas-bridge";
+import { createAudioTool } from "./audio";
 import { createFilmTool } from "./film";
 import { createImageTool } from "./image";
 import { createPaidPictures } from "./paid-pictures";
@@ -26,6 +27,7 @@ export function createGenerationTools(options: GenerationOptions) {
     ...createPrices(gateway),
     image: createImageTool({ gateway, paidPictures }),
     video: writeVideoNode,
+    audio: createAudioTool({ gateway, generations }),
     submitVideoNode: createFilmTool({ gateway, generations }),
     paidPictures,
     /** What an earlier start of the program has paid for still lands. */

@@ -1,10 +1,12 @@
 import { isRecord, trimmedText } from "../../../common/values";
-import type { RunCanvas } from "../types";
+import { storedAddress } from "../media/hand";
+import type { RunCanvas, ToolResult } from "../types";
 
 /** How many nodes are connected to a new one. */
 export const MAX_LINKS = 12;
 const MAX_READ = 16;
 const MAX_IMAGES = 16;
+const MAX_AUDIOS = 3;
 
 type Node = Record<string, any>;
 
@@ -16,6 +18,9 @@ export interface ImageReferences {
   /** Nodes that a picture cannot be made from. */
   skipped: { id: string; type: string; title: string }[];
 }
+
+const skippedOf = (nodes: Node[], usable: string[]): ImageReferences["skipped"] =>
+  nodes.filter(({ type }) => !usable.includes(type)).map(({ id, type, title = "" }) => ({ id, type, title }));
 
 export const NO_REFERENCES: ImageReferences = { text: "", images: [], skipped: [] };
 
@@ -65,8 +70,28 @@ export function imageReferences(nodes: Node[]): ImageReferences {
   return {
     text: sections.join("\n\n"),
     images: [...new Set(pictures.map(({ src }) => String(src)))].slice(0, MAX_IMAGES),
-    skipped: nodes
-      .filter(({ type }) => !["text", "table", "image"].includes(type))
-      .map(({ id, type, title = "" }) => ({ id, type, title })),
+    skipped: skippedOf(nodes, ["text", "table", "image"]),
   };
+}
+
+/** Recordings whose voice the speech takes on, and the voice that an earlier speech was given. */
+export function audioReferences(nodes: Node[]) {
+  const recordings = nodes.filter(({ type }) => type === "audio");
+  return {
+    audios: [...new Set(recordings.flatMap(({ src }) => (src ? [String(src)] : [])))].slice(0, MAX_AUDIOS),
+    voiceId: trimmedText(recordings.find(({ audioVoiceId }) => audioVoiceId)?.audioVoiceId),
+    skipped: skippedOf(nodes, ["text", "table", "audio"]),
+  };
+}
+
+/** Media that are no files of this computer. */
+const isElsewhere = (address: string) => /^(?:data|https?|kelvo-gallery):/i.test(address);
+
+/** The refusal when a reference is a file outside the media folder: a canvas may come from anybody. */
+export function strayReference(addresses: unknown, mediaDir: string): ToolResult | undefined {
+  const given = Array.isArray(addresses) ? addresses.map((one) => trimmedText(one?.src ?? one)) : [];
+  const isStray = given.some(
+    (address) => address && !isElsewhere(address) && !storedAddress(address, mediaDir),
+  );
+  return isStray ? { ok: false, error: "参考素材的文件不在媒体库里，请先导入" } : undefined;
 }

@@ -3,10 +3,16 @@ import type { CanvasNode } from "../core/types";
 
 const REVEAL_MS = 420;
 
+/** The agent's tools begin their runs with this mark. */
+export const AGENT_RUN = "agent-";
+
 /** Puts a new result on its node; the box follows once the media has been measured, and the picture fades in. */
 export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<CanvasNode>) {
+  const { title } = node;
   Object.assign(node, {
     ...result,
+    // What the agent calls a clip is its place in the work; the file's name says nothing.
+    ...(title && node.taskId?.startsWith(AGENT_RUN) && { title }),
     status: "ready",
     progress: 100,
     error: "",

@@ -3,7 +3,7 @@ import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
-import { remeasure, showResult } from "../generation/landing";
+import { AGENT_RUN, remeasure, showResult } from "../generation/landing";
 import { fieldsOf, isKnownStatus, videoReferences } from "./fields";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
@@ -18,7 +18,7 @@ const isMedia = (type: string) => type === "image" || type === "video" || type =
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
 /** The task of an earlier run must never be taken for that of a new one. */
 const newRun = () => ({
-  taskId: `agent-${Date.now().toString(36)}`,
+  taskId: AGENT_RUN + Date.now().toString(36),
   remoteTaskId: "",
   remotePollUrl: "",
   progress: 0,
@@ -117,6 +117,7 @@ export function installNodeTools(canvas: Canvas) {
     }
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
+    if (isRunning(node)) node.taskId = newRun().taskId;
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);

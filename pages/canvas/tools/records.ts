@@ -86,6 +86,8 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Record<string, any
       .map(({ id, type }) => ({ id, type })),
     refVideos: (node.references ?? []).filter((one) => one.kind === "video").map((one) => one.src),
   };
+  // The voice of what it says now may be one that the model made up.
+  if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;
   if (node.type === "image") record.ratio = node.imageRatio;
   if (node.type === "video") {
     record.ratio = node.videoRatio;
