@@ -32,6 +32,7 @@ import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
 import { createFfmpeg } from "./media/ffmpeg";
 import { createLinkService } from "./media/links/settings";
+import { createLivePhotoPacker } from "./media/live-photo";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import { createSchedules } from "./schedules";
@@ -285,7 +286,10 @@ export function startServices(surroundings: Surroundings) {
         submitVideoNode: generation.submitVideoNode,
       },
       mediaToolOps: createMediaAgentTools(mediaTools, videoTools),
-      imageTools: createImageAgentTools({ ...generation, ...videoTools, gateway, chat }),
+      imageTools: createImageAgentTools({
+        ...{ ...generation, ...videoTools, gateway, chat },
+        encodeLivePhoto: createLivePhotoPacker({ folder: media, materials, ffmpeg }),
+      }),
     },
     extraRules: connectors.rules,
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
@@ -89,4 +90,72 @@ test("a picture is cut out and widened, each on a node of its own at the price t
   expect((await file(cutOut.src).stats()).isOpaque).toBe(false);
   expect(await file(wide.src).metadata()).toMatchObject({ width: 1536, height: 864 });
   expect(await paid()).toBe(before + 2);
+});
+
+const call = (tool: string, args: object) => JSON.stringify({ tool, args });
+const erase = async (prompt = "左边的树") => {
+  const [{ id }] = await nodes();
+  await say(call("image_ai_tool", { tool: "erase", node_id: id, prompt }));
+  return approve();
+};
+const result = async () => (await nodes())[1];
+
+test("a refused edit says so on its node and in the conversation, and costs nothing", async () => {
+  const before = await paid();
+  await openWithPicture("拒绝");
+  const message = "画面不符合规范";
+  await gateway.practice.fail({ path: "/v1/images", status: 400, code: "content_policy", message });
+  await erase();
+  await shows(message);
+  expect(await result()).toMatchObject({ status: "error", error: expect.stringContaining(message) });
+  expect(await paid()).toBe(before);
+});
+
+test("an edit whose run is stopped is paid once, and lands on its node", async () => {
+  const before = await paid();
+  await openWithPicture("停下");
+  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await erase();
+  await shows("正在执行「AI 消除」");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
+  await shows("已按你的要求停止");
+  expect(await result()).toMatchObject({ status: "generating" });
+  await expect.poll(result, { timeout: 15_000 }).toMatchObject({ status: "ready", title: "猫 · AI 消除" });
+  expect(await nodes()).toHaveLength(2);
+  expect(await paid()).toBe(before + 1);
+});
+
+test("a reload does not part an edit from its node", async () => {
+  const before = await paid();
+  await openWithPicture("重载");
+  await gateway.practice.fail({ path: "/v1/images", delay: 4000 });
+  await erase();
+  await shows("正在执行「AI 消除」");
+  await page.reload();
+  await page.waitForFunction(() => window.canvasDemo?.getState().nodes.length === 2);
+  await expect.poll(result, { timeout: 20_000 }).toMatchObject({ status: "ready", error: "" });
+  expect(await nodes()).toHaveLength(2);
+  expect(await paid()).toBe(before + 1);
+});
+
+test("a picture comes to life, as a film on the canvas and as a photo for the phone", async () => {
+  await openWithPicture("实况");
+  const [{ id }] = await nodes();
+  await say(call("image_live_photo", { node_id: id, motion: "breeze" }));
+  const [, price] = (await approve())!.match(/约 ([\d.]+) 点/)!;
+  await expect.poll(result, { timeout: 60_000 }).toMatchObject({
+    ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
+    live: { outputs: [{ target: "google" }] },
+  });
+  const [{ filePath, bytes }] = (await result()).live.outputs;
+  const { xmp, width, format } = await sharp(filePath).metadata();
+  expect([format, width]).toEqual(["jpeg", 900]);
+  const length = Number(String(xmp).match(/Item:Length="(\d+)"/)![1]);
+  // What hangs behind the picture is a film of its own.
+  const film = readFileSync(filePath).subarray(bytes - length);
+  expect(film.subarray(4, 8).toString()).toBe("ftyp");
+  const ask = ["-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-i", "pipe:0"];
+  const { stdout } = spawnSync("ffprobe", ask, { input: film, encoding: "utf8" });
+  expect(Number(stdout)).toBeCloseTo(3, 1);
 });

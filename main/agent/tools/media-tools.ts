@@ -1,5 +1,7 @@
 import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edit-texts";
+import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import { editModel } from "../images/ai-tool";
+import { LIVE_FILM } from "../images/live-photo";
 import type { ToolArgs, ToolContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
@@ -109,25 +111,25 @@ export const imageTools: BuiltInTool[] = [
     service: ["imageTools", "livePhoto"],
     name: "image_live_photo",
     title: "Live 实况图片",
-    description: "让一张图片轻轻动起来，做成手机能用的实况照片。会花费一段视频的积分。",
+    description:
+      "让一张图片轻轻动起来，做成安卓手机相册能长按播放的动态照片，下载节点即可得到。会花费一段视频的积分。",
     args: {
       node_id: nodeId("图片节点"),
       prompt: { type: "string", maxLength: 2000, desc: "怎样动；不写时自动编写" },
       motion: {
         type: "string",
-        enum: ["auto", "breeze", "water", "smile", "light", "cloud"],
+        enum: Object.keys(LIVE_MOTIONS),
         desc: "动态类型，默认 auto",
       },
       auto_optimize: { type: "boolean", desc: "没有 prompt 时由模型编写，默认 true" },
       resolution: { type: "string", enum: ["768P", "1080P"], desc: "默认 768P" },
-      target: { type: "string", enum: ["google", "apple", "both"], desc: "给哪种手机，默认 google" },
       title: title(),
     },
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: async ({ resolution = "768P" }, { generation }) =>
-      generation ? generation.creditsForVideo({ modelId: "h3-frames", seconds: 6, resolution }) : null,
+      generation ? generation.creditsForVideo({ ...LIVE_FILM, resolution }) : null,
   },
   {
     service: ["imageTools", "inspect"],

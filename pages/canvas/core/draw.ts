@@ -84,11 +84,13 @@ export function installDrawing(canvas: Canvas) {
   function wholePlan(node: CanvasNode): ElementPlan {
     const kind = kinds.get(node.type);
     const look = kind.look?.(node) ?? {};
+    // A film moves by itself.
+    const isLive = node.type === "image" && Boolean(node.live);
     const classes = [
       "canvas-node",
       state.selected.has(node.id) && "is-selected",
       node.isNew && "is-new",
-      node.type === "image" && node.live && "is-live",
+      isLive && "is-live",
       look.className,
     ];
     const handle = kind.unconnectable
@@ -100,7 +102,7 @@ export function installDrawing(canvas: Canvas) {
         "data-node-id": node.id,
         "data-node-type": node.type,
         "data-node-status": effectiveStatus(node),
-        "data-node-live": node.live ? "true" : undefined,
+        "data-node-live": isLive ? "true" : undefined,
         "data-split-dialogue": node.splitDialogue ? "true" : undefined,
         "data-plevik-dialogue": node.plevikDialogue ? "true" : undefined,
         "data-plevik-director": node.plevikDirector ? "true" : undefined,

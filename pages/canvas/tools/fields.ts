@@ -33,6 +33,7 @@ const PLAIN: Record<string, (value: any) => unknown> = {
   isImage: Boolean,
   via: text,
   livePhoto: same,
+  live: same,
   reversedPrompt: text,
   layerScanCache: same,
   audioVoiceId: text,

@@ -1,0 +1,90 @@
+import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
+import { closestVideoRatioFromSize } from "../../../common/models/image-size";
+import { trimmedText } from "../../../common/values";
+import type { ChatServices } from "../../chat";
+import type { createLivePhotoPacker } from "../../media/live-photo";
+import { dearerThanPlanned } from "../generation/prices";
+import { answering, titled } from "../media/hand";
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import { readPicture } from "./source";
+
+export interface LivePhotoToolOptions {
+  chat: Pick<ChatServices, "optimizeLivePrompt">;
+  /** Has a video node made, and answers when its film is there. */
+  submitVideoNode(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
+  encodeLivePhoto: ReturnType<typeof createLivePhotoPacker>;
+}
+
+/** The model takes the picture as the first of the film. */
+export const LIVE_FILM = { modelId: "h3-frames", seconds: 6 };
+const RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
+const CREATE_MS = 20_000;
+
+const motionOf = (motion: unknown) =>
+  Object.hasOwn(LIVE_MOTIONS, String(motion))
+    ? LIVE_MOTIONS[motion as keyof typeof LIVE_MOTIONS]
+    : LIVE_MOTIONS.auto;
+
+/** Lets a picture move a little: a film that begins with it, and the photo for the phone that plays it. */
+export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: LivePhotoToolOptions) {
+  return answering("image_live_photo", "Live 实况失败", async (args, hand, context) => {
+    const { node, imageUrl } = await readPicture(hand, args.node_id, context.mediaDir);
+    const { resolution = "768P" } = args;
+    const settings = { ...LIVE_FILM, resolution };
+    const price = await context.generation.creditsForVideo(settings);
+    const dearer = dearerThanPlanned(price, context.plannedCredits);
+    if (dearer) return dearer;
+
+    let writing = 0;
+    async function written(): Promise<string> {
+      if (args.auto_optimize === false) return "";
+      hand.tell("正在看图编写微动描述…");
+      // What comes to life by itself needs no writer.
+      const answer = await chat.optimizeLivePrompt({ image: imageUrl }).catch(() => undefined);
+      writing = answer?.credits ?? 0;
+      return trimmedText(answer?.prompt);
+    }
+    const prompt = trimmedText(args.prompt) || (await written()) || motionOf(args.motion);
+
+    const source = String(node.id);
+    const title = titled(args.title, `${node.title || "图片"} · Live 实况`);
+    const { mediaWidth, mediaHeight, width, height } = node;
+    const made = await hand.call(
+      "canvas_write_node",
+      {
+        ...{ kind: "video", title, prompt, ...settings, livePhoto: true },
+        ratio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, RATIOS),
+        reference_node_ids: [source],
+        derivedFrom: source,
+      },
+      { durable: true, timeoutMs: CREATE_MS },
+    );
+    const node_id = made.ok && (made.node_id || made.data?.node_id);
+    if (!node_id) return { ok: false, error: made.error || "创建 Live 实况节点失败" };
+
+    const film = await submitVideoNode({ node_id }, context);
+    const mediaUrl = film.data?.mediaUrl;
+    // Refused, stopped, or still being made: its own words say which.
+    if (!film.ok || !mediaUrl) return { node_id, ...film };
+    const credits = film.credits === undefined ? undefined : film.credits + writing;
+    const data = { node_id, source_node_id: source, mediaUrl, prompt, credits };
+    try {
+      hand.tell("正在打包成手机动态照片…");
+      const { outputs } = await encodeLivePhoto({ still: imageUrl, video: mediaUrl, name: title });
+      const live = {
+        stillSrc: imageUrl,
+        videoSrc: mediaUrl,
+        prompt,
+        target: "google",
+        outputs,
+        at: Date.now(),
+      };
+      await hand.call("canvas_patch_node", { id: node_id, live });
+      return { ok: true, node_id, credits, data: { ...data, liveOutputs: outputs } };
+    } catch (error: any) {
+      context.log(`[agent-live] 打包失败，节点上是微动视频：${error?.message}`);
+      const note = `微动视频已完成，但没能打包成手机动态照片：${error?.message}`;
+      return { ok: true, node_id, credits, data: { ...data, note } };
+    }
+  });
+}
