@@ -218,7 +218,7 @@ export function startServices(surroundings: Surroundings) {
       generations.attach({ ...submission, nodeId, projectName });
     },
   });
-  answerGenerations(channels, generations);
+  answerGenerations(channels, generations, () => generation.paidPictures.awaited());
   const isPending = ({ state }: { state: string }) => state !== "succeeded" && state !== "failed";
   life.work.pictures = gateway.imagesUnderWay;
   life.work.generations = () =>

@@ -134,6 +134,9 @@ test("a reload does not part an edit from its node", async () => {
   await shows("正在执行「AI 消除」");
   await page.reload();
   await page.waitForFunction(() => window.canvasDemo?.getState().nodes.length === 2);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  // Whoever reads here that it failed would buy it again.
+  expect(await result()).toMatchObject({ status: "generating" });
   await expect.poll(result, { timeout: 20_000 }).toMatchObject({ status: "ready", error: "" });
   expect(await nodes()).toHaveLength(2);
   expect(await paid()).toBe(before + 1);

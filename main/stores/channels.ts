@@ -1,4 +1,5 @@
 import { channels as table } from "../../common/channels";
+import type { InflightNode } from "../../common/records/generation-jobs";
 import type { WorkspaceManager } from "../agent/workspace-guard";
 import type { MainChannels } from "../channels";
 import type { FolderStore } from "./folder-store";
@@ -38,11 +39,19 @@ export function answerProjects(
   return () => [...unsaved];
 }
 
-export function answerGenerations({ handle }: MainChannels, ledger: GenerationLedger) {
+/** Pictures have no tasks; who makes them knows which nodes still wait. */
+export function answerGenerations(
+  { handle }: MainChannels,
+  ledger: GenerationLedger,
+  pictures: () => InflightNode[],
+) {
   const { generations } = table;
   handle(generations.list, (request) => ledger.list(request ?? {}));
   handle(generations.ack, (request) => ledger.ack(request ?? {}));
-  handle(generations.inflight, () => ledger.listInflight());
+  handle(generations.inflight, () => ({
+    ok: true as const,
+    nodes: [...ledger.listInflight().nodes, ...pictures()],
+  }));
 }
 
 export function answerKnowledge({ handle }: MainChannels, base: KnowledgeBase) {

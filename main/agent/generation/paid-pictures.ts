@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { InflightNode } from "../../../common/records/generation-jobs";
 import { isRecord } from "../../../common/values";
 import type { Gateway } from "../../gateway";
 import { readJson, writeFileAtomic } from "../../shell/json-files";
@@ -60,6 +61,9 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       (one) => isRecord(one) && isRecord(one.order) && Date.now() - one.createdAt < KEEP_MS,
     ),
   );
+
+  /** Nodes whose pictures are being made. */
+  const expected = new Map<string, InflightNode>();
 
   function save() {
     try {
@@ -145,6 +149,20 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     });
 
   return {
+    /** A node waits for a picture that is being bought, until the function that is answered is called. */
+    expect(nodeId: string, projectName: string): () => void {
+      expected.set(nodeId, { nodeId, projectName, at: Date.now() });
+      return () => void expected.delete(nodeId);
+    },
+
+    /** The nodes that will still get their pictures, whatever the page knows of it. */
+    awaited: (): InflightNode[] => [
+      ...expected.values(),
+      ...[...parcels].flatMap(({ nodeId, project, createdAt }) =>
+        nodeId ? [{ nodeId, projectName: project, at: createdAt }] : [],
+      ),
+    ],
+
     /** Takes over what was paid for; answers when all of it stands on the canvas. */
     async land(
       order: PictureOrder,

@@ -9,7 +9,7 @@ const LANDING_MS = 30_000;
 
 export interface PurchaseOptions {
   /** Brings what was paid for to the canvas. */
-  paidPictures: Pick<PaidPictures, "land">;
+  paidPictures: Pick<PaidPictures, "expect" | "land">;
   wait?(ms: number): Promise<unknown>;
 }
 
@@ -27,14 +27,23 @@ export interface Purchase {
 export const createPurchases =
   ({ paidPictures, wait = sleep }: PurchaseOptions) =>
   async ({ order, workspace, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
-    let bought: Parameters<PaidPictures["land"]>[2];
+    const arrived = nodeId ? paidPictures.expect(nodeId, workspace) : () => undefined;
+    let delivery: ReturnType<PaidPictures["land"]>;
     try {
-      bought = { generated: await request() };
-    } catch (error: any) {
-      if (!error?.recoveryId) return failed(error, "生成失败");
-      bought = { recoveryId: error.recoveryId };
+      const bought = await request().then(
+        (generated) => ({ generated }),
+        (error) => {
+          // It exists, and only has to be fetched again.
+          if (error?.recoveryId) return { recoveryId: String(error.recoveryId) };
+          throw error;
+        },
+      );
+      delivery = paidPictures.land(order, workspace, bought, nodeId);
+    } catch (error) {
+      return failed(error, "生成失败");
+    } finally {
+      arrived();
     }
-    const delivery = paidPictures.land(order, workspace, bought, nodeId);
     const landed = await Promise.race([delivery, wait(LANDING_MS).then(() => null)]);
     if (!landed) return underWay("图片已生成并计费，画布暂时没有响应；恢复后会自动放上画布，不要重新生成");
     return landed.ok

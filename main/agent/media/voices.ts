@@ -18,11 +18,19 @@ const refuse = (error: string): ToolResult => ({ ok: false, error });
 export function createVoiceOp(gateway: Voices) {
   const actions: Record<string, (args: ToolArgs, hand: Hand) => Promise<ToolResult>> = {
     async list() {
-      const [customVoices, systemVoices] = await Promise.all([
-        gateway.listAudioVoices(),
-        gateway.listMinimaxVoices("all"),
-      ]);
-      return { ok: true, data: { customVoices, systemVoices: systemVoices.slice(0, SYSTEM_VOICES) } };
+      const lists = await Promise.allSettled([gateway.listAudioVoices(), gateway.listMinimaxVoices("all")]);
+      const [custom, system] = lists;
+      const failures = lists.flatMap((list) => (list.status === "rejected" ? [list.reason] : []));
+      // "You have no voices" would be wrong when nobody could look.
+      if (failures.length === lists.length) throw failures[0];
+      const data = {
+        customVoices: custom.status === "fulfilled" ? custom.value : null,
+        systemVoices: system.status === "fulfilled" ? system.value.slice(0, SYSTEM_VOICES) : null,
+      };
+      return {
+        ok: true,
+        data: failures.length > 0 ? { ...data, warning: `部分音色没能读取：${failures[0]?.message}` } : data,
+      };
     },
     async clone(args, hand) {
       if (!args.node_id) return refuse("克隆音色需要提供画布上的音频节点 node_id");

@@ -122,6 +122,12 @@ test.each<
     {},
     { sent: 0, node: { status: "error", error: expect.stringMatching(/^上次出图中断：/) } },
   ],
+  [
+    "a picture that the agent is buying will come",
+    { type: "image" },
+    { inflight: true },
+    { sent: 0, node: { status: "generating", error: "" } },
+  ],
 ])("after a restart: %s", async (_, stored, ledger, { sent, asked, node }) => {
   const now = await reopen(stored, ledger);
   expect(now.sent).toHaveLength(sent);

@@ -52,6 +52,8 @@ export function installResumption(canvas: Canvas) {
     const known = job ? `${job.state}/${job.taskKey || job.pollUrl}` : "none";
     canvas.traceResume("resume:node", `${node.id} job=${known} nodeTask=${remoteTaskId || "-"}`);
     if (node.type === "image") {
+      // The agent's pictures come to their nodes by themselves.
+      if (await isUnderWay(run.nodeId)) return canvas.followElsewhere(run.nodeId);
       throw new Interrupted(
         "上次出图中断",
         "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
@@ -88,10 +90,14 @@ export function installResumption(canvas: Canvas) {
     );
   }
 
+  async function isUnderWay(nodeId: string): Promise<boolean> {
+    const inflight = await canvas.bridge?.generations?.inflight().catch(() => undefined);
+    return inflight?.nodes.some((one) => one.nodeId === nodeId) === true;
+  }
+
   /** There is neither a job nor a recorded task. */
   async function lastResort(run: Run) {
-    const inflight = await canvas.bridge?.generations?.inflight().catch(() => undefined);
-    if (inflight?.nodes.some((one) => one.nodeId === run.nodeId)) {
+    if (await isUnderWay(run.nodeId)) {
       canvas.traceResume("inflight:wait", run.nodeId);
       run.show({ resumed: true, error: "" });
       canvas.toast("上次的提交还在进行，正在等它返回任务号（不会重新生成）");

@@ -61,6 +61,14 @@ test("numbered references stand three in a row, and a new version takes the old 
   });
 });
 
+test("what was made from a picture stands beside it, and never takes its place", () => {
+  const source = image("@图1 猫", { src: "kelvo-media://media/a.png" });
+  for (const far of ["别的", "更远的"]) image(far).x += 4000;
+  const made = image("@图1 猫", { src: "kelvo-media://media/b.png", derivedFrom: source.id });
+  expect([source.src, made.id === source.id]).toEqual(["kelvo-media://media/a.png", false]);
+  expect([made.x, made.y]).toEqual([source.x + source.width + 40, source.y]);
+});
+
 test("rows that programs once left become columns, once", () => {
   const titles = ["Clip01_KF1", "Clip01_KF2", "Clip02_KF1", "Clip02_KF2"];
   const row = (y: number, width: number, gap: number) =>

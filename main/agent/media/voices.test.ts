@@ -1,0 +1,49 @@
+import { expect, test, vi } from "vitest";
+import type { ToolContext } from "../types";
+import { createVoiceOp } from "./voices";
+
+const voice = { id: "v1", name: "阿明", durationSec: 3, previewUrl: "" };
+
+function createRig(changes: object = {}) {
+  const gateway = {
+    listAudioVoices: async () => [voice],
+    listMinimaxVoices: async () => Array.from({ length: 99 }, (_, index) => ({ id: `s${index}` })) as any,
+    createAudioVoice: vi.fn(async () => voice),
+    deleteAudioVoice: vi.fn(async () => ({ id: "v1", deleted: true })),
+    ...changes,
+  };
+  const patched: any[] = [];
+  const node = { id: "n", type: "audio", title: "", src: "kelvo-media://media/a.mp3" };
+  const canvas = {
+    async call(tool: string, args: any) {
+      if (tool === "canvas_patch_node") patched.push(args);
+      return { ok: true, error: "", data: node };
+    },
+  };
+  const context = { canvas, workspace: "", mediaDir: "/media", emit: () => undefined };
+  const run = (args: object) => createVoiceOp(gateway).audioVoiceOp(args, context as unknown as ToolContext);
+  return { run, gateway, patched };
+}
+
+const signedOut = async () => {
+  throw new Error("请先登录");
+};
+
+test("voices that could not be read are not told as none", async () => {
+  const { data } = await createRig().run({});
+  expect([data.customVoices, data.systemVoices.length]).toEqual([[voice], 60]);
+  const some = await createRig({ listAudioVoices: signedOut }).run({ action: "list" });
+  expect(some.data).toMatchObject({ customVoices: null, warning: expect.stringContaining("请先登录") });
+  const none = createRig({ listAudioVoices: signedOut, listMinimaxVoices: signedOut });
+  expect(await none.run({})).toMatchObject({ ok: false, error: "请先登录" });
+});
+
+test("a voice is cloned from the sound of a node, which remembers it", async () => {
+  const { run, gateway, patched } = createRig();
+  expect(await run({ action: "clone", node_id: "n" })).toMatchObject({ ok: true, data: { voiceId: "v1" } });
+  const sample = { name: "克隆音色", audioBase64: "kelvo-media://media/a.mp3" };
+  expect(gateway.createAudioVoice).toHaveBeenCalledWith(sample);
+  expect(patched).toEqual([{ id: "n", audioVoiceId: "v1" }]);
+  expect(await run({ action: "delete" })).toMatchObject({ ok: false });
+  expect(gateway.deleteAudioVoice).not.toHaveBeenCalled();
+});
