@@ -120,6 +120,8 @@ export function installComposerSurfaces(shell: Shell): void {
     for (const type of ["scroll", "focus"]) {
       input.addEventListener(type, () => shell.renderComposerFlair(input));
     }
+    // What is drawn behind the text moves when an attachment comes above it, or when lines break elsewhere.
+    new ResizeObserver(() => shell.renderComposerFlair(input)).observe(form);
     // The sender empties the text box without a word.
     form.addEventListener("submit", () => requestAnimationFrame(() => shell.followSkillCommand(input)));
     input.addEventListener("click", () => {
