@@ -167,6 +167,8 @@ export interface MinimaxVoice {
 
 export interface TranscriptionRequest {
   audioBase64: string;
+  mimeType?: string;
+  seconds?: number;
   model?: string;
   language?: string;
   timeout?: number;

@@ -1,10 +1,10 @@
 import { dataOf } from "../../answer";
+import { encodeWav } from "../../sound/wav";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { mediaEvent, readableOrigin, releaseMedia } from "../core/media-probe";
 import type { CanvasNode } from "../core/types";
-import { encodeWav } from "../generation/voice/wav";
 import { ensureLinkNode } from "./link-node";
 import type { LinkWork } from "./resolve";
 import { SHORTEST, trimRange } from "./trim-panel";

@@ -3,6 +3,7 @@ import { installAttachments } from "../attachments/buckets";
 import { installAttachmentIntake } from "../attachments/intake";
 import { installSkillCommands } from "../skills/commands";
 import { installSkillPicker } from "../skills/picker";
+import { installVoiceInput } from "../voice";
 import { installMentions } from "./mentions";
 import { installModelPickers } from "./models";
 import { installComposerPicker } from "./picker";
@@ -20,4 +21,5 @@ export const composerModules: ((shell: Shell) => void)[] = [
   installSkillPicker,
   installSkillCommands,
   installComposerToolbar,
+  installVoiceInput,
 ];

@@ -1,9 +1,15 @@
+import {
+  formatClock,
+  openTake,
+  recordingErrorText,
+  recordingSupported,
+  type Take,
+} from "../../../sound/microphone";
+import { recordingToWav } from "../../../sound/wav";
+import { drawLevels } from "../../../sound/wave";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";
-import { openTake, recordingErrorText, recordingSupported, type Take } from "./microphone";
-import { recordingToWav } from "./wav";
-import { drawLevels } from "./wave";
 
 /** A finished take that waits for its use. */
 export interface Recording {
@@ -31,9 +37,6 @@ declare module "../../core/canvas" {
 
 export const RECORD_MAX_SECONDS = 30;
 const TICK_MS = 200;
-
-export const formatClock = (seconds: number) =>
-  `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 
 /** Where the page listens to, and how far it is. */
 interface Session {

@@ -1,12 +1,13 @@
 import { chooseEmotionReference } from "../../../../common/models/audio-roles";
 import { CLONE_AUDIO_MODEL } from "../../../../common/models/catalogue";
 import { icon } from "../../../markup";
+import { formatClock } from "../../../sound/microphone";
+import { drawPeaks } from "../../../sound/wave";
 import { type Canvas, extend } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode, Reference } from "../../core/types";
 import { onAction } from "../card/controls";
-import { formatClock, RECORD_MAX_SECONDS } from "./recorder";
-import { drawPeaks } from "./wave";
+import { RECORD_MAX_SECONDS } from "./recorder";
 
 declare module "../../core/canvas" {
   interface Canvas {

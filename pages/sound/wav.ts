@@ -1,8 +1,8 @@
 /** Decoded sound, as much of it as is read here. */
 export type Samples = Pick<AudioBuffer, "sampleRate" | "getChannelData">;
 
-/** The first channel as a WAV file: mono, 16 bits. */
-export function encodeWav(sound: Samples): Uint8Array {
+/** The first channel as a WAV file: mono, 16 bits; `whole` makes whole numbers of its samples. */
+export function encodeWav(sound: Samples, whole = Math.trunc): Uint8Array {
   const samples = sound.getChannelData(0);
   const bytes = new Uint8Array(44 + 2 * samples.length);
   const view = new DataView(bytes.buffer);
@@ -21,7 +21,7 @@ export function encodeWav(sound: Samples): Uint8Array {
   view.setUint32(40, 2 * samples.length, true);
   samples.forEach((sample, index) => {
     const level = Math.max(-1, Math.min(1, sample));
-    view.setInt16(44 + 2 * index, Math.trunc(level * (level < 0 ? 32768 : 32767)), true);
+    view.setInt16(44 + 2 * index, whole(level * (level < 0 ? 32768 : 32767)), true);
   });
   return bytes;
 }
@@ -45,6 +45,32 @@ const inlined = (blob: Blob) =>
     reader.readAsDataURL(blob);
   });
 
+export async function decodeTake(take: Blob): Promise<AudioBuffer> {
+  if (typeof AudioContext === "undefined" || typeof OfflineAudioContext === "undefined") {
+    throw new Error("当前环境不支持音频解码");
+  }
+  const decoder = new AudioContext();
+  try {
+    return await decoder.decodeAudioData(await take.arrayBuffer());
+  } finally {
+    void decoder.close();
+  }
+}
+
+/** One channel at another rate, cut off after so many samples. */
+export function mixDown(
+  sound: AudioBuffer,
+  rate: number,
+  samples = Math.round(sound.duration * rate),
+): Promise<AudioBuffer> {
+  const mixer = new OfflineAudioContext(1, Math.max(1, samples), rate);
+  const source = mixer.createBufferSource();
+  source.buffer = sound;
+  source.connect(mixer.destination);
+  source.start();
+  return mixer.startRendering();
+}
+
 const HIGHEST_RATE = 24_000;
 
 /**
@@ -52,23 +78,8 @@ const HIGHEST_RATE = 24_000;
  * below two megabytes.
  */
 export async function recordingToWav(take: Blob): Promise<{ dataUrl: string; peaks: number[] }> {
-  if (typeof AudioContext === "undefined" || typeof OfflineAudioContext === "undefined") {
-    throw new Error("当前环境不支持音频解码");
-  }
-  const decoder = new AudioContext();
-  let sound: AudioBuffer;
-  try {
-    sound = await decoder.decodeAudioData(await take.arrayBuffer());
-  } finally {
-    void decoder.close();
-  }
-  const rate = Math.min(HIGHEST_RATE, sound.sampleRate || HIGHEST_RATE);
-  const mixer = new OfflineAudioContext(1, Math.max(1, Math.round(sound.duration * rate)), rate);
-  const source = mixer.createBufferSource();
-  source.buffer = sound;
-  source.connect(mixer.destination);
-  source.start();
-  const mono = await mixer.startRendering();
+  const sound = await decodeTake(take);
+  const mono = await mixDown(sound, Math.min(HIGHEST_RATE, sound.sampleRate || HIGHEST_RATE));
   const file = new Blob([encodeWav(mono) as BlobPart], { type: "audio/wav" });
   return { dataUrl: await inlined(file), peaks: audioPeaks(mono) };
 }

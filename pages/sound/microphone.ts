@@ -10,7 +10,23 @@ export interface Take {
 
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/ogg;codecs=opus"];
 const LEVELS_MAX = 600;
-const SAMPLE_MS = 25;
+
+/** How a take is listened to: each `every` milliseconds the latest samples, from -1 to 1, give one level. */
+export interface Meter {
+  every: number;
+  samples: number;
+  levelOf(samples: Float32Array): number;
+}
+
+const PEAKS: Meter = {
+  every: 25,
+  samples: 1024,
+  levelOf: (samples) =>
+    Math.min(1, 1.35 * samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0)),
+};
+
+export const formatClock = (seconds: number) =>
+  `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 
 export const recordingSupported = () =>
   typeof MediaRecorder !== "undefined" && Boolean(navigator.mediaDevices?.getUserMedia);
@@ -27,19 +43,18 @@ export const recordingErrorText = (error: any): string =>
   ERRORS[error?.name] ?? `录音失败：${error?.message || "未知错误"}`;
 
 /** Listens along, on its own timer: frames are not drawn while the window is hidden. */
-function measure(stream: MediaStream, levels: number[]): () => void {
+function measure(stream: MediaStream, levels: number[], meter: Meter): () => void {
   const context = new AudioContext();
   const analyser = context.createAnalyser();
-  analyser.fftSize = 1024;
+  analyser.fftSize = meter.samples;
   context.createMediaStreamSource(stream).connect(analyser);
   void context.resume().catch(() => undefined);
-  const samples = new Uint8Array(1024);
+  const samples = new Float32Array(meter.samples);
   const timer = setInterval(() => {
-    analyser.getByteTimeDomainData(samples);
-    const loudest = samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample - 128)), 0);
-    levels.push(Math.min(1, (loudest / 128) * 1.35));
+    analyser.getFloatTimeDomainData(samples);
+    levels.push(meter.levelOf(samples));
     if (levels.length > LEVELS_MAX) levels.shift();
-  }, SAMPLE_MS);
+  }, meter.every);
   return () => {
     clearInterval(timer);
     void context.close().catch(() => undefined);
@@ -47,7 +62,7 @@ function measure(stream: MediaStream, levels: number[]): () => void {
 }
 
 /** `isWanted` is asked once the user has allowed it: that may take long, and nothing may listen for nobody. */
-export async function openTake(isWanted: () => boolean): Promise<Take | undefined> {
+export async function openTake(isWanted: () => boolean, meter = PEAKS): Promise<Take | undefined> {
   const audio = { channelCount: 1, echoCancellation: true, noiseSuppression: true };
   const stream = await navigator.mediaDevices.getUserMedia({ audio });
   const levels: number[] = [];
@@ -73,7 +88,7 @@ export async function openTake(isWanted: () => boolean): Promise<Take | undefine
     });
     recorder.start();
     try {
-      endMeasuring = measure(stream, levels);
+      endMeasuring = measure(stream, levels, meter);
     } catch {
       // The take goes on without its waveform.
     }
