@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
-import { choosePath } from "./boxes";
+import { choosePath, pressButton } from "./boxes";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -19,12 +20,10 @@ const say = (page: Page, text: string) =>
     input.form!.requestSubmit();
   }, text);
 
-test("a script for the canvas's folder is written and run there, and its card shows what changed", async () => {
-  const folder = join(program.userData, "片场");
+/** A new canvas that is bound to a folder of its own. */
+async function openBoundCanvas(page: Page, name: string): Promise<string> {
+  const folder = join(program.userData, name);
   mkdirSync(join(folder, "assets"), { recursive: true });
-  for (const name of ["雨.png", "猫.jpg", "说明.txt"]) writeFileSync(join(folder, "assets", name), "12345");
-  const page = await program.page();
-  await signIn(program, page);
   await page.click("[data-route='projects']");
   await page.click("#createButton");
   await page.click("[data-create='canvas']");
@@ -32,6 +31,14 @@ test("a script for the canvas's folder is written and run there, and its card sh
   const picked = page.evaluate(() => window.replica!.pickAgentWorkspace!());
   await choosePath(page, folder, "添加此文件夹");
   expect(await picked).toBe(folder);
+  return folder;
+}
+
+test("a script for the canvas's folder is written and run there, and its card shows what changed", async () => {
+  const page = await program.page();
+  await signIn(program, page);
+  const folder = await openBoundCanvas(page, "片场");
+  for (const name of ["雨.png", "猫.jpg", "说明.txt"]) writeFileSync(join(folder, "assets", name), "12345");
 
   await say(page, "写一个脚本把 assets 里的图片列成 CSV");
   await page.waitForSelector(".chat-subtask.is-completed");
@@ -41,4 +48,40 @@ test("a script for the canvas's folder is written and run there, and its card sh
   const table = readFileSync(join(folder, "images.csv"), "utf8");
   expect(table.trim().split("\r\n").sort()).toEqual(['"猫.jpg","5"', '"雨.png","5"', "文件名,字节数"].sort());
   await page.close();
+});
+
+test("a command that changes more than files waits for the user; one that is running ends with the program", async () => {
+  const page = await program.page();
+  const folder = await openBoundCanvas(page, "另一个");
+  writeFileSync(
+    join(folder, "wait.cjs"),
+    'require("fs").writeFileSync("started", ""); setInterval(() => {}, 1000);',
+  );
+  const envelope = (content: object) => ({ content: JSON.stringify(content) });
+  const run = (command: string) => envelope({ tool: "run_command", args: { command } });
+  await program.practice.answer([
+    envelope({ kind: "delegate", brief: "整理" }),
+    run("git stash clear"),
+    run("git push --force"),
+    run(`node ${join(folder, "wait.cjs")}`),
+  ]);
+  await say(page, "整理这个文件夹");
+  await page.waitForSelector("#toolConfirmReject");
+  const asked = await page.$eval(".modal", (modal) => modal.textContent);
+  expect(asked).toContain("git stash clear");
+  expect(asked).not.toContain("不再询问");
+  await page.click("#toolConfirmReject");
+
+  await expect.poll(() => existsSync(join(folder, "started")), { timeout: 10_000 }).toBe(true);
+  const steps = await page.$$eval(".chat-subtask li", (items) => items.map((item) => item.textContent));
+  expect(steps).toEqual([
+    expect.stringContaining("用户拒绝 git stash clear"),
+    expect.stringContaining("拒绝执行 git push --force"),
+  ]);
+  const running = () => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
+  expect(running()).not.toBe("");
+  const quit = program.quit();
+  await pressButton(page, "仍然彻底退出");
+  await quit;
+  expect(running()).toBe("");
 });
