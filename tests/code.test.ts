@@ -47,6 +47,15 @@ test("a script for the canvas's folder is written and run there, and its card sh
   expect(card).toContain("images.csv（新建）");
   const table = readFileSync(join(folder, "images.csv"), "utf8");
   expect(table.trim().split("\r\n").sort()).toEqual(['"猫.jpg","5"', '"雨.png","5"', "文件名,字节数"].sort());
+
+  // The next run's task has a card of its own.
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
+  await say(page, "再写一个脚本把 assets 里的图片列成 CSV");
+  await page.waitForFunction(() => document.querySelectorAll(".chat-subtask.is-completed").length === 2);
+  const cards = await page.$$eval(".chat-subtask", (cards) => cards.map((card) => card.textContent));
+  expect(cards[0]).toBe(card);
+  expect(cards[1]).toContain("· images.csv");
+  expect(cards[1]).not.toContain("新建");
   await page.close();
 });
 
@@ -78,6 +87,10 @@ test("a command that changes more than files waits for the user; one that is run
     expect.stringContaining("用户拒绝 git stash clear"),
     expect.stringContaining("拒绝执行 git push --force"),
   ]);
+  const asking = await page.evaluate(() =>
+    window.replica!.exportChatHistory!().filter((entry) => (entry as any).tool === "run_command"),
+  );
+  expect(asking).toMatchObject([{ status: "failed", error: "user_rejected" }]);
   const running = () => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
   expect(running()).not.toBe("");
   const quit = program.quit();

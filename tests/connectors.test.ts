@@ -46,7 +46,9 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   await page.waitForSelector("#canvasPage:not([hidden])");
 
   await say(page, call("connect_connector", { id: "notes" }));
-  expect(await decide(page, "Approve")).toContain("连接外部软件");
+  const started = await decide(page, "Approve");
+  expect(started).toContain("连接外部软件");
+  expect(started).toContain(SERVER);
   await atRest(page);
   const rows: any = await page.evaluate(() => window.kelvoDesktop!.connectors.list());
   expect(rows.data.at(-1)).toMatchObject({ id: "notes", state: "connected", toolCount: 3 });

@@ -38,6 +38,15 @@ const tools = [
   { name: "退出" },
 ];
 
+if (manner === "talkative") {
+  const long = "说".repeat(500);
+  const properties = Object.fromEntries(
+    Array.from({ length: 80 }, (_, at) => [`p${at}`, { description: long }]),
+  );
+  for (let at = 0; at < 90; at += 1)
+    tools.push({ name: `t${at}`, description: long, inputSchema: { properties } });
+}
+
 const calls = {
   "Write-Note"({ text: note, page }) {
     if (!note.trim()) return text("空的便签", { isError: true });

@@ -55,6 +55,8 @@ export interface ToolDefinition {
   /** The user approves each call before it runs; only with "cost" or "external". */
   needsConfirm?: boolean | ((args: ToolArgs) => boolean);
   confirmEditableFields?: readonly string[];
+  /** What the user should know besides the arguments before approving. */
+  confirmDetails?(args: ToolArgs): Record<string, string>;
   /** What a call does depends on its arguments alone, so no approval can stand for later ones. */
   confirmEach?: boolean;
   /** Null when the price is not known. */

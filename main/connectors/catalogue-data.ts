@@ -10,7 +10,13 @@ export interface ConnectorRow {
   aliases?: readonly string[];
   downloadUrl: string;
   integrationHint?: "download" | "connect";
-  mcp: { kind: "stdio" | "http"; defaultPort: number; hint: string };
+  mcp: {
+    kind: "stdio" | "http";
+    defaultPort: number;
+    hint: string;
+    /** In its place when the program came without the server. */
+    downloadHint?: string;
+  };
 }
 
 export const CATEGORY_LABEL: Record<string, string> = {
@@ -211,6 +217,8 @@ export const CONNECTOR_CATALOG: readonly ConnectorRow[] = [
       kind: "stdio",
       defaultPort: 0,
       hint: "已内置微软官方 @playwright/mcp 服务（自动持久化独立登录目录），点击连接即可秒连，无需等待 npx 下载；适合用无障碍树高速精准填写多字段长表单与上传文件。",
+      downloadHint:
+        "首次连接会用 npx 下载微软官方 @playwright/mcp 服务，需要联网和 Node.js 18 以上版本；适合用无障碍树高速精准填写多字段长表单与上传文件。",
     },
   },
 ];

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { CATEGORY_LABEL, CONNECTOR_CATALOG, MCP_TEMPLATES } from "./catalogue-data";
+import { resolveLocalPlaywrightMcpCli } from "./commands";
 import { type BuiltinServer, type McpEntry, serverId } from "./config";
 import { findProgram, type InstalledProgram, readInstalledSoftware } from "./installed";
 
@@ -55,7 +56,7 @@ export function createConnectorCatalog(options: ConnectorCatalogOptions = {}) {
         integrationHint,
         installed: path !== "",
         path,
-        hint: mcp.hint,
+        hint: mcp.downloadHint && !resolveLocalPlaywrightMcpCli() ? mcp.downloadHint : mcp.hint,
         transport: mcp.kind,
         port: mcp.defaultPort,
         configured: builtinMcpServers.some((server) => server.id === id),

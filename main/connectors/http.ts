@@ -1,3 +1,4 @@
+import { redacted } from "../shell/redact";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
 import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transport";
@@ -72,7 +73,7 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
     if (status === 202 || status === 204) return void response.body?.cancel();
     if (!response.ok) {
       const text = (await readWhole(response, ERROR_CHARS)).slice(0, ERROR_CHARS).trim();
-      throw new Error(`HTTP ${status}${text && ` ${text}`}`);
+      throw new Error(`HTTP ${status}${text && ` ${redacted(text)}`}`);
     }
     if (response.headers.get("content-type")?.includes("text/event-stream")) {
       const take = createLineReader({

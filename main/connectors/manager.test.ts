@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { catalogueLine } from "../agent/tools/catalogue";
 import { createMcpManager, type McpManager, type McpManagerOptions } from "./manager";
 
 const SERVER = resolve(import.meta.dirname, "../../tests/outside-server.mjs");
@@ -107,6 +108,15 @@ test("a program that hangs, floods or dies holds up nobody else", async () => {
   expect(stateOf("good")).toMatchObject({ state: "disconnected", error: "进程退出 code=1 signal=-" });
   expect([manager.toolDefinitions(), changes]).toEqual([[], before + 1]);
   expect(await manager.connect("good")).toMatchObject({ ok: true, data: { toolCount: 3 } });
+});
+
+test("a program that talks too much leaves room for the conversation", async () => {
+  start({ talks: server("talkative") });
+  expect(await manager.connect("talks")).toMatchObject({ data: { toolCount: 60 } });
+  const lines = manager.toolDefinitions().map(catalogueLine);
+  expect(lines.length).toBeGreaterThan(5);
+  expect(lines.join("").length).toBeLessThan(31_000);
+  expect(manager.listServers()[0].tools).toHaveLength(60);
 });
 
 test("programs that do not want to end are gone after a quit, with their children, all in the time of one", async () => {

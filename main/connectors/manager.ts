@@ -1,4 +1,5 @@
 import { isRecord, trimmedText } from "../../common/values";
+import { catalogueLine } from "../agent/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../agent/types";
 import { type ConfigOptions, createMcpConfig, type McpServer, serverId } from "./config";
 import { createHttpTransport } from "./http";
@@ -44,6 +45,23 @@ export interface McpManagerOptions extends ConfigOptions {
 }
 
 export type McpManager = ReturnType<typeof createMcpManager>;
+
+/** What the model reads of connectors' tools; more would leave no room for the conversation. */
+const CATALOGUE_CHARS = 30_000;
+
+/** Tools that say too much lose their arguments' descriptions, or can only be reached through `connector_call`. */
+function withinLimit(tools: ToolDefinition[]): ToolDefinition[] {
+  let left = CATALOGUE_CHARS;
+  return tools.flatMap((tool) => {
+    const args = Object.entries(tool.args).map(([name, spec]) => [name, { ...spec, desc: "" }]);
+    const shown = [tool, { ...tool, args: Object.fromEntries(args) }].find(
+      (one) => catalogueLine(one).length <= left,
+    );
+    if (!shown) return [];
+    left -= catalogueLine(shown).length;
+    return [shown];
+  });
+}
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const refuse = (error: string) => ({ ok: false, error }) as const;
@@ -236,18 +254,20 @@ export function createMcpManager(options: McpManagerOptions) {
 
     /** The tools of all connected servers, as the agent gets them. */
     toolDefinitions: (): ToolDefinition[] =>
-      connected().flatMap(({ id, tools }) =>
-        tools.map(({ name, exposed, description, inputSchema }) => ({
-          name: exposed,
-          title: `${id} · ${oneLine(name, 80)}`,
-          description: `[外部连接器 ${id}] ${description || oneLine(name, 80)}。执行前需用户确认。`,
-          args: readArgs(inputSchema),
-          sideEffect: "external",
-          needsConfirm: true,
-          confirmEach: true,
-          group: `mcp:${id}`,
-          run: (args, { signal }) => callTool(exposed, args, signal),
-        })),
+      withinLimit(
+        connected().flatMap(({ id, tools }) =>
+          tools.map(({ name, exposed, description, inputSchema }) => ({
+            name: exposed,
+            title: `${id} · ${oneLine(name, 80)}`,
+            description: `[外部连接器 ${id}] ${description || oneLine(name, 80)}。执行前需用户确认。`,
+            args: readArgs(inputSchema),
+            sideEffect: "external",
+            needsConfirm: true,
+            confirmEach: true,
+            group: `mcp:${id}`,
+            run: (args, { signal }) => callTool(exposed, args, signal),
+          })),
+        ),
       ),
 
     /** For the end of the program: all at once, since one that hangs must not cost the others their time. */

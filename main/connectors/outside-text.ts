@@ -2,6 +2,8 @@ import { asText, isRecord } from "../../common/values";
 import type { ArgSpec } from "../agent/types";
 
 const MAX_TOOL_RESULT = 24_000;
+const MAX_ARGS = 50;
+const MAX_CHOICES = 50;
 
 /**
  * What a server says of itself stands among our own words to the model. In one line it can neither begin a section there
@@ -65,7 +67,10 @@ function readProperty(schema: Record<string, any>, required: boolean): ArgSpec {
   const isOpen = types.length > 1 || schema.anyOf || schema.oneOf;
   const choices = Array.isArray(schema.enum) ? schema.enum.map(String) : [];
   const isChoice =
-    type === "string" && choices.length > 0 && choices.every((one) => oneLine(one, 80) === one);
+    type === "string" &&
+    choices.length > 0 &&
+    choices.length <= MAX_CHOICES &&
+    choices.every((one) => oneLine(one, 80) === one);
   return {
     ...(!isOpen && { type }),
     ...(required && { required }),
@@ -82,6 +87,7 @@ export function readArgs(inputSchema: unknown): Record<string, ArgSpec> {
   return Object.fromEntries(
     Object.entries(isRecord(properties) ? properties : {})
       .filter(([name]) => /^[^\s\p{C}]{1,64}$/u.test(name))
+      .slice(0, MAX_ARGS)
       .map(([name, schema]) => [name, readProperty(isRecord(schema) ? schema : {}, needed.includes(name))]),
   );
 }

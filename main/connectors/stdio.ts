@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { inheritedEnv } from "../shell/child-env";
 import { killLeftovers, killTree } from "../shell/process-tree";
+import { redacted } from "../shell/redact";
 import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
@@ -61,7 +62,7 @@ export function createStdioTransport(options: StdioOptions): Transport {
     });
     const complaints = createLineReader({
       onLine(line) {
-        errors.push(line.trim().slice(0, STDERR_CHARS));
+        errors.push(redacted(line.trim().slice(0, STDERR_CHARS)));
         if (errors.length > STDERR_LINES) errors.shift();
       },
       onFlood,

@@ -1,6 +1,6 @@
 import { trimmedText } from "../../common/values";
 import type { ToolDefinition } from "../agent/types";
-import type { ConnectorCatalog } from "./catalogue";
+import { buildConnectorMcpEntry, type ConnectorCatalog, createBuiltinMcpServers } from "./catalogue";
 import { serverId } from "./config";
 import { connectConnector } from "./connect";
 import type { McpManager } from "./manager";
@@ -37,6 +37,15 @@ export function connectorRules(manager: McpManager): string {
   ].join("\n");
 }
 
+/** What a yes starts, or where it leads. */
+function describeServer(manager: McpManager, id: string, userDataPath: string): Record<string, string> {
+  const built = buildConnectorMcpEntry(id, { builtinServers: createBuiltinMcpServers(), userDataPath });
+  const known = manager.servers().find((server) => server.id === id);
+  const { command, args = [], url } = known ?? (built.error === undefined ? built.entry : {});
+  if (url) return { 地址: url.replace(/\?.*/, "") };
+  return command ? { 启动程序: [command, ...args].join(" ") } : {};
+}
+
 /** The agent's hands on the connections; the tools of each connected server come beside them. */
 export function createConnectorTools(options: ConnectorToolsOptions): ToolDefinition[] {
   const { manager, catalogue, userDataPath } = options;
@@ -70,6 +79,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
       sideEffect: "external",
       needsConfirm: true,
       confirmEach: true,
+      confirmDetails: ({ id }) => describeServer(manager, serverId(id), userDataPath),
       async run(args, { signal }) {
         const id = serverId(args.id);
         const stop = () => void manager.disconnect(id);

@@ -1,18 +1,5 @@
 import { StringDecoder } from "node:string_decoder";
-
-const REDACT_RULES: [RegExp, string][] = [
-  [/sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
-  [/Bearer\s+[\w.-]{20,}/g, "Bearer [REDACTED]"],
-  // In JSON the key's own quote stands before the colon.
-  [
-    /(api[_-]?key|access[_-]?token|token|password|passwd|secret)["']?\s*[:=]\s*["']?[^\s"',;]{6,}/gi,
-    "$1=[REDACTED]",
-  ],
-];
-
-/** What looks like a credential never reaches a model. */
-export const redacted = (text: string) =>
-  REDACT_RULES.reduce((rest, [pattern, by]) => rest.replace(pattern, by), text);
+import { redacted } from "../../shell/redact";
 
 /** Keeps the first bytes of two streams together; the rest is drained and forgotten. */
 export function createCapture(limit: number) {

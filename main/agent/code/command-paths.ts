@@ -14,15 +14,17 @@ export function refusedFolder(root: string, cwd: string): string {
   return stats.isDirectory() ? "" : `工作目录不是目录：${cwd}`;
 }
 
-/** The folders that options name, in all the ways to write them: "-C web", "-Cweb", "--dir web", "--dir=web". */
+/** The folders that options name, in all the ways to write them: "-C web", "-Cweb", "--dir web", "--di=web". */
 function foldersNamed(args: string[], options: readonly string[]): string[] {
   return args.flatMap((arg, index) => {
-    const option = options.find((one) =>
-      one.startsWith("--") ? arg === one || arg.startsWith(`${one}=`) : arg.startsWith(one),
-    );
-    if (!option) return [];
-    const attached = arg.slice(option.length).replace(/^=/, "");
-    return [attached || (args[index + 1] ?? "")];
+    const next = args[index + 1] ?? "";
+    if (!arg.startsWith("--")) {
+      const short = options.find((option) => !option.startsWith("--") && arg.startsWith(option));
+      return short ? [arg.slice(short.length) || next] : [];
+    }
+    const [name, ...value] = arg.split("=");
+    const isMeant = name.length > 3 && options.some((option) => option.startsWith(name));
+    return isMeant ? [value.join("=") || next] : [];
   });
 }
 

@@ -84,6 +84,7 @@ test("commands stay in the folder, however they are told to leave it", async () 
     ["ls", [], join(root, "missing")],
     ["git", ["-C", "../", "status"]],
     ["git", [`--git-dir=${outside}`, "status"]],
+    ["npm", ["--pref", outside, "test"]],
     ["make", [`-C${outside}`]],
     ["cat", ["/etc/passwd"]],
     ["cat", ["way-out/x"]],

@@ -64,7 +64,10 @@ const runCommand: CodeTool = async (task, given) => {
   const refused = await refusal(task, command, args, printable);
   if (refused) return refused;
   task.signal?.throwIfAborted();
-  const { settings, root, signal, runner } = task;
+  const { settings, root, signal, runner, workspace } = task;
+  // The user may have taken the folder back meanwhile.
+  const resolved = workspace.resolve(root);
+  if (!resolved.ok) return { result: { ok: false, error: resolved.error }, brief: `拒绝执行 ${short}` };
   const ran = await watchingFiles(task, () =>
     runner.runCommand({
       command,

@@ -37,10 +37,10 @@ export const GIT_CHANGES = new Set(
 /** Git's own names cannot be taken by an alias; any other word may stand for anything. */
 export const GIT_HARMLESS = new Set(
   (
-    "add am annotate apply archive bisect blame branch bundle cat-file check-attr check-ignore clone commit config " +
+    "add am annotate apply archive blame branch bundle cat-file check-attr check-ignore clone commit config " +
     "count-objects describe diff diff-files diff-index diff-tree fetch for-each-ref format-patch fsck gc grep " +
     "hash-object help init log ls-files ls-remote ls-tree merge-base mv name-rev notes pull range-diff reflog remote " +
-    "rev-list rev-parse revert rm shortlog show show-ref sparse-checkout status submodule symbolic-ref tag var " +
+    "rev-list rev-parse revert rm shortlog show show-ref sparse-checkout status symbolic-ref tag var " +
     "version whatchanged worktree"
   ).split(" "),
 );

@@ -123,7 +123,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       runId: run.id,
       tool,
       title,
-      args,
+      args: { ...args, ...call.tool!.confirmDetails?.(args) },
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,

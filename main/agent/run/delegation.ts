@@ -32,7 +32,12 @@ function commandConfirm(run: Run, taskId: string): AskCommand {
       };
       run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
       const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
-      return answer === true || (isRecord(answer) && answer.approve === true);
+      const ok = answer === true || (isRecord(answer) && answer.approve === true);
+      // The task's card tells how the command went; here the waiting is over.
+      const { id, tool, title } = request;
+      const error = ok ? "" : "user_rejected";
+      run.emit({ type: "agent:tool_result", id, tool, title, ok, error, step: run.state.steps });
+      return ok;
     })
   );
 }

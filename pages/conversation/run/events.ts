@@ -120,10 +120,10 @@ export function runEventHandlers(shell: Shell): Handlers {
     shell.renderRecentProjects();
   }
 
-  function subtask({ history }: RunNews, taskId: string): SubtaskEntry {
-    const known = history.findLast(
-      (entry): entry is SubtaskEntry => entry.kind === "subtask" && entry.taskId === taskId,
-    );
+  function subtask({ history, run }: RunNews, taskId: string): SubtaskEntry {
+    const known = history
+      .slice(history.indexOf(run.thinking))
+      .find((entry): entry is SubtaskEntry => entry.kind === "subtask" && entry.taskId === taskId);
     if (known) return known;
     const entry: SubtaskEntry = {
       kind: "subtask",

@@ -1,0 +1,13 @@
+const REDACT_RULES: [RegExp, string][] = [
+  [/sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
+  [/Bearer\s+[\w.-]{20,}/g, "Bearer [REDACTED]"],
+  // In JSON the key's own quote stands before the colon.
+  [
+    /(api[_-]?key|access[_-]?token|token|password|passwd|secret)["']?\s*[:=]\s*["']?[^\s"',;]{6,}/gi,
+    "$1=[REDACTED]",
+  ],
+];
+
+/** Without what looks like a credential: outside programs print theirs, and models and logs read along. */
+export const redacted = (text: string) =>
+  REDACT_RULES.reduce((rest, [pattern, by]) => rest.replace(pattern, by), text);
