@@ -3,6 +3,7 @@ import type { HostWire } from "./bridge/wire";
 import type { CanvasApi } from "./canvas/api";
 import type { SchedulesPage } from "./schedules";
 import type { Replica } from "./shell/replica";
+import type { SkillsPage } from "./skills";
 
 declare global {
   interface Window {
@@ -14,5 +15,6 @@ declare global {
     /** The canvas; exists once its script has run, which is after the shell's. */
     canvasDemo?: CanvasApi;
     kelvoSchedulesPage?: SchedulesPage;
+    kelvoSkillsPage?: SkillsPage;
   }
 }

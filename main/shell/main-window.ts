@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { type Host, type PageWindow, serveFolder } from "../../host";
 import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
 import type { Life } from "./life";
@@ -21,10 +22,14 @@ const POLICY = [
   "frame-ancestors 'none'",
 ].join("; ");
 
+/** Of the skills library the page shows pictures; a skill's other files are nothing for it to run. */
+const SKILL_PICTURE = /^\/skills\/.+\.(?:png|jpe?g|webp|gif)$/i;
+
 /** The window may open while the services still start: its page comes when there is somebody to answer it. */
 export function servePages(host: Host, folder: string, ready: Promise<void>) {
   host.server.handleOrigin(MAIN_ORIGIN, async (request) => {
     await ready;
+    if (SKILL_PICTURE.test(new URL(request.url).pathname)) return serveFolder(dirname(folder), request);
     const response = await serveFolder(folder, request);
     if (response.headers.get("content-type")?.startsWith("text/html")) {
       response.headers.set("content-security-policy", POLICY);

@@ -40,6 +40,13 @@ export function installSkillCatalogue(shell: Shell): void {
     Object.assign(state, { skillId: id, skillScope: "chatInput", skillFromComposer: false });
     shell.renderComposerControls?.();
     if (!silent) shell.showToast(`已选择技能：${skill.name}`);
+    // In a small window the composer steps aside once the canvas knows its size.
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        shell.openChatPane();
+        document.getElementById("chatInput")?.focus();
+      }),
+    );
     return true;
   }
 
