@@ -260,7 +260,9 @@ export function startServices(surroundings: Surroundings) {
     log,
   });
   answerKnowledge(channels, knowledge);
-  const generation = createGenerationTools({ gateway, canvas, projects, generations, userData, log });
+  const generation = createGenerationTools({
+    ...{ gateway, canvas, projects, generations, videoTools, userData, log },
+  });
   generation.resume();
   const commandRunner = createCommandRunner({ runtimes });
   const agent = registerAgentIpc({

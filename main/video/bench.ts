@@ -9,7 +9,7 @@ import { mediaName } from "../media/names";
 
 export interface BenchOptions {
   folder: Pick<MediaFolder, "addFile">;
-  materials: Pick<Materials, "localMediaPath">;
+  materials: Pick<Materials, "localMediaPath" | "materialToLocalFile">;
   ffmpeg: Ffmpeg;
 }
 

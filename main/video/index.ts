@@ -2,9 +2,11 @@ import { basename } from "node:path";
 import { type BenchOptions, createBench, hundredths } from "./bench";
 import { createCuts } from "./cuts";
 import { createEdits } from "./edits";
+import { createGrid } from "./grid";
 import { createScan } from "./shots";
 import { createTranscribe, type TranscribeAudio } from "./speech";
 import { createStitch } from "./stitch";
+import { createVoices } from "./voices";
 
 export type VideoTools = ReturnType<typeof createVideoTools>;
 
@@ -15,6 +17,7 @@ export interface VideoToolsOptions extends BenchOptions {
 /** Work on films where they lie. Every result is a new file of the media folder; only listening costs anything. */
 export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOptions) {
   const bench = createBench(options);
+  const transcribe = createTranscribe(bench, transcribeAudio);
   return {
     async probe({ url }: { url: string }) {
       const { file, seconds, width, height, fps, codec, hasSound } = await bench.open(url);
@@ -32,6 +35,8 @@ export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOpti
     ...createEdits(bench),
     stitchClips: createStitch(bench),
     scanShots: createScan(bench),
-    transcribe: createTranscribe(bench, transcribeAudio),
+    transcribe,
+    extractDialogueVoices: createVoices(bench, transcribe),
+    stitchImageGrid: createGrid(bench, options.materials),
   };
 }

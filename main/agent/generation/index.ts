@@ -2,32 +2,38 @@ import { join } from "node:path";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { ProjectStore } from "../../stores/project-store";
+import type { VideoTools } from "../../video";
 import type { CanvasBridge } from "../canvas-bridge";
 import { createAudioTool } from "./audio";
 import { createFilmTool } from "./film";
 import { createImageTool } from "./image";
+import { createGridTool } from "./image-grid";
 import { createPaidPictures } from "./paid-pictures";
 import { createPrices } from "./prices";
 import { writeVideoNode } from "./video-node";
+import { createVoiceTool } from "./voices";
 
 export interface GenerationOptions {
   gateway: Gateway;
   canvas: Pick<CanvasBridge, "call">;
   projects: Pick<ProjectStore, "list">;
   generations: GenerationLedger;
+  videoTools: Pick<VideoTools, "extractDialogueVoices" | "stitchImageGrid">;
   userData: string;
   log(line: string): void;
 }
 
 /** The tools that make media for the agent, and put them on the canvas. */
 export function createGenerationTools(options: GenerationOptions) {
-  const { gateway, generations, userData } = options;
+  const { gateway, generations, videoTools, userData } = options;
   const paidPictures = createPaidPictures({ ...options, file: join(userData, "paid-pictures.json") });
   return {
     ...createPrices(gateway),
     image: createImageTool({ gateway, paidPictures }),
     video: writeVideoNode,
     audio: createAudioTool({ gateway, generations }),
+    extractVoices: createVoiceTool(videoTools),
+    stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
     paidPictures,
     /** What an earlier start of the program has paid for still lands. */

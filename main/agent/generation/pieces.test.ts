@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import type { ToolContext } from "../types";
+import { createCanvas } from "./canvas.fixture";
+import { createGridTool } from "./image-grid";
+import { createVoiceTool } from "./voices";
+
+const media = "kelvo-media://media/";
+const context = (canvas: ReturnType<typeof createCanvas>) =>
+  ({ canvas, workspace: "雨", mediaDir: "/media", emit: () => undefined }) as unknown as ToolContext;
+
+test("voices stand beside their film and lead into the next ones; what was paid for is not lost with a node", async () => {
+  const canvas = createCanvas([
+    { id: "film", type: "video", src: `${media}film.mp4` },
+    { id: "next", type: "video" },
+  ]);
+  const clips = ["甲", "乙"].map((label, index) => ({
+    ...{ label, text: "", start: index, end: index + 1, durationSec: 1 },
+    mediaUrl: `${media}${label}.wav`,
+  }));
+  const extract = createVoiceTool({
+    extractDialogueVoices: async () =>
+      ({ clips, transcript: "好", totalClipDurationSec: 2, credits: 3 }) as any,
+  });
+  const args = { video_node_id: "film", attach_to_video_node_ids: ["next"] };
+  const answer = await extract(args, context(canvas));
+  expect(answer).toMatchObject({ ok: true, credits: 3, data: { attached_video_node_ids: ["next"] } });
+  const joined = { id: "next", append_reference_node_ids: answer.audio_node_ids };
+  expect(canvas.calls.at(-1)).toEqual({ tool: "canvas_update_node", args: joined });
+  expect(canvas.writes().map(({ title }) => title)).toEqual(["角色音色 · 甲", "角色音色 · 乙"]);
+
+  canvas.refusals = [false, true];
+  const half = await extract(args, context(canvas));
+  expect(half).toMatchObject({
+    ok: false,
+    data: {
+      clips: [
+        { start: 0, end: 1 },
+        { start: 1, end: 2 },
+      ],
+    },
+  });
+});
+
+test("a grid is made of nine finished pictures, in their order", async () => {
+  const ids = [..."abcdefghi"];
+  const canvas = createCanvas(ids.map((id) => ({ id, type: "image", src: `${media}${id}.png` })));
+  const asked: string[][] = [];
+  const stitch = createGridTool({
+    async stitchImageGrid({ urls }) {
+      asked.push(urls);
+      return { mediaUrl: `${media}grid.png`, filePath: "/media/grid.png", width: 3, height: 4 } as any;
+    },
+  });
+  expect(await stitch({ node_ids: ids }, context(canvas))).toMatchObject({ ok: true, data: { size: "3x4" } });
+  expect(asked).toEqual([ids.map((id) => `${media}${id}.png`)]);
+  expect((await stitch({ node_ids: ids.slice(1) }, context(canvas))).error).toContain("当前为 8 个");
+});

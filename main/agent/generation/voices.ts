@@ -1,0 +1,52 @@
+import type { VideoTools } from "../../video";
+import { answering } from "../media/hand";
+import type { ToolResult } from "../types";
+import { referenceIds } from "./references";
+
+/** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */
+export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "extractDialogueVoices">) =>
+  answering("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
+    const film = await hand.medium(args.video_node_id, ["video"]);
+    const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
+      { url: film.address, roles: args.roles, clips: args.clips, seconds: Number(args.seconds) || 0 },
+      hand.work("正在提取角色音色"),
+    );
+    const placed: Record<string, unknown>[] = [];
+    for (const { label, text, mediaUrl, durationSec, start, end } of clips) {
+      const node = {
+        kind: "audio",
+        title: `角色音色 · ${label}`,
+        prompt: text || `${label} 原声切片`,
+        src: mediaUrl,
+        durationSec,
+        status: "ready",
+        model: "视频原声切片",
+        reference_node_ids: [film.id],
+      };
+      const { ok, node_id, error } = await hand.call("canvas_write_node", node);
+      if (!ok || !node_id) {
+        const ranges = clips.map((clip) => ({ label: clip.label, start: clip.start, end: clip.end }));
+        return {
+          ok: false,
+          error: `${error || `写入角色音色节点「${label}」失败`}\n提示：时间段已经找到，用 data.clips 重试不会再计费`,
+          credits,
+          data: { clips: ranges, placed },
+        };
+      }
+      placed.push({ node_id, label, mediaUrl, durationSec, start, end, text });
+    }
+    const audio_node_ids = placed.map(({ node_id }) => String(node_id));
+    const attached: string[] = [];
+    for (const id of referenceIds(args.attach_to_video_node_ids)) {
+      const joined = { id, append_reference_node_ids: audio_node_ids };
+      if ((await hand.call("canvas_update_node", joined)).ok) attached.push(id);
+    }
+    const data = {
+      source_video_node_id: film.id,
+      transcript,
+      total_duration_sec: totalClipDurationSec,
+      clips: placed,
+      attached_video_node_ids: attached,
+    };
+    return { ok: true, audio_node_ids, credits, data };
+  });
