@@ -143,7 +143,7 @@ function readResult(text: string): Done | null {
   const ok = !/^\{[^{]*"ok":\s*false/.test(json);
   const isPlaced = tool === "canvas_write_node" || /"awaiting_user":\s*true/.test(json);
   const open = /"(?:queued|started)":\s*true/.test(json) ? "made" : isPlaced ? "waits" : "";
-  const error = json.match(/"error":\s*"((?:[^"\\]|\\.)*)"/)?.[1] ?? "";
+  const error = JSON.parse(json.match(/"error":\s*("(?:[^"\\]|\\.)*")/)?.[1] ?? '""');
   return { tool, ok, open, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
 }
 

@@ -40,7 +40,7 @@ function planEdit(args: ToolArgs, node: Record<string, any>, imageUrl: string, m
     model,
     ...(tool === "remove-bg" && { background: "transparent" }),
   };
-  return { request, ratio };
+  return { request, ratio, tier };
 }
 
 export interface AiToolOptions extends PurchaseOptions {
@@ -59,7 +59,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
     const { workspace, signal, generation, plannedCredits, mediaDir } = context;
     const { node, imageUrl } = await readPicture(hand, args.node_id, mediaDir);
     const model = editModel(args, context);
-    const { request, ratio } = planEdit(args, node, imageUrl, model);
+    const { request, ratio, tier } = planEdit(args, node, imageUrl, model);
     const price = await generation.creditsForImage({ model, refCount: 1, count: 1 });
     const dearer = dearerThanPlanned(price, plannedCredits);
     if (dearer) return dearer;
@@ -72,10 +72,11 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
       ...{ reference_node_ids: [source], derivedFrom: source, estimate: price },
     };
     const { estimate, ...fields } = order;
+    const { quality, background } = request;
     // On disk before it is paid for: after a crash the canvas shows that something had been sent.
     const made = await hand.call(
       "canvas_write_node",
-      { kind: "image", ...fields, status: "generating" },
+      { kind: "image", ...fields, tier, quality, background, status: "generating" },
       { durable: true, timeoutMs: CREATE_MS },
     );
     const nodeId = made.ok && (made.node_id || made.data?.node_id);

@@ -67,9 +67,18 @@ export function fieldsOf(type: string, args: Record<string, any>): Partial<Canva
     fields.label = fields.title;
     delete fields.title;
   }
-  if (type === "image" && args.ratio) fields.imageRatio = text(args.ratio);
+  if (type === "image") Object.assign(fields, imageSettings(args));
   if (type === "video") Object.assign(fields, videoSettings(args));
   return fields;
+}
+
+function imageSettings({ ratio, tier, quality, background }: Record<string, any>): Partial<CanvasNode> {
+  return {
+    ...(ratio && { imageRatio: text(ratio) }),
+    ...(tier && { imageTier: text(tier) }),
+    ...(quality && { imageQuality: text(quality) }),
+    ...(background && { imageBackground: text(background) }),
+  };
 }
 
 function videoSettings({ ratio, seconds, resolution }: Record<string, any>): Partial<CanvasNode> {
