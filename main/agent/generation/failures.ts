@@ -33,11 +33,12 @@ export function unlessStopped(
   work: Promise<ToolResult>,
   signal: AbortSignal | undefined,
   what: string,
+  where = "放上画布",
 ): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
     const leave = () =>
       setTimeout(
-        () => resolve(underWay(`已停止等待。已经发出的${what}完成后会自动放上画布，费用照常，不要重新生成`)),
+        () => resolve(underWay(`已停止等待。已经发出的${what}完成后会自动${where}，费用照常，不要重新生成`)),
         LEAVE_MS,
       );
     work.then(resolve, reject).finally(() => signal?.removeEventListener("abort", leave));

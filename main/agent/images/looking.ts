@@ -1,6 +1,8 @@
 import { isRecord, trimmedText } from "../../../common/values";
 import type { ChatServices } from "../../chat";
-import { answering, titled } from "../media/hand";
+import { unlessStopped } from "../generation/failures";
+import { answering, type Hand, titled } from "../media/hand";
+import type { ToolArgs, ToolContext, ToolResult } from "../types";
 import { type ExtractFrame, readPicture } from "./source";
 
 export interface LookingOptions {
@@ -35,43 +37,51 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
     return { ok: true, data: { ...data, src: data.src.startsWith("data:") ? "" : data.src } };
   });
 
-  const reversePrompt = answering("image_reverse_prompt", "反推提示词失败", async (args, hand, context) => {
-    const { node, imageUrl, fromVideo } = await readPicture(
-      hand,
-      args.node_id,
-      context.mediaDir,
-      extractFrame,
+  const paidLook = (
+    tool: string,
+    usual: string,
+    look: (args: ToolArgs, hand: Hand, context: ToolContext) => Promise<ToolResult>,
+  ) =>
+    answering(tool, usual, (args, hand, context) =>
+      unlessStopped(look(args, hand, context), context.signal, "识别", "记在节点上"),
     );
-    hand.tell("正在反推提示词…");
-    const answer = await chat.reverseImagePrompt({ image: imageUrl, model: trimmedText(args.model) });
-    const { credits, model } = answer;
-    const prompt = trimmedText(answer.prompt);
-    if (!prompt) return { ok: false, error: "模型未返回反推提示词" };
-    const id = String(node.id);
-    await hand.call("canvas_patch_node", { id, reversedPrompt: prompt });
 
-    const written =
-      args.save_text_node === true &&
-      (await hand.call("canvas_write_node", {
-        kind: "text",
-        title: titled("", `${node.title || "素材"} · 反推提示词`),
-        content: prompt,
-        derivedFrom: id,
-      }));
-    const text_node_id = written && written.ok && written.node_id;
-    return {
-      ok: true,
-      node_id: text_node_id || id,
-      credits: credits ?? 0,
-      data: {
-        node_id: id,
-        ...(text_node_id && { text_node_id }),
-        ...{ prompt, fromVideoFrame: fromVideo, model, credits },
-      },
-    };
-  });
+  const reversePrompt = paidLook(
+    "image_reverse_prompt",
+    "反推提示词失败",
+    async (args, hand, { mediaDir }) => {
+      const { node, imageUrl, fromVideo } = await readPicture(hand, args.node_id, mediaDir, extractFrame);
+      hand.tell("正在反推提示词…");
+      const answer = await chat.reverseImagePrompt({ image: imageUrl, model: trimmedText(args.model) });
+      const { credits, model } = answer;
+      const prompt = trimmedText(answer.prompt);
+      if (!prompt) return { ok: false, error: "模型未返回反推提示词" };
+      const id = String(node.id);
+      await hand.call("canvas_patch_node", { id, reversedPrompt: prompt });
 
-  const scanLayers = answering("image_scan_layers", "扫描图层失败", async (args, hand, { mediaDir }) => {
+      const written =
+        args.save_text_node === true &&
+        (await hand.call("canvas_write_node", {
+          kind: "text",
+          title: titled("", `${node.title || "素材"} · 反推提示词`),
+          content: prompt,
+          derivedFrom: id,
+        }));
+      const text_node_id = written && written.ok && written.node_id;
+      return {
+        ok: true,
+        node_id: text_node_id || id,
+        credits: credits ?? 0,
+        data: {
+          node_id: id,
+          ...(text_node_id && { text_node_id }),
+          ...{ prompt, fromVideoFrame: fromVideo, model, credits },
+        },
+      };
+    },
+  );
+
+  const scanLayers = paidLook("image_scan_layers", "扫描图层失败", async (args, hand, { mediaDir }) => {
     const { node, imageUrl } = await readPicture(hand, args.node_id, mediaDir);
     hand.tell("正在识别图层…");
     const { layers, credits, model } = await chat.scanImageLayers({

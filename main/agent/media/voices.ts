@@ -1,5 +1,6 @@
 import { trimmedText } from "../../../common/values";
 import type { Gateway } from "../../gateway";
+import { unlessStopped } from "../generation/failures";
 import type { ToolArgs, ToolResult } from "../types";
 import { answering, type Hand } from "./hand";
 
@@ -50,10 +51,10 @@ export function createVoiceOp(gateway: Voices) {
   };
 
   return {
-    audioVoiceOp: answering("audio_voice_op", "音色操作失败", async (args, hand) => {
+    audioVoiceOp: answering("audio_voice_op", "音色操作失败", async (args, hand, { signal }) => {
       const action = trimmedText(args.action) || "list";
       if (!Object.hasOwn(actions, action)) return refuse(`未知音色操作：${action}`);
-      return actions[action](args, hand);
+      return unlessStopped(actions[action](args, hand), signal, "音色", "出现在音色库");
     }),
   };
 }
