@@ -45,7 +45,7 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   await page.click("[data-create='canvas']");
   await page.waitForSelector("#canvasPage:not([hidden])");
 
-  await say(page, call("connect_connector", { id: "notes" }));
+  await say(page, "连接 notes");
   const started = await decide(page, "Approve");
   expect(started).toContain("连接外部软件");
   expect(started).toContain(SERVER);

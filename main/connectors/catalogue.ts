@@ -9,7 +9,7 @@ import { findProgram, type InstalledProgram, readInstalledSoftware } from "./ins
 const PROBE_TTL = 60_000;
 
 /** A connector with what this computer says about it. */
-export interface ProbeRow {
+interface ProbeRow {
   id: string;
   name: string;
   category: string;
@@ -27,7 +27,7 @@ export interface ProbeRow {
   configured: boolean;
 }
 
-export interface ConnectorCatalogOptions {
+interface ConnectorCatalogOptions {
   env?: NodeJS.ProcessEnv;
   builtinMcpServers?: BuiltinServer[];
   installedSoftware?: InstalledProgram[];
@@ -123,7 +123,7 @@ export function createBuiltinMcpServers({
   return [];
 }
 
-export type BuiltEntry =
+type BuiltEntry =
   | { id: string; name: string; error: string }
   | { id: string; name: string; error?: undefined; entry: McpEntry; manual: string };
 

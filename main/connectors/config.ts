@@ -56,7 +56,7 @@ function readHealthcheck(value: unknown): McpServer["healthcheck"] {
   return { tool: trimmedText(value.tool), args: isRecord(value.args) ? value.args : {} };
 }
 
-export function readEntry(id: string, entry: Record<string, unknown>): McpServer {
+function readEntry(id: string, entry: Record<string, unknown>): McpServer {
   const url = trimmedText(entry.url);
   const isHttp = url !== "" || HTTP_TYPES.includes(trimmedText(entry.type).toLowerCase());
   const init = Number(entry.initTimeoutMs);

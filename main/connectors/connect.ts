@@ -3,7 +3,7 @@ import { serverId } from "./config";
 import type { McpManager } from "./manager";
 
 type Connected = Awaited<ReturnType<McpManager["connect"]>>;
-export type ConnectReply =
+type ConnectReply =
   | Extract<Connected, { ok: true }>
   | {
       ok: false;

@@ -6,7 +6,7 @@ import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transp
 const MAX_BODY = 8 * 1024 * 1024;
 const ERROR_CHARS = 300;
 
-export interface HttpOptions extends TransportEvents {
+interface HttpOptions extends TransportEvents {
   url: string;
   headers?: Record<string, string>;
 }

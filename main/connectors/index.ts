@@ -10,7 +10,7 @@ import { createMcpManager } from "./manager";
 import { connectorSnapshot } from "./snapshot";
 import { connectorRules, createConnectorTools } from "./tools";
 
-export interface ConnectorsOptions {
+interface ConnectorsOptions {
   channels: MainChannels;
   /** Opens an address with the system. */
   openUrl(url: string): Promise<unknown>;

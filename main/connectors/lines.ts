@@ -5,7 +5,7 @@ const FLOOD_CHARS = 64 * 1024 * 1024;
 const FLOOD_MS = 10_000;
 const LINE_COST = 200;
 
-export interface LineReaderOptions {
+interface LineReaderOptions {
   onLine(line: string): void;
   onTooLong?(): void;
   /** A server that writes without end would keep the whole program busy. */

@@ -1,7 +1,7 @@
 import { isRecord, trimmedText } from "../../common/values";
 import { catalogueLine } from "../agent/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../agent/types";
-import { type ConfigOptions, createMcpConfig, type McpServer, serverId } from "./config";
+import { type ConfigOptions, createMcpConfig, type McpServer } from "./config";
 import { createHttpTransport } from "./http";
 import { oneLine, readArgs, sanitizeName, truncateResult } from "./outside-text";
 import { McpClosedError, McpTimeoutError } from "./rpc";
@@ -277,5 +277,3 @@ export function createMcpManager(options: McpManagerOptions) {
     },
   };
 }
-
-export { serverId };

@@ -18,7 +18,7 @@ export class McpClosedError extends Error {
   }
 }
 
-export interface RpcOptions {
+interface RpcOptions {
   /** Takes one message as text; `id` is that of a request, which `fail` can end. */
   send(text: string, id?: number): void;
   onNotification?(method: string, params: any): void;

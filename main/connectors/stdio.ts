@@ -13,7 +13,7 @@ const STOP_MS = 5000;
 const STDERR_LINES = 40;
 const STDERR_CHARS = 800;
 
-export interface StdioOptions extends TransportEvents {
+interface StdioOptions extends TransportEvents {
   command: string;
   args?: string[];
   env?: Record<string, string>;

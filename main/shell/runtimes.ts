@@ -59,6 +59,7 @@ export function createRuntimes(options: RuntimesOptions) {
   let ffmpeg: { path: string; shipped: boolean } | undefined;
   let python: PythonInfo | undefined;
   let provisioning: Promise<PythonInfo> | undefined;
+  let firstUse: Promise<void> | undefined;
   const pipLocks = new Map<string, Promise<void>>();
 
   function findFfmpeg() {
@@ -151,11 +152,9 @@ export function createRuntimes(options: RuntimesOptions) {
   async function ensureForCommand(command: string, onProgress?: OnProgress): Promise<PythonInfo | null> {
     if (!["python", "python3", "pip"].includes(command)) return null;
     const found = await ensurePython(onProgress);
-    try {
-      await pipInstall(found.pythonPath, FIRST_USE_PACKAGES, onProgress);
-    } catch {
-      // The command itself names the package that it misses.
-    }
+    // Once is enough: without a network each command would wait for pip to give up. What a command misses it names.
+    firstUse ??= pipInstall(found.pythonPath, FIRST_USE_PACKAGES, onProgress).catch(() => {});
+    await firstUse;
     return found;
   }
 
@@ -178,6 +177,7 @@ export function createRuntimes(options: RuntimesOptions) {
     resetCaches() {
       ffmpeg = undefined;
       python = undefined;
+      firstUse = undefined;
     },
     PYTHON_VERSION,
   };

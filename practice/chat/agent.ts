@@ -41,6 +41,14 @@ export function agentStep(asked: Asked): Answer {
     return { content: JSON.stringify({ thought: "代码助手已经结束", reply: summary }) };
   }
 
+  const connector = wish.match(/^(?:请|帮我)?连接\s*([a-z][\w-]*)/i)?.[1];
+  if (connector && offered("connect_connector")) {
+    const [tried] = done;
+    const reply = tried?.ok ? `已经连上 ${connector}。` : `没有连上 ${connector}：${tried?.error}`;
+    const call = { tool: "connect_connector", args: { id: connector } };
+    return { content: JSON.stringify({ thought: `连接 ${connector}`, ...(tried ? { reply } : call) }) };
+  }
+
   const plan = planFor(wish, offered);
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);

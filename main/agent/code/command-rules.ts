@@ -8,7 +8,7 @@ import {
   PACKAGE_PREFIXES,
 } from "./command-words";
 
-export interface CommandRisk {
+interface CommandRisk {
   /** "deny" never runs, "ask" runs when the user agrees. */
   risk: "deny" | "ask" | "safe";
   reason: string;

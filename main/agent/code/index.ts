@@ -10,7 +10,7 @@ import { type CodeTool, fileTools } from "./file-tools";
 import { type CodeSettings, type CodeTask, DEFAULTS, type ToolOutcome } from "./task";
 import { CODE_TOOLS, SYSTEM_PROMPT } from "./tools";
 
-export interface CodeAgentOptions {
+interface CodeAgentOptions {
   mirabo: Pick<AgentGateway, "chat">;
   workspace: WorkspaceManager;
   commandRunner: CommandRunner;

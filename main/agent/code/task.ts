@@ -17,14 +17,14 @@ export const DEFAULTS = Object.freeze({
 });
 export type CodeSettings = Readonly<Record<keyof typeof DEFAULTS, number>>;
 
-export interface ChangedFile {
+interface ChangedFile {
   rel: string;
   bytes: number;
   created: boolean;
   deleted?: true;
 }
 
-export interface CommandRecord {
+interface CommandRecord {
   command: string;
   argv: string[];
   exitCode: number | null;
