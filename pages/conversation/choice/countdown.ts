@@ -59,19 +59,16 @@ let countdownTimer: ReturnType<typeof setInterval> | undefined;
 /** Keeps the badges of the shown project up to date while anything of it counts down. */
 export function ensureCountdownTicker(shell: Shell): void {
   countdownTimer ??= setInterval(() => {
+    const waiting = [shell.getPendingQuestion(), shell.activeStagePause()].filter((entry) => !!entry);
     const badges = document.querySelectorAll<HTMLElement>("[data-countdown]");
-    let isCounting = false;
-    for (const entry of [shell.getPendingQuestion(), shell.activeStagePause()]) {
-      const countdown = entry && countdownOf(entry);
-      if (!countdown) continue;
-      for (const badge of badges) {
-        if (badge.dataset.countdown !== countdown.id) continue;
-        isCounting = true;
+    for (const badge of badges) {
+      const entry = waiting.find((one) => countdownOf(one)?.id === badge.dataset.countdown);
+      if (entry) {
         badge.classList.toggle("is-extended", Boolean(entry.extendedTo3Min));
-        badge.textContent = countdown.text;
-      }
+        badge.textContent = countdownOf(entry)!.text;
+      } else badge.remove();
     }
-    if (isCounting) return;
+    if (badges.length > 0) return;
     clearInterval(countdownTimer);
     countdownTimer = undefined;
   }, TICK);
