@@ -71,12 +71,14 @@ export function installSuggestions(shell: Shell): void {
   function show(what: unknown, label: string, markup: string): void {
     if (what === shown) return;
     shown = what;
+    const hadFocus = area!.contains(document.activeElement);
     // The conversation gets the room that is left; who reads its end goes on seeing it.
     keepPinned(chatList(), () => {
       area!.hidden = !what;
       area!.setAttribute("aria-label", label);
       area!.innerHTML = markup;
     });
+    if (hadFocus) input!.focus({ preventScroll: true });
   }
 
   function updateChatSuggestion(projectName = shell.currentChatProject()): void {
