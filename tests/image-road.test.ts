@@ -162,3 +162,23 @@ test("a picture comes to life, as a film on the canvas and as a photo for the ph
   const { stdout } = spawnSync("ffprobe", ask, { input: film, encoding: "utf8" });
   expect(Number(stdout)).toBeCloseTo(3, 1);
 });
+
+test("an edit that a power cut ends is not sent again, and its node says what may have happened", async () => {
+  const before = await paid();
+  await openWithPicture("断电");
+  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await erase();
+  await shows("正在执行「AI 消除」");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await page.close();
+  await program.kill();
+  await program.restart();
+  page = await program.page();
+  await page.evaluate(() => window.replica!.openWorkspace("断电"));
+  await expect.poll(result, { timeout: 20_000 }).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("图可能已经生成好了"),
+  });
+  await new Promise((resolve) => setTimeout(resolve, 5000));
+  expect(await paid()).toBe(before + 1);
+});
