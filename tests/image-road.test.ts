@@ -66,9 +66,9 @@ test("a picture is cut out and widened, each on a node of its own at the price t
   const before = await paid();
   await openWithPicture("改图");
   await say("把这张图的背景去掉，再出一张 16:9 的扩图");
-  for (const edit of ["remove-bg", "outpaint"]) {
+  for (const edit of ["去背景", "扩图"]) {
     const text = await approve();
-    expect(text).toContain(edit);
+    expect(text).toContain(`处理${edit}素材猫`);
     expect(text).toContain("约 1 点");
   }
   await shows("做好了");

@@ -1,7 +1,9 @@
+import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
 import { escapeHtml, modalTitle } from "../../shell/markup";
+import { canvas } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 
 const PROMPT_LENGTH = 7500;
@@ -32,9 +34,22 @@ function payer(shell: Shell): string {
   return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
 }
 
-/** What it costs and who pays; for a picture also what will be made. */
-function facts(shell: Shell, { credits, sideEffect, args }: ConfirmRequest, editable: boolean): string {
+/** What is done to which medium: ids and a tool's own words tell the user nothing. */
+function subject({ tool, args }: ConfirmRequest): [string, string][] {
+  const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
+  const source = canvas()
+    ?.projectAssets?.()
+    .find(({ id }) => id === args.node_id)?.title;
   const rows: [string, string][] = [];
+  if (edit) rows.push(["处理", edit]);
+  if (source) rows.push(["素材", source]);
+  return rows;
+}
+
+/** What is done, what it costs and who pays; for a picture also what will be made. */
+function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string {
+  const { credits, sideEffect, args } = request;
+  const rows = subject(request);
   if (editable) {
     const { count = 1, ratio = "1:1", reference_node_ids: references } = args;
     const used =
