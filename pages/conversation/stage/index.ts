@@ -97,6 +97,7 @@ export function installStagePauses(shell: Shell): void {
         void shell.resumeChatRun(entry.resumeRunId!);
         return;
       }
+      shell.openChatPane();
       const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
       canvas()?.setDraft?.(stagePauseOptionsFor(entry).reviseText + typed);
     });
