@@ -5,6 +5,7 @@ import { canvasTools } from "./channels/canvas";
 import { connectors } from "./channels/connectors";
 import type { BridgeGroup } from "./channels/define";
 import { externalMcp } from "./channels/external-mcp";
+import { characterGallery } from "./channels/gallery";
 import { clipboard, doc, media } from "./channels/media";
 import { mirabo } from "./channels/mirabo";
 import { schedules } from "./channels/schedules";
@@ -31,6 +32,7 @@ export const channels = {
   clipboard,
   doc,
   videoTools,
+  characterGallery,
   legal,
   updater,
   externalMcp,

@@ -16,6 +16,7 @@ import { createImageJob } from "./agent/generation/image-job";
 import { createVideoSubmission } from "./agent/generation/submit-video";
 import { createImageAgentTools } from "./agent/images";
 import { createMediaAgentTools, createVideoAgentOps } from "./agent/media";
+import { createGalleryOp } from "./agent/media/people";
 import { createVoiceOp } from "./agent/media/voices";
 import { createSkillStore } from "./agent/skills";
 import { createWorkspaceManager } from "./agent/workspace-guard";
@@ -24,6 +25,7 @@ import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
 import { createConnectors } from "./connectors";
 import { createDocumentReader } from "./documents/reader";
+import { createCharacterGallery } from "./gallery";
 import { createGateway } from "./gateway";
 import { createCloudAddresses } from "./mcp/cloud";
 import { registerKelvoMcpDesktop } from "./mcp/desktop";
@@ -32,7 +34,6 @@ import { createMediaTools } from "./media";
 import { registerMediaChannels } from "./media/channels";
 import { createFfmpeg } from "./media/ffmpeg";
 import { createLinkService } from "./media/links/settings";
-import { createLivePhotoPacker } from "./media/live-photo";
 import { createMaterials } from "./media/material";
 import { createSight } from "./media/sight";
 import { createSchedules } from "./schedules";
@@ -106,9 +107,15 @@ export function startServices(surroundings: Surroundings) {
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
     pipIndexUrl: settings.pipIndexUrl,
   });
-  const galleryFile = async () => {
-    throw new Error("人物库的图片还不能用作参考图");
-  };
+  const gallery = createCharacterGallery({
+    userData,
+    hosts: settings.galleryHosts,
+    fetch: (address, init) => gateway.core.requests.resilientFetch(address, init),
+    pictures: host.pictures,
+    materials: () => materials,
+    media: () => gateway.core.media,
+  });
+  const galleryFile = gallery.ensureCachedFile;
   const gateway = createGateway({
     host,
     userData,
@@ -139,6 +146,7 @@ export function startServices(surroundings: Surroundings) {
   }
   gateway.registerProtocol();
   host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));
+  host.server.handleScheme("kelvo-gallery", gallery.serve);
   gateway.registerIpc(channels);
 
   const account = createAuthService({
@@ -164,6 +172,7 @@ export function startServices(surroundings: Surroundings) {
     fetch: requests.resilientFetch,
     appDir: appRoot,
   });
+  gallery.registerIpc(channels);
   const documents = createDocumentReader({ script: join(appRoot, "main/documents-worker.js") });
   const ffmpeg = createFfmpeg(runtimes);
   const mediaTools = createMediaTools({
@@ -285,12 +294,13 @@ export function startServices(surroundings: Surroundings) {
       videoOps: {
         ...createVideoAgentOps({ videoTools, ...chat }),
         ...createVoiceOp(gateway),
+        ...createGalleryOp(gallery),
         submitVideoNode: generation.submitVideoNode,
       },
       mediaToolOps: createMediaAgentTools(mediaTools, videoTools),
       imageTools: createImageAgentTools({
         ...{ ...generation, ...videoTools, gateway, chat },
-        encodeLivePhoto: createLivePhotoPacker({ folder: media, materials, ffmpeg }),
+        encodeLivePhoto: mediaTools.encodeLivePhoto,
       }),
     },
     extraRules: connectors.rules,

@@ -84,6 +84,9 @@ export const settings = {
     mainland: env.KELVO_TIKHUB_MAINLAND_URL ?? "https://api.tikhub.dev",
   },
 
+  /** From where the character gallery may fetch pictures that a canvas names; none unless somebody says so. */
+  galleryHosts: (env.KELVO_GALLERY_HOSTS ?? "").split(/\s+/).filter(Boolean),
+
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
   pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",

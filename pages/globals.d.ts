@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../common/channels";
 import type { HostWire } from "./bridge/wire";
 import type { CanvasApi } from "./canvas/api";
+import type { CharactersPage } from "./characters";
 import type { SchedulesPage } from "./schedules";
 import type { Replica } from "./shell/replica";
 import type { SkillsPage } from "./skills";
@@ -16,5 +17,6 @@ declare global {
     canvasDemo?: CanvasApi;
     kelvoSchedulesPage?: SchedulesPage;
     kelvoSkillsPage?: SkillsPage;
+    kelvoCharactersPage?: CharactersPage;
   }
 }

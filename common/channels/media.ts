@@ -12,6 +12,8 @@ import type {
   ImportedItem,
   LinkServiceCheck,
   LinkServiceStatus,
+  LivePhoto,
+  LivePhotoRequest,
   MediaFileKind,
   MuxedVideo,
   MuxRequest,
@@ -40,6 +42,8 @@ export const media = {
   importPaths: answering<{ paths: string[] }, { files: ImportedFile[] }>("kelvo:media:import-paths"),
   export: asking<ExportRequest, ExportedFile>("kelvo:media:export"),
   exportLive: asking<ExportLiveRequest, { dir: string; files: ExportedFile[] }>("kelvo:media:export-live"),
+  /** Packs a picture and the film that begins with it as photos that phones play. */
+  livePhoto: answering<LivePhotoRequest, LivePhoto>("kelvo:media:live-encode"),
   muxRefAudio: answering<MuxRequest, MuxedVideo>("kelvo:media:mux-ref-audio"),
   probe: answering<{ url: string }, ResolvedLink>("kelvo:media:probe"),
   download: answering<{ url: string; info?: ResolvedLink | null }, DownloadedLink>("kelvo:media:download"),

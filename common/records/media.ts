@@ -64,6 +64,27 @@ export interface ExportedFile {
   bytes: number;
 }
 
+export type LivePhotoTarget = "google" | "apple";
+
+export interface LivePhotoRequest {
+  /** Addresses of the picture and of the film that begins with it. */
+  still: string;
+  video: string;
+  /** One JPEG with the film behind it, a JPEG and a MOV that belong together, or all three. */
+  target?: LivePhotoTarget | "both";
+  /** How much of the film the photo plays. */
+  seconds?: number;
+  name: string;
+}
+
+export interface LivePhoto {
+  seconds: number;
+  /** Of the film. */
+  size: { width: number; height: number };
+  /** `paired`: useless without the picture before it. */
+  outputs: (SavedMediaFile & { target: LivePhotoTarget; paired?: true })[];
+}
+
 export interface ExportLiveRequest {
   items: { path?: string; url?: string; name: string }[];
   defaultDir?: string;

@@ -23,6 +23,7 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
   handle(media.importPaths, answering(tools.importPaths));
   handle(media.export, orCancelled(tools.exportMedia));
   handle(media.exportLive, orCancelled(tools.exportLive));
+  handle(media.livePhoto, answering(tools.encodeLivePhoto));
   handle(
     media.muxRefAudio,
     answering((request) => tools.muxReferenceAudio(request)),

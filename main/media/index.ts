@@ -11,6 +11,7 @@ import { createLinks } from "./links";
 import { createGatewayLinks } from "./links/gateway";
 import type { LinkService, LinkServicePatch } from "./links/settings";
 import { createYtdlp } from "./links/ytdlp";
+import { createLivePhotoPacker } from "./live-photo";
 import { createMaterials, type MaterialOptions } from "./material";
 import { createSoundTools } from "./sound";
 
@@ -57,6 +58,7 @@ export function createMediaTools(options: MediaOptions) {
     ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
     ...createLinks({ folder, gateway, ytdlp, fetch }),
     ...createSoundTools({ folder, materials, ffmpeg }),
+    encodeLivePhoto: createLivePhotoPacker({ folder, materials, ffmpeg, pictures: host.pictures }),
     installYtdlp: ytdlp.install,
     linkServiceStatus: () => withGateway(linkService.status()),
     saveLinkService: (patch: LinkServicePatch) => withGateway(linkService.save(patch ?? {})),

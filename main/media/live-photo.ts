@@ -1,57 +1,90 @@
+import { randomUUID } from "node:crypto";
 import { readFile, rm, writeFile } from "node:fs/promises";
-import type { SavedMediaFile } from "../../common/gateway";
+import type { LivePhoto, LivePhotoRequest } from "../../common/records/media";
+import type { Pictures } from "../../host";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
 import { type Materials, temporaryFile } from "./material";
 import { fileNameFrom, mediaName } from "./names";
-
-export interface LivePhotoRequest {
-  /** Addresses of the picture and of the film that begins with it. */
-  still: string;
-  video: string;
-  /** How much of the film the photo plays. */
-  seconds?: number;
-  name: string;
-}
-
-export type PackedPhoto = SavedMediaFile & { target: "google" };
+import { motionMark, withPairMark } from "./photo-marks";
 
 export interface LivePhotoOptions {
   folder: Pick<MediaFolder, "addFile">;
   materials: Pick<Materials, "withMaterial">;
-  ffmpeg: Pick<Ffmpeg, "convert">;
+  ffmpeg: Pick<Ffmpeg, "convert" | "available">;
+  pictures: Pick<Pictures, "measure">;
 }
 
-const PHOTOS = "http://ns.google.com/photos/1.0";
+/** Phones play no larger film as a photo. */
+const LONGEST_SIDE = 1920;
 
-/** By this a gallery knows that a film of so many bytes hangs behind the picture. */
-const motionMark = (bytes: number) =>
-  `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about="" xmlns:Camera="${PHOTOS}/camera/" xmlns:Container="${PHOTOS}/container/" xmlns:Item="${PHOTOS}/container/item/" Camera:MotionPhoto="1" Camera:MotionPhotoVersion="1" Camera:MotionPhotoPresentationTimestampUs="0"><Container:Directory><rdf:Seq><rdf:li rdf:parseType="Resource"><Container:Item Item:Mime="image/jpeg" Item:Semantic="Primary"/></rdf:li><rdf:li rdf:parseType="Resource"><Container:Item Item:Mime="video/mp4" Item:Semantic="MotionPhoto" Item:Length="${bytes}"/></rdf:li></rdf:Seq></Container:Directory></rdf:Description></rdf:RDF></x:xmpmeta>`;
+/** The film has the shape of the picture, in even numbers. */
+function filmSize({ width, height }: LivePhoto["size"]): LivePhoto["size"] {
+  const share = Math.min(1, LONGEST_SIDE / Math.max(width, height));
+  const even = (side: number) => Math.max(2, Math.round((side * share) / 2) * 2);
+  return { width: even(width), height: even(height) };
+}
 
-/** Makes one JPEG of a picture and a film, which phones show as a photo that moves. */
-export const createLivePhotoPacker =
-  ({ folder, materials, ffmpeg }: LivePhotoOptions) =>
-  async ({ still, video, seconds = 3, name }: LivePhotoRequest): Promise<{ outputs: PackedPhoto[] }> => {
-    const clip = await materials.withMaterial(video, async (file) => {
-      const short = temporaryFile("kelvo-live", ".mp4");
-      const length = String(Math.min(5, Math.max(1, seconds)));
-      const film = ["-map", "0:V:0", "-t", length, "-c:v", "libx264", "-pix_fmt", "yuv420p"];
+/** Makes photos that move, as phones know them, of a picture and the film that begins with it. */
+export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: LivePhotoOptions) {
+  const convert = (args: string[]) =>
+    ffmpeg.convert(args).catch((error) => {
+      throw new MediaError("微动视频读不了，打包不成实况照片", "BAD_VIDEO", error?.message);
+    });
+
+  async function pack(still: string, film: string, { target, name }: LivePhotoRequest) {
+    const { default: sharp } = await import("sharp");
+    const cover = sharp(still).autoOrient().flatten({ background: "#ffffff" }).jpeg({ quality: 92 });
+    const stem = fileNameFrom(name);
+    const add = (fileName: string, bytes: Uint8Array) =>
+      folder.addFile(fileName, (file) => writeFile(file, bytes, { flag: "wx" }));
+    const outputs: LivePhoto["outputs"] = [];
+
+    if (target !== "apple") {
+      const clip = await readFile(film);
+      const picture = await cover.clone().withXmp(motionMark(clip.length)).toBuffer();
+      const saved = await add(mediaName(`${stem}-motion`, ".jpg"), Buffer.concat([picture, clip]));
+      outputs.push({ ...saved, target: "google" });
+    }
+    if (target === "apple" || target === "both") {
+      const pair = randomUUID().toUpperCase();
+      // By name, too, the two are known to belong together.
+      const pictureName = mediaName(stem, ".jpg");
+      const picture = await add(pictureName, withPairMark(await cover.clone().toBuffer(), pair));
+      const mark = ["-movflags", "+faststart+use_metadata_tags"];
+      const identifier = ["-metadata", `com.apple.quicktime.content.identifier=${pair}`];
+      const clip = await folder.addFile(pictureName.replace(/jpg$/, "mov"), (file) =>
+        convert([...from(film), "-c", "copy", ...mark, ...identifier, file]),
+      );
+      outputs.push({ ...picture, target: "apple" }, { ...clip, target: "apple", paired: true });
+    }
+    return outputs;
+  }
+
+  return async function encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto> {
+    if (!ffmpeg.available()) throw new MediaError("内置 ffmpeg 不可用，打包不了实况照片", "NO_FFMPEG");
+    const seconds = Math.min(5, Math.max(1, Number(request.seconds) || 3));
+    const made = await materials.withMaterial(request.still, async (still) => {
+      const measured = await pictures.measure(still);
+      if (!measured) throw new MediaError("静帧原图读不了，打包不成实况照片", "BAD_JPEG");
+      const size = filmSize(measured);
+      const box = `${size.width}:${size.height}`;
+      const shape = `scale=${box}:force_original_aspect_ratio=increase,crop=${box},setsar=1`;
+      const settings = ["-vf", shape, "-c:v", "libx264", "-pix_fmt", "yuv420p", "-movflags", "+faststart"];
+      const film = temporaryFile("kelvo-live", ".mp4");
       try {
-        await ffmpeg.convert([...from(file), ...film, "-movflags", "+faststart", short]);
-        return await readFile(short);
+        const packed = await materials.withMaterial(request.video, async (video) => {
+          await convert([...from(video), "-map", "0:V:0", "-t", String(seconds), ...settings, film]);
+          return pack(still, film, request);
+        });
+        if (!packed) throw new MediaError("没有读到微动视频", "EMPTY_DATA");
+        return { seconds, size, outputs: packed };
       } finally {
-        await rm(short, { force: true });
+        await rm(film, { force: true });
       }
     });
-    if (!clip) throw new MediaError("没有读到微动视频", "EMPTY_DATA");
-    const picture = await materials.withMaterial(still, async (file) => {
-      const { default: sharp } = await import("sharp");
-      const upright = sharp(file).autoOrient().flatten({ background: "#ffffff" });
-      return upright.withXmp(motionMark(clip.length)).jpeg({ quality: 92 }).toBuffer();
-    });
-    if (!picture) throw new MediaError("没有读到静帧原图", "EMPTY_DATA");
-    const fileName = mediaName(`${fileNameFrom(name)}-motion`, ".jpg");
-    const saved = await folder.addFile(fileName, (file) => writeFile(file, Buffer.concat([picture, clip])));
-    return { outputs: [{ ...saved, target: "google" }] };
+    if (!made) throw new MediaError("没有读到静帧原图", "EMPTY_DATA");
+    return made;
   };
+}

@@ -1,14 +1,11 @@
 import type { CanvasNode } from "./core/types";
 
-interface CharacterGallery {
-  importPortraitFromCanvas?(picture: { src: string; title: string; width: number; height: number }): void;
-}
-const gallery = (): CharacterGallery | undefined => (window as any).kelvoCharactersPage;
+const gallery = () => window.kelvoCharactersPage;
 
-export const canImportPortrait = () => !!gallery()?.importPortraitFromCanvas;
+export const canImportPortrait = () => !!gallery();
 
 /** A picture becomes a portrait in the character gallery. */
 export function importPortrait({ src = "", title, mediaWidth, mediaHeight, width, height }: CanvasNode) {
   const size = { width: mediaWidth ?? width, height: mediaHeight ?? height };
-  gallery()?.importPortraitFromCanvas?.({ src, title: title || "", ...size });
+  gallery()?.importPortraitFromCanvas({ src, title: title || "", ...size });
 }

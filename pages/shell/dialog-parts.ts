@@ -1,5 +1,5 @@
 import { escapeHtml, icon, modalTitle } from "./markup";
-import type { Shell } from "./shell";
+import type { Replica } from "./replica";
 
 /** A name as it is stored: cut without leaving half a character or a space at its end. */
 export const cutName = (name: string, length: number): string =>
@@ -61,7 +61,7 @@ export async function whileBusy<Result>(
 }
 
 /** Closes the dialog, unless another has taken its place while a request ran. */
-export const closeDialog = (shell: Shell, dialog: HTMLElement) => {
+export const closeDialog = (shell: Replica, dialog: HTMLElement) => {
   if (dialog.isConnected) shell.closeModal();
 };
 
@@ -75,7 +75,7 @@ export interface NameQuestion {
 }
 
 /** A dialog that asks for one name. */
-export function askForName(shell: Shell, { title, label, value, length, save }: NameQuestion): void {
+export function askForName(shell: Replica, { title, label, value, length, save }: NameQuestion): void {
   const dialog = shell.openModal(
     `${modalTitle(title, "pencil")}<form class="modal-form">` +
       `<label class="field"><span>${escapeHtml(label)}</span>` +
@@ -104,7 +104,7 @@ interface Confirmation {
 }
 
 /** A dialog that asks before something is taken away. The keyboard starts on the way back. */
-export function confirmRemoval(shell: Shell, { title, text, action, run }: Confirmation): void {
+export function confirmRemoval(shell: Replica, { title, text, action, run }: Confirmation): void {
   const dialog = shell.openModal(
     `${modalTitle(title, "trash")}${text}<div class="modal-actions">` +
       `<button class="button" type="button" data-close-modal data-autofocus>取消</button>` +

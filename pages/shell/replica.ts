@@ -189,6 +189,8 @@ interface Conversation {
   acceptChatSuggestion(index?: number): boolean;
   trySkillInChat(id: string, options?: { silent?: boolean }): boolean;
   clearChatSession(projectName?: string): void;
+  /** Shows the conversation, and leaves the keyboard where it is. */
+  openChatPane(): void;
   renderAgentBudget(projectName?: string): void;
   resetAgentBudget(projectName?: string): void;
   agentToolsMode(): "auto" | "on" | "off";

@@ -1,8 +1,8 @@
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
+import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
 import type { ChatServices } from "../../chat";
-import type { createLivePhotoPacker } from "../../media/live-photo";
 import { dearerThanPlanned } from "../generation/prices";
 import { answering, titled } from "../media/hand";
 import type { ToolArgs, ToolContext, ToolResult } from "../types";
@@ -12,7 +12,7 @@ export interface LivePhotoToolOptions {
   chat: Pick<ChatServices, "optimizeLivePrompt">;
   /** Has a video node made, and answers when its film is there. */
   submitVideoNode(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
-  encodeLivePhoto: ReturnType<typeof createLivePhotoPacker>;
+  encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto>;
 }
 
 /** The model takes the picture as the first of the film. */

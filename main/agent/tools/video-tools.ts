@@ -1,4 +1,5 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import type { ToolArgs, ToolContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
@@ -229,9 +230,9 @@ export const videoTools: BuiltInTool[] = [
   {
     service: ["videoOps", "characterGalleryOp"],
     name: "character_gallery_op",
-    title: "人物服装姿势库",
+    title: "人物库",
     description:
-      "内置的人物、服装和姿势库：list 搜索人像、服装、姿势或自定义人物，send_to_canvas 把选中的一项作为参考图放到画布，import_node 把画布图片收进自定义人物。",
+      "用户自己存下的人物参考图。只在用户提到人物库或其中的人时使用：list 按名称查找，send_to_canvas 把一个人作为参考图放到画布，import_node 把画布图片存为新的人物。",
     args: {
       action: {
         type: "string",
@@ -239,17 +240,12 @@ export const videoTools: BuiltInTool[] = [
         enum: ["list", "send_to_canvas", "import_node"],
         desc: "要做的操作",
       },
-      kind: {
-        type: "string",
-        enum: ["portraits", "costumes", "poses", "custom"],
-        desc: "list 和 send_to_canvas 的类别，默认 portraits",
-      },
-      query: { type: "string", maxLength: 80, desc: "list：搜索词" },
+      query: { type: "string", maxLength: 80, desc: "list：名称里的词" },
       limit: { type: "number", min: 1, max: 40, desc: "list：最多几项，默认 15" },
-      item_id: { type: "string", maxLength: 120, desc: "send_to_canvas：list 给出的条目 id" },
+      item_id: { type: "string", maxLength: 120, desc: "send_to_canvas：list 给出的 id" },
       node_id: { type: "string", desc: "import_node：画布图片节点" },
-      name: { type: "string", maxLength: 60, desc: "import_node 和 send_to_canvas 的名称" },
-      section: { type: "string", maxLength: 40, desc: "import_node：分类，默认「正脸参考」" },
+      name: { type: "string", maxLength: 60, desc: "import_node：人物的名称" },
+      section: { type: "string", enum: [...PORTRAIT_SECTIONS], desc: "import_node：用途，默认「正脸参考」" },
       title: title("send_to_canvas：新节点的标题"),
     },
     sideEffect: "canvas",

@@ -55,5 +55,26 @@ export function installReplacementSlots(canvas: Canvas) {
       canvas.toast(`已清空「${node.title}」，该项将保持原片原样`);
     },
   });
+  canvas.controls.add({
+    on: "click",
+    attribute: "data-plevik-pick-gallery",
+    stop: true,
+    run({ node }) {
+      if (!node) return;
+      const owner = canvas.projectMark();
+      window.kelvoCharactersPage?.choosePerson({
+        title: `为「${node.title}」选择人物库角色`,
+        use({ name, src }) {
+          void canvas.landIn(owner, "gallery-person", () => {
+            const slot = canvas.nodeById(node.id);
+            if (!slot) return;
+            canvas.pushHistory();
+            setPlevikSlotImage(slot, src, name);
+            canvas.toast(`已将「${name}」填入「${slot.title}」`);
+          });
+        },
+      });
+    },
+  });
   extend(canvas, { setPlevikSlotImage });
 }

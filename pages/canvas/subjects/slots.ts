@@ -76,7 +76,7 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
       `<button type="button" class="button small" data-subject-action="add-file">${label}</button>`;
     const other = replacement
       ? `<button type="button" class="button small quiet" data-plevik-clear-slot="${id}">还原原样</button>`
-      : kind === "role"
+      : kind === "role" && window.kelvoCharactersPage
         ? `<button type="button" class="button small quiet" data-plevik-pick-gallery="${id}">选人物库</button>`
         : `<small>${note}</small>`;
     return card(!!replacement, [

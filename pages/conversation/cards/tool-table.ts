@@ -39,7 +39,7 @@ export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   video_split_storyboard: "拆解视频为分镜编组",
   submit_video_node: "提交视频节点生成出片",
   audio_voice_op: "音色库管理与克隆",
-  character_gallery_op: "人物服装姿势库",
+  character_gallery_op: "人物库",
   list_connectors: "查看连接器",
   connect_connector: "连接外部软件",
   disconnect_connector: "断开外部软件",

@@ -5,8 +5,6 @@ import { chatList, scrollChatToBottomIfPinned } from "./pinning";
 
 declare module "../../shell/shell" {
   interface Shell {
-    /** Shows the conversation, and leaves the keyboard where it is. */
-    openChatPane(): void;
     /** Marks the button that opens the conversation: something in it waits for the user. */
     callToPane(waits: boolean): void;
   }
@@ -64,10 +62,8 @@ export function installPane(shell: Shell): void {
   }).observe(page);
   paint();
 
-  Object.assign(shell, {
-    openChatPane() {
-      if (!isOpen()) show(true);
-    },
-    callToPane: (waits: boolean) => void toggle?.classList.toggle("is-calling", waits),
-  });
+  shell.replica.openChatPane = () => {
+    if (!isOpen()) show(true);
+  };
+  shell.callToPane = (waits) => void toggle?.classList.toggle("is-calling", waits);
 }

@@ -1,0 +1,21 @@
+/** What a picture of somebody is kept for. */
+export const PORTRAIT_SECTIONS = ["正脸参考", "造型氛围"] as const;
+export type PortraitSection = (typeof PORTRAIT_SECTIONS)[number];
+
+export const PORTRAIT_NAME_LENGTH = 60;
+
+/** Somebody whom the user keeps for later pictures, as the gallery's file names the fields. */
+export interface Portrait {
+  id: string;
+  custom: true;
+  标题: string;
+  分区: PortraitSection;
+  /** Gallery addresses of the picture, and of a small one for lists. */
+  原图: string;
+  缩略图: string;
+}
+
+export type ListedPortrait = Portrait & {
+  /** Covered until the hidden mode is open. */
+  adult?: boolean;
+};

@@ -1,0 +1,26 @@
+import { channels as table } from "../../common/channels";
+import type { MainChannels } from "../channels";
+import { answering } from "../media/errors";
+import { createGalleryFiles, type GalleryFilesOptions } from "./files";
+import { createPeople, type PeopleOptions } from "./people";
+
+export type CharacterGallery = ReturnType<typeof createCharacterGallery>;
+
+/** The people whom the user keeps for later pictures. Theirs stay on this computer until somebody uses them. */
+export function createCharacterGallery(
+  options: GalleryFilesOptions & Omit<PeopleOptions, "ensureCachedFile">,
+) {
+  const files = createGalleryFiles(options);
+  const people = createPeople({ ...options, ...files });
+
+  function registerIpc({ handle }: MainChannels) {
+    const { characterGallery: gallery } = table;
+    handle(gallery.listCustomPortraits, answering(people.listCustomPortraits));
+    handle(gallery.importCustomPortrait, answering(people.importCustomPortrait));
+    handle(gallery.updateCustomPortrait, answering(people.updateCustomPortrait));
+    handle(gallery.deleteCustomPortrait, answering(people.deleteCustomPortrait));
+    handle(gallery.copyCustomPortrait, answering(people.copyCustomPortrait));
+  }
+
+  return { ...files, ...people, registerIpc };
+}

@@ -1,0 +1,46 @@
+import { dataOf } from "../answer";
+import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
+import { modalTitle } from "../shell/markup";
+import { gridMarkup } from "./grid";
+import type { PeopleDialog } from "./import";
+
+export interface ChoosePerson {
+  title: string;
+  /** Hears of the chosen one, with a copy of the picture in the media folder. */
+  use(person: { name: string; src: string }): void;
+}
+
+/** Lets the user choose somebody for another page. */
+export async function openChoice({ shell, gallery }: PeopleDialog, { title, use }: ChoosePerson) {
+  try {
+    const people = await dataOf(gallery.listCustomPortraits(), "读取自定义人物库失败");
+    const dialog = shell.openModal(
+      `${modalTitle(title, "users")}${
+        people.length > 0
+          ? `<div class="person-grid">${gridMarkup(people, shell.isNsfwUnlocked())}</div>`
+          : `<div class="empty"><strong>还没有人物</strong><span>先在人物库里导入一张照片</span></div>`
+      }<div class="modal-actions"><button class="button quiet modal-aside" type="button" data-open-page>打开人物库页</button>` +
+        `<button class="button" type="button" data-close-modal>关闭</button></div>`,
+      { wide: true },
+    );
+    if (!dialog) return;
+    onPress(dialog, "data-open-page", () => {
+      shell.closeModal();
+      shell.navigate("characters");
+    });
+    onPress(dialog, "data-person", (id, button) =>
+      whileBusy(button, async () => {
+        try {
+          const copy = await dataOf(gallery.copyCustomPortrait({ id }), "图片没有取到，请重试");
+          if (!dialog.isConnected) return;
+          closeDialog(shell, dialog);
+          use({ name: copy.title, src: copy.mediaUrl });
+        } catch (error: any) {
+          shell.showToast(error.message, "alert");
+        }
+      }),
+    );
+  } catch (error: any) {
+    shell.showToast(error.message, "alert");
+  }
+}

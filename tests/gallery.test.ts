@@ -1,0 +1,88 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
+  page = await program.page();
+  await signIn(program, page);
+});
+afterAll(() => program?.dispose());
+
+const mediaFile = (src: string) =>
+  join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!));
+const canvas = () => page.evaluate(() => window.canvasDemo!.getState());
+const press = async (selector: string) => (await page.waitForSelector(selector, { visible: true }))!.click();
+const closed = () => page.waitForSelector("#modalRoot[hidden]");
+
+function openProject(name: string) {
+  return page.evaluate((name) => {
+    window.replica!.registerProject(name);
+    window.replica!.openWorkspace(name);
+  }, name);
+}
+
+test("a picture of the canvas becomes a person, and the person the reference of a new picture", async () => {
+  const src = "kelvo-media://media/face.png";
+  mkdirSync(join(program.userData, "media"), { recursive: true });
+  const face = { width: 900, height: 1200, channels: 3, background: "#ff00ff" } as const;
+  await sharp({ create: face }).png().toFile(mediaFile(src));
+  await openProject("定妆");
+  const id = await page.evaluate(
+    (src) => window.canvasDemo!.addNode("image", { title: "女主", src })!.id,
+    src,
+  );
+  await page.click(`[data-node-id="${id}"] img`, { button: "right" });
+  await press("[data-context-action='import-character']");
+  const name = await page.waitForSelector(".newcomers input");
+  expect(await name!.evaluate((input) => input.value)).toBe("女主");
+  await name!.click({ count: 3 });
+  await page.keyboard.type("小美");
+  await page.keyboard.press("Enter");
+  await closed();
+
+  await openProject("新戏");
+  await press("[data-route='characters']");
+  const shown = () => document.querySelector<HTMLImageElement>("[title='小美'] img")?.naturalWidth === 360;
+  await page.waitForFunction(shown);
+  await press("[title='小美']");
+  await press("[data-place]");
+  await page.waitForSelector("#canvasPage [data-node-id] img");
+  // What a canvas has taken stays there.
+  await press("[data-route='characters']");
+  await press("[title='小美']");
+  await press("[data-delete]");
+  await press("[data-confirm]");
+  await page.waitForSelector("#characterEmpty:not([hidden])");
+  await openProject("新戏");
+
+  const [person] = (await canvas()).nodes;
+  expect(person).toMatchObject({ title: "小美", status: "ready" });
+  const handle = await page.waitForSelector(`[data-node-id="${person.id}"] .node-handle`);
+  const { x, y } = (await handle!.boundingBox())!;
+  await page.mouse.move(x + 5, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 160, y + 60, { steps: 5 });
+  await page.mouse.up();
+  await press("#addNodeMenu [data-node-type='image']");
+  const made = await page.evaluate(async () => {
+    const fresh = () => window.canvasDemo!.getState().nodes[1];
+    const input = document.querySelector<HTMLElement>("#generationOverlay [contenteditable]");
+    input?.focus();
+    document.execCommand("insertText", false, "她在雨中散步");
+    await window.canvasDemo!.submitGeneration(fresh().id);
+    return fresh();
+  });
+  expect(made).toMatchObject({ status: "ready", prompt: expect.stringContaining("她在雨中散步") });
+  // The practice gateway shows what it was given in the corner of its picture.
+  const corner = { left: 90, top: 90, width: 1, height: 1 };
+  const [red, green, blue] = await sharp(mediaFile(made.src!)).extract(corner).raw().toBuffer();
+  expect([red > 200, green < 50, blue > 200]).toEqual([true, true, true]);
+});
