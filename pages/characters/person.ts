@@ -58,7 +58,7 @@ export function openPerson(context: PeopleDialog, person: ListedPortrait) {
     const isBegun = shell.state.projects.some((one) => one.name === window.canvasDemo?.getProjectName());
     const scope = isBegun ? "chat" : "home";
     shell.navigate(isBegun ? "canvas" : "home");
-    if (isBegun) shell.openChatPane?.();
+    if (isBegun) shell.openChatPane();
     shell.addChatMention({ ...picture, kind: "image" }, scope);
     document.getElementById(isBegun ? "chatInput" : "homePrompt")?.focus();
   });

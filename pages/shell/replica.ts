@@ -169,6 +169,8 @@ interface Composer {
   renderComposerFlair(input: HTMLTextAreaElement | null): void;
   /** Adds what is offered after the end of the text; false when there is nothing. */
   acceptComposerGhost(input: HTMLTextAreaElement): boolean;
+  /** Shows the conversation, and leaves the keyboard where it is. */
+  openChatPane(): void;
   /** The chat composer was emptied for another conversation. */
   resetChatComposerState(): void;
   /** What of the shown canvas a message can cite. */
@@ -189,8 +191,6 @@ interface Conversation {
   acceptChatSuggestion(index?: number): boolean;
   trySkillInChat(id: string, options?: { silent?: boolean }): boolean;
   clearChatSession(projectName?: string): void;
-  /** Shows the conversation, and leaves the keyboard where it is. */
-  openChatPane(): void;
   renderAgentBudget(projectName?: string): void;
   resetAgentBudget(projectName?: string): void;
   agentToolsMode(): "auto" | "on" | "off";
