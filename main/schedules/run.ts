@@ -103,7 +103,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
 
   async function newProject(task: ScheduledTask): Promise<string> {
     const filled = fillTemplate(task.projectNameTemplate, words(task)).replace(/[\\/:*?"<>|\p{Cc}]+/gu, "-");
-    const wanted = filled.trim() === UNNAMED ? task.name : filled.trim();
+    const wanted = filled.trim() === UNNAMED ? "定时任务" : filled.trim();
     for (let number = 1; ; number += 1) {
       const name = number > 1 ? `${wanted} ${number}` : wanted;
       // Another task may ask for the same name at the same moment.
@@ -156,7 +156,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const fresh: AgentRunRequest = {
       runId,
       message: fillTemplate(task.prompt, words(task)),
-      attachments: task.attachments,
+      // With its id a picture would pass for a node of the canvas.
+      attachments: task.attachments.map(({ id: _, ...picture }) => picture),
       workspaceRoot: task.workspaceRoot,
       skillId: task.skillId,
       model: task.model,
@@ -204,11 +205,14 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       };
     }
     const { stopReason, credits, modelCredits, reply, checkpointId, toolCalls } = result;
+    const status = stopReason === "reply" ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
     const outcome: Outcome = {
-      status: stopReason === "reply" ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed",
+      status,
       workspace: result.workspace || workspace,
-      ...{ credits, modelCredits, reply, checkpointId },
-      error: result.error ?? (stopReason === "reply" || stopReason === "cancelled" ? "" : reply),
+      ...{ credits, modelCredits, checkpointId },
+      // What is said in place of an answer is no result.
+      reply: status === "failed" ? "" : reply,
+      error: status === "failed" ? result.error || reply : "",
       isFree: !toolCalls.some(({ sideEffect }) => sideEffect === "cost" || sideEffect === "external"),
     };
     if (changed.signal.aborted) {

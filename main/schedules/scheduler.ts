@@ -17,6 +17,8 @@ const DAY = 24 * 60 * MINUTE;
 const LONGEST_TIMER = MINUTE / 2;
 const REPORT_DELAY = 250;
 const MAX_RUNS = 200;
+/** By its id the agent's tools know a scheduled run. */
+export const RUN_PREFIX = "sched-run-";
 /** In place of a secret that a page does not get to see; given back, it leaves the secret as it is. */
 export const HIDDEN_SECRET = "••••••••";
 
@@ -205,7 +207,8 @@ export function createScheduler(options: SchedulerOptions) {
     cancel(retries, task.id);
     const startedAt = now();
     const run: ScheduleRun = {
-      runId: again?.checkpointId || `sched-run-${startedAt.toString(36)}-${task.id.replace(/^sched-/, "")}`,
+      runId:
+        again?.checkpointId || `${RUN_PREFIX}${startedAt.toString(36)}-${task.id.replace(/^sched-/, "")}`,
       taskId: task.id,
       taskName: task.name,
       trigger,

@@ -43,9 +43,14 @@ const failed = {
   isFree: true,
 };
 
-function call(name: string, args: Record<string, unknown>, attachments: unknown[] = []) {
+function call(name: string, args: Record<string, unknown>, attachments: unknown[] = [], runId = "run-1") {
   const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
-  const context = { mediaDir: "", attachments, canvas: { call: async () => ({ ok: false, error: "" }) } };
+  const context = {
+    runId,
+    mediaDir: "",
+    attachments,
+    canvas: { call: async () => ({ ok: false, error: "" }) },
+  };
   return tools.find((tool) => tool.name === name)!.run(args, context as unknown as ToolContext);
 }
 
@@ -72,6 +77,15 @@ it("finds a task by a part of its name, and asks when several match", async () =
   expect((await call("schedule_toggle", { id: "早" })).data).toMatchObject({ enabled: false });
   expect((await call("schedule_toggle", { id: "周报" })).error).toMatch(/^匹配到多个定时任务/);
   expect((await call("schedule_delete", { id: "月报" })).error).toBe("找不到名为或 ID 为「月报」的定时任务");
+});
+
+it('a scheduled run that reads "every morning" makes no further tasks and starts none', async () => {
+  scheduler.createTask({ name: "早报", prompt: "每天早上画一只猫" });
+  const runId = "sched-run-1";
+  expect(await call("schedule_create", { name: "猫", prompt: "画" }, [], runId)).toMatchObject({ ok: false });
+  expect(await call("schedule_run_now", { id: "早报" }, [], runId)).toMatchObject({ ok: false });
+  expect((await call("schedule_list", {}, [], runId)).data.tasks).toHaveLength(1);
+  expect(scheduler.runs()).toEqual([]);
 });
 
 it("a run that failed is told as failed", async () => {

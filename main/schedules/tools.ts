@@ -7,7 +7,7 @@ import {
 import { isGiven, trimmedText } from "../../common/values";
 import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
 import { collectAttachments } from "./attachments";
-import type { Scheduler } from "./scheduler";
+import { RUN_PREFIX, type Scheduler } from "./scheduler";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
@@ -39,6 +39,10 @@ const settings: Record<string, ArgSpec> = {
     desc: "预算内自动使用付费工具、不使用，或弹窗询问用户",
   },
   auto_select_first: { type: "boolean", desc: "无人时自动选第一个推荐方案" },
+  auto_render_video: {
+    type: "boolean",
+    desc: "视频节点建好后自动生成并拼成一部，默认 false；按视频计费，max_credits 要够",
+  },
   target_duration: { type: "number", min: 0, max: 90, desc: "目标秒数：0、15、30、45、60、90" },
   attachment_urls: { type: "array", items: "string", desc: "参考图的地址或本地路径；空数组清除" },
   attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
@@ -86,6 +90,7 @@ function patchFrom(args: ToolArgs): TaskInput {
   };
   const pipeline = {
     autoSelectFirst: args.auto_select_first,
+    autoRenderVideo: args.auto_render_video,
     targetDuration: args.target_duration,
   };
   const given = (record: object) =>
@@ -166,6 +171,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           canvasMode: task.canvasMode,
           targetProject: task.targetProject,
           confirmPolicy: task.confirmPolicy,
+          autoRenderVideo: task.pipeline.autoRenderVideo,
           lastStatus: task.lastStatus,
           lastRunAt: task.lastRunAt,
           lastWorkspace: task.lastWorkspace,
@@ -271,5 +277,17 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       }),
     },
   ];
-  return { tools };
+
+  /**
+   * "Draw a cat every morning" is what such a run reads as its own task: it would make a further task each time, or
+   * spend what other tasks may.
+   */
+  const unlessScheduled = (tool: ToolDefinition): ToolDefinition => ({
+    ...tool,
+    run: async (args, context) =>
+      context.runId.startsWith(RUN_PREFIX) && tool.sideEffect !== "none"
+        ? refuse("这次就是定时任务在执行：直接完成指令，不要新建、修改或执行定时任务")
+        : tool.run(args, context),
+  });
+  return { tools: tools.map(unlessScheduled) };
 }

@@ -18,9 +18,9 @@ it.each([
 
 it("fills templates in the task's own zone", () => {
   const at = new Date("2026-12-26T23:30:00Z");
-  const template = "{{taskName}} {{ date }} {{MM-DD HH:mm}} {{weekday}} {{unknown}}";
+  const template = "{{taskName}} {{ date }} {{MM-DD HH:mm}} {{weekday}} {{constructor}}";
   expect(fillTemplate(template, { taskName: "早报", at, timeZone: "Asia/Shanghai" })).toBe(
-    "早报 2026-12-27 12-27 07:30 周日 {{unknown}}",
+    "早报 2026-12-27 12-27 07:30 周日 {{constructor}}",
   );
 });
 

@@ -29,10 +29,10 @@ export function fillTemplate(
     weekday: WEEKDAY_NAMES[new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))).getUTCDay()]!,
     taskname: taskName || "定时任务",
   };
-  return template.replace(
-    /\{\{([^{}]+)\}\}/g,
-    (whole, name: string) => values[name.replace(/\s+/g, "").toLowerCase()] ?? whole,
-  );
+  return template.replace(/\{\{([^{}]+)\}\}/g, (whole, given: string) => {
+    const name = given.replace(/\s+/g, "").toLowerCase();
+    return Object.hasOwn(values, name) ? values[name]! : whole;
+  });
 }
 
 const DIGITS: Record<string, number> = {

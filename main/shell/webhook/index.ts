@@ -70,6 +70,20 @@ function failureOf(type: WebhookType, status: number, body: string): string {
   return "";
 }
 
+/** Enough for any answer: who never stops talking must not fill the memory. */
+const MOST_BYTES = 65_536;
+
+async function beginningOf({ body }: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let left = MOST_BYTES;
+  for await (const chunk of body ?? []) {
+    chunks.push(chunk);
+    left -= chunk.length;
+    if (left <= 0) break;
+  }
+  return Buffer.concat(chunks).toString("utf8");
+}
+
 /** Posts a notice once. Never fails: the answer tells what became of it. */
 export async function sendWebhook(
   { url, type: requested, secret, event = {}, timeoutMs }: WebhookRequest,
@@ -88,7 +102,7 @@ export async function sendWebhook(
       body: JSON.stringify(buildWebhookPayload(type, event, secret, { nowMs })),
       signal: AbortSignal.timeout(Math.max(1000, Number(timeoutMs) || 10_000)),
     });
-    const body = await response.text().catch(() => "");
+    const body = await beginningOf(response).catch(() => "");
     const error = failureOf(type, response.status, body);
     return error ? refuse(error, response.status) : { ok: true, status: response.status, type };
   } catch (error: any) {

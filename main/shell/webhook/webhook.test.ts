@@ -91,6 +91,8 @@ test("each service gets the signature where it looks for it", async () => {
   expect((await send("https://a.example/x", ok(), "key")).url!.href).toBe("https://a.example/x");
 });
 
+const endless = new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(1024)) });
+
 test.each([
   ["https://open.feishu.cn/x", Response.json({ code: 0 }), ""],
   ["https://open.feishu.cn/x", Response.json({ code: 19021, msg: "sign match fail" }), "sign match fail"],
@@ -100,6 +102,7 @@ test.each([
   ["https://open.feishu.cn/x", new Response("ok"), ""],
   ["https://a.example/x", Response.json({ message: "no" }, { status: 403 }), "HTTP 403：no"],
   ["https://a.example/x", new Response("", { status: 500 }), "HTTP 500"],
+  ["https://a.example/x", new Response(endless), ""],
   ["https://a.example/x", new Error("没有网络"), "没有网络"],
   ["ftp://a.example/x", new Response(""), TOO_PLAIN],
 ])("case %#: what %s answers is told as it is", async (url, answer, error) => {
