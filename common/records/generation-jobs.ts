@@ -27,6 +27,8 @@ export interface GenerationResult {
   durationSec: number | null;
   credits: number | null;
   budget: unknown;
+  /** The voice that a speech was given. */
+  voiceId?: string;
 }
 
 export interface GenerationFile {

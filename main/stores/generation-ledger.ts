@@ -45,6 +45,7 @@ interface TaskReport {
   durationSec?: number | null;
   credits?: number | null;
   budget?: unknown;
+  voiceId?: string | null;
   error?: { message?: string; hint?: string } | null;
 }
 
@@ -71,11 +72,12 @@ const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached 
 /** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */
 const isUnknownTask = ({ status }: any) => [400, 404, 410].includes(status);
 const messageOf = (error: any) => String(error?.message ?? error);
-const resultOf = ({ files, durationSec, credits, budget }: TaskReport): GenerationResult => ({
+const resultOf = ({ files, durationSec, credits, budget, voiceId }: TaskReport): GenerationResult => ({
   files,
   durationSec: durationSec ?? null,
   credits: credits ?? null,
   budget: budget ?? null,
+  ...(voiceId && { voiceId }),
 });
 
 /**

@@ -10,7 +10,7 @@ import { answering, type Hand } from "../media/hand";
 import type { ToolArgs, ToolContext, ToolResult } from "../types";
 import { whenFree } from "./busy";
 import { failed, unlessStopped } from "./failures";
-import { audioReferences, readReferenceNodes, strayReference } from "./references";
+import { audioReferences, requireReferenceNodes, strayReference } from "./references";
 
 export interface AudioToolOptions {
   gateway: Pick<Gateway, "synthesizeAudio">;
@@ -45,8 +45,8 @@ interface Speech {
   references: ReturnType<typeof audioReferences>;
 }
 
-async function speechOf(args: ToolArgs, { canvas }: ToolContext): Promise<Speech> {
-  const nodes = await readReferenceNodes(args.reference_node_ids, canvas);
+async function speechOf(args: ToolArgs, hand: Hand): Promise<Speech> {
+  const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
   const blocks = nodes.flatMap((node) => narrationBlockFor(scene, node as any) ?? []);
   const script = [trimmedText(args.prompt), ...blocks.map(({ text }) => text)].filter(Boolean).join("\n\n");
   const wanted = trimmedText(args.model);
@@ -88,7 +88,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
   }
 
   return answering("generate_audio", "音频生成失败", async (args, hand, context) => {
-    const speech = await speechOf(args, context);
+    const speech = await speechOf(args, hand);
     const { title, model, script, spoken, blocks, references } = speech;
     if (!script) {
       const error = "没有可念的内容：给一段文本，或用 reference_node_ids 连一个文本/表格节点";

@@ -71,7 +71,7 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
 test("a picture is asked for with what its references say and show", async () => {
   const { image, sent, canvas } = createImages(() => ({ files: [file("a.png")], credits: 2 }));
   const prompt = "路灯特写，画面干净无任何文字";
-  const reference_node_ids = ["story", "board", "lamp", "late", "film", "none", "lamp"];
+  const reference_node_ids = ["story", "board", "lamp", "late", "film", "lamp"];
   const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids });
   expect(sent).toMatchObject([
     { refImages: ["kelvo-media://media/lamp.png"], size: "1024x1024", n: 1, singleAttempt: true },
@@ -84,6 +84,9 @@ test("a picture is asked for with what its references say and show", async () =>
   const skipped = [{ id: "film", type: "video", title: "旧片" }];
   expect(answer).toMatchObject({ ok: true, credits: 2, data: { references: { images: 1, skipped } } });
 
+  expect((await image({ prompt, reference_node_ids: ["lamp", "gone"] })).error).toContain(
+    "读不到参考节点 gone",
+  );
   await image({ prompt, reference_node_ids: ["late"] });
   expect(sent[1].prompt).toBe(prompt);
 });

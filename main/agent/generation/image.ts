@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Gateway } from "../../gateway";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import { answering } from "../media/hand";
 import { unlessStopped } from "./failures";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
-import { imageReferences, readReferenceNodes, strayReference } from "./references";
+import { imageReferences, requireReferenceNodes, strayReference } from "./references";
 
 export interface ImageToolOptions extends PurchaseOptions {
   gateway: Pick<Gateway, "generateImage" | "listModels" | "quoteVideo">;
@@ -19,10 +19,9 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
   const request = createPictureRequests(gateway, wait);
   const buy = createPurchases({ paidPictures, wait });
 
-  return async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
-    // Another call of the run may switch the project meanwhile.
-    const { canvas, workspace, signal } = context;
-    const references = imageReferences(await readReferenceNodes(args.reference_node_ids, canvas));
+  return answering("generate_image", "生成失败", async (args, hand, context) => {
+    const { workspace, signal } = context;
+    const references = imageReferences(await requireReferenceNodes(args.reference_node_ids, hand));
     const stray = strayReference(references.images, context.mediaDir);
     if (stray) return stray;
     const price = await creditsForImage({ ...args, refCount: references.images.length });
@@ -36,5 +35,5 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
       answer: (generated, ids) => resultOf(wish, generated, ids),
     });
     return unlessStopped(purchase, signal, "图片");
-  };
+  });
 }

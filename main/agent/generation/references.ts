@@ -36,6 +36,15 @@ export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promi
   return answers.flatMap((answer) => (answer?.ok && isRecord(answer.data) ? [answer.data] : []));
 }
 
+/** For what will be paid for, or refers to its pictures by number: one that is missing would spoil it. */
+export async function requireReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<Node[]> {
+  const wanted = referenceIds(ids).slice(0, MAX_READ);
+  const nodes = await readReferenceNodes(wanted, canvas);
+  const missing = wanted.filter((id) => !nodes.some((node) => String(node.id) === id));
+  if (missing.length > 0) throw new Error(`读不到参考节点 ${missing.join("、")}，没有执行；请先核对节点 id`);
+  return nodes;
+}
+
 const cellOf = (value: unknown) =>
   trimmedText(
     trimmedText(value)

@@ -2,9 +2,10 @@ import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { asText, trimmedText } from "../../../common/values";
+import { reasonOf } from "../run/texts";
 import type { RunCanvas, ToolArgs, ToolResult } from "../types";
 import { preflightVideoPrompt } from "./prompt-guard";
-import { MAX_LINKS, readReferenceNodes, referenceIds } from "./references";
+import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
 
 export interface VideoNodeOptions {
@@ -49,6 +50,7 @@ function plainSettings({ prompt: wish, seconds: wanted }: ToolArgs): Wish | { er
 async function guarded(
   args: ToolArgs,
   { title, prompt, seconds }: Wish,
+  references: string[],
   canvas: RunCanvas,
 ): Promise<{ prompt: string; lines: string[] } | { error: string }> {
   const declared = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(asText) : null;
@@ -56,9 +58,11 @@ async function guarded(
     ? undefined
     : await storyboardLines(canvas, { segmentIndex: args.segment_index, title });
   const lines = declared ?? found ?? null;
+  const refs = await requireReferenceNodes(references, canvas).catch(reasonOf);
+  if (typeof refs === "string") return { error: refs };
   const report = preflightVideoPrompt({
     prompt,
-    refs: await readReferenceNodes(args.reference_node_ids, canvas),
+    refs,
     seconds,
     dialogueLines: lines,
     inferredDialogue: !!found,
@@ -126,7 +130,7 @@ export async function writeVideoNode(
   };
   const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
     ? { prompt: wish.prompt, lines: [] }
-    : await guarded(args, wish, canvas);
+    : await guarded(args, wish, references, canvas);
   if ("error" in checked) return refuse(checked.error);
   wish.prompt = checked.prompt;
 

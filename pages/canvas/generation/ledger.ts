@@ -53,13 +53,14 @@ export function installLedger(canvas: Canvas) {
     const file = job.result?.files?.[0];
     if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
     const title = node.type === "video" ? videoResultTitle(node, file.name) : file.name || node.title;
-    const { durationSec, credits } = job.result ?? {};
+    const { durationSec, credits, voiceId } = job.result ?? {};
     showResult(canvas, node, {
       src: file.mediaUrl,
       mediaKind: job.kind,
       title,
       durationSec: durationSec ?? node.durationSec,
       credits: credits ?? node.credits,
+      ...(voiceId && { generatedVoiceId: voiceId }),
     });
     return "landed";
   }

@@ -83,6 +83,15 @@ test.each([
   expect(texts(workspace)).toEqual(["旧", "新"]);
 });
 
+test("what the agent has paid for is written once, and on disk when it hears of it", async () => {
+  const marks = { workspace: "甲", durable: true, mutationKey: "k" };
+  disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
+  expect(await write("新", marks)).toMatchObject({ ok: false, error: "磁盘已满" });
+  disk.next.save = undefined;
+  expect(await write("新", marks)).toMatchObject({ ok: true, data: { reused: true } });
+  expect(texts("甲")).toEqual(["旧", "新"]);
+});
+
 test("a program outside never reaches another project than the one it named", async () => {
   store("乙", "旧");
   const code = async (request: object) => (await write("新", { durable: true, ...request })).code;

@@ -120,6 +120,9 @@ test("a draft reads back as it was written, and a run that others drive is not d
     "kelvo-media://media/b.mp4",
   ]);
   expect(run("canvas_patch_node", { id: node_id, status: "done" }).ok).toBe(false);
+  // The old task's film must not pass for the new one.
+  run("canvas_patch_node", { id: node_id, status: "generating", awaitingTask: true });
+  expect([node.remoteTaskId, node.awaitingTask]).toEqual(["", true]);
 });
 
 test("a list is short unless details are asked for", () => {
