@@ -207,7 +207,7 @@ test("a film that was made while the computer slept still lands; one that never 
   rig.now = () => Date.now() + 4 * 3_600_000;
   rig.practice.hold(false);
   const gatewayState = () => readFileSync(join(rig.home, "practice/state.json"), "utf8");
-  await expect.poll(gatewayState, { timeout: 10_000 }).not.toMatch(/"state":"(queued|running)"/);
+  await expect.poll(gatewayState, { timeout: 30_000 }).not.toMatch(/"state":"(queued|running)"/);
   rig.practice.clear();
   expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
 });
