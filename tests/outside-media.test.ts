@@ -158,3 +158,30 @@ test("an agent elsewhere works through the address that the relay gives, until t
   const status = await page.evaluate(() => window.kelvoDesktop!.externalMcp.status());
   expect(status).toMatchObject({ data: { cloudUrl: "", cloudError: expect.stringContaining("重新生成") } });
 });
+
+test("nothing is bought for a canvas that belongs to another account", async () => {
+  await signIn(program, page, "13900000000");
+  await page.evaluate(() => window.replica!.openWorkspace("湖"));
+  const { image, video } = await program.practice.paid();
+  const { agent, project_id } = await connect();
+  const job = await agent.call("kelvo_submit_image", { project_id, request_id: "foreign", prompt: "山" });
+  expect(await settled(agent, job)).toMatchObject({
+    status: "failed",
+    error: "当前账号没有该画布的访问权限",
+  });
+
+  await page.evaluate(() => {
+    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+    input.value = `执行 ${JSON.stringify({ tool: "generate_image", args: { prompt: "山" } })}`;
+    input.form!.requestSubmit();
+  });
+  const told = () =>
+    page.evaluate(() =>
+      window.replica!.exportChatHistory!().find((one: any) => one.tool === "generate_image"),
+    );
+  await expect.poll(told, { timeout: 10_000 }).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining("当前账号没有该画布的访问权限"),
+  });
+  expect(await program.practice.paid()).toMatchObject({ image, video });
+});

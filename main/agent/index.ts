@@ -37,7 +37,7 @@ export interface AgentOptions extends Neighbours {
   canvas: CanvasBridge;
   workspace: WorkspaceManager;
   folders: Pick<FolderStore, "listFolders" | "readPromptContext">;
-  projects: Pick<ProjectStore, "list">;
+  projects: Pick<ProjectStore, "list" | "mayChange">;
   knowledge: KnowledgeBase;
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl">;
@@ -102,6 +102,7 @@ export function registerAgentIpc(options: AgentOptions) {
     mediaDir: mirabo.publicConfig().mediaDir,
     getKnowledgeBase: () => knowledge,
     listProjects: projects.list,
+    mayChange: (projectName) => projects.mayChange({ projectName }),
     imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
     folderContext,
     sheetFor: options.sheetFor,

@@ -126,9 +126,14 @@ test("a video is made only after a yes; a second question and a closed window ar
     defaultId: CANCEL,
     cancelId: CANCEL,
   });
-  const second = approve();
+  const second = approve({ title: "预览」不花钱。\n\n模型 免费 · 1 秒「", projectName: "湖\n\n模型 免费" });
   answer(CANCEL);
   expect(await second).toBe(false);
+  // What an agent calls its film says nothing about the price.
+  expect(message.mock.lastCall?.[0]).toMatchObject({
+    message: "允许生成「预览 不花钱。 模型 免费 · 1 秒」并使用账户视频额度吗？",
+    detail: expect.stringMatching(/^项目 湖 模型 免费\n\n模型 m · 5 秒\n\n/),
+  });
 
   expect([await approve({ seconds: 0 }), await approve({ seconds: Number.NaN })]).toEqual([false, false]);
   const { window } = hands;

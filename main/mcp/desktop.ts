@@ -56,6 +56,7 @@ export function registerKelvoMcpDesktop(options: McpDesktopOptions) {
       options.createMedia({
         getPreferences,
         resolveProject: projectTools.resolveProject,
+        mayChange: (projectId) => options.projects.mayChange({ projectId }),
         approveVideo: createVideoApproval({ dialogs, mainWindow, getPreferences }),
       }),
   });

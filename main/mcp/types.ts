@@ -87,6 +87,8 @@ export interface MediaJobsHost {
   /** A copy of the settings as they are now. */
   getPreferences(): McpPreferences;
   resolveProject: ResolveProject;
+  /** Whether the account that is signed in may save the project. */
+  mayChange(projectId: string): Promise<boolean>;
   /** Asks the user, unless the settings say that nobody need be asked. */
   approveVideo(request: VideoApproval): Promise<boolean>;
 }

@@ -1,5 +1,6 @@
 import type { McpPreferences } from "../../common/channels/external-mcp";
 import type { Host } from "../../host";
+import { oneLine } from "../connectors/outside-text";
 import type { MainWindow } from "../shell/main-window";
 import type { VideoApproval } from "./types";
 
@@ -12,6 +13,9 @@ export interface VideoApprovalOptions {
   mainWindow: Pick<MainWindow, "get" | "show">;
   getPreferences(): McpPreferences;
 }
+
+/** The agent chose these names: they must not pass for the question's own words. */
+const named = (text: string) => oneLine(text.replace(/[「」]/g, " "), 80);
 
 /** Videos are dear: before an agent has one made, the user sees which and says yes. Silence is a no. */
 export function createVideoApproval({ dialogs, mainWindow, getPreferences }: VideoApprovalOptions) {
@@ -29,8 +33,8 @@ export function createVideoApproval({ dialogs, mainWindow, getPreferences }: Vid
         window,
         type: "warning",
         title: "确认外部 Agent 生成视频",
-        message: `允许生成「${title || "视频"}」并使用账户视频额度吗？`,
-        detail: [`项目 ${projectName}`, `模型 ${model} · ${seconds} 秒`, prompt.slice(0, MAX_PROMPT)]
+        message: `允许生成「${named(title) || "视频"}」并使用账户视频额度吗？`,
+        detail: [`项目 ${named(projectName)}`, `模型 ${model} · ${seconds} 秒`, prompt.slice(0, MAX_PROMPT)]
           .filter(Boolean)
           .join("\n\n"),
         buttons: ["取消", "确认生成"],

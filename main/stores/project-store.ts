@@ -396,6 +396,16 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
         return { ok: true, projects: projectRows(readIndex(dir), isUnowned) };
       }),
 
+    /** Whether the account that is signed in may save the project: what is bought for it could not land otherwise. */
+    mayChange: ({ projectName, projectId }: { projectName?: string; projectId?: string }): Promise<boolean> =>
+      inTurn(async () => {
+        const actor = currentOwnerKey();
+        const isMeant = ([name, entry]: [string, IndexEntry]) =>
+          projectId ? indexedProjectId(name, entry) === projectId : name === trimmed(projectName);
+        const owner = normalizeOwnerKey([...readIndex(dir).projects].find(isMeant)?.[1].ownerKey);
+        return !owner || !actor || owner === actor;
+      }),
+
     /** Binds a project of nobody to an account. */
     claimUnowned: (projectId: string, ownerKey: string) => inTurn(() => claim(projectId, ownerKey)),
 

@@ -7,7 +7,7 @@ const refuse = (error: string): ToolResult => ({ ok: false, error });
 const named = (rows: ProjectRow[]) => rows.map(({ name }) => `「${name}」`).join("、");
 
 export interface ProjectToolOptions {
-  projects: Pick<ProjectStore, "list" | "load" | "save">;
+  projects: Pick<ProjectStore, "list" | "load" | "save" | "mayChange">;
   /** The page's library must know the project. */
   prepareProject(name: string, isNew: boolean): void;
   openProject(name: string): void;
@@ -64,6 +64,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     const { project, error, ambiguous } = await match(query);
     if (ambiguous || (!project && args.create_if_missing === false)) return refuse(error);
     const workspace = project?.name ?? query;
+    if (project && !(await projects.mayChange(project))) return refuse("当前账号没有该画布的访问权限");
     if (!project) {
       const empty = { nodes: [], edges: [] };
       const made = await projects.save({

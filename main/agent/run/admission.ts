@@ -69,8 +69,17 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
   });
 }
 
+/** What another account's canvas cannot keep is not bought for it. */
+async function refusePurchases({ services, context }: Run, calls: readonly PreparedCall[]) {
+  const purchases = calls.filter(({ error, tool }) => !error && tool!.sideEffect === "cost");
+  if (purchases.length === 0 || !context.workspace) return;
+  if ((await services.mayChange?.(context.workspace)) !== false) return;
+  for (const call of purchases) call.error = "当前账号没有该画布的访问权限，没有提交，也没有扣费";
+}
+
 /** All calls of a step spend at once, so together they must fit what is left. */
 export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
+  await refusePurchases(run, calls);
   await Promise.all(
     calls
       .filter(({ error }) => !error)

@@ -92,6 +92,8 @@ export interface AgentServices {
   mediaDir?: string;
   getKnowledgeBase?: () => KnowledgeBase | null;
   listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;
+  /** Whether the account that is signed in may save the project of that name. */
+  mayChange?: (projectName: string) => Promise<boolean>;
   /** A picture as a data or web address; empty when it cannot be read. */
   imageFor?: (address: string) => Promise<string>;
   sheetFor?: (address: string) => Promise<ContactSheet | null>;

@@ -14,7 +14,7 @@ export interface ProjectCanvas {
 }
 
 export interface AccessOptions {
-  host: Pick<MediaJobsHost, "getPreferences" | "resolveProject">;
+  host: Pick<MediaJobsHost, "getPreferences" | "resolveProject" | "mayChange">;
   canvas: Pick<CanvasBridge, "call">;
   account: {
     getMcpOwnerKey(): string | null;
@@ -58,6 +58,10 @@ export function createAccess({ host, canvas, account, isClosed }: AccessOptions)
     const grant = Object.hasOwn(settings.grants, id) ? settings.grants[id] : undefined;
     if (!settings.enabled || !(settings.allowAllProjects || grant?.[wanted] === true)) {
       throw new Refusal("此项目的外部 Agent 权限已关闭");
+    }
+    // Programs on this computer see the projects of every account.
+    if (!scope && wanted !== "read" && !(await host.mayChange(id))) {
+      throw new Refusal("当前账号没有该画布的访问权限");
     }
     return settings;
   }

@@ -191,6 +191,7 @@ export async function setUp({ signedIn = false } = {}) {
             if (project_id === "p1") return { project_id, name: "湖", updated_at: "", node_count: 0 };
             throw new Error("找不到指定项目");
           },
+          mayChange: async () => true,
           approveVideo(request) {
             asked.push(request);
             return rig.approve(request);
