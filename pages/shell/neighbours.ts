@@ -1,4 +1,5 @@
 import type { CitationAsset } from "../canvas/commands/assets";
+import type { CanvasNode } from "../canvas/core/types";
 import type { ChatAction, ChatContext } from "../canvas/tools/chat-actions";
 import type { DramaCard } from "../canvas/tools/drama-cards";
 
@@ -6,6 +7,7 @@ import type { DramaCard } from "../canvas/tools/drama-cards";
 export interface CanvasPage {
   addNode(type: string, fields?: Record<string, unknown>): unknown;
   getProjectName(): string;
+  getState(): { nodes: CanvasNode[] };
   setProject(name: string): void;
   /** Answers the name that the shown project has afterwards. */
   renameCurrentProject(name: string): Promise<string>;

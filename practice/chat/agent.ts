@@ -157,6 +157,8 @@ function readResult(text: string): Done | null {
 
 function report(wish: string, done: Done[], asked: Asked): string {
   const failed = done.find((result) => !result.ok);
+  if (failed?.error === "user_rejected")
+    return "好的，这一步没有做，也没有扣费。改好想法以后告诉我，我再请你确认。";
   if (failed)
     return `这一步没有成功：${failed.error || "工具没有给出原因"}。我先停在这里，调整后可以让我再试一次。`;
   const made = done.filter((result) => result.tool !== "canvas_list_nodes");
@@ -167,7 +169,7 @@ function report(wish: string, done: Done[], asked: Asked): string {
   const isText = /提示词|文案|脚本|故事|文字|介绍|标题/.test(wish);
   if (last.open === "waits" && !isText)
     return `「${topic}」的节点已经建好，还没有生成。选好模型和参数后，在节点上点「生成」就会开始。`;
-  return `「${topic}」做好了，已经放在画布上（共 ${made.length} 步）。想换构图、光线或节奏，直接告诉我。`;
+  return `「${topic}」做好了，已经放在画布上。想换构图、光线或节奏，直接告诉我。`;
 }
 
 const question = (wish: string) => ({

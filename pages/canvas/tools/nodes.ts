@@ -70,7 +70,10 @@ export function installNodeTools(canvas: Canvas) {
     );
   }
 
+  /** Whoever watches the newest node goes along to the next; a view that was moved elsewhere stays there. */
   function place(kind: string, args: any, fields: AddNodeOptions): CanvasNode {
+    const newest = state.nodes.at(-1);
+    const isWatched = !newest || canvas.isInView(newest);
     const title = fields.title ?? canvas.kinds.get(kind).title;
     const size = boxFor(kind, args);
     const source = canvas.nodeById(fields.derivedFrom);
@@ -86,6 +89,7 @@ export function installNodeTools(canvas: Canvas) {
       within: true,
     }) as CanvasNode;
     if (strip?.isNew) canvas.ensureStripLabel(strip.label, node);
+    if (isWatched) canvas.followResult(node.id);
     return node;
   }
 

@@ -58,6 +58,8 @@ declare module "../core/canvas" {
     handsOn(): boolean;
     /** Selects an operation's result, and brings it into view when the user is not at work on the canvas. */
     presentResult(nodeId: string): void;
+    /** Brings a node into view as `presentResult` does, and leaves the selection alone. */
+    followResult(nodeId: string): void;
   }
 }
 
@@ -155,6 +157,9 @@ export function installTools(canvas: Canvas) {
     handsOn,
     presentResult(nodeId) {
       state.selected = new Set([nodeId]);
+      presented = nodeId;
+    },
+    followResult(nodeId) {
       presented = nodeId;
     },
   });

@@ -10,6 +10,8 @@ declare module "../core/canvas" {
     fit(): void;
     /** Pans by the least amount that brings the node into view. */
     revealNode(node: CanvasNode | undefined): void;
+    /** Whether any of the node is in view. */
+    isInView(node: CanvasNode): boolean;
     /** Whether the nodes are seen. While a drawing stands for them they need not follow every step. */
     setWorldSeen(seen: boolean): void;
     /** Applies the view and moves what follows it. */
@@ -129,6 +131,13 @@ export function installView(canvas: Canvas) {
     applyTransform();
   }
 
+  function isInView(node: CanvasNode): boolean {
+    const { width, height } = viewport();
+    const [left, top] = [node.x * state.zoom + state.panX, node.y * state.zoom + state.panY];
+    const isAcross = left < width && left + node.width * state.zoom > 0;
+    return isAcross && top < height && top + node.height * state.zoom > 0;
+  }
+
   function panBy(x: number, y: number) {
     state.panX += x;
     state.panY += y;
@@ -150,5 +159,6 @@ export function installView(canvas: Canvas) {
     panBy,
     fit,
     revealNode,
+    isInView,
   });
 }

@@ -1,5 +1,6 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import type { CanvasNode } from "../../canvas/core/types";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
 import { escapeHtml, modalTitle } from "../../shell/markup";
@@ -34,8 +35,26 @@ function payer(shell: Shell): string {
   return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
 }
 
+/** The node of a film that is about to be made; the call itself only names it. */
+function filmOf({ tool, args }: ConfirmRequest): CanvasNode | undefined {
+  if (tool !== "submit_video_node") return undefined;
+  return canvas()
+    ?.getState?.()
+    .nodes.find(({ id }) => id === args.node_id);
+}
+
 /** What is done to which medium: ids and a tool's own words tell the user nothing. */
-function subject({ tool, args }: ConfirmRequest): [string, string][] {
+function subject(request: ConfirmRequest): [string, string][] {
+  const { tool, args } = request;
+  const film = filmOf(request);
+  if (film) {
+    const { title, model, videoSeconds, videoRatio, videoResolution } = film;
+    const settings = [model, videoSeconds && `${videoSeconds} 秒`, videoRatio, videoResolution];
+    return [
+      ["视频", title],
+      ["参数", settings.filter(Boolean).join(" · ")],
+    ];
+  }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
   const source = canvas()
     ?.projectAssets?.()
@@ -69,6 +88,13 @@ function argsText(args: Record<string, any>): string {
   return `${text.slice(0, ARGS_LENGTH)}\n…（共 ${text.length} 字，其余没有显示）`;
 }
 
+/** All that the call will do, in words where there are any. */
+function contentOf(request: ConfirmRequest): string {
+  const prompt = filmOf(request)?.prompt;
+  const [name, text] = prompt ? ["提示词", prompt] : ["参数", argsText(request.args)];
+  return `<pre class="confirm-args" tabindex="0" aria-label="${name}">${escapeHtml(text)}</pre>`;
+}
+
 /** The dialog's content. The keyboard starts on the text: what was being typed elsewhere must not approve anything. */
 export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: string, waitMs: number): string {
   const editable = isPromptEditable(request);
@@ -82,7 +108,7 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   }
   const content = editable
     ? `<label class="field"><span>生成提示词</span><textarea class="input" id="toolConfirmPrompt" rows="7" maxlength="${PROMPT_LENGTH}" spellcheck="false">${escapeHtml(request.args.prompt)}</textarea><span class="field-hint">可以直接修改画面内容；比例、张数和参考素材保持不变。</span></label>`
-    : `<pre class="confirm-args" tabindex="0" aria-label="参数">${escapeHtml(argsText(request.args))}</pre>` +
+    : contentOf(request) +
       (request.each
         ? ""
         : `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`);

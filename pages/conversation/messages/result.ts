@@ -2,6 +2,7 @@ import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
 const ANSWERED = "已回复";
+const ADDS = /^(canvas_write_(node|table)|generate_(image|video|audio))$/;
 
 /** What the run before a reply did to the canvas. */
 export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
@@ -10,7 +11,9 @@ export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): 
   for (const entry of history.slice(0, replyIndex).reverse()) {
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done" || !entry.node_id) continue;
-    if (entry.tool === "canvas_write_node") added.add(entry.node_id);
+    // Several pictures come from one call.
+    const made = Array.isArray(entry.data?.node_ids) ? entry.data.node_ids : [entry.node_id];
+    if (ADDS.test(entry.tool)) for (const id of made) added.add(id);
     if (entry.tool === "canvas_update_node") updated.add(entry.node_id);
   }
   const changed = [...updated].filter((id) => !added.has(id)).length;

@@ -21,6 +21,10 @@ test("the newest reply tells what its own run did to the canvas", async () => {
     [[write("a"), update("a"), update("b"), reply()], "已添加 1 个画布节点 · 已更新 1 个画布节点"],
     [[write("a"), reply(), { role: "user", content: "再来" }, reply({ model: "模型" })], "已回复 · 模型"],
     [[tool("canvas_write_node", "a", "failed"), reply()], "已回复"],
+    [
+      [{ ...tool("generate_image", "a"), data: { node_ids: ["a", "b"] } }, tool("image_info", "a"), reply()],
+      "已添加 2 个画布节点",
+    ],
     [[reply({ meta: "定时任务 · 耗时 3s · 工具积分 1,2.5" })], "定时任务 · 耗时 3s"],
     [[write("a"), reply({ failed: true })], "已添加 1 个画布节点"],
   ];

@@ -126,7 +126,7 @@ export function installChatSession(shell: Shell): void {
     if (!line || projectName !== shell.currentChatProject()) return;
     const spent = Math.round((state.agentSpent?.[projectName] ?? 0) * 100) / 100;
     line.hidden = spent <= 0;
-    line.textContent = `已用 ${spent} 工具积分`;
+    line.textContent = `已用 ${spent} 点`;
   }
 
   function resetAgentBudget(projectName = shell.currentChatProject()): void {
