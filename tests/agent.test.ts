@@ -72,7 +72,7 @@ test.each([
   await page.click("[data-open-workspace]");
   const broken = await lastReply(page);
   expect(broken).toMatchObject({ content: expect.stringMatching(/中断了|停止/), canResume: true });
-  await page.click("[data-chat-resume]");
+  await page.click(".suggestion.is-resume");
   expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
   // What it had written before was not written again.
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes.length)).toBe(1);

@@ -204,6 +204,8 @@ interface Conversation {
   setAgentWorkspaceRoot(root: string): void;
   pickAgentWorkspace(): Promise<string>;
   isChatBusy(projectName?: string): boolean;
+  /** A run waits for an answer, and what the composer holds can be one. */
+  takesWords(projectName?: string): boolean;
   syncChatBusyUi(): void;
   dispatchQueuedChat(): void;
   renderChatQueue(projectName?: string): void;

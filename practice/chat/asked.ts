@@ -55,7 +55,7 @@ export function topicOf(text: string, longest = 40): string {
   const topic = text
     .replace(/\[[^\]]*\]/g, " ")
     .replace(
-      /^(?:请|麻烦|你好|您好|能不能|可以|能|帮我|帮忙|给我|替我|为我|我想要?|我要|来|再|，|,|\s)+/g,
+      /^(?:请|麻烦|先问我|你好|您好|能不能|可以|能|帮我|帮忙|给我|替我|为我|我想要?|我要|来|再|，|,|\s)+/g,
       "",
     )
     .replace(

@@ -62,7 +62,7 @@ export function installConversation(canvas: Canvas) {
       field.focus();
     };
     if (!typed.trim() && !ui.state.chatMentions?.length) return refuse("请输入创作需求或添加附件");
-    if (ui.isChatBusy?.(project)) return refuse("这个对话还在生成，请稍候");
+    if (ui.isChatBusy?.(project) && !ui.takesWords?.(project)) return refuse("这个对话还在生成，请稍候");
     field.value = "";
     const sent = await Promise.resolve(ui.sendChatMessage?.(typed.trim())).catch(() => false);
     if (sent || state.projectName !== project) return;

@@ -93,7 +93,7 @@ export function chatChoicePanelHtml(entry: QuestionEntry): string {
     return layout === "wall" ? wallMarkup(mainOptions) : listMarkup(mainOptions, layout);
   };
   return (
-    `<div class="choice-panel">${headMarkup(entry, slider ? 0 : mainOptions.length)}` +
+    `<div class="choice-panel" data-choice-keys tabindex="-1" role="group" aria-label="${escapeHtml(entry.header?.trim() || "等你选一个")}">${headMarkup(entry, slider ? 0 : mainOptions.length)}` +
     `${entry.question?.trim() ? `<p class="choice-text">${escapeHtml(entry.question)}</p>` : ""}` +
     `${body()}${footMarkup(entry, slider ? [] : actionOptions)}</div>`
   );

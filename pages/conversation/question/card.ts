@@ -5,6 +5,7 @@ import { countdownBadgeHtml } from "../choice/countdown";
 import { chatChoiceFields, choiceOptionName, choicePad, isChoiceActionOption } from "../choice/options";
 import { sliderMarkupInner, syncChoiceSliderBox } from "../choice/slider";
 import type { QuestionEntry } from "../records";
+import { UNANSWERED } from "./over";
 
 const FIELDS = 4;
 const name = (option: QuestionOption) => escapeHtml(choiceOptionName(option));
@@ -54,7 +55,8 @@ function optionsMarkup(options: QuestionOption[], onCanvas: boolean): string {
 
 function recordLine({ answer, autoSelected }: QuestionEntry): string {
   const text = Array.isArray(answer) ? answer.join("、") : (answer ?? "");
-  return `<p class="chat-question-answer">${autoSelected ? "已自动选择（推荐）：" : "已回答："}${escapeHtml(text)}</p>`;
+  const lead = autoSelected ? "已自动选择（推荐）：" : "已回答：";
+  return `<p class="chat-question-answer">${text === UNANSWERED ? "" : lead}${escapeHtml(text)}</p>`;
 }
 
 export interface QuestionCardOptions {

@@ -3,6 +3,7 @@ import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
 import type { QuestionEntry } from "../records";
 import { questionCard } from "./card";
+import { UNANSWERED } from "./over";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -13,7 +14,7 @@ declare module "../../shell/shell" {
       item: QuestionEntry | null | undefined,
       value: string | string[],
       projectName?: string,
-    ): Promise<void>;
+    ): Promise<boolean>;
   }
 }
 
@@ -26,7 +27,7 @@ export function installQuestionCard(shell: Shell): void {
 
   function questionCardElement(item: QuestionEntry, projectName: string, onCanvas = false): HTMLElement {
     const isOver = isMirrored(item) && !item.answered && shell.getPendingQuestion(projectName) !== item;
-    const shown = isOver ? { ...item, answered: true, answer: "本次选择已结束" } : item;
+    const shown = isOver ? { ...item, answered: true, answer: UNANSWERED } : item;
     const card = questionCard(shown, {
       onCanvas,
       draft: drafts.get(item),
@@ -41,13 +42,13 @@ export function installQuestionCard(shell: Shell): void {
     item: QuestionEntry | null | undefined,
     value: string | string[],
     projectName = item?.projectName || shell.currentChatProject(),
-  ): Promise<void> {
-    if (!item || item.answered || item.submitting) return;
+  ): Promise<boolean> {
+    if (!item || item.answered || item.submitting) return false;
     const { id, runId = "" } = item;
     // A card on the canvas outlives its question, and may be another project's.
     const isCurrent = () =>
       shell.getPendingQuestion(projectName) === item && projectName === shell.currentChatProject();
-    if (isMirrored(item) && !isCurrent()) return;
+    if (isMirrored(item) && !isCurrent()) return false;
 
     item.submitting = true;
     const reply = await miraboBridge()
@@ -56,10 +57,10 @@ export function installQuestionCard(shell: Shell): void {
     item.submitting = false;
     if (!reply?.ok) {
       if (!item.answered) shell.showToast("答复未送达，请再点一次", "alert");
-      return;
+      return false;
     }
     // The time ran out in between, and the run has gone on without this answer.
-    if (item.answered && (reply.early || item.autoSelected)) return;
+    if (item.answered && (reply.early || item.autoSelected)) return false;
 
     Object.assign(item, { answered: true, answer: value });
     drafts.delete(item);
@@ -72,7 +73,14 @@ export function installQuestionCard(shell: Shell): void {
       const status = { project: projectName, stoppable: true, runId: running };
       shell.updateAgentStatus("收到你的答复，继续处理…", status);
     }
+    return true;
+  }
+
+  function takesWords(projectName?: string): boolean {
+    const asked = shell.getPendingQuestion(projectName);
+    return !!asked && !asked.answered && asked.allowCustom !== false && shell.state.chatMentions.length === 0;
   }
 
   Object.assign(shell, { questionCardElement, submitAgentQuestion });
+  Object.assign(shell.replica, { takesWords });
 }

@@ -1,6 +1,8 @@
 import type { QuestionEntry } from "../records";
 
-/** Nobody waits for the answer any more. */
+/** Stands where an answer would, when nobody waits for one any more. */
+export const UNANSWERED = "本次选择已结束";
+
 export function endQuestion(entry: QuestionEntry): void {
-  if (!entry.answered) Object.assign(entry, { answered: true, answer: "本次选择已结束" });
+  if (!entry.answered) Object.assign(entry, { answered: true, answer: UNANSWERED });
 }

@@ -53,6 +53,17 @@ test("an answer that did not arrive can be given again, and nothing typed is los
   expect(texts(".chat-question-answer")).toEqual(["已回答：一分钟"]);
 });
 
+test("what is written in the composer answers the question that waits", async () => {
+  const { answerQuestion, replica, runs } = await ask({});
+  expect(await replica.sendChatMessage!("半分钟")).toBe(true);
+  expect(answerQuestion.mock.calls).toEqual([[answer("半分钟")]]);
+  expect([replica.takesWords!(), await replica.sendChatMessage!("再来一个"), runs.length]).toEqual([
+    false,
+    "queued",
+    1,
+  ]);
+});
+
 test("a slider answers with its value and unit, within its bounds", async () => {
   const slider = {
     min: 4,

@@ -2,6 +2,7 @@ import type { AgentEventOf, QuestionCard } from "../../../common/records/agent";
 import type { Shell } from "../../shell/shell";
 import { firstLine } from "../cards/brief";
 import { AGENT_TOOL_TITLES } from "../cards/tool-table";
+import { UNANSWERED } from "../question/over";
 import type { QuestionEntry, ReasoningEntry, SubtaskEntry, ToolEntry } from "../records";
 import type { Handlers, LiveRun, RunNews, ToolClock } from "./live";
 
@@ -185,9 +186,8 @@ export function runEventHandlers(shell: Shell): Handlers {
     },
     "agent:question_auto_selected": ({ id, answer, displayLabel }, news) =>
       settle(news, id, { answer: displayLabel || answer, autoSelected: true }),
-    "agent:question_timeout": ({ id }, news) => settle(news, id, { answer: "本次选择已结束" }),
-    "agent:question_answered": ({ id, answer }, news) =>
-      settle(news, id, { answer: answer ?? "本次选择已结束" }),
+    "agent:question_timeout": ({ id }, news) => settle(news, id, { answer: UNANSWERED }),
+    "agent:question_answered": ({ id, answer }, news) => settle(news, id, { answer: answer ?? UNANSWERED }),
     "agent:cancelling": (_, news) => tell(news, "正在停止…", false),
     "subtask:start"({ taskId, agent, brief }, news) {
       Object.assign(subtask(news, taskId), { agent, brief });

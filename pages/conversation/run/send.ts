@@ -106,6 +106,9 @@ export function installSend(shell: Shell): void {
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };
+    if (fromComposer && shell.takesWords!(project)) {
+      return shell.submitAgentQuestion(shell.getPendingQuestion(project), text, project);
+    }
     if (shell.isChatBusy!(project)) {
       takeFromComposer();
       return shell.queueChatMessage(project, { text, options });

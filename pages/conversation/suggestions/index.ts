@@ -71,14 +71,17 @@ export function installSuggestions(shell: Shell): void {
   function show(what: unknown, label: string, markup: string): void {
     if (what === shown) return;
     shown = what;
-    const hadFocus = area!.contains(document.activeElement);
+    const { activeElement } = document;
+    const hadFocus = activeElement === input || area!.contains(activeElement);
     // The conversation gets the room that is left; who reads its end goes on seeing it.
     keepPinned(chatList(), () => {
       area!.hidden = !what;
       area!.setAttribute("aria-label", label);
       area!.innerHTML = markup;
     });
-    if (hadFocus) input!.focus({ preventScroll: true });
+    // A question takes the place of the text box, and its keyboard.
+    const place = area!.querySelector<HTMLElement>("[data-choice-keys]") ?? input!;
+    if (hadFocus) place.focus({ preventScroll: true });
   }
 
   function updateChatSuggestion(projectName = shell.currentChatProject()): void {
