@@ -86,3 +86,39 @@ test("a picture of the canvas becomes a person, and the person the reference of 
   const [red, green, blue] = await sharp(mediaFile(made.src!)).extract(corner).raw().toBuffer();
   expect([red > 200, green < 50, blue > 200]).toEqual([true, true, true]);
 });
+
+test("people come from files; who is refused stays in the dialog, and adult ones are covered", async () => {
+  const files = await Promise.all(
+    ["林晚", "内衣模特"].map(async (name, index) => {
+      const file = join(program.userData, `${name}.png`);
+      await sharp({ create: { width: 300 + index, height: 400, channels: 3, background: "teal" } }).toFile(
+        file,
+      );
+      return file;
+    }),
+  );
+  await press("[data-route='characters']");
+  const input = await page.$("input#characterFiles");
+  await input!.uploadFile(...files);
+  const first = await page.waitForSelector(".newcomers input");
+  await first!.click({ count: 3 });
+  await page.keyboard.type("性感小女孩");
+  await press(".modal [type='submit']");
+  await page.waitForSelector("[data-problem]:not([hidden])");
+  expect(await page.$$eval(".newcomers input", (rows) => rows.map((row) => row.value))).toEqual([
+    "性感小女孩",
+  ]);
+  await (await page.$(".newcomers input"))!.click({ count: 3 });
+  await page.keyboard.type("林晚");
+  await press(".modal [type='submit']");
+  await closed();
+
+  await page.waitForSelector("[title='林晚']");
+  const covered = () =>
+    page.$$eval(".person:has(.is-covered)", (people) => people.map((one) => (one as HTMLElement).title));
+  expect(await covered()).toEqual(["内衣模特"]);
+  await page.evaluate(() => window.replica!.setNsfwUnlocked(true));
+  expect(await covered()).toEqual([]);
+  await page.type("#characterSearch", "林");
+  expect(await page.$$eval(".person", (people) => people.length)).toBe(1);
+});

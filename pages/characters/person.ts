@@ -60,7 +60,8 @@ export function openPerson(context: PeopleDialog, person: ListedPortrait) {
     shell.navigate(isBegun ? "canvas" : "home");
     if (isBegun) shell.openChatPane();
     shell.addChatMention({ ...picture, kind: "image" }, scope);
-    document.getElementById(isBegun ? "chatInput" : "homePrompt")?.focus();
+    // The page that has just been shown takes the keyboard first.
+    requestAnimationFrame(() => document.getElementById(isBegun ? "chatInput" : "homePrompt")?.focus());
   });
 
   dialog.querySelector("form")!.addEventListener("change", (event) => {
