@@ -236,7 +236,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       ...outcome,
       status: films.error ? "failed" : "succeeded",
       credits: credits + films.credits,
-      reply: [reply, films.report].filter(Boolean).join("\n\n"),
+      reply: [reply, films.report, films.error].filter(Boolean).join("\n\n"),
       error: films.error,
       isFree: false,
     };

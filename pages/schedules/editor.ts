@@ -4,7 +4,7 @@ import { escapeHtml, icon } from "../markup";
 import type { Replica } from "../shell/replica";
 import { editorMarkup } from "./editor-markup";
 import type { TaskPreset } from "./index";
-import { timeText } from "./tasks";
+import { timeText, zoneNote } from "./tasks";
 
 export interface ScheduleDialog {
   shell: Replica;
@@ -69,7 +69,10 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     if (mine !== asked || !answer) return;
     preview.classList.toggle("field-error", !answer.ok);
     const times = answer.ok ? answer.data.times.slice(0, 3).map((time) => timeText(time)) : [];
-    preview.textContent = answer.ok ? `接下来：${times.join("、")}` : answer.error;
+    const place = zoneNote(task.schedule);
+    preview.textContent = answer.ok
+      ? `接下来：${times.join("、")}${place && `。上面填的是${place}`}`
+      : answer.error;
   }
 
   /** Only the fields of the chosen kind are there. */
@@ -91,6 +94,7 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     confirmPolicy: field("confirmPolicy").value as ScheduledTask["confirmPolicy"],
     misfirePolicy: field("misfirePolicy").checked ? "run-once" : "skip",
     retryCount: Number(field("retryCount").value),
+    pipeline: { autoRenderVideo: field("autoRenderVideo").checked },
     notify: {
       desktop: field("desktop").value as ScheduledTask["notify"]["desktop"],
       webhookEnabled: field("webhookEnabled").checked,
@@ -111,6 +115,7 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     field("confirmPolicy").value = task.confirmPolicy ?? "auto-budget";
     field("misfirePolicy").checked = task.misfirePolicy === "run-once";
     field("retryCount").value = String(task.retryCount ?? 0);
+    field("autoRenderVideo").checked = task.pipeline?.autoRenderVideo === true;
     field("desktop").value = notify?.desktop ?? "all";
     field("webhookEnabled").checked = notify?.webhookEnabled === true;
     field("webhookType").value = notify?.webhookType ?? "auto";
@@ -191,5 +196,6 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     }
     problem.hidden = false;
     problem.innerHTML = `${icon("alert")}<span>${escapeHtml(answer?.error || "任务没有保存，请重试")}</span>`;
+    problem.scrollIntoView({ block: "nearest" });
   });
 }

@@ -71,7 +71,10 @@ function startSchedules(): SchedulesPage | undefined {
     });
   }
 
-  const openTaskModal = (preset: TaskPreset = {}) => openTaskEditor({ shell, schedules, preset });
+  function openTaskModal(given: TaskPreset = {}) {
+    const preset = { maxCredits: snapshot?.settings.defaultMaxCredits, ...given };
+    openTaskEditor({ shell: shell!, schedules: schedules!, preset });
+  }
 
   const actions: Record<string, (task: ScheduleSnapshot["tasks"][number]) => unknown> = {
     toggle: ({ id, enabled }) => done(schedules.toggle({ id, enabled: !enabled })),

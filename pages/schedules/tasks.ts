@@ -1,5 +1,6 @@
 import {
   type ScheduleSnapshot,
+  type ScheduleSpec,
   scheduleLabel,
   type TaskInput,
   WEEKDAY_NAMES,
@@ -20,6 +21,22 @@ export function timeText(iso: string, now = new Date()): string {
   const near: Record<number, string> = { [-1]: "昨天", 0: "今天", 1: "明天" };
   const date = `${at.getMonth() + 1}月${at.getDate()}日 ${WEEKDAY_NAMES[at.getDay()]}`;
   return `${near[days] ?? date} ${clock}`;
+}
+
+const zoneName = (timeZone?: string) =>
+  new Intl.DateTimeFormat("zh-CN", { timeZone, timeZoneName: "long" })
+    .formatToParts()
+    .find(({ type }) => type === "timeZoneName")?.value ?? "";
+
+/** Whoever has travelled sees whose clock a task goes by; empty when it is the one on the wall. */
+export function zoneNote({ mode, timezone }: Partial<ScheduleSpec> = {}): string {
+  if (!timezone || mode === "interval" || mode === "once") return "";
+  try {
+    const name = zoneName(timezone);
+    return name === zoneName() ? "" : name;
+  } catch {
+    return timezone;
+  }
 }
 
 const STATUS: Record<string, [word: string, style: string]> = {
@@ -43,12 +60,13 @@ export function taskMarkup(task: Task, paused: boolean): string {
   const last = lastStatus
     ? `${statusBadge(lastStatus)}<span>${escapeHtml(lastRunAt ? timeText(lastRunAt) : "")}</span>`
     : `<span>还没有执行过</span>`;
+  const place = zoneNote(schedule);
   const canOpen = running?.workspace || task.lastWorkspace;
   return `<article class="card schedule-task${enabled ? "" : " is-off"}" data-task="${escapeHtml(id)}">
     <button class="switch" type="button" role="switch" data-schedule="toggle" aria-checked="${enabled}" aria-label="启用「${escapeHtml(name)}」"></button>
     <div class="schedule-about">
       <h2>${escapeHtml(name)}${running ? statusBadge("running") : ""}</h2>
-      <p class="schedule-when"><span>${icon("clock")}${escapeHtml(scheduleLabel(schedule))}</span><span>${escapeHtml(next)}</span></p>
+      <p class="schedule-when"><span>${icon("clock")}${escapeHtml(scheduleLabel(schedule))}${place && `（${escapeHtml(place)}）`}</span><span>${escapeHtml(next)}</span></p>
       <p class="schedule-prompt" title="${escapeHtml(task.prompt)}">${escapeHtml(task.prompt)}</p>
       <p class="schedule-last">${last}${lastError && lastStatus === "failed" ? `<span class="schedule-error" title="${escapeHtml(lastError)}">${escapeHtml(lastError)}</span>` : ""}</p>
     </div>
