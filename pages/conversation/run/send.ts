@@ -86,7 +86,8 @@ export function installSend(shell: Shell): void {
     const project = shell.projectOfRun(runId);
     shell.releaseRun(runId);
     shell.renderChatSession!(project);
-    if (reason) shell.showToast(reason, "alert");
+    // The last word: whoever sent it only says that the input is kept.
+    if (reason) setTimeout(() => shell.showToast(reason, "alert"));
     if (!project || options.resumeRunId) return;
     if (project !== shell.currentChatProject()) {
       // The composer is another project's by now.
