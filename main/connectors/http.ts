@@ -1,7 +1,7 @@
 import { redacted } from "../shell/redact";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
-import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transport";
+import { FLOODED, STOPPED, type Transport, type TransportEvents, UNREACHED } from "./transport";
 
 const MAX_BODY = 8 * 1024 * 1024;
 const ERROR_CHARS = 300;
@@ -25,7 +25,7 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
         (error) => {
           const message = `${error.cause?.message ?? error.message}`;
           log(`[mcp:http] 请求失败 ${message}`);
-          rpc.fail(id, () => new Error(`请求失败：${message}`));
+          rpc.fail(id, () => Object.assign(new Error(`请求失败：${message}`), { code: UNREACHED }));
         },
       );
     },

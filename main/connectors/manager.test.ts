@@ -1,8 +1,11 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { text } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { catalogueLine } from "../agent/tools/catalogue";
 import { createMcpManager, type McpManager, type McpManagerOptions } from "./manager";
 
@@ -108,6 +111,33 @@ test("a program that hangs, floods or dies holds up nobody else", async () => {
   expect(stateOf("good")).toMatchObject({ state: "disconnected", error: "进程退出 code=1 signal=-" });
   expect([manager.toolDefinitions(), changes]).toEqual([[], before + 1]);
   expect(await manager.connect("good")).toMatchObject({ ok: true, data: { toolCount: 3 } });
+});
+
+test("an application that was started anew is connected anew", async () => {
+  let session = 0;
+  const application = createServer(async (request, response) => {
+    const { id, method } = JSON.parse(await text(request));
+    if (method === "initialize") session += 1;
+    else if (request.headers["mcp-session-id"] !== `s${session}`)
+      return response.writeHead(404).end("Session not found");
+    if (id === undefined) return response.writeHead(202).end();
+    const result = { tools: [{ name: "draw" }], content: [{ type: "text", text: "好" }] };
+    response.writeHead(200, { "content-type": "application/json", "mcp-session-id": `s${session}` });
+    response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  });
+  onTestFinished(() => void application.close());
+  await new Promise<void>((resolve) => application.listen(0, "127.0.0.1", resolve));
+  start({ app: { url: `http://127.0.0.1:${(application.address() as AddressInfo).port}/mcp` } });
+  await manager.connect("app");
+  expect(await manager.connect("app")).toMatchObject({ data: { reused: true } });
+
+  session += 1;
+  expect(await manager.callTool("mcp_app_draw")).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("Session not found"),
+  });
+  expect(await manager.connect("app")).toMatchObject({ ok: true, data: { toolCount: 1 } });
+  expect(await manager.callTool("mcp_app_draw")).toMatchObject({ ok: true });
 });
 
 test("a program that talks too much leaves room for the conversation", async () => {

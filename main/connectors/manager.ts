@@ -6,13 +6,14 @@ import { createHttpTransport } from "./http";
 import { oneLine, readArgs, sanitizeName, truncateResult } from "./outside-text";
 import { McpClosedError, McpTimeoutError } from "./rpc";
 import { createStdioTransport } from "./stdio";
-import type { Transport } from "./transport";
+import { type Transport, UNREACHED } from "./transport";
 
 const PROTOCOL_VERSION = "2024-11-05";
 const CLIENT_INFO = { name: "kelvo-design", version: "1.0.0" };
 const INIT_TIMEOUT = 20_000;
 const LIST_TIMEOUT = 20_000;
 const HEALTH_TIMEOUT = 10_000;
+const PING_TIMEOUT = 3000;
 const MAX_PAGES = 5;
 const MAX_TOOLS_PER_SERVER = 60;
 
@@ -151,7 +152,22 @@ export function createMcpManager(options: McpManagerOptions) {
     }
   }
 
+  /** An application behind an address that was started anew does not know the connection any more, and tells nobody. */
+  async function isLost({ transport }: Connection): Promise<boolean> {
+    if (transport?.kind !== "http") return false;
+    const ping = transport.rpc.request("ping", undefined, { timeoutMs: PING_TIMEOUT });
+    // One that is busy, or does not know the question, is still there.
+    return ping.then(
+      () => false,
+      ({ code }) => code === UNREACHED,
+    );
+  }
+
   async function connect(id: string) {
+    const current = connections.get(id);
+    if (current?.state === "connected" && (await isLost(current)) && connections.get(id) === current) {
+      await disconnect(id);
+    }
     const server = config.servers().find((one) => one.id === id);
     if (leaving) return refuse("程序正在退出");
     if (!server) return refuse(`没有登记过的连接器 ${id}`);
@@ -234,7 +250,8 @@ export function createMcpManager(options: McpManagerOptions) {
       if (error instanceof McpTimeoutError)
         return { ...refuse(`外部软件响应超时：${message}`), code: "TIMEOUT" };
       if (error instanceof McpClosedError) return { ...refuse(`连接已断开：${message}`), code: "NETWORK" };
-      return refuse(message);
+      const isUnreached = (error as { code?: unknown }).code === UNREACHED;
+      return refuse(isUnreached ? `${message}。它若已重新启动，先用 connect_connector 重新连接` : message);
     }
   }
 

@@ -79,13 +79,18 @@ export function createStdioTransport(options: StdioOptions): Transport {
     return new Promise<void>((resolve, reject) => {
       const local = resolveLocalPlaywrightMcpCommand(command, args, env);
       const program = local ?? { ...resolveWindowsNodeCli(command, args, { env }), env };
-      const started = spawn(program.command, program.args, {
-        cwd: cwd || undefined,
-        env: program.env,
-        detached: process.platform !== "win32",
-        windowsHide: true,
-        stdio: "pipe",
-      });
+      let started: ChildProcess;
+      try {
+        started = spawn(program.command, program.args, {
+          cwd: cwd || undefined,
+          env: program.env,
+          detached: process.platform !== "win32",
+          windowsHide: true,
+          stdio: "pipe",
+        });
+      } catch (error) {
+        return reject(new Error(`启动失败：${(error as Error).message}`));
+      }
       child = started;
       listen(started);
       let running = false;

@@ -18,3 +18,5 @@ export interface TransportEvents {
 
 export const STOPPED = "主动停止";
 export const FLOODED = "输出过多";
+/** The code of a request that the server did not get, or did not want. */
+export const UNREACHED = "unreached";
