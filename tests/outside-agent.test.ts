@@ -34,6 +34,8 @@ test("a person switches the service on, hands the instruction to an agent, and s
   const instruction = await shown("externalMcpPrompt");
   const workBuddyConfig = JSON.parse(instruction.slice(instruction.indexOf("{")));
 
+  // What is written appears where the person works, not in a page that was opened later.
+  const library = await program.page();
   const agent = await agentOf({ workBuddyConfig });
   await expect
     .poll(() => agent.call("kelvo_list_projects"), { timeout: 10_000 })
@@ -68,7 +70,7 @@ test("a person switches the service on, hands the instruction to an agent, and s
   await page.waitForFunction(() => document.body.textContent!.includes("黎明"));
 
   // The next start brings the service back with the same token; without a window it still reads.
-  await page.close();
+  await Promise.all([library.close(), page.close()]);
   await program.restart();
   const again = await vi.waitFor(() => agentOf({ workBuddyConfig }), { timeout: 10_000 });
   expect(await again.call("kelvo_get_project", { project_id })).toMatchObject({ node_count: 3 });

@@ -31,4 +31,6 @@ export interface CanvasToolResult {
 export const canvasTools = {
   onCanvasToolRequest: event<CanvasToolRequest>("kelvo:tool:canvas"),
   sendCanvasToolResult: notice<CanvasToolResult>("kelvo:tool:canvas:result"),
+  /** The user has come to a project in this page. */
+  tellCanvasProject: notice<{ projectName: string }>("kelvo:tool:canvas:project"),
 };

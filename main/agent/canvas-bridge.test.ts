@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { topLevel } from "../../common/channels";
 import type { Page } from "../channels";
 import { type CanvasBridge, createCanvasBridge } from "./canvas-bridge";
 
@@ -18,7 +19,9 @@ beforeEach(() => {
   sent = [];
   bridge = createCanvasBridge({
     channels: {
-      listen: (_: unknown, listener: any) => void (reply = listener),
+      listen: (member: unknown, listener: any) => {
+        if (member === topLevel.sendCanvasToolResult) reply = listener;
+      },
       sendTo: (to: any, _: unknown, request: any) => void sent.push({ page: to, request }),
     } as any,
   });

@@ -76,6 +76,8 @@ export function createCanvasBridge({
   const pending = new Map<string, Pending>();
   let window: CanvasWindow | (() => CanvasWindow | undefined) | undefined;
   let sequence = 0;
+  /** By project: a change made elsewhere would leave the user's page with an old version. */
+  const workedOnIn = new Map<string, Page>();
 
   function settle(requestId: string, answer: CanvasAnswer) {
     const request = pending.get(requestId);
@@ -85,14 +87,12 @@ export function createCanvasBridge({
     request.resolve(answer);
   }
 
-  /** The page that was opened last, should there be several. */
-  function livePage(): Page | undefined {
+  /** Of several pages the one where the user last came to the project, else the one that was opened last. */
+  function livePage(workspace: string): Page | undefined {
     const bound = typeof window === "function" ? window() : window;
     if (!bound || bound.closed) return undefined;
-    return bound
-      .pages()
-      .filter((page) => !page.gone)
-      .at(-1);
+    const pages = bound.pages().filter((page) => !page.gone);
+    return pages.find((page) => page === workedOnIn.get(workspace)) ?? pages.at(-1);
   }
 
   function target({ workspace, workspaceId, ...options }: CanvasCallOptions): Partial<CanvasToolRequest> {
@@ -107,6 +107,9 @@ export function createCanvasBridge({
     };
   }
 
+  channels.listen(topLevel.tellCanvasProject, ({ projectName }, page) => {
+    workedOnIn.set(projectName, page);
+  });
   channels.listen(topLevel.sendCanvasToolResult, (message, page) => {
     const { requestId, ok, data, node_id, code, error } = message ?? {};
     // Another page may show the same canvas; only the one that was asked may answer.
@@ -132,7 +135,7 @@ export function createCanvasBridge({
     ): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
       if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
-      const page = livePage();
+      const page = livePage(trimmed(options.workspace));
       if (!page) return Promise.resolve(failure("画布窗口不可用"));
 
       sequence += 1;

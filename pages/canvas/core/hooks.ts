@@ -52,6 +52,8 @@ export interface Hooks {
   interrupted: Hook<[count: number]>;
   /** Another project is shown, or the same under another name. */
   projectShown: Hook<[name: string]>;
+  /** The user comes to the canvas. */
+  entered: Hook;
   /** Somebody follows the node's generation, so that it is not lost. */
   followed: Question<[CanvasNode], true>;
   /** An edge was made or removed. */
@@ -107,6 +109,7 @@ export const createHooks = (): Hooks => ({
   relayout: question(),
   interrupted: hook(),
   projectShown: hook(),
+  entered: hook(),
   followed: question(),
   edgesChanged: hook(),
   connect: question(),

@@ -243,6 +243,7 @@ export function installOpening(canvas: Canvas) {
   }
 
   function afterNavigate() {
+    canvas.hooks.entered.run();
     canvas.ui?.renderCanvasFolderBar?.();
     requestAnimationFrame(() => {
       const viewport = canvas.element("canvasViewport");

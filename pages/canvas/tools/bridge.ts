@@ -84,6 +84,14 @@ export function installToolBridge(canvas: Canvas) {
         const result = await answer(request).catch((error) => failed(request, error));
         bridge.sendCanvasToolResult({ requestId, ...result });
       });
+      // What a start restores behind the library says nothing of where the user works.
+      let isEntered = false;
+      const tell = () => isEntered && bridge?.tellCanvasProject?.({ projectName: state.projectName });
+      canvas.hooks.projectShown.add(tell);
+      canvas.hooks.entered.add(() => {
+        isEntered = true;
+        tell();
+      });
     },
   });
 }
