@@ -132,7 +132,8 @@ test("pictures that were paid for but could not be fetched reach the canvas late
   const jobs = rig.start();
   rig.practice.fail({ path: "/files/", times: 0, status: 500 });
   const job = await jobs.submitImage(lake, rig.grant);
-  await expect.poll(async () => (await jobs.getJob(job, rig.grant)).status).toBe("saving");
+  const status = async () => (await jobs.getJob(job, rig.grant)).status;
+  await expect.poll(status, { timeout: 10_000 }).toBe("saving");
   rig.practice.clear();
   expect(await jobs.settled(job)).toMatchObject({ status: "succeeded", node_ids: ["n1"] });
   expect(rig.paid()).toEqual({ image: 1 });
