@@ -30,6 +30,7 @@ import { installGroupNodes } from "./groups/group-node";
 import { installGroups } from "./groups/groups";
 import { installReplicateBar } from "./groups/replicate-bar";
 import { installGroupToolbar } from "./groups/toolbar";
+import { imageToolModules } from "./image-tools";
 import { importModules } from "./import";
 import { linkModules } from "./links";
 import { installLabelNodes } from "./nodes/label";
@@ -113,6 +114,7 @@ export const modules: CanvasModule[] = [
   ...linkModules,
   installPanoramaNodes,
   ...toolModules,
+  ...imageToolModules,
   installTableEditing,
   installClipboard,
   installAssets,

@@ -1,0 +1,133 @@
+import type { CatalogEntry } from "../../../common/models/types";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode, Reference } from "../core/types";
+
+/**
+ * A tool for finished pictures. It never changes its source: what it makes is a new node beside it. A new tool is one
+ * such record, which its module adds with `canvas.imageTools.add`.
+ */
+export interface ImageTool<Draft extends object = any> {
+  id: string;
+  /** On the button and the panel, and part of the result's title. */
+  label: string;
+  /** One line that says what it does. */
+  desc: string;
+  icon: string;
+  /** Where it stands until the user arranges the toolbar: on the bar, or behind "更多"; there by `order`. */
+  place: "bar" | "more";
+  order: number;
+  /** Carries a dot until it has been opened once. */
+  isNew?: boolean;
+  /** Works on panoramas too. */
+  panorama?: boolean;
+  /** A general model stands in for one that is made for this. */
+  approximate?: boolean;
+  /** The settings that count: what is stored on the node, with whatever is missing or wrong replaced. */
+  draft?(stored: Partial<Draft>, node: CanvasNode): Draft;
+  panel: ToolPanel<Draft>;
+  /** For tools that have a model make a picture. The send button starts it. */
+  generation?: ToolGeneration<Draft>;
+  /** Any other work of the send button. A failure is shown to the user. */
+  send?(node: CanvasNode, draft: Draft): unknown;
+}
+
+/**
+ * The panel is drawn from the draft alone: controls and gestures change the draft, and the panel follows by itself.
+ * Only what differs is touched, so the caret, pictures and surfaces stay.
+ */
+export interface ToolPanel<Draft extends object = any> {
+  title?: string;
+  /** In the middle of the canvas in place of beside the picture. */
+  modal?: boolean;
+  /** For panels that need more room. */
+  wide?: boolean;
+  body(node: CanvasNode, draft: Draft): string;
+  /** A few words at the foot: what will be made. */
+  note?(node: CanvasNode, draft: Draft): string;
+  /** The send button; without it there is none. */
+  send?: { label: string; isReady?(node: CanvasNode, draft: Draft): boolean };
+  controls?: ToolControl<Draft>[];
+  gestures?: ToolGesture<Draft>[];
+  /** After each drawing, for surfaces that the tool paints itself (mark those `data-own`). */
+  drawn?(node: CanvasNode, draft: Draft, panel: HTMLElement): void;
+  /** The user has just opened it. */
+  opened?(node: CanvasNode, draft: Draft): void;
+}
+
+/** Something in the panel that reacts to the user, found by a selector such as `[data-crop-aspect]`. */
+export interface ToolControl<Draft extends object = any> {
+  on: "click" | "input" | "change" | "keydown";
+  control: string;
+  run(use: { node: CanvasNode; draft: Draft; element: HTMLElement; value: string; event: Event }): unknown;
+}
+
+/** A drag in the panel. Points are fractions of the element's box, 0 to 1, and may lie beyond it. */
+export interface ToolGesture<Draft extends object = any> {
+  on: string;
+  /** Answers what each move does; nothing when the press means nothing here. */
+  press(use: {
+    node: CanvasNode;
+    draft: Draft;
+    element: HTMLElement;
+    target: Element;
+    point: { x: number; y: number };
+    event: PointerEvent;
+  }): { move?(point: { x: number; y: number }, event: PointerEvent): void; end?(): void } | undefined;
+}
+
+export interface ToolGeneration<Draft extends object = any> {
+  /** The order to the model; empty while the user has yet to say what they want. */
+  prompt(node: CanvasNode, draft: Draft): string;
+  /** What the user has to do first, if anything. */
+  missing?(node: CanvasNode, draft: Draft): string | undefined;
+  /** What the result's node asks for beside prompt and model: ratio, tier, quality, its size on the canvas. */
+  fields?(node: CanvasNode, draft: Draft): Partial<CanvasNode>;
+  /** The pictures that the model sees; without it the source alone. */
+  references?(node: CanvasNode, draft: Draft): Reference[] | Promise<Reference[]>;
+  /** Which of the image models can do it; all without it. */
+  models?(all: CatalogEntry[]): CatalogEntry[];
+  /** The model's id until the user picks another. */
+  model?(): string;
+  /** The panel offers no choice of model. */
+  fixedModel?: boolean;
+  /** Notes on the source, when the request goes off. */
+  started?(node: CanvasNode, draft: Draft): void;
+}
+
+declare module "../core/canvas" {
+  interface Canvas {
+    readonly imageTools: {
+      add(...tools: ImageTool[]): void;
+      get(id: string): ImageTool | undefined;
+      /** In the order of the toolbar as it comes. */
+      all(): ImageTool[];
+    };
+    /** A tool's settings on a node; they are saved with it. Change the record, then call `canvas.toolDraftChanged()`. */
+    toolDraft<Draft extends object = any>(node: CanvasNode, toolId: string): Draft;
+    /** Draws the open panel anew and has the project saved. Not needed after a panel's own controls and gestures. */
+    toolDraftChanged(): void;
+  }
+}
+
+export function installImageToolTable(canvas: Canvas) {
+  const tools = new Map<string, ImageTool>();
+  const rank = ({ place, order }: ImageTool) => order + (place === "bar" ? 0 : 10_000);
+
+  extend(canvas, {
+    imageTools: {
+      add(...more) {
+        for (const tool of more) tools.set(tool.id, tool);
+      },
+      get: (id) => tools.get(id),
+      all: () => [...tools.values()].sort((a, b) => rank(a) - rank(b)),
+    },
+    toolDraft<Draft extends object>(node: CanvasNode, toolId: string) {
+      if (typeof node.toolDraft !== "object" || !node.toolDraft) node.toolDraft = {};
+      const known = node.toolDraft[toolId];
+      const stored = typeof known === "object" && known ? known : {};
+      node.toolDraft[toolId] = stored;
+      return Object.assign(stored, tools.get(toolId)?.draft?.(stored, node)) as Draft;
+    },
+    toolDraftChanged: () => canvas.hooks.changed.run(canvas.state),
+  });
+}
