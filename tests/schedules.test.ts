@@ -25,7 +25,7 @@ test("a task made on the page draws at its time, and tells of it in its project 
   await page.click("[data-route='schedules']");
   await page.click("#scheduleCreate");
   await page.type("[name='name']", "晚安图");
-  await page.type("[name='prompt']", "画一只睡着的猫");
+  await page.type("[name='prompt']", "画一只睡着的猫，写上{{taskName}}");
   await page.select("[name='mode']", "once");
   await page.click("[name='webhookEnabled']");
   await page.type("[name='webhookUrl']", `http://127.0.0.1:${(service.address() as AddressInfo).port}/`);
@@ -48,7 +48,7 @@ test("a task made on the page draws at its time, and tells of it in its project 
     src: expect.stringMatching(/^kelvo-media:/),
   });
   expect(await page.evaluate(() => window.replica!.exportChatHistory!())).toMatchObject([
-    { role: "user", content: "[定时任务「晚安图」· 定时触发]\n画一只睡着的猫" },
+    { role: "user", content: "[定时任务「晚安图」· 定时触发]\n画一只睡着的猫，写上晚安图" },
     { role: "assistant", content: expect.stringContaining("做好了") },
   ]);
   expect(told).toMatchObject([

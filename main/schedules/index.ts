@@ -18,6 +18,7 @@ import { createReports } from "./reports";
 import { createTaskRunner, type TaskAgent } from "./run";
 import { createScheduler } from "./scheduler";
 import { createScheduleStore } from "./store";
+import { fillTemplate } from "./words";
 
 export interface SchedulesOptions {
   host: Pick<Host, "dialogs" | "loginItems" | "power">;
@@ -100,8 +101,11 @@ export function createSchedules(options: SchedulesOptions) {
     },
   });
 
-  function report({ name, prompt }: ScheduledTask, ended: ScheduleRun) {
-    const { workspace, trigger, reply, error, status, elapsedMs } = ended;
+  function report({ name, prompt: template, schedule }: ScheduledTask, ended: ScheduleRun) {
+    const { workspace, trigger, reply, error, status, elapsedMs, startedAt } = ended;
+    // As the agent has read it.
+    const words = { taskName: name, at: new Date(startedAt), timeZone: schedule.timezone };
+    const prompt = fillTemplate(template, words);
     const told = { workspace, taskName: name, trigger, prompt, reply, error, status, elapsedMs };
     if (workspace) reports.add(told).catch((reason) => log(`[schedule] ${reason}`));
   }

@@ -77,10 +77,11 @@ it.each([
 });
 
 it("nobody who signs in during a run pays for it", async () => {
-  let payer = "甲";
+  let payer: string | null = null;
   const { start, runTask } = rig({ payer: () => payer });
   let approved: unknown[] = [];
   runTask.mockImplementation(async (_, { confirm, signal }) => {
+    payer = "甲";
     approved = [await confirm(price as any)];
     payer = "乙";
     approved.push(await confirm(price as any));

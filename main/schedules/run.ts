@@ -169,9 +169,12 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     /** Whoever signs in meanwhile does not pay for a task of somebody else. */
     const changed = new AbortController();
     const signal = AbortSignal.any([order.signal, changed.signal]);
-    const owner = payer();
+    let owner = payer();
     const mayGoOn = () => {
-      if (payer() !== owner) changed.abort();
+      const present = payer();
+      // Right after the start nobody knows yet whose account it is.
+      owner ??= present;
+      if (present && present !== owner) changed.abort();
       return !signal.aborted;
     };
     const confirm = confirmFor(task, mayGoOn, signal);

@@ -9,7 +9,7 @@ const MAX_INTERVAL = 43_200;
 
 const systemZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || CHINA;
 
-function knownZone(name: string): boolean {
+export function knownZone(name: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: name });
     return true;

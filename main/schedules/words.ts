@@ -1,11 +1,13 @@
 import { type ScheduleSpec, WEEKDAY_NAMES } from "../../common/records/schedules";
+import { knownZone } from "./times";
 
 const pad = (value: number) => String(value).padStart(2, "0");
 
 /** The parts of a time as a clock on the wall in that zone shows them. */
 function wallClock(at: Date, timeZone: string) {
   const parts = new Intl.DateTimeFormat("en-CA", {
-    timeZone,
+    // A stored name may be one that this system does not know.
+    timeZone: knownZone(timeZone) ? timeZone : undefined,
     hourCycle: "h23",
     year: "numeric",
     month: "2-digit",
