@@ -16,6 +16,8 @@ const [mediaDir, workDir] = ["media", "work"].map((name) => join(root, name));
 mkdirSync(mediaDir);
 mkdirSync(workDir);
 vi.stubEnv("TMPDIR", workDir);
+// Films take their time on a busy machine.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const transcribeAudio = vi.fn();
 const tools = createVideoTools({

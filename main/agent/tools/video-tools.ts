@@ -123,11 +123,14 @@ export const videoTools: BuiltInTool[] = [
     service: ["videoOps", "stitchClips"],
     name: "video_stitch_clips",
     title: "拼合多段视频成片",
-    description: "把几段视频按顺序接成一部成片，可以换上一条音轨。不花费积分。",
+    description: "把几段视频按顺序接成一部成片，可以铺上一条音轨。不花费积分。",
     args: {
       node_ids: { type: "array", items: "string", desc: "视频节点，按播放顺序" },
       group_id: { type: "string", desc: "或者：装着这些视频的编组" },
-      audio_node_id: { type: "string", desc: "作为整片音轨的音频或视频" },
+      audio_node_id: {
+        type: "string",
+        desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false",
+      },
       keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true" },
       transition: { type: "string", enum: ["cut", "fade"], desc: "硬切或淡入淡出，默认 cut" },
       width: { type: "number", min: 0, max: 3840, desc: "宽度，一般不用写" },
