@@ -20,6 +20,8 @@ export interface SubmitOptions {
   skipDirectRiskGuard?: boolean;
   /** The signature of a workbench shot as the user has reviewed it. */
   reviewedPlevik?: string;
+  /** The node was made for this run: its undo step is recorded, and its user has been found able to pay. */
+  isPrepared?: boolean;
 }
 
 declare module "../core/canvas" {
@@ -107,8 +109,8 @@ export function installSubmission(canvas: Canvas) {
   }
 
   /** From here on the node is busy. */
-  function commit(node: CanvasNode, project: string): { run: Run; place: PoolPlace } {
-    canvas.pushHistory();
+  function commit(node: CanvasNode, project: string, isRecorded = false): { run: Run; place: PoolPlace } {
+    if (!isRecorded) canvas.pushHistory();
     const run = canvas.startRun("generation", node.id, project);
     const place = canvas.enterGenerationPool(node);
     Object.assign(node, {
@@ -151,12 +153,12 @@ export function installSubmission(canvas: Canvas) {
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
     const allowed = await canvas.whileCardWaits(
       given.id,
-      async () => (await mayPay(given.type as MediaType)) && keepsResults(project),
+      async () => (options.isPrepared || (await mayPay(given.type as MediaType))) && keepsResults(project),
     );
     if (!allowed) return;
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
-    const committed = await unlessRefused((node) => commit(node, project));
+    const committed = await unlessRefused((node) => commit(node, project, options.isPrepared));
     canvas.renderAll();
     if (!committed?.value) {
       await committed?.instead?.();

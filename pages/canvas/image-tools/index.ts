@@ -1,5 +1,26 @@
 import type { CanvasModule } from "../core/canvas";
+import { installChosenPicture } from "./chosen";
+import { installBeside } from "./derived/beside";
+import { installCropTool } from "./derived/crop";
+import { installToolModels } from "./derived/models";
+import { installRotateTool } from "./derived/rotate";
+import { installToolRun } from "./derived/run";
+import { installToolInput } from "./panel/input";
+import { installToolPanel } from "./panel/panel";
+import { installImageToolbar } from "./toolbar/toolbar";
 import { installImageToolTable } from "./tools";
+import "./neighbours";
 
 /** The tools of finished pictures. Each adds itself; a new one is one more line here. */
-export const imageToolModules: CanvasModule[] = [installImageToolTable];
+export const imageToolModules: CanvasModule[] = [
+  installImageToolTable,
+  installChosenPicture,
+  installBeside,
+  installToolModels,
+  installToolRun,
+  installToolPanel,
+  installToolInput,
+  installImageToolbar,
+  installCropTool,
+  installRotateTool,
+];

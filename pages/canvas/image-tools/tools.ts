@@ -27,8 +27,10 @@ export interface ImageTool<Draft extends object = any> {
   panel: ToolPanel<Draft>;
   /** For tools that have a model make a picture. The send button starts it. */
   generation?: ToolGeneration<Draft>;
-  /** Any other work of the send button. A failure is shown to the user. */
+  /** The send button's work where it is anything else. A failure is shown to the user. */
   send?(node: CanvasNode, draft: Draft): unknown;
+  /** What that costs; nothing without it. */
+  price?(node: CanvasNode, draft: Draft): string;
 }
 
 /**
@@ -128,6 +130,5 @@ export function installImageToolTable(canvas: Canvas) {
       node.toolDraft[toolId] = stored;
       return Object.assign(stored, tools.get(toolId)?.draft?.(stored, node)) as Draft;
     },
-    toolDraftChanged: () => canvas.hooks.changed.run(canvas.state),
   });
 }

@@ -14,6 +14,8 @@ declare module "../../core/canvas" {
     positionGenerationOverlay(node: CanvasNode): void;
     /** Draws the card anew and places it, if it shows this node. */
     redrawCard(node: CanvasNode | undefined): void;
+    /** Where the card stands in the canvas area; nothing while it is not shown. */
+    generationCardFrame(): { left: number; top: number; width: number; height: number } | undefined;
     /** The user closes the card: it stays closed for its node. */
     closeGenerationPanel(): void;
     /** Opens the card for a node, also for one that has its result. */
@@ -134,6 +136,7 @@ export function installCardPlacement(canvas: Canvas) {
 
   /** On which side of its node the card stands, and where it was written in last: there it keeps its side. */
   let isAbove = false;
+  let stands = { left: 0, top: 0, width: 0, height: 0 };
   let writtenAt = "";
   const standing = ({ id, x, y, width, height, picker }: CanvasNode) =>
     [id, x, y, width, height, picker, state.zoom, state.panX, state.panY, frame.width, frame.height].join();
@@ -158,8 +161,10 @@ export function installCardPlacement(canvas: Canvas) {
     const top = Math.max(MARGIN, isAbove ? above : Math.min(below, lowest));
     const centre = (x + width / 2) * zoom + panX;
     const rightmost = Math.max(MARGIN, Math.min(frame.width, toWindowEdge) - cardWidth - MARGIN);
-    card.style.left = `${Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost))}px`;
+    const left = Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost));
+    card.style.left = `${left}px`;
     card.style.top = `${Math.round(top)}px`;
+    stands = { left, top, width: cardWidth, height: cardHeight };
     canvas.positionVideoModelMenu();
     canvas.positionOptimizeModelMenu?.();
   }
@@ -183,6 +188,7 @@ export function installCardPlacement(canvas: Canvas) {
     selectedGenerationNode,
     updateGenerationOverlay,
     positionGenerationOverlay,
+    generationCardFrame: () => (card.hidden ? undefined : stands),
     redrawCard(node) {
       if (!node || node.id !== overlayNodeId) return;
       canvas.renderGenerationPanel(node);

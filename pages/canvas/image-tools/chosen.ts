@@ -1,0 +1,58 @@
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { Frame, Size } from "./place";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The finished picture whose tools are at hand: the only selected node, if it shows one. */
+    selectedPicture(): CanvasNode | undefined;
+    /** Why a tool cannot be opened on a node; empty when it can. */
+    toolRefusal(node: CanvasNode, toolId: string): string;
+    /** The canvas area as it was last measured, and how much of its top the bars there need. */
+    readonly pictureArea: Size & { topRoom: number };
+    /** A node's box in the canvas area. */
+    screenFrame(node: CanvasNode): Frame;
+  }
+}
+
+export function installChosenPicture(canvas: Canvas) {
+  const { state } = canvas;
+  const area = canvas.element("canvasArea");
+  const pictureArea = { width: 0, height: 0, topRoom: 8 };
+
+  function showsPicture(node: CanvasNode | undefined): node is CanvasNode {
+    const isPicture = node?.type === "image" ? !canvas.isVideoSource(node) : node?.type === "panorama";
+    return isPicture && !!node?.src;
+  }
+
+  function toolRefusal(node: CanvasNode, toolId: string): string {
+    const tool = canvas.imageTools.get(toolId);
+    if (!tool) return "未知工具";
+    if (node.type === "panorama" && !tool.panorama) return "全景节点只支持查看、截图与基础编辑";
+    if (node.status === "generating" || node.status === "queued") return "当前节点正在生成";
+    return showsPicture(node) ? "" : "需要一张可读的图片";
+  }
+
+  extend(canvas, {
+    selectedPicture() {
+      const [id] = state.selected;
+      const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
+      return showsPicture(node) ? node : undefined;
+    },
+    toolRefusal,
+    pictureArea,
+    screenFrame: ({ x, y, width, height }) => ({
+      left: x * state.zoom + state.panX,
+      top: y * state.zoom + state.panY,
+      width: width * state.zoom,
+      height: height * state.zoom,
+    }),
+  });
+  // Measured when it changes: to ask at every step of a pan would make the page lay everything out each time.
+  new ResizeObserver(() => {
+    const { offsetTop, offsetHeight } = area.querySelector<HTMLElement>(".canvas-topbar")!;
+    const { clientWidth: width, clientHeight: height } = area;
+    Object.assign(pictureArea, { width, height, topRoom: offsetTop + offsetHeight + 8 });
+    canvas.hooks.viewMoved.run();
+  }).observe(area);
+}

@@ -1,0 +1,58 @@
+import { DEFAULT_IMAGE_MODEL } from "../../../../common/models/catalogue";
+import { isInternalModel } from "../../../../common/models/catalogue-rules";
+import type { CatalogEntry } from "../../../../common/models/types";
+import { escapeHtml } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import type { ImageTool } from "../tools";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** The model that a tool will use with these settings. */
+    toolModel(tool: ImageTool, draft: { modelId?: string }): CatalogEntry;
+    /** The choice of model in a panel; empty where there is none. */
+    toolModelMarkup(tool: ImageTool, draft: { modelId?: string }): string;
+    /** What the send button will cost. */
+    toolPrice(tool: ImageTool, node: CanvasNode, draft: { modelId?: string }): string;
+  }
+}
+
+export function installToolModels(canvas: Canvas) {
+  function offered(tool: ImageTool): CatalogEntry[] {
+    const all = canvas.modelListFor("image");
+    const fit = tool.generation?.models?.(all) ?? all;
+    const usable = (fit.length > 0 ? fit : all).filter(
+      (entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry),
+    );
+    return usable.length > 0 ? usable : all;
+  }
+
+  function toolModel(tool: ImageTool, { modelId }: { modelId?: string }): CatalogEntry {
+    const models = offered(tool);
+    const usual = tool.generation?.model?.() ?? DEFAULT_IMAGE_MODEL;
+    // A model that is no longer offered gives way to the tool's own.
+    const wanted = [modelId, usual].map((id) => models.find((entry) => entry.id === id)).find(Boolean);
+    return wanted ?? models[0] ?? { id: usual, displayName: usual };
+  }
+
+  extend(canvas, {
+    toolModel,
+    toolModelMarkup(tool, draft) {
+      if (!tool.generation || tool.generation.fixedModel) return "";
+      const current = toolModel(tool, draft);
+      const hidden = canvas.ui?.state?.hiddenModelIds;
+      const options = offered(tool)
+        .filter(({ id }) => id === current.id || !hidden?.has(id))
+        .map(
+          ({ id, displayName }) =>
+            `<option value="${escapeHtml(id)}" ${id === current.id ? "selected" : ""}>${escapeHtml(displayName || id)}</option>`,
+        );
+      return `<select class="input" data-tool-model aria-label="模型" title="模型">${options.join("")}</select>`;
+    },
+    toolPrice(tool, node, draft) {
+      if (!tool.generation) return tool.price?.(node, draft) ?? "免费";
+      const { id } = toolModel(tool, draft);
+      return canvas.quotaLabelForNode({ id: "", type: "image", modelId: id, count: 1 });
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import { icon } from "../../../markup";
+import type { Canvas } from "../../core/canvas";
+import { renderImageLocalEditPng } from "../../images/local-edits";
+
+const ANGLES = [
+  ["90", "顺时针 90°"],
+  ["180", "180°"],
+  ["270", "顺时针 270°"],
+];
+
+export function installRotateTool(canvas: Canvas) {
+  canvas.imageTools.add({
+    id: "rotate",
+    label: "旋转",
+    desc: "把画面转正",
+    icon: "rotate",
+    place: "bar",
+    order: 20,
+    panorama: true,
+    draft: ({ angle }: { angle?: string }) => ({ angle: angle ?? "90" }),
+    panel: {
+      body: () =>
+        `<div class="choices">${ANGLES.map(([angle, label]) => `<button type="button" class="choice" data-rotate="${angle}">${icon("rotate")}${label}</button>`).join("")}</div>`,
+      note: () => "旋转会生成一个新节点，原图保留。",
+      controls: [
+        {
+          on: "click",
+          control: "[data-rotate]",
+          run({ draft, value }) {
+            draft.angle = value;
+            canvas.sendImageTool();
+          },
+        },
+      ],
+    },
+    send: (node, { angle }) =>
+      canvas.derivePicture(node, "rotate", () =>
+        renderImageLocalEditPng(
+          canvas,
+          { title: node.title || "图片", src: node.src ?? "" },
+          { action: "rotate", angle },
+        ),
+      ),
+  });
+}

@@ -1,0 +1,87 @@
+import { ratioLabelFromSize } from "../../../../common/models/image-size";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode, Reference } from "../../core/types";
+import { hasModelAccess } from "../../generation/access";
+import type { ImageTool } from "../tools";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /**
+     * Has a model make a picture from another as the tool's settings on it say. Settles when that was refused or is
+     * over; how it went stands on the new node.
+     */
+    runImageToolGeneration(source: CanvasNode, toolId: string): Promise<void>;
+  }
+}
+
+const REFERENCE = "ref-source";
+
+/** The shape of the picture itself; its node is a little higher. */
+function shapeOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
+  return (
+    ratioLabelFromSize(mediaWidth ?? 0, mediaHeight ?? 0) || imageRatio || ratioLabelFromSize(width, height)
+  );
+}
+
+export function installToolRun(canvas: Canvas) {
+  /** The new node's own fields; whatever the tool says of them counts. */
+  function orderFor(
+    source: CanvasNode,
+    tool: ImageTool,
+    draft: any,
+    prompt: string,
+    references: Reference[],
+  ) {
+    const model = canvas.toolModel(tool, draft);
+    return {
+      title: `${source.title || "图片"} · ${tool.label}`,
+      prompt,
+      modelId: model.id,
+      model: model.displayName || model.id,
+      imageRatio: shapeOf(source),
+      count: 1,
+      references,
+      derivedKind: tool.id,
+      approximate: tool.approximate,
+      ...tool.generation?.fields?.(source, draft),
+    };
+  }
+
+  const ownPicture = ({ title, src = "" }: CanvasNode): Reference[] => [
+    { id: REFERENCE, name: title || "图片", src, kind: "image" },
+  ];
+
+  async function runImageToolGeneration({ id }: CanvasNode, toolId: string) {
+    const project = canvas.projectMark();
+    const tool = canvas.imageTools.get(toolId);
+    const source = canvas.nodeById(id);
+    if (!source?.src || !tool?.generation) return;
+    const { generation } = tool;
+    const draft = canvas.toolDraft(source, toolId);
+    const prompt = generation.prompt(source, draft).trim();
+    const missing = generation.missing?.(source, draft) ?? (prompt ? "" : "先写一句想要的效果");
+    if (missing) {
+      canvas.toast(missing, "alert");
+      return;
+    }
+    // What was on the screen when the button was pressed is what is bought.
+    const references = generation.references?.(source, draft) ?? ownPicture(source);
+    const order = orderFor(source, tool, draft, prompt, await references);
+    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("images")) === false) return;
+
+    const made = await canvas.workIn(project, () => {
+      const now = canvas.nodeById(id);
+      if (!now) return undefined;
+      canvas.pushHistory();
+      generation.started?.(now, canvas.toolDraft(now, toolId));
+      const { width = now.width, height = now.height } = order as Partial<CanvasNode>;
+      const node = canvas.addBeside(now, order, { width, height });
+      canvas.ensureGeneration(node);
+      canvas.showMade(node);
+      return node;
+    });
+    if (made) await canvas.submitGeneration(made, { originProject: project, isPrepared: true });
+  }
+
+  extend(canvas, { runImageToolGeneration });
+}

@@ -1,0 +1,185 @@
+import { escapeHtml, icon } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { follow } from "../follow";
+import { type Frame, panelPlace } from "../place";
+import type { ImageTool } from "../tools";
+
+export interface OpenTool {
+  tool: ImageTool;
+  node: CanvasNode;
+  draft: any;
+}
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** Opens a tool's panel for a finished picture, by default the selected one. */
+    openImageTool(toolId: string, node?: CanvasNode): void;
+    /** Closes the open panel; what was set in it stays on the node. */
+    closeImageToolPanel(): void;
+    /** Draws the open panel anew where it differs. */
+    renderImageToolPanel(): void;
+    /** The open tool with its node as it is now. */
+    openTool(): OpenTool | undefined;
+    /** Where the open panel stands, for those who must not cover it. */
+    imageToolPanelFrame(): Frame | undefined;
+    /** The send button's work, with the button at rest until it is done. */
+    sendImageTool(): void;
+  }
+}
+
+export function installToolPanel(canvas: Canvas) {
+  const { state, hooks } = canvas;
+  const panel = canvas.element("imageToolPanel");
+  const viewport = canvas.element("canvasViewport");
+  const size = { width: 560, height: 380 };
+  let frame: Frame | undefined;
+  /** Tools at work, by tool and node: a second press must not start the same again. */
+  const busy = new Set<string>();
+  const keyOf = ({ tool, node }: OpenTool) => `${tool.id} ${node.id}`;
+
+  function openTool(): OpenTool | undefined {
+    const node = canvas.nodeById(state.imageTool?.nodeId);
+    const tool = canvas.imageTools.get(state.imageTool?.id ?? "");
+    return node && tool && { tool, node, draft: canvas.toolDraft(node, tool.id) };
+  }
+
+  function footMarkup(open: OpenTool): string {
+    const { tool, node, draft } = open;
+    const { send, note } = tool.panel;
+    const isBusy = busy.has(keyOf(open));
+    const isReady = !isBusy && (send?.isReady?.(node, draft) ?? true);
+    const button = send
+      ? `<button type="button" class="button primary small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(send.label)}</button>`
+      : "";
+    const told = note?.(node, draft);
+    return `<footer>${canvas.toolModelMarkup(tool, draft)}<p>${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
+  }
+
+  function markup(open: OpenTool): string {
+    const { tool, node, draft } = open;
+    const badge = tool.approximate
+      ? '<span class="badge" title="当前用通用图生图近似，原版是专用模型">近似</span>'
+      : "";
+    return `<header>${icon(tool.icon)}<h3 id="imageToolTitle">${escapeHtml(tool.panel.title ?? tool.label)}</h3>${badge}<button type="button" class="icon-button small" data-tool-close aria-label="关闭" title="关闭">${icon("x")}</button></header><div class="image-tool-body" data-key="${escapeHtml(`${tool.id} ${node.id}`)}">${tool.panel.body(node, draft)}</div>${footMarkup(open)}`;
+  }
+
+  function place() {
+    const open = openTool();
+    if (panel.hidden || !open) return;
+    frame = undefined;
+    if (!open.tool.panel.modal) {
+      const { topRoom } = canvas.pictureArea;
+      const { left, top } = panelPlace(canvas.screenFrame(open.node), size, canvas.pictureArea, topRoom);
+      panel.style.left = `${Math.round(left)}px`;
+      panel.style.top = `${Math.round(top)}px`;
+      frame = { left, top, ...size };
+    }
+  }
+
+  function hide() {
+    if (panel.hidden) return;
+    const hadKeyboard = panel.contains(document.activeElement);
+    panel.hidden = true;
+    frame = undefined;
+    panel.replaceChildren();
+    if (hadKeyboard) viewport.focus({ preventScroll: true });
+  }
+
+  function renderImageToolPanel() {
+    const open = openTool();
+    if (!open) {
+      hide();
+      return;
+    }
+    const hadKeyboard = panel.contains(document.activeElement);
+    follow(panel, markup(open));
+    panel.dataset.tool = open.tool.id;
+    panel.classList.toggle("is-modal", !!open.tool.panel.modal);
+    panel.classList.toggle("is-wide", !!open.tool.panel.wide);
+    panel.hidden = false;
+    // Keys must not fall through to the node behind the panel, where Backspace deletes.
+    if (hadKeyboard && !panel.contains(document.activeElement)) panel.focus({ preventScroll: true });
+    Object.assign(size, {
+      width: panel.offsetWidth || size.width,
+      height: panel.offsetHeight || size.height,
+    });
+    place();
+    open.tool.panel.drawn?.(open.node, open.draft, panel);
+  }
+
+  function closeImageToolPanel() {
+    if (!state.imageTool) return;
+    state.imageTool = null;
+    hide();
+    canvas.renderImageToolbar();
+  }
+
+  function openImageTool(toolId: string, node = canvas.selectedPicture()) {
+    if (!node) return;
+    const refusal = canvas.toolRefusal(node, toolId);
+    if (refusal) {
+      canvas.toast(refusal, "alert");
+      return;
+    }
+    const isAtWork = canvas.handsOn();
+    canvas.markToolSeen(toolId);
+    Object.assign(state, { imageTool: { id: toolId, nodeId: node.id }, imageToolbarMenu: "" });
+    // The generation card would stand in the same place.
+    state.generationOpenedFor = null;
+    if (state.selected.size === 1 && state.selected.has(node.id)) canvas.updateGenerationOverlay();
+    else canvas.selectNode(node.id);
+    renderImageToolPanel();
+    canvas.renderImageToolbar();
+    const open = openTool();
+    if (open) open.tool.panel.opened?.(open.node, open.draft);
+    if (!isAtWork) panel.focus({ preventScroll: true });
+  }
+
+  function sendImageTool() {
+    const open = openTool();
+    if (!open || busy.has(keyOf(open))) return;
+    const { tool, node, draft } = open;
+    const key = keyOf(open);
+    busy.add(key);
+    renderImageToolPanel();
+    Promise.resolve()
+      .then(() => (tool.send ? tool.send(node, draft) : canvas.runImageToolGeneration(node, tool.id)))
+      .catch((error) => canvas.toast(error?.message || "处理失败", "alert"))
+      .finally(() => {
+        busy.delete(key);
+        renderImageToolPanel();
+      });
+  }
+
+  /** The panel belongs to the selected picture, and yields to the generation card. */
+  function sync() {
+    if (!state.imageTool) return;
+    const { nodeId } = state.imageTool;
+    const isShown = canvas.selectedPicture()?.id === nodeId && state.generationOpenedFor !== nodeId;
+    if (isShown) renderImageToolPanel();
+    else closeImageToolPanel();
+  }
+
+  extend(canvas, {
+    openImageTool,
+    closeImageToolPanel,
+    renderImageToolPanel,
+    openTool,
+    sendImageTool,
+    imageToolPanelFrame: () => frame,
+    toolDraftChanged() {
+      renderImageToolPanel();
+      hooks.changed.run(state);
+    },
+  });
+  hooks.selected.add(sync);
+  hooks.viewMoved.add(place);
+  hooks.projectShown.add(closeImageToolPanel);
+  canvas.commands.add({
+    name: "close-image-tool",
+    keys: ["Escape"],
+    when: () => !!state.imageTool,
+    run: closeImageToolPanel,
+  });
+}

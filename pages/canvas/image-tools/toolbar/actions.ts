@@ -1,0 +1,57 @@
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+
+export interface ToolbarAction {
+  id: string;
+  label: string;
+  icon: string;
+  /** The kinds of node on whose toolbar it stands. */
+  on: string[];
+  /** It stands in the menu. */
+  isHidden?: boolean;
+  isReady?(node: CanvasNode): boolean;
+  run(node: CanvasNode): unknown;
+}
+
+/** What the toolbar offers beside the tools. */
+export function toolbarActions(canvas: Canvas): ToolbarAction[] {
+  const PICTURES = ["image", "panorama"];
+
+  const isLive = (node: CanvasNode) =>
+    node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
+  const views = (id: string, label: string, icon: string): ToolbarAction => ({
+    ...{ id, label, icon, on: ["panorama"], isReady: isLive },
+    run: (node) => canvas.runPanoramaAction?.(node, id),
+  });
+
+  function cite(node: CanvasNode) {
+    const title = node.title || "画布图片";
+    canvas.ui.addChatMention?.({ id: node.id, title, name: title, src: node.src, kind: "image" } as never);
+    canvas.element("chatInput").focus();
+    canvas.ui.updateChatSuggestion?.(canvas.state.projectName);
+  }
+
+  return [
+    views("capture", "截图", "camera"),
+    views("capture4", "4 视角", "grid"),
+    views("capture12", "12 视角", "layout"),
+    { id: "chat", label: "添加到对话", icon: "message", on: PICTURES, run: cite },
+    { id: "download", label: "下载图片", icon: "download", on: PICTURES, run: canvas.exportMediaNode },
+    {
+      id: "preview",
+      label: "全屏查看",
+      icon: "maximize",
+      on: ["image"],
+      run: (node) => canvas.openImagePreview?.(node),
+    },
+    { ...views("fullscreen", "全屏环视", "maximize"), isReady: undefined },
+    {
+      id: "regenerate",
+      label: "重新生成",
+      icon: "sparkles",
+      on: ["image"],
+      isHidden: true,
+      run: canvas.openGenerationFor,
+    },
+  ];
+}

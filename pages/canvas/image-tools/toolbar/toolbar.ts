@@ -1,0 +1,147 @@
+import { escapeHtml, icon } from "../../../markup";
+import { type Canvas, extend } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { follow } from "../follow";
+import { toolbarPlace } from "../place";
+import type { ImageTool } from "../tools";
+import { toolbarActions } from "./actions";
+import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
+
+declare module "../../core/canvas" {
+  interface Canvas {
+    /** Draws the toolbar of the selected picture, or takes it away. */
+    renderImageToolbar(): void;
+    /** Moves a tool on the toolbar; answers whether it stands elsewhere now. */
+    moveImageToolbarItem(toolId: string, zone: Zone, index?: number): boolean;
+    /** Takes the mark of a new tool away for good. */
+    markToolSeen(toolId: string): void;
+  }
+}
+
+export function installImageToolbar(canvas: Canvas) {
+  const { state, hooks } = canvas;
+  const toolbar = canvas.element("imageNodeToolbar");
+  const size = { width: 420, height: 40 };
+  const actions = toolbarActions(canvas);
+
+  let stored: ToolbarLayout | undefined;
+  /** Read late: the tools add themselves while the canvas starts. */
+  const layout = () => (stored ??= readLayout(canvas.imageTools.all()));
+  function save(next: ToolbarLayout) {
+    stored = next;
+    storeLayout(next);
+    renderImageToolbar();
+  }
+
+  function toolMarkup(tool: ImageTool, node: CanvasNode, zone: Zone): string {
+    const refusal = canvas.toolRefusal(node, tool.id);
+    const isOpen = state.imageTool?.id === tool.id;
+    const tooltip = refusal || `${tool.desc}${tool.approximate ? "（通用图生图近似）" : ""}`;
+    const dot = tool.isNew && !layout().seen.includes(tool.id) ? '<i class="image-tool-dot"></i>' : "";
+    const look = zone === "bar" ? "button quiet small" : "menu-item";
+    return `<button type="button" class="${look}" data-key="${tool.id}" data-image-tool="${tool.id}" title="${escapeHtml(tooltip)}" aria-pressed="${isOpen}" aria-disabled="${!!refusal}">${icon(tool.icon)}<span>${escapeHtml(tool.label)}</span>${dot}</button>`;
+  }
+
+  function menuMarkup(node: CanvasNode, tools: ImageTool[]): string {
+    const rows = tools.map((tool) => toolMarkup(tool, node, "more")).join("");
+    const empty = '<p class="menu-title">把上方的工具拖到这里收起</p>';
+    return `<div class="menu image-tool-more" role="group" aria-label="更多工具"><button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div><div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可排序，或在两处之间移动</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
+  }
+
+  function markup(node: CanvasNode): string {
+    const button = ({ id, label, icon: name }: (typeof actions)[number], disabled = false) =>
+      `<button type="button" class="icon-button small" data-key="${id}" data-toolbar-action="${id}" aria-label="${label}" title="${label}" ${disabled ? "disabled" : ""}>${icon(name)}</button>`;
+    const quick = actions
+      .filter((action) => action.on.includes(node.type) && !action.isHidden)
+      .map((action) => button(action, action.isReady && !action.isReady(node)));
+    if (node.type === "panorama") return quick.join("");
+    const known = (ids: string[]) => ids.map((id) => canvas.imageTools.get(id)).filter((tool) => !!tool);
+    const bar = known(layout().pinned).map((tool) => toolMarkup(tool, node, "bar"));
+    const isOpen = state.imageToolbarMenu === "more";
+    const more = `<span class="toolbar-drop" data-key="more"><button type="button" class="icon-button small" data-toolbar-more aria-label="更多工具" title="更多工具" aria-haspopup="true" aria-expanded="${isOpen}">${icon("more-h")}</button>${isOpen ? menuMarkup(node, known(layout().more)) : ""}</span>`;
+    return `<div class="image-tool-bar" data-zone="bar">${bar.join("")}</div>${more}<i class="toolbar-line"></i>${quick.join("")}`;
+  }
+
+  function place() {
+    const node = canvas.selectedPicture();
+    if (toolbar.hidden || !node) return;
+    const panel = canvas.imageToolPanelFrame();
+    const card = canvas.generationCardFrame();
+    const taken = [panel, card].filter((frame) => !!frame);
+    const area = canvas.pictureArea;
+    const at = toolbarPlace(canvas.screenFrame(node), size, area, area.topRoom, taken);
+    toolbar.style.left = `${Math.round(at.left)}px`;
+    toolbar.style.top = `${Math.round(at.top)}px`;
+    toolbar.classList.toggle("is-covered", at.isCovered);
+    toolbar.classList.toggle("opens-up", at.top > area.height / 2);
+  }
+
+  function renderImageToolbar() {
+    if (canvas.page.backgroundToolContext) return;
+    const node = canvas.selectedPicture();
+    const isModal = !!canvas.openTool()?.tool.panel.modal;
+    if (!node || isModal) {
+      state.imageToolbarMenu = "";
+      toolbar.hidden = true;
+      return;
+    }
+    follow(toolbar, markup(node));
+    toolbar.hidden = false;
+    toolbar.classList.remove("is-compact");
+    const room = canvas.pictureArea.width - 16;
+    toolbar.classList.toggle("is-compact", toolbar.scrollWidth > room);
+    Object.assign(size, {
+      width: toolbar.offsetWidth || size.width,
+      height: toolbar.offsetHeight || size.height,
+    });
+    place();
+  }
+
+  function setMenu(menu: "" | "more") {
+    if (state.imageToolbarMenu === menu) return;
+    state.imageToolbarMenu = menu;
+    renderImageToolbar();
+  }
+
+  function pressTool(node: CanvasNode, toolId: string) {
+    const isOpen = state.imageTool?.id === toolId && state.imageTool.nodeId === node.id;
+    if (isOpen) canvas.closeImageToolPanel();
+    else canvas.openImageTool(toolId, node);
+  }
+
+  toolbar.addEventListener("click", (event) => {
+    const node = canvas.selectedPicture();
+    const { imageTool, toolbarAction, toolbarMore } =
+      (event.target as Element).closest<HTMLElement>("button")?.dataset ?? {};
+    if (!node) return;
+    if (imageTool) pressTool(node, imageTool);
+    else if (toolbarMore !== undefined) setMenu(state.imageToolbarMenu ? "" : "more");
+    else if (toolbarAction === "reset") {
+      save({ ...normalizeLayout(null, canvas.imageTools.all()), seen: layout().seen });
+      canvas.toast("已恢复默认工具栏");
+    } else if (toolbarAction) {
+      setMenu("");
+      actions.find(({ id }) => id === toolbarAction)?.run(node);
+    }
+  });
+  document.addEventListener("pointerdown", (event) => {
+    if (!toolbar.contains(event.target as Node)) setMenu("");
+  });
+
+  extend(canvas, {
+    renderImageToolbar,
+    moveImageToolbarItem(toolId, zone, index) {
+      const next = canvas.imageTools.get(toolId) && movedTool(layout(), toolId, zone, index);
+      if (next) save(next);
+      return !!next;
+    },
+    markToolSeen(toolId) {
+      const { seen } = layout();
+      if (!canvas.imageTools.get(toolId)?.isNew || seen.includes(toolId)) return;
+      save({ ...layout(), seen: [...seen, toolId] });
+    },
+  });
+  hooks.selected.add(renderImageToolbar);
+  hooks.viewMoved.add(place);
+  hooks.closePanels.add(() => setMenu(""));
+}
