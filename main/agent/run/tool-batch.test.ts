@@ -144,14 +144,15 @@ test("results come in the order of the calls, media with them", async () => {
   );
 });
 
-test("only a success spends, and only a sum counts", async () => {
+test("only what is or may be charged counts as spent, and only a sum does", async () => {
   const results: any[] = [
     { ok: true, credits: "50" },
     { ok: false, error: "没有库存" },
     { ok: true, credits: 2 },
+    { ok: false, error: "已生成，画布没有响应", noRetrySameRequest: true },
   ];
   const run = testRun({ tools: [paid(async () => results.shift())] });
-  for (const prompt of ["1", "3", "5"]) await executeToolBatch(run, calls(prompt), { thought: "" });
-  expect(run.state.toolCredits).toBe(3);
-  expect(run.state.toolCalls.map(({ credits }) => credits)).toEqual([1, 0, 2]);
+  for (const prompt of ["1", "3", "5", "7"]) await executeToolBatch(run, calls(prompt), { thought: "" });
+  expect(run.state.toolCredits).toBe(10);
+  expect(run.state.toolCalls.map(({ credits }) => credits)).toEqual([1, 0, 2, 7]);
 });
