@@ -48,7 +48,7 @@ export function installDialog(shell: Shell): void {
     root.hidden = true;
     root.replaceChildren();
     if (page) page.inert = false;
-    shell.stopPointsPolling?.();
+    shell.stopPointsPolling();
     if (openedFrom) whereItWas(openedFrom)?.focus();
     openedFrom = null;
   }
@@ -116,8 +116,8 @@ export function installDialog(shell: Shell): void {
 export function closeMenus(shell: Shell): void {
   shell.closeSortMenu();
   shell.closeCreateMenu();
-  shell.closeNativeMenu?.();
-  shell.closeFolderContextMenu?.();
+  shell.closeNativeMenu();
+  shell.closeFolderContextMenu();
   shell.closeCardMenus();
   shell.closeComposerPicker();
 }

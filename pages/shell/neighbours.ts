@@ -57,7 +57,6 @@ interface PageObjects {
   kelvoSkillsPage: { show(): void };
   kelvoCharactersPage: { show(): void; syncSafety(): void };
   kelvoSchedulesPage: { show(): void };
-  kelvoViralPage: { show(workshopTask?: unknown, previousRoute?: string, restoreSource?: unknown): void };
 }
 
 /** The object that a page script publishes for the shell, if it has run. */

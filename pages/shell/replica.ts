@@ -9,12 +9,9 @@ import type { CommandRange } from "../conversation/skills/ranges";
 import type { PointsSnapshot } from "./account/quota";
 import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
-import type { ComposerScope, PickerKind, ShellState, Theme } from "./state";
+import type { ComposerScope, PickerKind, ShellState } from "./state";
 
-/**
- * `window.replica`: how the canvas and the other page scripts reach the shell. A member whose owner is not
- * installed is absent, so callers write `replica?.member?.()`.
- */
+/** `window.replica`: how the canvas and the other page scripts reach the shell. */
 export interface Replica
   extends Basics,
     Library,
@@ -23,8 +20,8 @@ export interface Replica
     Account,
     Attachments,
     Composer,
-    Partial<Folders>,
-    Partial<Conversation> {}
+    Folders,
+    Conversation {}
 
 export interface ModalOptions {
   wide?: boolean;
@@ -74,15 +71,10 @@ interface Library {
   renderCanvasFolderBar(): void;
 }
 
-export interface NavigateOptions {
-  workshopTask?: unknown;
-  restoreWorkshopSource?: unknown;
-}
-
 interface Navigation {
-  navigate(route: string, options?: NavigateOptions): void;
+  navigate(route: string): void;
   openWorkspace(name: string): void;
-  setTheme(theme: Theme | string): void;
+  setTheme(theme: string): void;
 }
 
 interface ModelPreferences {

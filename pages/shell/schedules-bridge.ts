@@ -3,6 +3,12 @@ import type { ScheduleSnapshot } from "../../common/records/schedules";
 import { canvas } from "./neighbours";
 import type { Shell } from "./shell";
 
+declare module "./shell" {
+  interface Shell {
+    initSchedulesBridge(): void;
+  }
+}
+
 const triggers: Record<string, string> = { manual: "手动触发", misfire: "补跑执行", retry: "失败重试" };
 
 /** What scheduled tasks and agents at work in the main process ask of the page. */
@@ -38,9 +44,9 @@ export function installSchedulesBridge(shell: Shell): void {
       failed: status === "failed",
       meta: `定时任务 · 耗时 ${Math.round(elapsedMs / 1000)}s`,
     });
-    if (shell.shownProjectName() === name) shell.renderChatSession?.(name);
+    if (shell.shownProjectName() === name) shell.renderChatSession(name);
     shell.renderRecentProjects();
-    void shell.persistChatSessionSave?.(name, "schedule");
+    void shell.persistChatSessionSave(name, "schedule");
   }
 
   function initSchedulesBridge(): void {

@@ -21,7 +21,8 @@ export interface Shell
     Models,
     Composer,
     AccountParts,
-    Partial<Later> {
+    Folders,
+    Projects {
   replica: Replica;
 }
 
@@ -93,8 +94,7 @@ interface Composer {
   imageMimeForName(name: string): string;
 }
 
-/** Operations of modules that may not be installed. */
-interface Later {
+interface Folders {
   moveProjectToFolder(project: ProjectMeta | undefined, targetFolderId?: string): Promise<boolean>;
   relocateFolderAction(folder: FolderMeta): Promise<FolderMeta | undefined>;
   openFolderContextMenu(folderId: string, anchor: Element | { x: number; y: number }): void;
@@ -106,7 +106,9 @@ interface Later {
     asset: Pick<FolderAsset, "absPath" | "name"> & { size?: number },
     scope?: ComposerScope,
   ): Promise<boolean>;
+}
 
+interface Projects {
   /** Answers whether the new name stays. */
   renameProject(project: ProjectMeta, rawName: string): Promise<boolean>;
   /** Answers how many were removed. */
@@ -121,11 +123,6 @@ interface Later {
   openGlobalSearch(): void;
   openNativeMenu(name: string, button: HTMLElement): void;
   closeNativeMenu(): void;
-
-  initSchedulesBridge(): void;
-
-  selectedSkill(): { id: string; name: string } | undefined;
-  skillsMatching(query: string): { id: string; name: string; tag: string; summary: string }[];
 }
 
 export function createShell(): Shell {

@@ -14,7 +14,7 @@ import {
 } from "./preferences";
 import type { FolderMeta, ProjectMeta } from "./records";
 
-export const ROUTES = ["home", "projects", "viral", "skills", "characters", "schedules", "canvas"] as const;
+export const ROUTES = ["home", "projects", "skills", "characters", "schedules", "canvas"] as const;
 export type Route = (typeof ROUTES)[number];
 
 export type Theme = "light" | "dark";
@@ -53,7 +53,6 @@ export interface ShellState {
   sortMode: SortMode;
   theme: Theme;
   sidebarCollapsed: boolean;
-  selectedProject: string;
   recentExpanded: boolean;
   recentBatchMode: boolean;
   recentBatchSelected: Set<string>;
@@ -118,7 +117,6 @@ export const createState = (): ShellState => ({
   sortMode: "updated",
   theme: "light",
   sidebarCollapsed: false,
-  selectedProject: "未分组",
   recentExpanded: false,
   recentBatchMode: false,
   recentBatchSelected: new Set(),

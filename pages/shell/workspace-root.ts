@@ -37,7 +37,7 @@ export function installWorkspaceRoot(shell: Shell): void {
     agentWorkspaceRoot,
     setAgentWorkspaceRoot,
     async pickAgentWorkspace() {
-      const folder = await shell.pickAndAddFolder?.();
+      const folder = await shell.pickAndAddFolder();
       if (folder) setAgentWorkspaceRoot(folder.rootPath);
       return agentWorkspaceRoot();
     },

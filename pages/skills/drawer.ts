@@ -181,5 +181,5 @@ function takeIntoChat({ skillId, seconds, oneShot }: SkillDetail, start: SkillSt
     const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
     canvas?.setDraft?.(message.fill + typed);
     shell.showToast(message.notice);
-  } else void shell.sendChatMessage?.(message.send, { skillId, mentions: [], videoModelId: "video-fast" });
+  } else void shell.sendChatMessage(message.send, { skillId, mentions: [], videoModelId: "video-fast" });
 }

@@ -21,7 +21,7 @@ function startSkillsPage(): SkillsPage | undefined {
   /** Nothing is known of the library before it was read once. */
   let isRead = false;
 
-  const skills = () => shell.skills ?? [];
+  const skills = () => shell.skills;
   const rowOf = (id: string) => gallery.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"]`);
 
   let lastOpen = "";
@@ -55,7 +55,7 @@ function startSkillsPage(): SkillsPage | undefined {
   }
 
   async function show(): Promise<void> {
-    isRead = (await shell!.loadSkills?.()) ?? false;
+    isRead = (await shell!.loadSkills()) ?? false;
     drawChips();
     drawGallery();
     const open = drawer.detail();

@@ -101,7 +101,7 @@ export function installAttachments(shell: Shell): void {
   function renderChatMentions(): void {
     renderAttachmentScope("home");
     renderAttachmentScope("chat");
-    shell.updateChatSuggestion?.();
+    shell.updateChatSuggestion();
   }
 
   function clearChatMentions(sent?: readonly ChatAttachment[]): void {

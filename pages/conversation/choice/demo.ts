@@ -37,7 +37,7 @@ export function installChoiceDemo(shell: Shell): void {
     };
     const canBeChosen = options.length > 0 || !!slider;
     shell.setPendingQuestion("", canBeChosen ? entry : null);
-    shell.updateChatSuggestion!();
+    shell.updateChatSuggestion();
     if (canBeChosen) {
       shell.showToast(`${header} · ${slider ? "拖动滑杆后点击确定" : "点一项就能继续"}`, "sparkles");
     }

@@ -26,7 +26,7 @@ export function installChoicePanel(shell: Shell): void {
   /** The question is still there, as a card of the conversation. */
   function putAside(): void {
     shell.setChoiceCollapsed("", true);
-    shell.renderChatSession!();
+    shell.renderChatSession();
   }
 
   function writeOwnAnswer(): void {

@@ -85,7 +85,7 @@ export function installMentions(shell: Shell): void {
   }
 
   function skillSection(query: string): string {
-    const rows = (shell.skillsMatching?.(query) ?? []).map(({ id, name, tag, summary }) =>
+    const rows = (shell.skillsMatching(query) ?? []).map(({ id, name, tag, summary }) =>
       row(
         `data-skill-id="${escapeHtml(id)}" title="${escapeHtml(summary)}"`,
         escapeHtml([...(name || "技")][0]),
@@ -148,7 +148,7 @@ export function installMentions(shell: Shell): void {
     const insertion = state.composerInsertion;
     const into = scope();
     shell.closeComposerPicker({ keepInsertion: true });
-    if (!absPath || !(await shell.importFolderAssetToChat?.({ absPath, name }, into))) return;
+    if (!absPath || !(await shell.importFolderAssetToChat({ absPath, name }, into))) return;
     // What was typed while the file was read may have ended or moved the "@".
     if (insertion && state.composerInsertion !== insertion) return;
     finish(into, name);

@@ -38,7 +38,7 @@ export function installComposerSurfaces(shell: Shell): void {
     requestAnimationFrame(() => {
       // A later event of the same frame may have ended or moved the token.
       if (state.composerInsertion !== insertion) return;
-      shell.openComposerPicker?.(kind, input, { keepInsertion: true, query });
+      shell.openComposerPicker(kind, input, { keepInsertion: true, query });
     });
   }
 

@@ -32,7 +32,7 @@ export function installComposerToolbar(shell: Shell): void {
 
   function renderComposerControls(): void {
     const { type, name } = shell.chosenMediaModel();
-    const skill = shell.selectedSkill?.()?.name;
+    const skill = shell.selectedSkill()?.name;
     const level = shell.thinkingLabel();
     paint(
       "[data-home-action='model'], [data-chat-action='model']",
@@ -50,8 +50,8 @@ export function installComposerToolbar(shell: Shell): void {
 
     const step = document.getElementById("chatStepToggle");
     if (step) {
-      const on = shell.isStepByStepMode?.() ?? false;
-      step.hidden = !shell.isStepToggleVisible?.();
+      const on = shell.isStepByStepMode() ?? false;
+      step.hidden = !shell.isStepToggleVisible();
       step.setAttribute("aria-pressed", String(on));
       paint("#chatStepToggle", `${icon("workflow")}${on ? "分步 · 开" : "分步"}`, STEP_TIP[`${on}`], on);
     }
@@ -73,7 +73,7 @@ export function installComposerToolbar(shell: Shell): void {
       v3Model,
       v3ModelId: v3Model?.id ?? "",
       skillId,
-      skillName: shell.selectedSkill?.()?.name ?? "",
+      skillName: shell.selectedSkill()?.name ?? "",
     };
   }
 

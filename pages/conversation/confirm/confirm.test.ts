@@ -10,11 +10,13 @@ let toasts: string[];
 let answers: any[];
 let reply: (answer: any) => Promise<any>;
 let deadline: number;
+let projects: Record<string, string>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_800_000_000_000 });
   document.body.innerHTML = `<div id="modalRoot" hidden></div><div id="chatMessages"></div>`;
   [toasts, answers, deadline] = [[], [], 0];
+  projects = { run: "雨猫", other: "别的" };
   reply = async ({ approve }) => ({ ok: true, approved: approve });
   Object.assign(window, {
     kelvoDesktop: {
@@ -32,6 +34,9 @@ beforeEach(() => {
     "closeSortMenu",
     "closeCreateMenu",
     "closeCardMenus",
+    "closeNativeMenu",
+    "closeFolderContextMenu",
+    "stopPointsPolling",
     "closeComposerPicker",
     "renderRecentProjects",
   ];
@@ -39,7 +44,7 @@ beforeEach(() => {
     currentChatProject: () => "雨猫",
     getPendingQuestion: () => null,
     activeStagePause: () => null,
-    projectOfRun: (runId: string) => (runId === "over" ? "" : "雨猫"),
+    projectOfRun: (runId: string) => projects[runId] ?? "",
     showToast: (text: string) => toasts.push(text),
     runThinkingByRunId: new Map(),
     accountSession: { user: { phone: "138****0000", username: "u" } },
@@ -133,7 +138,7 @@ test("Escape rejects; another dialog is never thrown out, and one that took the 
 
   shell.openModal("<input id='name'>");
   void shell.openToolConfirm(image());
-  void shell.openToolConfirm(film({ projectName: "别的" }));
+  void shell.openToolConfirm(film({ runId: "other" }));
   expect(document.querySelector("#name")).not.toBe(null);
   expect(toasts.at(-1)).toBe("项目「别的」有操作等待确认，将在当前弹窗处理后显示");
   shell.closeModal();
@@ -149,6 +154,15 @@ test("Escape rejects; another dialog is never thrown out, and one that took the 
   button("Reject").click();
   await wait();
   expect(dialogText()).toContain("项目「别的」即将执行「提交视频」");
+
+  // Renamed while it waits: the sidebar marks the project under its new name, and the dialog names it by that.
+  projects.other = "新名字";
+  expect([...shell.pendingConfirmUi.values()].map(({ projectName }) => projectName)).toEqual(["新名字"]);
+  shell.openModal("<input id='name'>");
+  await wait();
+  shell.closeModal();
+  await wait();
+  expect(dialogText()).toContain("项目「新名字」");
 });
 
 test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {

@@ -8,7 +8,7 @@ const SETTLING_MS = 400;
 
 interface Surroundings {
   /** Names the project when it is not the shown one. */
-  prefix: string;
+  prefix(): string;
   waitMs: number;
   deadline(): number;
   extended(): boolean;
@@ -48,7 +48,7 @@ export function confirmDialog(shell: Shell, request: ConfirmRequest, around: Sur
     show(): HTMLElement | undefined {
       const wide = isPromptEditable(request);
       const shown = wide ? { ...request, args: { ...request.args, prompt } } : request;
-      dialog = shell.openModal(confirmMarkup(shell, shown, around.prefix, around.waitMs), { wide });
+      dialog = shell.openModal(confirmMarkup(shell, shown, around.prefix(), around.waitMs), { wide });
       if (!dialog) return undefined;
       dialog.setAttribute("aria-describedby", "toolConfirmText toolConfirmFacts");
       element("Approve")!.addEventListener("click", () => around.decide(true));

@@ -20,7 +20,8 @@ export interface PendingConfirm {
   (options?: { silent?: boolean; defaultApproved?: boolean }): void;
   id: string;
   runId: string;
-  projectName: string;
+  /** Its run's project: that may get another name while it waits. */
+  readonly projectName: string;
   title: string;
   /** The user is active: they have until then. */
   extend(until: number): void;
@@ -79,15 +80,16 @@ export function installToolConfirm(shell: Shell): void {
     }
 
     const key = runId ? `${runId}:${id}` : id;
-    const projectName = request.projectName || shell.projectOfRun(runId) || shownProject();
-    const thinking = shell.thinkingForRun(runId, projectName);
+    const askedIn = request.projectName || shownProject();
+    const projectName = () => shell.projectOfRun(runId) || askedIn;
+    const thinking = shell.thinkingForRun(runId, projectName());
     const waitMs = Math.max(1000, Number(request.timeoutMs) || WAIT_MS);
     // The main process waits from now on, also while the dialog has to stand in line.
     let deadline = Date.now() + waitMs;
     let settle: (answer: ConfirmAnswer) => void = () => {};
 
     const dialog = confirmDialog(shell, request, {
-      prefix: projectName === shownProject() ? "" : `项目「${projectName}」`,
+      prefix: () => (projectName() === shownProject() ? "" : `项目「${projectName()}」`),
       waitMs,
       deadline: () => deadline,
       extended: () => entry.extended,
@@ -129,10 +131,9 @@ export function installToolConfirm(shell: Shell): void {
       if (wasShown && line.tell(timedOutMarkup(request))) return;
       shell.showToast(`「${title}」没有等到确认，已自动取消`, "clock");
     };
-    const entry: PendingConfirm = Object.assign(confirmEntry, {
+    const entry = Object.assign(confirmEntry, {
       id,
       runId,
-      projectName,
       title: title.trim() || "等待你确认",
       extended: false,
       extend(until: number) {
@@ -140,7 +141,8 @@ export function installToolConfirm(shell: Shell): void {
         entry.extended = true;
         dialog.paint();
       },
-    });
+    }) as PendingConfirm;
+    Object.defineProperty(entry, "projectName", { get: projectName });
 
     function tick(): void {
       // A run that has ended asks for nothing any more.
@@ -157,8 +159,8 @@ export function installToolConfirm(shell: Shell): void {
       shell.pauseThinkingTimer(thinking, `confirm:${id}`);
       onPauseChange?.(true);
       shell.renderRecentProjects();
-      if (line.add(turn) || !projectName) return;
-      shell.showToast(`项目「${projectName}」有操作等待确认，将在当前弹窗处理后显示`, "clock");
+      if (line.add(turn) || !projectName()) return;
+      shell.showToast(`项目「${projectName()}」有操作等待确认，将在当前弹窗处理后显示`, "clock");
     });
   }
 

@@ -21,7 +21,7 @@ export function installClearing(shell: Shell): void {
       shell.endRun(projectName, record.runId);
     }
     shell.clearStagePauseAutoTimer(projectName, { clearBadge: true });
-    shell.cancelQueuedChat!(projectName, true);
+    shell.cancelQueuedChat(projectName, true);
     shell.setPendingQuestion(projectName, null);
     delete state.agentSpent?.[projectName];
   }
@@ -34,13 +34,13 @@ export function installClearing(shell: Shell): void {
     delete state.chatSessions[projectName];
     if (projectName === shell.currentChatProject()) {
       shell.clearChatMentions();
-      shell.resetChatComposerState?.();
+      shell.resetChatComposerState();
       const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
       if (input) input.value = "";
     }
-    shell.syncChatBusyUi!();
-    shell.renderChatSession!(projectName);
-    void shell.persistChatSessionSave!(projectName, "chat");
+    shell.syncChatBusyUi();
+    shell.renderChatSession(projectName);
+    void shell.persistChatSessionSave(projectName, "chat");
   }
 
   Object.assign(shell, { forgetChatRun });

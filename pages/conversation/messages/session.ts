@@ -113,12 +113,12 @@ export function installChatSession(shell: Shell): void {
     if (record?.status && !railRuns) list.append(shell.agentStatusLine(record.status.text, record.status));
     if (stays) list.scrollTop = top;
     else scrollChatToBottomIfPinned(list);
-    shell.updateChatSuggestion?.(projectName);
-    shell.renderChatQueue!(projectName);
+    shell.updateChatSuggestion(projectName);
+    shell.renderChatQueue(projectName);
     shell.renderAgentBudget(projectName);
     shell.ensureRailTimerTicker();
     const asks = history.some((entry) => entry.kind === "question" && !entry.answered);
-    shell.callToPane?.(asks && shell.isChatBusy!(projectName));
+    shell.callToPane(asks && shell.isChatBusy(projectName));
   }
 
   function renderAgentBudget(projectName = shell.currentChatProject()): void {

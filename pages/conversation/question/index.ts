@@ -66,8 +66,8 @@ export function installQuestionCard(shell: Shell): void {
     drafts.delete(item);
     shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
     if (shell.getPendingQuestion(projectName) === item) shell.setPendingQuestion(projectName, null);
-    shell.renderChatSession!(projectName);
-    void shell.persistChatSessionSave!(projectName, "chat");
+    shell.renderChatSession(projectName);
+    void shell.persistChatSessionSave(projectName, "chat");
     const running = shell.runRecord(projectName)?.runId;
     if (running) {
       const status = { project: projectName, stoppable: true, runId: running };

@@ -74,8 +74,8 @@ export function installRunEnding(shell: Shell): void {
     // Nobody waits for its answer any more.
     if (shell.getPendingQuestion(project)?.runId === runId) shell.setPendingQuestion(project, null);
     shell.endRun(project, runId);
-    shell.syncChatBusyUi!();
-    requestAnimationFrame(() => shell.dispatchQueuedChat!());
+    shell.syncChatBusyUi();
+    requestAnimationFrame(() => shell.dispatchQueuedChat());
   }
 
   function finishRun(runId: string, outcome: Outcome, project = shell.projectOfRun(runId)): void {
@@ -93,8 +93,8 @@ export function installRunEnding(shell: Shell): void {
     shell.chatHistoryFor(project).push(entry);
     releaseRun(runId);
     if (entry.stagePause) shell.openStagePause(project, entry);
-    shell.renderChatSession!(project);
-    void shell.persistChatSessionSave!(project, "chat");
+    shell.renderChatSession(project);
+    void shell.persistChatSessionSave(project, "chat");
     if (entry.failed) void explain(outcome.error ?? "");
   }
 

@@ -10,7 +10,7 @@ import type { Handlers, LiveRun, RunNews, ToolClock } from "./live";
 export function runEventHandlers(shell: Shell): Handlers {
   const tell = ({ project, run }: RunNews, text: string, stoppable = true) =>
     shell.updateAgentStatus(text, { project, stoppable, runId: run.runId });
-  const redraw = ({ project }: RunNews) => shell.renderChatSession!(project);
+  const redraw = ({ project }: RunNews) => shell.renderChatSession(project);
 
   function clockOf({ started }: LiveRun, callId: string): ToolClock {
     const clock = started.get(callId) ?? { startedAt: Date.now(), pausedMs: 0, pauseAt: 0 };
@@ -182,7 +182,7 @@ export function runEventHandlers(shell: Shell): Handlers {
       const entry = question(news, id);
       if (!entry) return;
       Object.assign(entry, { autoSelectDeadline: deadline, autoSelectLabel, extendedTo3Min: extended });
-      shell.updateChatSuggestion?.(news.project);
+      shell.updateChatSuggestion(news.project);
     },
     "agent:question_auto_selected": ({ id, answer, displayLabel }, news) =>
       settle(news, id, { answer: displayLabel || answer, autoSelected: true }),

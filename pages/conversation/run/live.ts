@@ -93,7 +93,7 @@ export function installLiveRuns(shell: Shell, handlers: Handlers): void {
     const note = text.trim().slice(0, 400);
     if (!label && !note) return;
     thinking.steps.push({ label, text: note, sub: false, state: "", fromTool: false, ...options });
-    shell.renderChatSession!(shell.projectOfRun(runId));
+    shell.renderChatSession(shell.projectOfRun(runId));
   }
 
   miraboBridge()?.onAgentEvent?.((event) => {

@@ -19,7 +19,7 @@ export function installRunModes(shell: Shell): void {
   function setStepByStepMode(enabled: boolean): boolean {
     stepByStep = Boolean(enabled);
     store(STEP_BY_STEP_KEY, stepByStep ? "on" : "off");
-    shell.renderComposerControls?.();
+    shell.renderComposerControls();
     shell.showToast(
       stepByStep
         ? "已开启分步执行：各阶段之间会自动换段清理上下文防卡顿"
@@ -45,7 +45,7 @@ export function installRunModes(shell: Shell): void {
     setStepToggleVisible(visible: boolean) {
       toggleVisible = Boolean(visible);
       store(STEP_TOGGLE_KEY, toggleVisible ? "on" : "off");
-      shell.renderComposerControls?.();
+      shell.renderComposerControls();
     },
   });
 }

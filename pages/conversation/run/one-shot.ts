@@ -26,7 +26,7 @@ export function installOneShot(shell: Shell): void {
     const { reply, actions } = parseCanvasChatResponse(result.content ?? "", text);
     const model = shell.chatModelName(result.model || result.requestedModel);
     shell.chatHistoryFor(project).push({ role: "assistant", content: reply, meta: CANVAS_META, model });
-    shell.renderChatSession!(project);
+    shell.renderChatSession(project);
     if (actions.length === 0) return;
     const nodes = (await canvas()?.addChatActions?.(actions, { projectName: project, ...context })) ?? [];
     const place = project === shell.currentChatProject() ? "无限画布" : `「${project}」画布`;
@@ -48,13 +48,13 @@ export function installOneShot(shell: Shell): void {
     history.splice(0, Math.max(0, history.length - LONGEST));
     const { imageModelId, videoModelId, audioModelId, thinkingLevel } = state;
     const skillId = options.skillId ?? state.skillId;
-    const skill = shell.selectedSkill?.();
+    const skill = shell.selectedSkill();
     const skillName = (skill?.id === skillId && skill?.name) || "";
     const context = { prompt: text, skillId, skillName, imageModelId, videoModelId, audioModelId };
     const model = shell.selectedV3Model();
     const api = miraboBridge()!;
-    shell.renderChatSession!(project());
-    void shell.persistChatSessionSave!(project(), "chat");
+    shell.renderChatSession(project());
+    void shell.persistChatSessionSave(project(), "chat");
 
     let sent = false;
     try {
@@ -77,8 +77,8 @@ export function installOneShot(shell: Shell): void {
     }
     const name = project();
     shell.releaseRun(runId);
-    shell.renderChatSession!(name);
-    if (name) void shell.persistChatSessionSave!(name, "chat");
+    shell.renderChatSession(name);
+    if (name) void shell.persistChatSessionSave(name, "chat");
     return sent;
   }
 

@@ -51,9 +51,9 @@ export function installSendQueue(shell: Shell): void {
     const item = record.queued.shift();
     if (!item) return false;
     renderChatQueue(project);
-    void shell.sendChatMessage!(item.text, { ...item.options, fromQueue: true }).then(
-      (sent) => sent || giveBack(project, item),
-    );
+    void shell
+      .sendChatMessage(item.text, { ...item.options, fromQueue: true })
+      .then((sent) => sent || giveBack(project, item));
     return true;
   }
 

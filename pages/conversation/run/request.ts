@@ -16,7 +16,7 @@ export const spokenHistory = (history: ChatEntry[]): AgentHistoryEntry[] =>
 
 /** The folder that the run's code agent may work in. */
 function workspaceRootOf(shell: Shell, project: string): string {
-  if (project === shell.currentChatProject()) return shell.agentWorkspaceRoot?.() ?? "";
+  if (project === shell.currentChatProject()) return shell.agentWorkspaceRoot() ?? "";
   return shell.activeFolderForProject(project)?.rootPath ?? "";
 }
 
@@ -32,7 +32,7 @@ export function runSettings(shell: Shell, project: string, options: SendOptions)
     workspace: project,
     workspaceRoot: workspaceRootOf(shell, project),
     stream: true,
-    stepByStep: shell.isStepByStepMode!(),
+    stepByStep: shell.isStepByStepMode(),
     reasoningEffort: state.thinkingLevel,
     imageModelId: state.imageModelId,
     videoModelId: options.videoModelId ?? state.videoModelId,

@@ -18,7 +18,7 @@ export function installResume(shell: Shell): void {
       shell.showToast(message, "alert");
       return false;
     };
-    if (shell.isChatBusy!(project)) return refuse("这个对话还在生成，请稍候");
+    if (shell.isChatBusy(project)) return refuse("这个对话还在生成，请稍候");
     const entry = shell
       .chatHistoryFor(project)
       .findLast(
@@ -29,7 +29,7 @@ export function installResume(shell: Shell): void {
 
     const { failed, canResume, stagePause } = entry;
     const repaint = () => {
-      shell.renderChatSession!(project);
+      shell.renderChatSession(project);
       shell.renderRecentProjects();
     };
     // Marked first: a double click must not send one checkpoint twice.
@@ -42,7 +42,7 @@ export function installResume(shell: Shell): void {
     const model = shell.v3Models.find(({ id, upstreamId }) => modelId && [id, upstreamId].includes(modelId));
     if (modelId && !model) shell.showToast(`模型列表里没有 ${modelId}，已沿用当前模型`, "alert");
     const skillId = entry.canvasSkillId || entry.stageSkillId;
-    const sent = await shell.sendChatMessage!("", {
+    const sent = await shell.sendChatMessage("", {
       projectName: project,
       resumeRunId: runId,
       resumeStep: Number(entry.resumeStep) || 0,

@@ -32,7 +32,7 @@ export function installSend(shell: Shell): void {
     const project = shell.projectOfRun(runId);
     // Stopped, cleared or deleted before anything went out.
     if (!project || shell.runRecord(project)!.cancelRequested) throw new Error("");
-    return { runId, text: shell.stripSkillCommand?.(given) || given, mentions, attachments, options };
+    return { runId, text: shell.stripSkillCommand(given) || given, mentions, attachments, options };
   }
 
   /** Adds the user's message, unless a failed attempt has left it there. */
@@ -57,10 +57,10 @@ export function installSend(shell: Shell): void {
     const added: ChatEntry[] = resumeRunId ? [] : [say(project, message)];
     added.push(shell.openLiveRun(runId).thinking);
     shell.updateAgentStatus(stageLabel || "正在思考…", { project, runId });
-    shell.renderChatSession!(project);
+    shell.renderChatSession(project);
     // Whoever has just written wants to see what comes of it.
     if (project === shell.currentChatProject()) {
-      shell.openChatPane?.();
+      shell.openChatPane();
       scrollChatToBottomIfPinned(chatList());
     }
 
@@ -85,7 +85,7 @@ export function installSend(shell: Shell): void {
   function giveBack(runId: string, text: string, options: SendOptions, reason: string): void {
     const project = shell.projectOfRun(runId);
     shell.releaseRun(runId);
-    shell.renderChatSession!(project);
+    shell.renderChatSession(project);
     // The last word: whoever sent it only says that the input is kept.
     if (reason) setTimeout(() => shell.showToast(reason, "alert"));
     if (!project || options.resumeRunId) return;
@@ -107,19 +107,19 @@ export function installSend(shell: Shell): void {
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };
-    if (fromComposer && shell.takesWords!(project)) {
+    if (fromComposer && shell.takesWords(project)) {
       return shell.submitAgentQuestion(shell.getPendingQuestion(project), text, project);
     }
-    if (shell.isChatBusy!(project)) {
+    if (shell.isChatBusy(project)) {
       takeFromComposer();
       return shell.queueChatMessage(project, { text, options });
     }
 
-    const withTools = shell.agentToolsMode!() !== "off" || !!options.resumeRunId;
+    const withTools = shell.agentToolsMode() !== "off" || !!options.resumeRunId;
     const runId = options.resumeRunId || newId(withTools ? "run" : "legacy");
     // Filed before anything is waited for: a second Enter finds the project busy.
     shell.beginRun(project, runId, { stoppable: withTools });
-    shell.syncChatBusyUi!();
+    shell.syncChatBusyUi();
     let outcome: Outcome;
     try {
       const message = await prepare(runId, text, options);

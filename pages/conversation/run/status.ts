@@ -46,7 +46,7 @@ export function installRunStatus(shell: Shell): void {
 
   function syncChatBusyUi(): void {
     paintButtons(shell.runRecord());
-    shell.updateChatSuggestion?.(shell.currentChatProject());
+    shell.updateChatSuggestion(shell.currentChatProject());
     shell.renderRecentProjects();
   }
 

@@ -38,7 +38,7 @@ export function installRunStop(shell: Shell): void {
     // A line that outlived its run.
     const project = shell.projectOfRun(runId);
     if (!project) {
-      shell.syncChatBusyUi!();
+      shell.syncChatBusyUi();
       return;
     }
     shell.runRecord(project)!.cancelRequested = true;

@@ -1,6 +1,13 @@
 import type { SkillCard } from "../../../common/channels/agent";
 import type { Shell } from "../../shell/shell";
 
+declare module "../../shell/shell" {
+  interface Shell {
+    selectedSkill(): SkillEntry | undefined;
+    skillsMatching(query: string): SkillEntry[];
+  }
+}
+
 /** A skill of the library, as the pickers and the skills page show it. */
 export interface SkillEntry extends SkillCard {
   /** What kind of skill it is, in a word. */
@@ -38,7 +45,7 @@ export function installSkillCatalogue(shell: Shell): void {
     const skill = skills.find((one) => one.id === id);
     if (!skill) return false;
     Object.assign(state, { skillId: id, skillScope: "chatInput", skillFromComposer: false });
-    shell.renderComposerControls?.();
+    shell.renderComposerControls();
     if (!silent) shell.showToast(`已选择技能：${skill.name}`);
     // In a small window the composer steps aside once the canvas knows its size.
     requestAnimationFrame(() =>
@@ -55,5 +62,5 @@ export function installSkillCatalogue(shell: Shell): void {
     skillsMatching: (query: string) => skills.filter((skill) => matchesSkill(skill, query)),
   });
   Object.assign(shell.replica, { skills, loadSkills, trySkillInChat });
-  void loadSkills().then(() => shell.renderComposerControls?.());
+  void loadSkills().then(() => shell.renderComposerControls());
 }

@@ -43,7 +43,7 @@ export function installDramaDecisions(shell: Shell): void {
     if (!isCanvasDramaSkill(canvasSkillId)) return;
     const detail = open ? "" : chosenDetail(entry);
     const answer = [entry.answer ?? "本次选择已结束"].flat().join("、");
-    const title = header || shell.skills?.find((skill) => skill.id === canvasSkillId)?.name || "短剧带货";
+    const title = header || shell.skills.find((skill) => skill.id === canvasSkillId)?.name || "短剧带货";
     const text = open ? question : paragraphs([answer, detail, question]);
     const openHeight = slider ? 310 : 450;
     const height = open ? openHeight : detail ? 260 : 150;

@@ -37,7 +37,7 @@ export function installStagePauses(shell: Shell): void {
   function activeStagePause(projectName?: string): AssistantEntry | null {
     const history = shell.state.chatSessions[named(projectName)] ?? [];
     const last = history.at(-1);
-    if (!last || shell.isChatBusy!(named(projectName))) return null;
+    if (!last || shell.isChatBusy(named(projectName))) return null;
     if (!last.kind && last.role === "user") return null;
     const latest = latestStep(history);
     if (!latest || latest.kind) return null;

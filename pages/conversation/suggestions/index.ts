@@ -105,7 +105,7 @@ export function installSuggestions(shell: Shell): void {
       if (badge) ensureCountdownTicker(shell);
       return;
     }
-    if (!shell.isChatBusy!(project) && !state.suggestionsDismissed) {
+    if (!shell.isChatBusy(project) && !state.suggestionsDismissed) {
       state.chatSuggestions = chatSuggestionsFor(project, media).slice(0, MOST);
     }
     const markup = state.chatSuggestions.length > 0 && !hasDraft() ? barsMarkup(state.chatSuggestions) : "";

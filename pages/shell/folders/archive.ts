@@ -42,7 +42,7 @@ const resultMarkup = ({ dir, files, skipped }: Delivery) => {
 export function installArchive(shell: Shell): void {
   function openArchiveCanvasModal(folder: FolderMeta | null): void {
     if (!folder) {
-      shell.openMoveProjectModal?.();
+      shell.openMoveProjectModal();
       return;
     }
     const name = shell.shownProjectName();

@@ -116,7 +116,7 @@ export function installFolderAssets(shell: Shell): void {
       if (!asset) return undefined;
       return whileBusy(button, async () => {
         const scope = state.route === "home" ? "home" : "chat";
-        if (!(await shell.importFolderAssetToChat?.(asset, scope))) return;
+        if (!(await shell.importFolderAssetToChat(asset, scope))) return;
         button.textContent = "已引用 ✓";
         shell.showToast(`已将「${asset.name}」加入对话附件`);
       });

@@ -9,17 +9,17 @@ const BELOW_BAR = 36;
 
 type Entry = [name: string, label: string, iconName: string];
 
-const entriesOf = (shell: Shell, folder: FolderMeta): (Entry | null)[] =>
+const entriesOf = (folder: FolderMeta): (Entry | null)[] =>
   [
     ["new-canvas", "新建画布", "plus"] as Entry,
-    shell.openFolderAssetsModal && (["assets", "浏览文件夹素材", "image"] as Entry),
+    ["assets", "浏览文件夹素材", "image"] as Entry,
     ["settings", "项目设定 (KELVO.md)", "settings"] as Entry,
     ["open-dir", "在资源管理器打开", "arrow-up-right"] as Entry,
     null,
     ["rename", "重命名显示名", "pencil"] as Entry,
     !folder.exists && (["relocate", "重新定位目录…", "folder"] as Entry),
     ["remove", "从列表移除", "trash"] as Entry,
-  ].filter((entry) => entry !== false && entry !== undefined);
+  ].filter((entry) => entry !== false);
 
 const entryMarkup = (entry: Entry | null) =>
   entry
@@ -50,14 +50,14 @@ export function installFolderMenu(shell: Shell): void {
   function openFolderContextMenu(folderId: string, anchor: Element | { x: number; y: number }): void {
     const folder = shell.folderById(folderId);
     if (!folder) return;
-    shell.closeNativeMenu?.();
+    shell.closeNativeMenu();
     shell.closeCardMenus();
     shell.closeSortMenu();
     shell.closeCreateMenu();
     closeFolderContextMenu();
     menu!.dataset.folderId = folderId;
     header()?.classList.add("menu-open");
-    menu!.innerHTML = entriesOf(shell, folder).map(entryMarkup).join("");
+    menu!.innerHTML = entriesOf(folder).map(entryMarkup).join("");
     menu!.hidden = false;
     place(anchor);
     menu!.querySelector<HTMLElement>("button")?.focus({ preventScroll: true });
@@ -74,11 +74,11 @@ export function installFolderMenu(shell: Shell): void {
 
   const actions: Record<string, (folder: FolderMeta) => unknown> = {
     "new-canvas": ({ id }) => shell.createCanvasInFolder(id),
-    assets: (folder) => shell.openFolderAssetsModal?.(folder),
-    settings: (folder) => shell.openFolderSettingsModal?.(folder),
-    rename: (folder) => shell.openRenameFolderModal?.(folder),
-    relocate: (folder) => shell.relocateFolderAction?.(folder),
-    remove: (folder) => shell.openRemoveFolderModal?.(folder),
+    assets: (folder) => shell.openFolderAssetsModal(folder),
+    settings: (folder) => shell.openFolderSettingsModal(folder),
+    rename: (folder) => shell.openRenameFolderModal(folder),
+    relocate: (folder) => shell.relocateFolderAction(folder),
+    remove: (folder) => shell.openRemoveFolderModal(folder),
     "open-dir": ({ id }) => shell.openOnDisk({ folderId: id }),
   };
 

@@ -111,7 +111,7 @@ export function installMoveProject(shell: Shell): void {
       return moveProjectToFolder(project, folderId);
     });
     onPress(dialog, "data-add-folder", async () => {
-      const folder = await shell.pickAndAddFolder?.();
+      const folder = await shell.pickAndAddFolder();
       if (!folder) return;
       closeDialog(shell, dialog);
       await moveProjectToFolder(project, folder.id);

@@ -182,7 +182,7 @@ export function installFolderSettings(shell: Shell): void {
       onPress(dialog, "data-close-modal", () => drafts.delete(id));
       onPress(dialog, "data-open-dir", () => shell.openOnDisk({ folderId: id }));
       onPress(dialog, "data-relocate", async () => {
-        const moved = await shell.relocateFolderAction?.(folder);
+        const moved = await shell.relocateFolderAction(folder);
         const path = dialog.querySelector<HTMLElement>("[data-root-path]")!;
         if (!moved || !path.isConnected) return;
         path.textContent = path.title = moved.rootPath;

@@ -32,12 +32,10 @@ export function installLibraryActions(shell: Shell): void {
   }
 
   const cardActions: Record<string, (project: ProjectMeta) => void> = {
-    // The dialog shows more than the card; without it the card leads straight to the canvas.
-    open: (project) =>
-      shell.openProjectModal ? shell.openProjectModal(project) : shell.openWorkspace(project.name),
-    move: (project) => shell.openMoveProjectModal?.(project),
-    rename: (project) => shell.openRenameModal?.(project),
-    delete: (project) => shell.openDeleteModal?.(project),
+    open: (project) => shell.openProjectModal(project),
+    move: (project) => shell.openMoveProjectModal(project),
+    rename: (project) => shell.openRenameModal(project),
+    delete: (project) => shell.openDeleteModal(project),
   };
 
   document.getElementById("projectGrid")?.addEventListener("click", (event) => {
@@ -63,9 +61,9 @@ export function installLibraryActions(shell: Shell): void {
     if (!folder) return;
     const action = button!.dataset.libFolderAction;
     if (action === "new-canvas") void shell.createCanvasInFolder(folder.id);
-    if (action === "assets") void shell.openFolderAssetsModal?.(folder);
-    if (action === "settings") void shell.openFolderSettingsModal?.(folder);
-    if (action === "relocate") void shell.relocateFolderAction?.(folder);
+    if (action === "assets") void shell.openFolderAssetsModal(folder);
+    if (action === "settings") void shell.openFolderSettingsModal(folder);
+    if (action === "relocate") void shell.relocateFolderAction(folder);
     if (action === "open-dir") void openOnDisk({ folderId: folder.id });
   });
 
@@ -74,11 +72,11 @@ export function installLibraryActions(shell: Shell): void {
     if (!action) return;
     const name = shell.shownProjectName();
     const folder = shell.activeFolderForProject(name);
-    if (!folder || action === "move") shell.openMoveProjectModal?.(shell.projectByName(name));
-    else if (action === "settings") void shell.openFolderSettingsModal?.(folder);
-    else if (action === "relocate") void shell.relocateFolderAction?.(folder);
-    else if (action === "assets") void shell.openFolderAssetsModal?.(folder);
-    else if (action === "archive") shell.openArchiveCanvasModal?.(folder);
+    if (!folder || action === "move") shell.openMoveProjectModal(shell.projectByName(name));
+    else if (action === "settings") void shell.openFolderSettingsModal(folder);
+    else if (action === "relocate") void shell.relocateFolderAction(folder);
+    else if (action === "assets") void shell.openFolderAssetsModal(folder);
+    else if (action === "archive") shell.openArchiveCanvasModal(folder);
     else if (action === "open-dir") void openOnDisk({ folderId: folder.id });
   });
 

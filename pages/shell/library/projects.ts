@@ -79,7 +79,7 @@ export function installProjects(shell: Shell): void {
     persistProjects,
     persistFolders: () => storeFolders(state.folders),
     shownProjectName: () =>
-      (canvas()?.getProjectName?.() ?? "").trim() || (shell.currentChatProject?.() ?? "").trim(),
+      (canvas()?.getProjectName?.() ?? "").trim() || (shell.currentChatProject() ?? "").trim(),
   });
   Object.assign(shell.replica, {
     registerProject,

@@ -1,3 +1,4 @@
+import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { toggleSelected } from "./actions";
 
@@ -11,7 +12,7 @@ export function installSidebarActions(shell: Shell): void {
   area.addEventListener("contextmenu", (event) => {
     const header = (event.target as Element).closest(".folder-header");
     const folderId = header?.closest<HTMLElement>(".folder-group")?.dataset.folderId;
-    if (!folderId || !shell.openFolderContextMenu) return;
+    if (!folderId) return;
     event.preventDefault();
     shell.openFolderContextMenu(folderId, { x: event.clientX, y: event.clientY });
   });
@@ -23,8 +24,8 @@ function installClicks(shell: Shell, area: HTMLElement): void {
 
   function toggleFolderMenu(id: string, button: HTMLElement): void {
     const menu = document.getElementById("folderContextMenu");
-    if (menu && !menu.hidden && menu.dataset.folderId === id) shell.closeFolderContextMenu?.();
-    else shell.openFolderContextMenu?.(id, button);
+    if (menu && !menu.hidden && menu.dataset.folderId === id) shell.closeFolderContextMenu();
+    else shell.openFolderContextMenu(id, button);
   }
 
   function toggleFolder(id: string): void {
@@ -54,9 +55,9 @@ function installClicks(shell: Shell, area: HTMLElement): void {
     ["data-rename-project", (id) => openFor(id, shell.openRenameModal), "stops"],
     ["data-open-workspace", (name) => shell.openWorkspace(name)],
   ];
-  const openFor = (id: string, open: ((project: any) => void) | undefined) => {
+  const openFor = (id: string, open: (project: ProjectMeta) => void) => {
     const project = projectById(id);
-    if (project) open?.(project);
+    if (project) open(project);
   };
 
   area.addEventListener("click", (event) => {
@@ -113,7 +114,7 @@ function installDragging(shell: Shell, area: HTMLElement): void {
     if (!target || !id) return;
     event.preventDefault();
     const project = shell.state.projects.find((entry) => entry.id === id);
-    if (project) void shell.moveProjectToFolder?.(project, target.dataset.folderId ?? "");
+    if (project) void shell.moveProjectToFolder(project, target.dataset.folderId ?? "");
   });
   area.addEventListener("dragend", () => {
     draggingProjectId = "";

@@ -18,7 +18,7 @@ export function installComposerPopover(shell: Shell): void {
     state.composerQuery = "";
     state.pickerTrigger = null;
     if (!keepInsertion) state.composerInsertion = null;
-    shell.hideSkillPreview?.();
+    shell.hideSkillPreview();
     for (const trigger of document.querySelectorAll(TRIGGERS)) {
       trigger.classList.remove("open");
       trigger.setAttribute("aria-expanded", "false");
@@ -27,9 +27,9 @@ export function installComposerPopover(shell: Shell): void {
 
   function clearSkill(): void {
     Object.assign(state, { skillId: "", skillScope: "", skillFromComposer: false, composerGhost: null });
-    shell.renderComposerControls?.();
+    shell.renderComposerControls();
     const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
-    if (input) shell.renderComposerFlair?.(input);
+    if (input) shell.renderComposerFlair(input);
     shell.showToast("已移除当前技能");
   }
 
@@ -37,7 +37,7 @@ export function installComposerPopover(shell: Shell): void {
     const scope = (element.dataset.previewScope as ComposerScope) || "chat";
     const mentions = scope === "home" ? state.homeMentions : state.chatMentions;
     const attachment = mentions.find((mention) => mention.id === id);
-    if (attachment) shell.openAttachmentPreview?.(attachment);
+    if (attachment) shell.openAttachmentPreview(attachment);
   }
 
   function replaceMention(id: string, element: HTMLElement): void {
@@ -46,7 +46,7 @@ export function installComposerPopover(shell: Shell): void {
   }
 
   const pageActions: Action[] = [
-    ["data-cancel-queue", (name) => shell.cancelQueuedChat?.(name || shell.shownProjectName())],
+    ["data-cancel-queue", (name) => shell.cancelQueuedChat(name || shell.shownProjectName())],
     ["data-clear-chat-skill", clearSkill],
     ["data-agent-cancel", (runId) => shell.requestAgentCancel(runId)],
     ["data-chat-stop", () => shell.requestAgentCancel("")],
@@ -54,7 +54,7 @@ export function installComposerPopover(shell: Shell): void {
     ["data-replace-mention", replaceMention],
     [
       "data-remove-mention",
-      (id, element) => shell.removeChatMention?.(id, element.dataset.mentionScope as ComposerScope),
+      (id, element) => shell.removeChatMention(id, element.dataset.mentionScope as ComposerScope),
     ],
   ];
 
@@ -76,27 +76,27 @@ export function installComposerPopover(shell: Shell): void {
       (tab) => {
         state.skillTab = tab;
         state.skillCursor = 0;
-        shell.refreshComposerPanel?.();
+        shell.refreshComposerPanel();
       },
     ],
-    ["data-skill-action", (action) => shell.handleSkillAction?.(action)],
+    ["data-skill-action", (action) => shell.handleSkillAction(action)],
     [
       "data-model-tab",
       (tab) => {
         state.modelTab = tab;
-        shell.refreshComposerPanel?.();
+        shell.refreshComposerPanel();
       },
     ],
-    ["data-model-action", (action) => shell.handleModelAction?.(action)],
-    ["data-thinking-id", (id) => shell.chooseThinking?.(id)],
-    ["data-model-id", (id, element) => shell.chooseModel?.(element.dataset.modelType ?? "", id)],
-    ["data-v3-model-index", (index) => shell.chooseV3Model?.(index)],
-    ["data-skill-id", (id) => shell.chooseSkill?.(id)],
-    ["data-mention-id", (id) => shell.chooseMentionAsset?.(id)],
+    ["data-model-action", (action) => shell.handleModelAction(action)],
+    ["data-thinking-id", (id) => shell.chooseThinking(id)],
+    ["data-model-id", (id, element) => shell.chooseModel(element.dataset.modelType ?? "", id)],
+    ["data-v3-model-index", (index) => shell.chooseV3Model(index)],
+    ["data-skill-id", (id) => shell.chooseSkill(id)],
+    ["data-mention-id", (id) => shell.chooseMentionAsset(id)],
     [
       "data-mention-folder-path",
       (absPath, { dataset }) =>
-        shell.chooseFolderMentionAsset?.({
+        shell.chooseFolderMentionAsset({
           folderId: dataset.mentionFolderId ?? "",
           absPath,
           name: dataset.mentionFolderName ?? "",

@@ -21,7 +21,7 @@ export function installHiddenMode(shell: Shell): void {
     shell.setNsfwUnlocked(true);
     if (onCanvas) {
       state.unlockedModels = true;
-      shell.renderComposerControls?.();
+      shell.renderComposerControls();
     } else {
       canvasEntryUnlocked = true;
     }

@@ -26,9 +26,9 @@ export function installHomePrompt(shell: Shell): void {
   async function sendFirstMessage(project: string, text: string, options: SendOptions): Promise<void> {
     canvas()?.clearDemoNodes?.();
     // What comes next is said in the conversation, also when it has been put aside.
-    shell.openChatPane?.();
+    shell.openChatPane();
     document.getElementById("chatInput")?.focus();
-    const sent = await shell.sendChatMessage!(text, { ...options, projectName: project });
+    const sent = await shell.sendChatMessage(text, { ...options, projectName: project });
     // For a project that its user has left already the conversation keeps it.
     if (sent || canvas()?.getProjectName?.() !== project) return;
     canvas()?.setDraft?.(text);

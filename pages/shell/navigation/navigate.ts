@@ -1,5 +1,4 @@
 import { canvas, pageObject } from "../neighbours";
-import type { NavigateOptions } from "../replica";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
 
@@ -24,14 +23,14 @@ export function installNavigate(shell: Shell): void {
     shell.markActiveRows();
   }
 
-  function navigate(name: string, options: NavigateOptions = {}): void {
+  function navigate(name: string): void {
     const route = ROUTES.find((known) => known === name);
     if (!route) return;
     shell.closeComposerPicker();
     const previous = state.route;
     state.route = route;
     showPage(route);
-    shell.closeNativeMenu?.();
+    shell.closeNativeMenu();
 
     if (route === "canvas") {
       const banner = document.getElementById("canvasDemoBanner");
@@ -50,9 +49,6 @@ export function installNavigate(shell: Shell): void {
     if (route === "skills") pageObject("kelvoSkillsPage")?.show?.();
     if (route === "characters") pageObject("kelvoCharactersPage")?.show?.();
     if (route === "schedules") pageObject("kelvoSchedulesPage")?.show?.();
-    if (route === "viral") {
-      pageObject("kelvoViralPage")?.show?.(options.workshopTask, previous, options.restoreWorkshopSource);
-    }
     if (route === "projects") {
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
     }

@@ -9,8 +9,8 @@ export function installPageInput(shell: Shell): void {
     if (outside("#sortDropdown")) shell.closeSortMenu();
     if (outside("#createDropdown")) shell.closeCreateMenu();
     if (outside(".project-card")) shell.closeCardMenus();
-    if (outside("#nativeMenu, [data-native-menu]")) shell.closeNativeMenu?.();
-    if (outside("#folderContextMenu, [data-folder-menu]")) shell.closeFolderContextMenu?.();
+    if (outside("#nativeMenu, [data-native-menu]")) shell.closeNativeMenu();
+    if (outside("#folderContextMenu, [data-folder-menu]")) shell.closeFolderContextMenu();
   });
 
   document.addEventListener("keydown", (event) => {
@@ -22,11 +22,7 @@ export function installPageInput(shell: Shell): void {
     } else if (event.key === "Tab" && (event.target as Element).closest?.("[role='menu']")) {
       // Closing gives the keyboard back to the menu's button, and Tab goes on from there.
       closeMenus(shell);
-    } else if (
-      event.key.toLowerCase() === "k" &&
-      (event.ctrlKey || event.metaKey) &&
-      shell.openGlobalSearch
-    ) {
+    } else if (event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       shell.openGlobalSearch();
     } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
@@ -63,15 +59,15 @@ export function installPageInput(shell: Shell): void {
 
   const press = (id: string, run: () => unknown) =>
     document.getElementById(id)?.addEventListener("click", () => void run());
-  press("globalSearchButton", () => shell.openGlobalSearch?.());
-  press("addFolderButton", () => shell.pickAndAddFolder?.());
-  press("addFolderLibraryButton", () => shell.pickAndAddFolder?.({ filterLibrary: true }));
-  press("allCreationsButton", () => shell.openCreationsModal?.());
-  press("tutorialButton", () => shell.openTutorialModal?.());
-  press("homeProjectPicker", () => shell.openProjectPicker?.());
-  press("workspaceButton", () => shell.openAccount?.());
+  press("globalSearchButton", () => shell.openGlobalSearch());
+  press("addFolderButton", () => shell.pickAndAddFolder());
+  press("addFolderLibraryButton", () => shell.pickAndAddFolder({ filterLibrary: true }));
+  press("allCreationsButton", () => shell.openCreationsModal());
+  press("tutorialButton", () => shell.openTutorialModal());
+  press("homeProjectPicker", () => shell.openProjectPicker());
+  press("workspaceButton", () => shell.openAccount());
   for (const button of document.querySelectorAll<HTMLElement>("[data-native-menu]")) {
-    button.addEventListener("click", () => shell.openNativeMenu?.(button.dataset.nativeMenu!, button));
+    button.addEventListener("click", () => shell.openNativeMenu(button.dataset.nativeMenu!, button));
   }
 }
 

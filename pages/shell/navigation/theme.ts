@@ -24,14 +24,6 @@ export function installTheme(shell: Shell): void {
     const empty = document.getElementById("emptyImage") as HTMLImageElement | null;
     if (empty) empty.src = shell.ASSETS[dark ? "emptyDark" : "emptyLight"];
     store(THEME_KEY, state.theme);
-    syncPanels(state.theme);
-  }
-
-  /** Panels run at other origins and cannot read this page's storage. */
-  function syncPanels(theme: string): void {
-    try {
-      (window.kelvoDesktop as any)?.plugins?.syncTheme?.(theme);
-    } catch {}
   }
 
   toggle?.addEventListener("click", () => setTheme(state.theme === "dark" ? "light" : "dark"));

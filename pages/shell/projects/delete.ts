@@ -26,7 +26,7 @@ export function installDeleteProjects(shell: Shell): void {
     for (const name of names) canvas()?.forgetProject?.(name);
     if (names.has(shown)) leaveCanvas();
     for (const name of names) {
-      shell.forgetChatRun?.(name);
+      shell.forgetChatRun(name);
       delete state.chatSessions[name];
     }
     state.projects = state.projects.filter((project) => !ids.has(project.id));

@@ -27,7 +27,7 @@ export function installNativeMenu(shell: Shell): void {
     文件: [
       { label: "开始创作", run: () => shell.navigate("home") },
       { label: "项目库", run: () => shell.navigate("projects") },
-      { label: "全部创作", run: () => shell.openCreationsModal?.() },
+      { label: "全部创作", run: () => shell.openCreationsModal() },
     ],
     窗口: [
       { label: "收起 / 展开侧边栏", run: () => shell.toggleSidebar() },
@@ -41,9 +41,9 @@ export function installNativeMenu(shell: Shell): void {
       windowEntry("退出 Kelvo Design", "close"),
     ],
     帮助: [
-      { label: "使用指南", run: () => shell.openTutorialModal?.() },
+      { label: "使用指南", run: () => shell.openTutorialModal() },
       { label: "无限画布快捷键", run: onCanvas(() => canvas()?.showHelp?.()) },
-      { label: "关于 Kelvo Design", run: () => shell.openAccount?.("about") },
+      { label: "关于 Kelvo Design", run: () => shell.openAccount("about") },
     ],
   };
   let opener: HTMLElement | null = null;
@@ -52,7 +52,7 @@ export function installNativeMenu(shell: Shell): void {
     const again = opener === button;
     closeNativeMenu();
     if (again || !menus[name]) return;
-    shell.closeFolderContextMenu?.();
+    shell.closeFolderContextMenu();
     opener = button;
     button.setAttribute("aria-expanded", "true");
     menu!.setAttribute("aria-label", name);

@@ -27,7 +27,7 @@ export function installProjectDialog(shell: Shell): void {
       onPress(dialog, "data-move-modal-project", (id) => {
         shell.closeModal();
         const found = listed(id);
-        if (found) shell.openMoveProjectModal?.(found);
+        if (found) shell.openMoveProjectModal(found);
       });
       onPress(dialog, "data-open-canvas-project", (id) => {
         shell.closeModal();

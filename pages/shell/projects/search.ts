@@ -104,7 +104,7 @@ export function installGlobalSearch(shell: Shell): void {
       onPress(dialog, "data-global-project", (id) => {
         shell.closeModal();
         const project = state.projects.find((entry) => entry.id === id);
-        if (project) shell.openProjectModal?.(project);
+        if (project) shell.openProjectModal(project);
       });
     },
   } satisfies Partial<Shell>);

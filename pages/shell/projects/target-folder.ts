@@ -50,7 +50,7 @@ export function installTargetFolder(shell: Shell): void {
         shell.showToast(folder ? `首页新建画布将归入「${folder.name}」` : "已切换到未分组");
       });
       onPress(dialog, "data-add-folder", async () => {
-        if (await shell.pickAndAddFolder?.({ selectForHome: true })) closeDialog(shell, dialog);
+        if (await shell.pickAndAddFolder({ selectForHome: true })) closeDialog(shell, dialog);
       });
     },
   } satisfies Partial<Shell>);

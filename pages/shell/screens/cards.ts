@@ -15,20 +15,13 @@ export function coverMarkup(project: ProjectMeta, extraClass = ""): string {
   );
 }
 
-function menuMarkup(shell: Shell): string {
-  const item = (action: string, iconName: string, label: string, danger = "") =>
-    `<button class="menu-item ${danger}" type="button" role="menuitem" data-action="${action}">${icon(iconName)}${label}</button>`;
-  const items = [
-    shell.openMoveProjectModal && item("move", "folder", "移动到文件夹"),
-    shell.openRenameModal && item("rename", "pencil", "重命名"),
-    shell.openDeleteModal && item("delete", "trash", "删除", "danger"),
-  ].filter(Boolean);
-  if (items.length === 0) return "";
-  return (
-    `<button class="icon-button small card-more" type="button" data-action="menu" aria-haspopup="menu" aria-expanded="false" aria-label="画布操作" title="画布操作">${icon("more-h")}</button>` +
-    `<div class="menu card-menu" role="menu" aria-label="画布操作" hidden>${items.join("")}</div>`
-  );
-}
+const menuItem = (action: string, iconName: string, label: string, danger = "") =>
+  `<button class="menu-item ${danger}" type="button" role="menuitem" data-action="${action}">${icon(iconName)}${label}</button>`;
+
+const menuMarkup =
+  `<button class="icon-button small card-more" type="button" data-action="menu" aria-haspopup="menu" aria-expanded="false" aria-label="画布操作" title="画布操作">${icon("more-h")}</button>` +
+  `<div class="menu card-menu" role="menu" aria-label="画布操作" hidden>` +
+  `${menuItem("move", "folder", "移动到文件夹")}${menuItem("rename", "pencil", "重命名")}${menuItem("delete", "trash", "删除", "danger")}</div>`;
 
 /** One project of the library's grid. */
 export function projectCardMarkup(shell: Shell, project: ProjectMeta): string {
@@ -47,7 +40,7 @@ export function projectCardMarkup(shell: Shell, project: ProjectMeta): string {
     return (
       `<article class="project-card" data-project-id="${id}">` +
       `<button class="card-open" type="button" data-action="open" aria-label="打开画布 ${name}">${content}</button>` +
-      `${menuMarkup(shell)}</article>`
+      `${menuMarkup}</article>`
     );
   }
   const selected = projectsBatchSelected.has(project.id);

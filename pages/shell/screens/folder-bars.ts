@@ -29,30 +29,26 @@ export function installFolderBars(shell: Shell): void {
           "folder-pill warning",
         );
     const tools = [
-      shell.openFolderAssetsModal &&
-        action("assets", "浏览该文件夹内的本地素材与文档", "素材", "button quiet small"),
-      shell.openArchiveCanvasModal &&
-        action("archive", "一键归档画布成片、表格和文稿到项目文件夹", "归档交付", "button primary small"),
+      action("assets", "浏览该文件夹内的本地素材与文档", "素材", "button quiet small"),
+      action("archive", "一键归档画布成片、表格和文稿到项目文件夹", "归档交付", "button primary small"),
       window.kelvoDesktop?.workspace && iconAction("open-dir", "folder-open", "在资源管理器打开文件夹"),
-      shell.openMoveProjectModal && iconAction("move", "more-h", "切换或移出文件夹"),
+      iconAction("move", "more-h", "切换或移出文件夹"),
     ].filter(Boolean);
-    return `${pill}${tools.length > 0 ? `<i class="bar-separator"></i>${tools.join("")}` : ""}`;
+    return `${pill}<i class="bar-separator"></i>${tools.join("")}`;
   }
+
+  const joinMarkup = action(
+    "move",
+    "将当前画布归入本地文件夹，启用 KELVO.md 上下文、文件夹素材与一键归档",
+    `${icon("folder-plus")}<span>归入文件夹</span>`,
+    "folder-pill",
+  );
 
   function renderCanvasFolderBar(): void {
     const bar = element("canvasFolderBar");
     if (!bar) return;
     const folder = shell.activeFolderForProject(shell.shownProjectName());
-    const join = shell.openMoveProjectModal
-      ? action(
-          "move",
-          "将当前画布归入本地文件夹，启用 KELVO.md 上下文、文件夹素材与一键归档",
-          `${icon("folder-plus")}<span>归入文件夹</span>`,
-          "folder-pill",
-        )
-      : "";
-    repaint(bar, folder ? boundMarkup(folder) : join);
-    bar.hidden = bar.childElementCount === 0;
+    repaint(bar, folder ? boundMarkup(folder) : joinMarkup);
   }
 
   function syncHomeProjectPicker(): void {

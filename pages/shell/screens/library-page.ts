@@ -71,10 +71,10 @@ export function installLibraryPage(shell: Shell): void {
       `<button class="button small" type="button" data-lib-folder-action="${action}" data-folder-id="${id}">${icon(iconName)}${label}</button>`;
     const actions = [
       button("new-canvas", "plus", "新建画布"),
-      shell.openFolderAssetsModal && button("assets", "images", "浏览素材"),
-      shell.openFolderSettingsModal && button("settings", "settings", "KELVO.md 设定"),
+      button("assets", "images", "浏览素材"),
+      button("settings", "settings", "KELVO.md 设定"),
       window.kelvoDesktop?.workspace && button("open-dir", "folder-open", "打开文件夹"),
-      !folder.exists && shell.relocateFolderAction && button("relocate", "folder", "重新定位"),
+      !folder.exists && button("relocate", "folder", "重新定位"),
     ];
     return (
       `<div class="banner-text"><h2>${folderIcon(folder)}<span>${escapeHtml(folder.name)}</span>` +
@@ -99,7 +99,7 @@ export function installLibraryPage(shell: Shell): void {
     const { projectsBatchMode: on, projectsBatchSelected: selected } = state;
     const button = element<HTMLButtonElement>("projectsBatchButton");
     if (button) {
-      button.hidden = shown.length === 0 || !shell.openBatchDeleteModal;
+      button.hidden = shown.length === 0;
       button.setAttribute("aria-pressed", String(on));
     }
     const bar = element("projectsBatchBar");
@@ -232,7 +232,7 @@ function installControls(shell: Shell): void {
   });
   on("projectsBatchDelete", "click", () => {
     const chosen = state.projects.filter((project) => state.projectsBatchSelected.has(project.id));
-    shell.openBatchDeleteModal?.(chosen, () => {
+    shell.openBatchDeleteModal(chosen, () => {
       state.projectsBatchMode = false;
     });
   });

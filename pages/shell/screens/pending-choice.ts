@@ -27,7 +27,7 @@ export function projectPendingChoiceInfo(shell: Shell, projectName: string): Pen
   if (asked && !asked.answered) return question(asked);
 
   const session = shell.state.chatSessions[name];
-  if (session && shell.isChatBusy?.(name)) {
+  if (session && shell.isChatBusy(name)) {
     const open = session.findLast((entry) => entry?.kind === "question" && !entry.answered);
     if (open) return question(open);
   } else if (session) {

@@ -29,19 +29,15 @@ export function recentProjectMarkup(shell: Shell, project: ProjectMeta, { inFold
   }
 
   const actions = [
-    shell.openMoveProjectModal &&
-      iconButton(`data-move-project="${id}"`, "folder", "移动到文件夹", `移动画布 ${project.name}`),
-    shell.openRenameModal &&
-      iconButton(`data-rename-project="${id}"`, "pencil", "重命名", `重命名项目 ${project.name}`),
-    shell.openDeleteModal &&
-      iconButton(`data-delete-project="${id}"`, "trash", "删除项目", `删除项目 ${project.name}`),
-  ].filter(Boolean);
-  const draggable = Boolean(shell.moveProjectToFolder) && !recentBatchMode;
+    iconButton(`data-move-project="${id}"`, "folder", "移动到文件夹", `移动画布 ${project.name}`),
+    iconButton(`data-rename-project="${id}"`, "pencil", "重命名", `重命名项目 ${project.name}`),
+    iconButton(`data-delete-project="${id}"`, "trash", "删除项目", `删除项目 ${project.name}`),
+  ];
   return (
-    `<div class="recent-row" data-recent-id="${id}" draggable="${draggable}">` +
+    `<div class="recent-row" data-recent-id="${id}" draggable="${!recentBatchMode}">` +
     `<button class="recent-item" type="button" data-open-workspace="${name}" title="${name}">${thumb(project, "image")}<span class="row-name">${name}</span></button>` +
     `${pending ? `<button class="row-pending" type="button" data-open-workspace="${name}" title="${waiting}" aria-label="${waiting}">${icon("help")}</button>` : ""}` +
-    `${actions.length > 0 ? `<span class="row-actions">${actions.join("")}</span>` : ""}</div>`
+    `<span class="row-actions">${actions.join("")}</span></div>`
   );
 }
 
@@ -52,14 +48,7 @@ export function folderGroupMarkup(shell: Shell, folder: FolderMeta, projects: Pr
   const missing = folder.exists ? "" : "（路径不存在，点击更多可重新定位）";
   const rows = projects.map((project) => recentProjectMarkup(shell, project, { inFolder: true })).join("");
   const empty = `<button class="folder-empty" type="button" data-new-in-folder="${id}">+ 新建画布到「${name}」</button>`;
-  const menu = shell.openFolderContextMenu
-    ? iconButton(
-        `data-folder-menu="${id}" aria-haspopup="menu"`,
-        "more-h",
-        "文件夹操作",
-        `${folder.name} 操作`,
-      )
-    : "";
+  const menuData = `data-folder-menu="${id}" aria-haspopup="menu"`;
   return (
     `<div class="folder-group" data-folder-id="${id}">` +
     `<div class="folder-header" title="${escapeHtml(folder.rootPath + missing)}">` +
@@ -68,6 +57,7 @@ export function folderGroupMarkup(shell: Shell, folder: FolderMeta, projects: Pr
     `${folder.hasKelvoMd ? `<i class="context-dot" title="已配置 KELVO.md 项目上下文"></i>` : ""}` +
     `<span class="folder-count">${projects.length}</span></button><span class="row-actions">` +
     iconButton(`data-new-in-folder="${id}"`, "plus", "在此文件夹新建画布", `在 ${folder.name} 新建画布`) +
-    `${menu}</span></div><div class="folder-rows" ${folder.collapsed ? "hidden" : ""}>${rows || empty}</div></div>`
+    iconButton(menuData, "more-h", "文件夹操作", `${folder.name} 操作`) +
+    `</span></div><div class="folder-rows" ${folder.collapsed ? "hidden" : ""}>${rows || empty}</div></div>`
   );
 }

@@ -42,7 +42,7 @@ export function installSidebar(shell: Shell): void {
 
   function renderBatchBar(rows: ProjectMeta[]): void {
     const { recentBatchMode: on, recentBatchSelected: selected } = state;
-    element("recentBatchButton")!.hidden = on || rows.length === 0 || !shell.openBatchDeleteModal;
+    element("recentBatchButton")!.hidden = on || rows.length === 0;
     element("recentBatchBar")!.hidden = !on;
     syncSelectAll(element<HTMLInputElement>("recentBatchAll"), selected, rows);
     const remove = element<HTMLButtonElement>("recentBatchDelete")!;
@@ -125,7 +125,7 @@ export function installSidebar(shell: Shell): void {
   });
   on("recentBatchDelete", "click", () => {
     const chosen = state.projects.filter((project) => state.recentBatchSelected.has(project.id));
-    shell.openBatchDeleteModal?.(chosen, leaveBatchMode);
+    shell.openBatchDeleteModal(chosen, leaveBatchMode);
   });
 
   Object.assign(shell, { renderRecentProjects, markActiveRows });
