@@ -132,19 +132,21 @@ test("reading gives pieces and refuses what is no text", () => {
   const { guard } = setUp(
     {
       "a.txt": "0123456789",
+      "sea.txt": "0123456🌊",
       "b.bin": Buffer.from([65, 0, 66]),
       "big.txt": "x".repeat(21),
       "full.txt": "x".repeat(20),
     },
     { maxFileBytes: 20, maxReadBytes: 8 },
   );
-  const read = (options: object) => {
-    const { data }: any = guard.read("a.txt", options);
+  const read = (options: object, name = "a.txt") => {
+    const { data }: any = guard.read(name, options);
     return [data.text, data.nextOffset, data.truncated];
   };
   expect(read({})).toEqual(["01234567", 8, true]);
   expect(read({ offset: 8, limit: 100 })).toEqual(["89", null, false]);
   expect(read({ offset: 50 })).toEqual(["", null, false]);
+  expect(read({}, "sea.txt")).toEqual(["0123456", 7, true]);
   expect(errorOf(guard.read("full.txt"))).toBe("ok");
   expect(errorOf(guard.read("big.txt"))).toContain("文件过大（21 字节，上限 20）");
   expect(errorOf(guard.read("b.bin"))).toBe("二进制文件不支持读取");

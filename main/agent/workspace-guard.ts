@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { trimmedText } from "../../common/values";
+import { cutTo } from "../chat/types";
 import {
   applyEdits,
   atomicWrite,
@@ -266,7 +267,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
         }
         const whole = textFile(target.path, "read");
         const from = Math.max(0, Math.trunc(Number(offset)) || 0);
-        const text = whole.slice(from, from + within(limit, maxReadBytes, maxReadBytes));
+        const text = cutTo(whole.slice(from), within(limit, maxReadBytes, maxReadBytes));
         const end = from + text.length;
         const truncated = end < whole.length;
         return {

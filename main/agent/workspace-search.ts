@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { cutTo } from "../chat/types";
 import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./workspace-paths";
 
 const SEARCH_FILE_BYTES = 512 * 1024;
@@ -59,7 +60,7 @@ export function searchFolder(root: string, query: string, maxResults: number, gl
     scanned += 1;
     for (const [index, line] of text.split(/\r?\n/).entries()) {
       if (!line.toLowerCase().includes(wanted)) continue;
-      matches.push({ rel, line: index + 1, text: line.trim().slice(0, 240) });
+      matches.push({ rel, line: index + 1, text: cutTo(line.trim(), 240) });
       if (matches.length >= maxResults) return true;
     }
     return false;

@@ -1,6 +1,7 @@
 import { isRecord, trimmedText } from "../../common/values";
 import { catalogueLine } from "../agent/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../agent/types";
+import { cutTo } from "../chat/types";
 import { type ConfigOptions, createMcpConfig, type McpServer } from "./config";
 import { createHttpTransport } from "./http";
 import { oneLine, readArgs, sanitizeName, truncateResult } from "./outside-text";
@@ -242,7 +243,7 @@ export function createMcpManager(options: McpManagerOptions) {
       return {
         ok: !failed,
         data: { connector: connection.id, tool: tool.name, text },
-        error: failed ? text.slice(0, 600) || "外部工具返回错误" : "",
+        error: failed ? cutTo(text, 600) || "外部工具返回错误" : "",
       };
     } catch (error) {
       // By the codes it is known that the work may have been done all the same.

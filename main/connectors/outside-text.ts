@@ -1,5 +1,6 @@
 import { asText, isRecord } from "../../common/values";
 import type { ArgSpec } from "../agent/types";
+import { cutTo } from "../chat/types";
 
 const MAX_TOOL_RESULT = 24_000;
 const MAX_ARGS = 50;
@@ -10,10 +11,12 @@ const MAX_CHOICES = 50;
  * nor look like one.
  */
 export const oneLine = (text: unknown, length: number) =>
-  asText(text)
-    .replace(/[\s\p{Cc}\p{Cf}]+/gu, " ")
-    .trim()
-    .slice(0, length);
+  cutTo(
+    asText(text)
+      .replace(/[\s\p{Cc}\p{Cf}]+/gu, " ")
+      .trim(),
+    length,
+  );
 
 /** The part of a tool's name that the agent sees. */
 export const sanitizeName = (value: unknown, fallback = "tool") =>
@@ -48,7 +51,7 @@ function whole(content: unknown): string {
 /** A result as the model reads it: text, and a word for everything else. */
 export function truncateResult(content: unknown): string {
   const text = whole(content);
-  return text.length > MAX_TOOL_RESULT ? `${text.slice(0, MAX_TOOL_RESULT)}…（已截断）` : text;
+  return text.length > MAX_TOOL_RESULT ? `${cutTo(text, MAX_TOOL_RESULT)}…（已截断）` : text;
 }
 
 const TYPES: Record<string, ArgSpec["type"]> = {

@@ -1,8 +1,9 @@
 import { asText } from "../../common/values";
+import { cutTo } from "../chat/types";
 
 const MEDIA = new Set(["image", "video", "audio"]);
 
-const cut = (value: unknown, length: number) => asText(value).slice(0, length);
+const cut = (value: unknown, length: number) => cutTo(asText(value), length);
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** A node as agents read it, whether it comes from the live canvas or from the saved project. */
@@ -15,8 +16,8 @@ export function nodeItem(node: Record<string, any>) {
     type: asText(type),
     title: cut(title || label, 80),
     status: asText(status) || (hasMedia ? "ready" : "empty"),
-    ...(isFilled(prompt) && { prompt: prompt.slice(0, 400) }),
-    ...(isFilled(text) && { text: text.slice(0, 240) }),
+    ...(isFilled(prompt) && { prompt: cutTo(prompt, 400) }),
+    ...(isFilled(text) && { text: cutTo(text, 240) }),
     ...(type === "table" && {
       columns: (Array.isArray(columns) ? columns : []).slice(0, 8).map((name) => cut(name, 60)),
       row_count: Number.isInteger(rowCount) ? rowCount : allRows.length,

@@ -58,9 +58,12 @@ test("a project is read page by page from the canvas, or from its file when no w
   expect([(await read(24)).next_offset, (await read(48)).next_offset]).toEqual([48, null]);
   expect(await read(80)).toMatchObject({ nodes: [], next_offset: null });
 
-  const live = { id: "v", type: "image", title: "海", status: "generating", hasSrc: true };
+  // Half a character would make the whole answer unreadable for some agents.
+  const wave = { prompt: `${"x".repeat(399)}🌊` };
+  const live = { id: "v", type: "image", title: "海", status: "generating", hasSrc: true, ...wave };
   call.mockResolvedValue({ ok: true, data: { count: 9, nodes: [live] }, error: "" });
-  const item = { node_id: "v", type: "image", title: "海", status: "generating", has_asset: true };
+  const prompt = "x".repeat(399);
+  const item = { node_id: "v", type: "image", title: "海", status: "generating", has_asset: true, prompt };
   expect(await read(0, 1)).toMatchObject({ node_count: 9, nodes: [item], next_offset: 1 });
 });
 

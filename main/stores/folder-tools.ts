@@ -4,6 +4,7 @@ import type { FileKind } from "../../common/records/folders";
 import { trimmedText } from "../../common/values";
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
 import type { WorkspaceManager } from "../agent/workspace-guard";
+import { cutTo } from "../chat/types";
 import type { DocumentReader } from "../documents/reader";
 import { mediaAddress } from "../gateway/media-folder";
 import { mediaName } from "../media/names";
@@ -104,7 +105,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     }
     const document = await documentText(file.path);
     if (typeof document === "string") return refuse(document);
-    const text = document.text.slice(offset, offset + limit);
+    const text = cutTo(document.text.slice(offset), limit);
     const rest = offset + text.length < document.text.length;
     return {
       ok: true,
@@ -157,7 +158,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       text = part.data.text.trim();
     }
     if (!text) return refuse("文档内容为空，无法导入文本节点");
-    const node = { kind: "text", title, content: text.slice(0, MAX_CANVAS_TEXT_CHARS) };
+    const node = { kind: "text", title, content: cutTo(text, MAX_CANVAS_TEXT_CHARS) };
     const written = await context.canvas.call("canvas_write_node", node);
     if (!written.ok) return refuse(written.error || "写入文本节点失败");
     const node_id = written.node_id ?? written.data?.node_id;

@@ -1,4 +1,5 @@
 import { asText, isGiven, isRecord, trimmedText } from "../../../common/values";
+import { cutTo } from "../../chat/types";
 
 /** Models name arguments in many ways. */
 const ALIASES = {
@@ -23,7 +24,7 @@ export function clamped(value: unknown, fallback: number, least: number, most: n
 }
 
 export const cut = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length)}…（已截断，共 ${text.length} 字符）` : text;
+  text.length > length ? `${cutTo(text, length)}…（已截断，共 ${text.length} 字符）` : text;
 
 export function sizeText(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
