@@ -70,7 +70,7 @@ test("nothing leaves the authorised folder, whatever the path says or the links 
   expect(guard.isInside(base, join(root, "a.txt"))).toBe(false);
 });
 
-test("credential files are listed by name and otherwise closed", () => {
+test("credential files are listed by name and otherwise closed", async () => {
   const names = [
     ".env",
     ".env.local",
@@ -86,7 +86,7 @@ test("credential files are listed by name and otherwise closed", () => {
     expect(errorOf(guard.read(name)), name).toBe("该文件被策略禁止读取");
     expect(errorOf(guard.write(name, "")), name).toBe("该文件被策略禁止写入");
   }
-  const found: any = guard.search("TOKEN");
+  const found: any = await guard.search("TOKEN");
   expect(found.data.matches.map(({ rel }: any) => rel).sort()).toEqual([...open].sort());
   expect(JSON.stringify(guard.list())).toContain(".env.local");
 });
@@ -176,7 +176,7 @@ test("a write keeps what was there, and a change that does not fit changes nothi
   expect(existsSync(join(root, ".kelvo-backup"))).toBe(true);
 });
 
-test("a search finds lines below the folder, filtered by a pattern", () => {
+test("a search finds lines below the folder, filtered by a pattern", async () => {
   const { guard } = setUp({
     "README.md": "Hello\r\n  hello there  ",
     "docs/guide.md": "HELLO",
@@ -184,15 +184,23 @@ test("a search finds lines below the folder, filtered by a pattern", () => {
     "dist/x.md": "hello",
     "large.md": `hello${"x".repeat(600_000)}`,
   });
-  const files = (glob: string) => {
-    const { data }: any = guard.search("hello", { glob });
+  const files = async (glob: string) => {
+    const { data }: any = await guard.search("hello", { glob });
     return [...new Set(data.matches.map(({ rel }: any) => rel))].sort();
   };
-  expect(files("*.md")).toEqual(["README.md"]);
-  expect(files("**/*.md")).toEqual(["README.md", "docs/guide.md"]);
-  expect(files("docs\\**")).toEqual(["docs/a/b.ts", "docs/guide.md"]);
-  expect(guard.search("there")).toMatchObject({
+  expect(await files("*.md")).toEqual(["README.md"]);
+  expect(await files("**/*.md")).toEqual(["README.md", "docs/guide.md"]);
+  expect(await files("docs\\**")).toEqual(["docs/a/b.ts", "docs/guide.md"]);
+  expect(await guard.search("there")).toMatchObject({
     data: { matches: [{ rel: "README.md", line: 2, text: "hello there" }], truncated: false, scanned: 3 },
   });
-  expect(guard.search("hello", { maxResults: 4 })).toMatchObject({ data: { truncated: true } });
+  expect(await guard.search("hello", { maxResults: 4 })).toMatchObject({ data: { truncated: true } });
+});
+
+test("the program goes on while a large folder is searched, and the search ends with its run", async () => {
+  const page = "雨夜的街头\n".repeat(30_000);
+  const { guard } = setUp(Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`${at}.txt`, page])));
+  const run = new AbortController();
+  setTimeout(() => run.abort());
+  expect(await guard.search("晴", { signal: run.signal })).toMatchObject({ ok: false });
 });

@@ -281,15 +281,26 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
       });
     },
 
-    search(
+    async search(
       query: string,
-      { root, maxResults, glob }: InRoot & { maxResults?: number; glob?: string } = {},
-    ): WorkspaceReply<{ matches: SearchMatch[]; truncated: boolean; scanned: number; root: string }> {
-      return answer(() => {
+      {
+        root,
+        maxResults,
+        glob,
+        signal,
+      }: InRoot & { maxResults?: number; glob?: string; signal?: AbortSignal } = {},
+    ): Promise<
+      WorkspaceReply<{ matches: SearchMatch[]; truncated: boolean; scanned: number; root: string }>
+    > {
+      try {
         const wanted = trimmedText(query);
         if (!wanted) throw new Error("缺少检索关键字");
-        return searchFolder(rootFor("", root).root, wanted, within(maxResults, 60, 500), trimmedText(glob));
-      });
+        const folder = rootFor("", root).root;
+        const most = within(maxResults, 60, 500);
+        return { ok: true, data: await searchFolder(folder, wanted, most, trimmedText(glob), signal) };
+      } catch (error) {
+        return refusal(error);
+      }
     },
 
     /** Replaces the whole file; what was there is copied into the backup folder first. */

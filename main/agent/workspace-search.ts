@@ -1,9 +1,12 @@
 import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as others } from "node:timers/promises";
 import { cutTo } from "../chat/types";
 import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./workspace-paths";
 
 const SEARCH_FILE_BYTES = 512 * 1024;
+/** How long a search keeps everything else in the program waiting at a time. */
+const SLICE_MS = 20;
 
 export interface SearchMatch {
   rel: string;
@@ -43,12 +46,19 @@ function readText(path: string): string | null {
   }
 }
 
-/** Finds the lines that hold a text, in every file below a folder. */
-export function searchFolder(root: string, query: string, maxResults: number, glob: string) {
+/** Finds the lines that hold a text, in every file below a folder. A folder full of pictures takes many seconds. */
+export async function searchFolder(
+  root: string,
+  query: string,
+  maxResults: number,
+  glob: string,
+  signal?: AbortSignal,
+) {
   const wanted = query.toLowerCase();
   const pattern = glob ? globToRegExp(glob) : null;
   const matches: SearchMatch[] = [];
   let scanned = 0;
+  let since = Date.now();
 
   /** True when the search has all that it may answer. */
   function searchFile(path: string): boolean {
@@ -66,16 +76,19 @@ export function searchFolder(root: string, query: string, maxResults: number, gl
     return false;
   }
 
-  function walk(folder: string, level: number): boolean {
-    return entriesOf(folder).some((entry) => {
+  async function walk(folder: string, level: number): Promise<boolean> {
+    for (const entry of entriesOf(folder)) {
+      if (Date.now() - since > SLICE_MS) {
+        await others(undefined, { signal });
+        since = Date.now();
+      }
       const path = join(folder, entry.name);
-      if (entry.isFile()) return searchFile(path);
-      return (
-        entry.isDirectory() && !isSkippedDir(entry.name) && level < MAX_WALK_DEPTH && walk(path, level + 1)
-      );
-    });
+      const isEntered = entry.isDirectory() && !isSkippedDir(entry.name) && level < MAX_WALK_DEPTH;
+      if (entry.isFile() ? searchFile(path) : isEntered && (await walk(path, level + 1))) return true;
+    }
+    return false;
   }
 
-  const truncated = walk(root, 1);
+  const truncated = await walk(root, 1);
   return { matches, truncated, scanned, root };
 }

@@ -21,12 +21,12 @@ const failed = (error: string, fallback: string, brief: string): ToolOutcome => 
 
 const NO_PATH = "缺少工作区内的相对路径（不要传绝对路径）";
 
-const search: CodeTool = ({ workspace, root, settings }, args) => {
+const search: CodeTool = async ({ workspace, root, settings, signal }, args) => {
   const query = trimmedText(argOf(args, "query"));
   if (!query) return invalidArgs("ws_search", "缺少搜索关键词", { query: "add" });
   const glob = trimmedText(args.glob) || undefined;
   const maxResults = clamped(args.maxResults, settings.maxSearchResults, 1, MOST);
-  const reply = workspace.search(query, { root, maxResults, glob });
+  const reply = await workspace.search(query, { root, maxResults, glob, signal });
   if (!reply.ok) return failed(reply.error, "搜索失败", `搜索「${query}」失败`);
   const matches = reply.data.matches
     .slice(0, MOST)
