@@ -93,10 +93,12 @@ export function createAgentDesk(shell: Shell, bridge: KelvoDesktop["externalMcp"
     return queue;
   }
 
-  /** Built when its turn comes, so that it keeps what the saves before it changed. */
-  const save = (change: (now: McpStatus) => Partial<McpPreferences>) => () => {
-    const { enabled, port, allowAllProjects, grants } = status!;
-    const { maxImageCredits, requireVideoApproval, exportDirectory } = status!;
+  /** Built when its turn comes, from the settings of that moment: another page may have changed them as well. */
+  const save = (change: (now: McpStatus) => Partial<McpPreferences>) => async () => {
+    const reply = await bridge.status();
+    const now = reply.ok ? reply.data : status!;
+    const { enabled, port, allowAllProjects, grants } = now;
+    const { maxImageCredits, requireVideoApproval, exportDirectory } = now;
     const kept = {
       enabled,
       port,
@@ -106,7 +108,7 @@ export function createAgentDesk(shell: Shell, bridge: KelvoDesktop["externalMcp"
       requireVideoApproval,
       exportDirectory,
     };
-    return bridge.save({ ...kept, ...change(status!) });
+    return bridge.save({ ...kept, ...change(now) });
   };
 
   /** A switch shows its new position at once; the failure path puts it back. */

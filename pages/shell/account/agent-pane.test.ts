@@ -65,10 +65,18 @@ test("quick clicks are saved in their order, each on top of the one before", asy
     requireVideoApproval: true,
     exportDirectory: "",
   });
+  // What is set in another page meanwhile stays as well.
+  await mcp.save({ maxImageCredits: 1 } as McpPreferences);
   press("#externalMcpLocal");
   press("#externalMcpLocal");
-  await vi.waitFor(() => expect(mcp.save).toHaveBeenCalledTimes(4));
-  expect(mcp.save.mock.calls.slice(2).map(([{ enabled }]) => enabled)).toEqual([true, false]);
+  await vi.waitFor(() => expect(mcp.save).toHaveBeenCalledTimes(5));
+  const saved = mcp.save.mock.calls
+    .slice(3)
+    .map(([{ enabled, maxImageCredits }]) => [enabled, maxImageCredits]);
+  expect(saved).toEqual([
+    [true, 1],
+    [false, 1],
+  ]);
 });
 
 test("a refused change puts its switch back", async () => {
