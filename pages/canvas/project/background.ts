@@ -49,6 +49,7 @@ function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectStat
     future: begun?.future ?? [],
     loaded: true,
     unsaved: !!begun?.unsaved,
+    draft: begun?.draft,
   };
 }
 

@@ -59,6 +59,17 @@ test("work begun before the stored document arrives is put on top of it", async 
   expect(texts("甲")).toEqual(["旧", "新"]);
 });
 
+test("a message that was begun waits in its project", async () => {
+  const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+  const seen = ["甲", "乙", "甲"].map((name, index) => {
+    canvas.setProject(name);
+    const { value } = input;
+    input.value = `${name}${index}`;
+    return value;
+  });
+  expect(seen).toEqual(["", "", "甲0"]);
+});
+
 test("a stored node without a place does not take the view with it", async () => {
   disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", x: null, width: 200 }] } });
   canvas.setProject("乙");

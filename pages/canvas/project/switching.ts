@@ -1,5 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
-import { type CanvasSaveRequest, emptyProjectState, UNNAMED_PROJECT } from "./types";
+import { type CanvasSaveRequest, emptyProjectState, type ProjectState, UNNAMED_PROJECT } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -39,6 +39,7 @@ export function installSwitching(canvas: Canvas) {
       return;
     }
     const project = canvas.captureProject();
+    project.draft = { text: chatInput()?.value ?? "", mentions: [...(canvas.ui?.state?.chatMentions ?? [])] };
     projectStates.set(name, project);
     if (!project.loaded) {
       // Begun before the stored document came: it is put on top of that as soon as it can be read.
@@ -47,6 +48,14 @@ export function installSwitching(canvas: Canvas) {
     }
     const pending = autosave.writing !== null || canvas.projectFingerprint() !== autosave.lastFingerprint;
     if (pending) void canvas.saveProjectState(name, project, "switch-away", false);
+  }
+
+  function showDraft({ text, mentions }: NonNullable<ProjectState["draft"]>) {
+    const input = chatInput();
+    if (input) input.value = text;
+    canvas.ui?.clearChatMentions?.();
+    canvas.ui?.state?.chatMentions?.push(...mentions);
+    canvas.ui?.resetChatComposerState?.();
   }
 
   function show(name: string) {
@@ -63,6 +72,7 @@ export function installSwitching(canvas: Canvas) {
     });
     autosave.loaded = project.loaded;
     autosave.dirty = false;
+    showDraft(project.draft ?? { text: "", mentions: [] });
     canvas.resetCanvasView();
     canvas.renderAll();
     // What the last write did not take is still an edit.
@@ -88,10 +98,6 @@ export function installSwitching(canvas: Canvas) {
       show(name);
       canvas.hooks.projectShown.run(name);
     }
-    const input = chatInput();
-    if (input) input.value = "";
-    canvas.ui?.clearChatMentions?.();
-    canvas.ui?.resetChatComposerState?.();
     refreshConversation();
     canvas.ui?.syncChatBusyUi?.();
     canvas.ui?.dispatchQueuedChat?.();
