@@ -40,6 +40,47 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
   expect(await shown(await program.page())).toEqual(said);
 });
 
+test("a wish becomes a picture and then a film with the keyboard alone", async () => {
+  const page = await program.page();
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  const approve = async () => {
+    await page.waitForSelector("#toolConfirmApprove:not(:disabled)");
+    // Whoever was typing when it appeared has not approved anything.
+    expect(await focused()).toBe("toolConfirmText");
+    while ((await focused()) !== "toolConfirmApprove") await page.keyboard.press("Tab");
+    await page.keyboard.press("Enter");
+  };
+  const made = (type: string) =>
+    page.waitForFunction(
+      (type) => window.canvasDemo!.getState().nodes.some((node) => node.type === type && node.src),
+      { timeout: 60_000 },
+      type,
+    );
+  await page.waitForFunction(() => document.activeElement?.id === "homePrompt");
+  await page.keyboard.type("画一只在雨中散步的猫");
+  await page.keyboard.press("Enter");
+  await approve();
+  await made("image");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
+  expect(await focused()).toBe("chatInput");
+  await page.keyboard.type("做一个 4 秒的视频：猫走远了");
+  await page.keyboard.press("Enter");
+  await approve();
+  await made("video");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
+  expect(await focused()).toBe("chatInput");
+
+  await page.keyboard.type("先问我，再写一段介绍雨中散步的猫的文案");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => document.activeElement?.matches(".choice-panel"));
+  // A digit that follows typing at once may still belong to that.
+  await new Promise((resolve) => setTimeout(resolve, 1600));
+  await page.keyboard.press("2");
+  await page.waitForSelector("::-p-text(已回答：电影质感)");
+  expect(await focused()).toBe("chatInput");
+  await page.close();
+});
+
 test("in a small window the conversation comes over the canvas when it is wanted", async () => {
   const page = await program.page();
   await page.setViewport({ width: 760, height: 560 });

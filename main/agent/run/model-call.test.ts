@@ -64,7 +64,7 @@ test.each<[string, Said[], string[]]>([
   expect(asked()).toEqual(models);
   expect(run.model.actual).toBe(models.at(-1));
   expect(run.model.notice).toBe(
-    models.includes("kimi-k3.1-pro") ? "gpt-6.2-sol 暂时没有响应，这一步由 kimi-k3.1-pro 代答" : "",
+    models.includes("kimi-k3.1-pro") ? "GPT-6.2 Sol 暂时没有响应，这一步由 Kimi K3.1 Pro 代答" : "",
   );
 });
 

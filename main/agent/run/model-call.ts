@@ -1,4 +1,5 @@
 import type { ChatResult } from "../../../common/chat";
+import { KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
 import type { ChatCall } from "../../chat/types";
 import { isModelTimeout, withModelRetry } from "../model-retry";
 import { type FitOptions, fitConversation } from "./fitting";
@@ -17,6 +18,9 @@ import type { CallModel, Message, Run } from "./state";
 /** After so many failed steps in a row a model is no longer asked first. */
 export const MOST_STRIKES = 2;
 const MOST_SWITCHES = 2;
+
+/** As the user knows the model. */
+const nameOf = (id: string) => KELVO_CHAT_MODELS.find((model) => model.id === id)?.displayName ?? id;
 
 /** How a conversation is shortened that the gateway found too long, one after another. */
 const SQUEEZES: { share: number; options: FitOptions }[] = [
@@ -144,7 +148,7 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
       model.strikes[model.active] = (model.strikes[model.active] ?? 0) + 1;
       const next = fallbackModelFor(model.active, settings.fallbackModel);
       if (!next || failed.has(next) || failed.size > MOST_SWITCHES) throw error;
-      notice = `${model.active} 暂时没有响应，这一步由 ${next} 代答`;
+      notice = `${nameOf(model.active)} 暂时没有响应，这一步由 ${nameOf(next)} 代答`;
       run.emit({
         type: "agent:retry",
         step: state.steps,

@@ -6,7 +6,7 @@ import { correction, honest } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Message, Run, RunEnd } from "./state";
-import { reasonOf, truncate } from "./texts";
+import { reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
 import { STREAM_EXCLUDED } from "./vocabulary";
 
@@ -39,7 +39,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     state.modelCredits += reply.credits;
     content = reply.content;
   } catch (error) {
-    return { stopReason: "error", error: reasonOf(error) };
+    return { stopReason: "error", error: reasonWithHint(error) };
   } finally {
     // The answer itself comes with the end of the run.
     if (stream) run.emit({ type: "agent:stream_end", id, keep: false });

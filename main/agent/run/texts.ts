@@ -1,5 +1,5 @@
 import type { QuestionAnswer } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
+import { asText, isRecord } from "../../../common/values";
 import { cutTo } from "../../chat/types";
 
 const ANSWER_CHARS = 4000;
@@ -30,5 +30,9 @@ export function clampNumber(value: unknown, fallback: number, min: number, max: 
     ? Math.min(max, Math.max(min, Math.round(value)))
     : fallback;
 }
+
+/** A failure for the user's eyes, with what can be done about it. */
+export const reasonWithHint = (error: any): string =>
+  [reasonOf(error), asText(error?.hint)].filter(Boolean).join("。");
 
 export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -2,7 +2,7 @@ import type { Shell } from "../../shell/shell";
 import { subtaskCardElement } from "../cards/subtask-card";
 import { assistantMarkdownElement } from "../markdown";
 import { isRailGroupRunning, type RailEntry } from "../rail/rail";
-import type { AssistantEntry, ChatEntry, QuestionEntry, UserEntry } from "../records";
+import type { AssistantEntry, ChatEntry, QuestionEntry, RunRecord, UserEntry } from "../records";
 import { messageActions } from "./actions";
 import { attachmentRow } from "./attachments";
 import { chatList, isChatNearBottom, scrollChatToBottomIfPinned } from "./pinning";
@@ -15,6 +15,9 @@ declare module "../../shell/shell" {
 }
 
 type Message = UserEntry | AssistantEntry;
+type RailStatus = RunRecord["status"] | undefined;
+
+const QUIET_MS = 500;
 
 const RAIL_KINDS = new Set<unknown>(["thinking", "reasoning", "tool"]);
 const isRailEntry = (entry: ChatEntry | undefined): entry is RailEntry => RAIL_KINDS.has(entry?.kind);
@@ -28,11 +31,26 @@ function place(list: Element, elements: HTMLElement[]): void {
   }
 }
 
+/** All that a rail at rest shows of an entry, as far as it can still change. */
+const railState = (entry: RailEntry): string => {
+  const { kind, status, elapsedMs, error, steps, text } = entry as Record<string, any>;
+  return [kind, status, elapsedMs, error, steps?.length, text?.length].join();
+};
+
+/** What is there already when a conversation is opened is not read out. */
+function openQuietly(list: HTMLElement): void {
+  list.ariaLive = "off";
+  setTimeout(() => {
+    list.ariaLive = "polite";
+  }, QUIET_MS);
+}
+
 /** Draws the shown project's conversation. */
 export function installChatSession(shell: Shell): void {
   const { state } = shell;
   /** Bubbles that will not change: their pictures stay loaded, and nobody hears them read out again. */
   const settled = new WeakMap<Message, HTMLElement>();
+  const restingRails = new WeakMap<RailEntry, { state: string; rail: HTMLElement | null }>();
   let drawnProject = "";
 
   function bubble(message: Message): HTMLElement {
@@ -40,6 +58,17 @@ export function installChatSession(shell: Shell): void {
     const element = (!mayChange && settled.get(message)) || newBubble(message);
     if (!mayChange) settled.set(message, element);
     return element;
+  }
+
+  function railOf(group: RailEntry[], status: RailStatus): HTMLElement | null {
+    const isRunning = isRailGroupRunning(group);
+    const now = group.map(railState).join("|");
+    const drawn = restingRails.get(group[0]);
+    if (!isRunning && drawn?.state === now) return drawn.rail;
+    const rail = shell.thinkingRailElement(group, { recordStatus: isRunning ? status : null });
+    if (isRunning) restingRails.delete(group[0]);
+    else restingRails.set(group[0], { state: now, rail });
+    return rail;
   }
 
   function newBubble(message: Message): HTMLElement {
@@ -90,9 +119,8 @@ export function installChatSession(shell: Shell): void {
           group.push(next);
           index += 1;
         }
-        const running = isRailGroupRunning(group);
-        const rail = shell.thinkingRailElement(group, { recordStatus: running ? record?.status : null });
-        railRuns ||= running && !!rail?.matches(".is-running");
+        const rail = railOf(group, record?.status);
+        railRuns ||= !!rail?.matches(".is-running");
         drawn.push(rail);
       } else if (entry.kind === "question") {
         if (!isInPanel(entry, projectName)) drawn.push(shell.questionCardElement(entry, projectName));
@@ -104,6 +132,7 @@ export function installChatSession(shell: Shell): void {
     }
     const stays = drawnProject === projectName && !isChatNearBottom(list);
     const top = list.scrollTop;
+    if (drawnProject !== projectName) openQuietly(list);
     drawnProject = projectName;
     place(
       list,

@@ -24,6 +24,8 @@ export function installStreamedReply(shell: Shell): void {
     if (!node?.isConnected) {
       node = document.createElement("div");
       node.className = "chat-assistant is-streaming";
+      // Read out once it is whole.
+      node.ariaLive = "off";
       list.append(node);
     }
     node.dataset.projectName = projectName;
