@@ -31,11 +31,11 @@ import { installGroups } from "./groups/groups";
 import { installReplicateBar } from "./groups/replicate-bar";
 import { installGroupToolbar } from "./groups/toolbar";
 import { imageToolModules } from "./image-tools";
+import { panoramaModules } from "./image-tools/panorama";
 import { importModules } from "./import";
 import { linkModules } from "./links";
 import { installLabelNodes } from "./nodes/label";
 import { installMediaNodes } from "./nodes/media";
-import { installPanoramaNodes } from "./nodes/panorama";
 import { installPluginNodes } from "./nodes/plugin";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
@@ -112,7 +112,7 @@ export const modules: CanvasModule[] = [
   ...subjectModules,
   installCardOpening,
   ...linkModules,
-  installPanoramaNodes,
+  ...panoramaModules,
   ...toolModules,
   ...imageToolModules,
   installTableEditing,

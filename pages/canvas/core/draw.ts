@@ -95,7 +95,7 @@ export function installDrawing(canvas: Canvas) {
     ];
     const handle = kind.unconnectable
       ? ""
-      : `<button type="button" class="node-handle" data-handle-id="${escapeHtml(node.id)}" aria-label="添加或连接节点"><span>${icon("plus")}</span></button>`;
+      : `<button type="button" class="node-handle" data-handle-id="${escapeHtml(node.id)}" aria-label="${kind.handleLabel ?? "添加或连接节点"}"><span>${icon("plus")}</span></button>`;
     return {
       className: classes.filter(Boolean).join(" "),
       attributes: {

@@ -13,6 +13,8 @@ export interface NodeKind {
   resizable?: boolean;
   /** The card shows its own title. */
   headless?: boolean;
+  /** Says what connecting means, where it means something of its own. */
+  handleLabel?: string;
   /** Cannot be connected. */
   unconnectable?: boolean;
   /** The card tells of its failures itself, with what mends them. */

@@ -9,7 +9,6 @@ import { installToolInput } from "./panel/input";
 import { installToolPanel } from "./panel/panel";
 import { installImageToolbar } from "./toolbar/toolbar";
 import { installImageToolTable } from "./tools";
-import "./neighbours";
 
 /** The tools of finished pictures. Each adds itself; a new one is one more line here. */
 export const imageToolModules: CanvasModule[] = [

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { cropArea, rotationAngle, watermarkPlaces } from "./local-edits";
-import { panoramaAngles } from "./panorama-captures";
 
 test.each([
   [{ ratio: "1:1" }, [350, 0, 900, 900]],
@@ -17,5 +16,4 @@ test("turns and watermarks have their usual form when nothing is said", () => {
   expect([undefined, 0, "x", -90, 180].map(rotationAngle)).toEqual([90, 90, 90, 270, 180]);
   expect(watermarkPlaces(undefined, 1000, 500, 40, 200)).toEqual([[768, 448]]);
   expect(watermarkPlaces("tile", 1000, 500, 40, 200)).toHaveLength(4 * 4);
-  expect(panoramaAngles(12)).toHaveLength(12);
 });

@@ -67,6 +67,8 @@ export function projectFingerprint(
     y: Math.round(node.y || 0),
     width: Math.round(node.width || 0),
     height: Math.round(node.height || 0),
+    // A panorama that turns by itself is not being edited.
+    panoramaCamera: node.panoramaAutoRotate ? undefined : node.panoramaCamera,
     progress: node.progress === undefined ? undefined : Math.round(node.progress),
   });
 

@@ -1,13 +1,12 @@
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
+import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
+import { renderPanoramaCaptureOffscreen } from "../image-tools/panorama/captures";
 import { type Drawn, renderImageLocalEditPng } from "../images/local-edits";
-import { panoramaAngles, renderPanoramaCaptureOffscreen } from "../images/panorama-captures";
-import type { PanoramaCamera } from "../images/panorama-view";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
-const VIEWER_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 90 };
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
@@ -68,11 +67,6 @@ export function installImageTools(canvas: Canvas) {
     };
   }
 
-  const viewerCamera = (node: CanvasNode): PanoramaCamera => {
-    node.panoramaCamera ??= { ...VIEWER_CAMERA };
-    return node.panoramaCamera;
-  };
-
   function panorama(args: any): ToolResult | ToolRest<Drawn & { count: number }> {
     const id = String(args.node_id ?? "");
     const node = canvas.nodeById(id);
@@ -81,12 +75,11 @@ export function installImageTools(canvas: Canvas) {
     if (!node || (node.type !== "panorama" && (shown || action === "set_camera"))) {
       return refuse(shown ? `找不到全景节点 ${id}` : `找不到节点 ${id}`);
     }
-    const stored = shown ? viewerCamera(node) : (node.camera ?? AGENT_CAMERA);
+    const stored = shown ? panoramaCameraOf(node) : (node.camera ?? AGENT_CAMERA);
     const camera = aimedCamera(stored, args);
     if (action === "set_camera") {
       // The viewer takes its camera from the node at every drawing.
       Object.assign(node, { camera, panoramaCamera: { ...camera } });
-      if (shown) canvas.applyPanoramaCamera?.(node, camera);
       return { ok: true, node_id: node.id, data: { node_id: node.id, camera: { ...camera } } };
     }
     if (!node.src) return refuse(shown ? "该全景节点还没有生成全景图片，无法截图" : "节点还没有图片内容");

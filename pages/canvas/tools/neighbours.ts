@@ -13,8 +13,6 @@ export interface ToolNeighbours {
 
   /** Opens a tool of the image toolbar for a node that is selected. */
   openImageTool?(toolId: string, node: CanvasNode): unknown;
-  /** Turns the viewer that shows a panorama. */
-  applyPanoramaCamera?(node: CanvasNode, camera: { yaw: number; pitch: number; fov: number }): void;
 }
 
 declare module "../core/canvas" {

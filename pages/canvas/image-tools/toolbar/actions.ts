@@ -21,7 +21,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
     node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
   const views = (id: string, label: string, icon: string): ToolbarAction => ({
     ...{ id, label, icon, on: ["panorama"], isReady: isLive },
-    run: (node) => canvas.runPanoramaAction?.(node, id),
+    run: (node) => canvas.runPanoramaAction(node, id),
   });
 
   function cite(node: CanvasNode) {
@@ -42,7 +42,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
       label: "全屏查看",
       icon: "maximize",
       on: ["image"],
-      run: (node) => canvas.openImagePreview?.(node),
+      run: (node) => canvas.openImagePreview(node),
     },
     { ...views("fullscreen", "全屏环视", "maximize"), isReady: undefined },
     {
