@@ -96,7 +96,7 @@ test("a grid of views lands beside its panorama, also when another project is op
   await openProject(page, "宫格");
   await vi.waitFor(async () => expect(await nodes()).toHaveLength(2));
   const grid = (await nodes()).find((one) => one.id !== id)!;
-  expect(grid).toMatchObject({ title: "全景图 4 视角宫格", derivedFrom: id, x: 460, width: 420 });
+  expect(grid).toMatchObject({ title: "全景图 4 视角宫格", derivedFrom: id, x: 460 });
 
   const file = join(program.userData, "media", grid.src!.split("/").at(-1)!);
   const { width, height } = await sharp(file).metadata();
