@@ -7,6 +7,7 @@ import {
   SCENE_WORDS,
   SIX_VIEWS,
 } from "../../../common/image-tools/edit-texts";
+import { enlargeOrder, outpaintOrder, redrawOrder } from "../../../common/image-tools/orders";
 import { trimmedText } from "../../../common/values";
 import type { ToolArgs } from "../types";
 import { ratioOfNode } from "./shape";
@@ -119,20 +120,9 @@ const need = (extra: string, refusal: string) => {
 
 const BUILDERS: Record<AiToolId, (args: ToolArgs, extra: string, node: Node) => string[]> = {
   "de-ai": realistic,
-  "super-resolution": ({ resolution }, extra) => [
-    `对@图1进行${is4K(resolution) ? "4K" : "2K"}高清超分重绘。`,
-    "构图、主体外形、人脸、配色和光位完全不变。",
-    "提升清晰度、边缘锐度和发丝、织物纤维、金属拉丝等材质表面的高频微观纹理，去除模糊和压缩噪点。",
-    extra,
-  ],
-  redraw: (_, extra) => [
-    `以@图1为基准参考，保留不需要修改的部分（构图、光线、主体辨识度），按以下要求精准重绘：${need(extra, "局部/重绘工具需要传入 prompt 说明想修改或重绘的内容")}`,
-  ],
-  outpaint: ({ ratio }, extra, node) => [
-    `对@图1进行画幅向外延展扩图，目标画幅比例为 ${trimmedText(ratio) || ratioOfNode(node)}。`,
-    "原图的内容、细节、清晰度和透视保持不动，居中或按比例嵌入新画幅，周围环境与背景无缝延展。",
-    extra && `延展区域补充描述：${extra}`,
-  ],
+  "super-resolution": ({ resolution }, extra) => [enlargeOrder(is4K(resolution) ? "4K" : "2K"), extra],
+  redraw: (_, extra) => [redrawOrder(need(extra, "局部/重绘工具需要传入 prompt 说明想修改或重绘的内容"))],
+  outpaint: ({ ratio }, extra, node) => [outpaintOrder(trimmedText(ratio) || ratioOfNode(node), extra)],
   "remove-bg": (_, extra) => [
     "对@图1进行精确主体抠图并完全去除背景：",
     "保留主体的轮廓、半透明边缘、发丝和受光颜色，背景为干净均匀的透明或无阴影纯白，不要添加任何装饰。",

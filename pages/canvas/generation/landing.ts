@@ -11,8 +11,8 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
   const { title } = node;
   Object.assign(node, {
     ...result,
-    // What the agent calls a clip is its place in the work; the file's name says nothing.
-    ...(title && node.taskId?.startsWith(AGENT_RUN) && { title }),
+    // What the agent or a picture tool calls a result is its place in the work; the file's name says nothing.
+    ...(title && (node.derivedKind || node.taskId?.startsWith(AGENT_RUN)) && { title }),
     status: "ready",
     progress: 100,
     error: "",

@@ -2,9 +2,11 @@ import type { CanvasModule } from "../core/canvas";
 import { installChosenPicture } from "./chosen";
 import { installBeside } from "./derived/beside";
 import { installCropTool } from "./derived/crop";
+import { installEnlargeTool } from "./derived/enlarge";
 import { installToolModels } from "./derived/models";
 import { installRotateTool } from "./derived/rotate";
 import { installToolRun } from "./derived/run";
+import { installWishTools } from "./derived/wishes";
 import { installToolInput } from "./panel/input";
 import { installToolPanel } from "./panel/panel";
 import { installImageToolbar } from "./toolbar/toolbar";
@@ -22,4 +24,6 @@ export const imageToolModules: CanvasModule[] = [
   installImageToolbar,
   installCropTool,
   installRotateTool,
+  installEnlargeTool,
+  installWishTools,
 ];

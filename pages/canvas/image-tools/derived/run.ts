@@ -1,3 +1,4 @@
+import { IMAGE_TIERS } from "../../../../common/models/catalogue";
 import { ratioLabelFromSize } from "../../../../common/models/image-size";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
@@ -23,6 +24,10 @@ function shapeOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasN
   );
 }
 
+/** An edit must not come back much smaller than what was edited. */
+const tierOf = ({ mediaWidth = 0, mediaHeight = 0 }: CanvasNode) =>
+  Math.max(mediaWidth, mediaHeight) > 1.1 * IMAGE_TIERS[0].long ? "2k" : "1k";
+
 export function installToolRun(canvas: Canvas) {
   /** The new node's own fields; whatever the tool says of them counts. */
   function orderFor(
@@ -39,6 +44,7 @@ export function installToolRun(canvas: Canvas) {
       modelId: model.id,
       model: model.displayName || model.id,
       imageRatio: shapeOf(source),
+      imageTier: tierOf(source),
       count: 1,
       references,
       derivedKind: tool.id,

@@ -40,12 +40,16 @@ export function installToolInput(canvas: Canvas) {
   panel.addEventListener("keydown", (event) => {
     if (event.isComposing) return;
     serve(event);
-    if (event.key === "Escape" && !event.defaultPrevented) {
-      event.preventDefault();
-      canvas.closeImageToolPanel();
+    if (event.defaultPrevented) {
+      event.stopPropagation();
+      return;
     }
+    const isSent = event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.repeat;
+    if (isSent) canvas.sendImageTool();
+    else if (event.key === "Escape") canvas.closeImageToolPanel();
+    if (isSent || event.key === "Escape") event.preventDefault();
     // The canvas's own keys would act on the node behind the panel.
-    if (event.defaultPrevented || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
+    if (isSent || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
   });
 
   panel.addEventListener("pointerdown", (event) => {

@@ -140,6 +140,7 @@ export function installToolPanel(canvas: Canvas) {
     const open = openTool();
     if (!open || busy.has(keyOf(open))) return;
     const { tool, node, draft } = open;
+    if (tool.panel.send?.isReady?.(node, draft) === false) return;
     const key = keyOf(open);
     busy.add(key);
     renderImageToolPanel();

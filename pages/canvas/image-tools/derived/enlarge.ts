@@ -1,0 +1,39 @@
+import { enlargeOrder } from "../../../../common/image-tools/orders";
+import { IMAGE_TIERS } from "../../../../common/models/catalogue";
+import type { Canvas } from "../../core/canvas";
+import { options } from "../../generation/card/sheet";
+
+interface EnlargeDraft {
+  tier: string;
+}
+
+const TIERS = IMAGE_TIERS.filter(({ id }) => id !== "1k");
+const tierOf = ({ tier }: EnlargeDraft) => TIERS.find(({ id }) => id === tier) ?? TIERS[0];
+
+/** Makes a picture finer. */
+export function installEnlargeTool(canvas: Canvas) {
+  canvas.imageTools.add({
+    id: "super-resolution",
+    label: "高清",
+    desc: "放大并重建细节，画面内容保持不变",
+    icon: "enlarge",
+    place: "bar",
+    order: 30,
+    draft: (stored: Partial<EnlargeDraft>) => ({ tier: tierOf(stored as EnlargeDraft).id }),
+    panel: {
+      body(node, { tier }: EnlargeDraft) {
+        const own = node.mediaWidth ? `<span>源图 ${node.mediaWidth} × ${node.mediaHeight}</span>` : "";
+        const tiers = TIERS.map(({ id, label, long }) => ({ value: id, label: `${label} · ${long} 长边` }));
+        return `<div class="tool-line">${options("目标清晰度", "data-hd-tier", tier, tiers)}${own}</div><p class="tool-hint">细节由模型重建，不是简单插值放大；画面内容保持不变。</p>`;
+      },
+      send: { label: "生成高清图" },
+      controls: [
+        { on: "click", control: "[data-hd-tier]", run: ({ draft, value }) => void (draft.tier = value) },
+      ],
+    },
+    generation: {
+      prompt: (_, draft: EnlargeDraft) => enlargeOrder(tierOf(draft).label),
+      fields: (_, { tier }: EnlargeDraft) => ({ imageTier: tier, imageQuality: "high" }),
+    },
+  });
+}

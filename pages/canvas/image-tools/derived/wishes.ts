@@ -1,0 +1,111 @@
+import { outpaintOrder, redrawOrder } from "../../../../common/image-tools/orders";
+import { ratioLabelFromSize } from "../../../../common/models/image-size";
+import { escapeHtml } from "../../../markup";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { options, ratioOption } from "../../generation/card/sheet";
+import type { ToolControl } from "../tools";
+
+interface WishDraft {
+  prompt: string;
+  ratio: string;
+}
+
+const asText = (value: unknown) => (typeof value === "string" ? value : "");
+const wishField = (prompt: string, placeholder: string) =>
+  `<textarea class="input" data-tool-wish rows="4" aria-label="想要的效果" placeholder="${placeholder}">${escapeHtml(prompt)}</textarea>`;
+const wishControl: ToolControl<WishDraft> = {
+  on: "input",
+  control: "[data-tool-wish]",
+  run: ({ draft, value }) => void (draft.prompt = value),
+};
+
+const FRAMES = ["1:1", "4:3", "3:4", "16:9", "9:16", "21:9"];
+
+/** Tools that take a wish in the user's own words. */
+export function installWishTools(canvas: Canvas) {
+  /** A frame of another shape, as the first choice: the same shape would leave nothing to add. */
+  function otherFrame({ mediaWidth = 1, mediaHeight = 1 }: CanvasNode) {
+    const own = ratioLabelFromSize(mediaWidth, mediaHeight);
+    return [mediaWidth < mediaHeight ? "1:1" : "16:9", "21:9"].find((label) => label !== own) ?? "1:1";
+  }
+
+  canvas.imageTools.add(
+    {
+      id: "redraw",
+      label: "重绘",
+      desc: "说一句想改成什么样，整图重绘",
+      icon: "brush",
+      place: "bar",
+      order: 40,
+      approximate: true,
+      draft: ({ prompt }: Partial<WishDraft>) => ({ prompt: asText(prompt) }),
+      panel: {
+        body: (_, { prompt }: WishDraft) =>
+          wishField(prompt, "描述想改成什么样。当前没有局部蒙版，会整图重绘，主体细节可能变化。"),
+        send: { label: "生成", isReady: (_, { prompt }) => !!prompt.trim() },
+        controls: [wishControl],
+      },
+      generation: {
+        prompt: (_, { prompt }: WishDraft) => prompt.trim() && redrawOrder(prompt.trim()),
+      },
+    },
+    {
+      id: "outpaint",
+      label: "扩图",
+      desc: "把画面向外延展到新的画幅",
+      icon: "expand",
+      place: "bar",
+      order: 50,
+      approximate: true,
+      draft: ({ prompt, ratio }: Partial<WishDraft>, node) => ({
+        prompt: asText(prompt),
+        ratio: ratio && FRAMES.includes(ratio) ? ratio : otherFrame(node),
+      }),
+      panel: {
+        body: (_, { prompt, ratio }: WishDraft) =>
+          options("新的画幅", "data-outpaint-ratio", ratio, FRAMES.map(ratioOption)) +
+          wishField(prompt, "描述扩展区域要出现什么，也可以不写。当前用图生图重绘边缘，不是原生扩图。"),
+        send: { label: "生成" },
+        controls: [
+          wishControl,
+          {
+            on: "click",
+            control: "[data-outpaint-ratio]",
+            run: ({ draft, value }) => void (draft.ratio = value),
+          },
+        ],
+      },
+      generation: {
+        prompt: (_, { prompt, ratio }: WishDraft) => outpaintOrder(ratio, prompt.trim()),
+        fields: (_, { ratio }: WishDraft) => ({ imageRatio: ratio }),
+      },
+    },
+    {
+      id: "panorama-reference",
+      label: "全景图",
+      desc: "把场景变成可以环视的 720° 全景",
+      icon: "panorama",
+      place: "more",
+      order: 60,
+      panorama: true,
+      draft: ({ prompt }: Partial<WishDraft>) => ({ prompt: asText(prompt) }),
+      panel: {
+        body: (_, { prompt }: WishDraft) =>
+          wishField(
+            prompt,
+            "点击生成，可直接将场景图像转换为 720° 全景图；也可输入文字，生成你想要的全景效果。",
+          ),
+        note: () => "2:1 · 2K",
+        send: { label: "生成" },
+        controls: [wishControl],
+      },
+      price: () => canvas.quotaLabelForNode(canvas.ensureGeneration({ id: "", type: "image" })),
+      send(node, { prompt }: WishDraft) {
+        const made = canvas.applyTool("canvas_create_panorama", { node_id: node.id, prompt });
+        if ("ok" in made && !made.ok) throw new Error(made.error);
+        canvas.closeImageToolPanel();
+      },
+    },
+  );
+}
