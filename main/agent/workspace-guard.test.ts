@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -174,6 +175,10 @@ test("a write keeps what was there, and a change that does not fit changes nothi
   expect(text("p.txt")).toBe("one 3 two 3");
   expect(errorOf(guard.patch("gbk.txt", [{ find: "a", replace: "b" }]))).toBe("二进制文件不支持修改");
   expect(existsSync(join(root, ".kelvo-backup"))).toBe(true);
+
+  renameSync(root, `${root} 2`);
+  expect(errorOf(guard.write("late.txt", "x"))).toBe(`目录不存在：${root}`);
+  expect(existsSync(root)).toBe(false);
 });
 
 test("a search finds lines below the folder, filtered by a pattern", async () => {

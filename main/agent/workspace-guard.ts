@@ -146,6 +146,8 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     if (isDeniedName(path)) {
       throw new Error(mode === "write" ? "该文件被策略禁止写入" : "该文件被策略禁止读取");
     }
+    // A folder that was renamed, or whose drive was taken out, is not made anew in its old place.
+    if (mode === "write" && !statOf(root)) throw new Error(`目录不存在：${root}`);
     return { path, rel: relativeTo(root, path), text };
   }
 
