@@ -7,6 +7,7 @@ import { installToolModels } from "./derived/models";
 import { installRotateTool } from "./derived/rotate";
 import { installToolRun } from "./derived/run";
 import { installWishTools } from "./derived/wishes";
+import { drawTools } from "./draw";
 import { installToolInput } from "./panel/input";
 import { installToolPanel } from "./panel/panel";
 import { installImageToolbar } from "./toolbar/toolbar";
@@ -26,4 +27,5 @@ export const imageToolModules: CanvasModule[] = [
   installRotateTool,
   installEnlargeTool,
   installWishTools,
+  ...drawTools,
 ];

@@ -14,14 +14,31 @@ export interface AnnotationShape {
   [field: string]: any;
 }
 
-const FONT = 'PingFang SC, "Microsoft YaHei", sans-serif';
-const number = (value: unknown, fallback = 0) => (Number.isFinite(Number(value)) ? Number(value) : fallback);
+export interface Marked {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 
-/** The picture in coarse blocks, which mosaic strokes let show. */
+const FONT = 'PingFang SC, "Microsoft YaHei", sans-serif';
+const WORDS = { text: "文字", tag: "标签" };
+/** Strokes, letters and blocks are given for a picture that is as long as this. */
+const USUAL_SIDE = 700;
+const BLOCK = 12.5;
+
+const number = (value: unknown, fallback = 0) => (Number.isFinite(Number(value)) ? Number(value) : fallback);
+const scaleOf = (width: number, height: number) => Math.max(width, height) / USUAL_SIDE;
+
+/**
+ * The picture in coarse blocks, which mosaic strokes let show. They are as coarse in a large picture as in its preview,
+ * or it would give away what the preview hides.
+ */
 export function getMosaicPatternCanvas(image: CanvasImageSource, width: number, height: number) {
+  const block = BLOCK * scaleOf(width, height);
   const small = document.createElement("canvas");
-  small.width = Math.max(4, Math.round(width * 0.08));
-  small.height = Math.max(4, Math.round(height * 0.08));
+  small.width = Math.max(4, Math.round(width / block));
+  small.height = Math.max(4, Math.round(height / block));
   const blocks = document.createElement("canvas");
   Object.assign(blocks, { width, height });
   const [from, to] = [small.getContext("2d"), blocks.getContext("2d")];
@@ -39,49 +56,98 @@ function trace(context: CanvasRenderingContext2D, points: { x: number; y: number
   if (points.length === 1) context.lineTo(points[0].x + 0.01, points[0].y);
 }
 
+/** Answers the notch at its back. */
 function arrowHead(
   context: CanvasRenderingContext2D,
   from: { x: number; y: number },
   to: { x: number; y: number },
+  shortest: number,
 ) {
-  const length = Math.max(14, 3.5 * context.lineWidth);
+  const length = Math.max(shortest, 3.5 * context.lineWidth);
   const direction = Math.atan2(to.y - from.y, to.x - from.x);
-  const corner = (turn: number) => ({
-    x: to.x - length * Math.cos(direction + turn),
-    y: to.y - length * Math.sin(direction + turn),
+  const back = (turn: number, share = 1) => ({
+    x: to.x - share * length * Math.cos(direction + turn),
+    y: to.y - share * length * Math.sin(direction + turn),
   });
-  trace(context, [to, corner(-Math.PI / 6), corner(Math.PI / 6)]);
+  const notch = back(0, 0.6);
+  trace(context, [to, back(-Math.PI / 6), notch, back(Math.PI / 6)]);
   context.closePath();
   context.fill();
+  return notch;
+}
+
+const isWritten = (shape: AnnotationShape): shape is AnnotationShape & { type: "text" | "tag" } =>
+  shape.type === "text" || shape.type === "tag";
+
+/** Sets the letters, and answers how much room the words take. */
+function typeset(
+  context: CanvasRenderingContext2D,
+  shape: AnnotationShape & { type: "text" | "tag" },
+  scale: number,
+) {
+  const size = Math.max(12, number(shape.fontSize, 24) || 24) * scale;
+  const text = shape.text || WORDS[shape.type];
+  context.font = `600 ${size}px ${FONT}`;
+  context.textBaseline = "top";
+  const { width } = context.measureText(text);
+  if (shape.type === "text") return { text, size, padding: 0, width, height: 1.2 * size };
+  const padding = 0.35 * size;
+  return { text, size, padding, width: width + 2 * padding, height: 1.6 * size };
 }
 
 function write(
   context: CanvasRenderingContext2D,
-  shape: AnnotationShape,
+  shape: AnnotationShape & { type: "text" | "tag" },
   x: number,
   y: number,
-  size: number,
+  scale: number,
 ) {
-  const isTag = shape.type === "tag";
-  const text = shape.text || (isTag ? "标签" : "文字");
-  context.font = `600 ${size}px ${FONT}`;
-  context.textBaseline = "top";
-  if (!isTag) {
-    context.lineWidth = Math.max(2, 0.08 * size);
-    context.strokeStyle = "rgba(0, 0, 0, 0.6)";
+  const { text, size, padding, width, height } = typeset(context, shape, scale);
+  if (shape.type === "text") {
+    context.lineWidth = Math.max(2 * scale, 0.08 * size);
+    context.strokeStyle = "rgba(0, 0, 0, 0.85)";
     context.strokeText(text, x, y);
     context.fillText(text, x, y);
     return;
   }
-  const padding = 0.35 * size;
-  const box = { width: context.measureText(text).width + 2 * padding, height: 1.6 * size };
   context.globalAlpha = 0.92;
   context.beginPath();
-  context.roundRect(x, y, box.width, box.height, 0.2 * Math.min(box.width, box.height));
+  context.roundRect(x, y, width, height, 0.2 * Math.min(width, height));
   context.fill();
   context.globalAlpha = 1;
   context.fillStyle = "#ffffff";
   context.fillText(text, x + padding, y + 0.3 * size);
+}
+
+/** The room that a mark takes on a surface of the given size. */
+export function getShapePixelBounds(
+  context: CanvasRenderingContext2D,
+  shape: AnnotationShape,
+  width: number,
+  height: number,
+): Marked {
+  const [x, y] = [number(shape.x) * width, number(shape.y) * height];
+  if (isWritten(shape)) {
+    const room = typeset(context, shape, scaleOf(width, height));
+    return { x, y, width: room.width, height: room.height };
+  }
+  const strokes = shape.type === "brush" || shape.type === "mosaic" ? (shape.points ?? []) : [];
+  const [across, down] = [strokes.map((point) => point.x * width), strokes.map((point) => point.y * height)];
+  if (strokes.length === 0) {
+    across.push(x, x + number(shape.w) * width);
+    down.push(y, y + number(shape.h) * height);
+  }
+  const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b));
+  const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b));
+  const [left, top] = [least(across), least(down)];
+  return { x: left, y: top, width: most(across) - left, height: most(down) - top };
+}
+
+function frame(context: CanvasRenderingContext2D, { x, y, width, height }: Marked, scale: number) {
+  const gap = 6 * scale;
+  context.setLineDash([4 * scale, 4 * scale]);
+  Object.assign(context, { lineWidth: 1.5 * scale, strokeStyle: "#007aff" });
+  context.strokeRect(x - gap, y - gap, width + 2 * gap, height + 2 * gap);
 }
 
 /** Draws one mark on a surface of the given size; a selected one shows its frame. */
@@ -93,7 +159,7 @@ export function drawAnnotationShape(
   selected = false,
   mosaic?: HTMLCanvasElement,
 ) {
-  const scale = Math.max(width, height) / 700;
+  const scale = scaleOf(width, height);
   const stroke = number(shape.strokeWidth, 4) || 4;
   const from = { x: number(shape.x) * width, y: number(shape.y) * height };
   const size = { x: number(shape.w) * width, y: number(shape.h) * height };
@@ -103,7 +169,7 @@ export function drawAnnotationShape(
   context.save();
   context.lineCap = "round";
   context.lineJoin = "round";
-  context.lineWidth = Math.max(2, stroke * scale);
+  context.lineWidth = Math.max(2, stroke) * scale;
   context.strokeStyle = context.fillStyle = shape.color || "#ff3b30";
 
   if (shape.type === "rectangle") context.strokeRect(from.x, from.y, size.x, size.y);
@@ -113,23 +179,21 @@ export function drawAnnotationShape(
     context.ellipse(from.x + size.x / 2, from.y + size.y / 2, radius.x, radius.y, 0, 0, 2 * Math.PI);
     context.stroke();
   } else if (shape.type === "line" || shape.type === "arrow") {
-    trace(context, [from, to]);
+    // The line of an arrow ends within its head, or its round end would blunt the tip.
+    const end = shape.type === "arrow" ? arrowHead(context, from, to, 14 * scale) : to;
+    trace(context, [from, end]);
     context.stroke();
-    if (shape.type === "arrow") arrowHead(context, from, to);
-  } else if (shape.type === "text" || shape.type === "tag") {
-    write(context, shape, from.x, from.y, Math.max(12, (number(shape.fontSize, 24) || 24) * scale));
+  } else if (isWritten(shape)) {
+    write(context, shape, from.x, from.y, scale);
   } else if (points.length > 0) {
     if (shape.type === "mosaic") {
-      context.lineWidth = Math.max(16, 5 * stroke * scale);
+      context.lineWidth = Math.max(16, 5 * stroke) * scale;
       context.strokeStyle =
-        (mosaic && context.createPattern(mosaic, "no-repeat")) || "rgba(60, 60, 60, 0.85)";
+        (mosaic && context.createPattern(mosaic, "no-repeat")) || "rgba(40, 40, 45, 0.85)";
     }
     trace(context, points);
     context.stroke();
   }
-  if (selected) {
-    Object.assign(context, { lineWidth: 1, strokeStyle: "#007aff" });
-    context.strokeRect(from.x, from.y, size.x, size.y);
-  }
+  if (selected) frame(context, getShapePixelBounds(context, shape, width, height), scale);
   context.restore();
 }

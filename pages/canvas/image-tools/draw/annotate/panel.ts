@@ -1,0 +1,82 @@
+import { escapeHtml, icon } from "../../../../markup";
+import { options } from "../../../generation/card/sheet";
+import {
+  ANNOTATE_COLORS,
+  ANNOTATE_TOOLS,
+  FONT_SIZES,
+  isStroke,
+  isWords,
+  type Mark,
+  type MarkType,
+  STROKE_WIDTHS,
+} from "./marks";
+
+export interface AnnotateDraft {
+  shapes: Mark[];
+  selectedId: string;
+  tool: MarkType | "select";
+  color: string;
+  strokeWidth: number;
+  fontSize: number;
+  text: string;
+}
+
+/** The mark that the controls describe: the selected one, while marks are being selected. */
+export const chosenMark = ({ tool, shapes, selectedId }: AnnotateDraft) =>
+  tool === "select" ? shapes.find(({ id }) => id === selectedId) : undefined;
+
+const pressed = (is: boolean) => `aria-pressed="${is}"`;
+
+export function toolsMarkup(draft: AnnotateDraft): string {
+  const color = chosenMark(draft)?.color ?? draft.color;
+  const tools = ANNOTATE_TOOLS.map(
+    ([id, label, name]) =>
+      `<button type="button" class="icon-button small" data-annotate-tool="${id}" aria-label="${label}" title="${label}" ${pressed(id === draft.tool)}>${icon(name)}</button>`,
+  );
+  const colors = ANNOTATE_COLORS.map(
+    (one) =>
+      `<button type="button" class="annotate-color" data-annotate-color="${one}" aria-label="标注颜色 ${one}" title="${one}" style="--color:${one}" ${pressed(one === color)}></button>`,
+  );
+  return `<div class="annotate-tools" role="toolbar" aria-label="标注工具"><div>${tools.join("")}</div><i class="toolbar-line"></i><div>${colors.join("")}</div></div>`;
+}
+
+/** Only what counts for the mark at hand. */
+function settingsMarkup(draft: AnnotateDraft): string {
+  const mark = chosenMark(draft);
+  const type = mark?.type ?? draft.tool;
+  const { strokeWidth, fontSize, text } = { ...draft, ...mark };
+  if (type === "select") return `<p>${draft.shapes.length > 0 ? HINTS.select : HINTS.start}</p>`;
+  if (!isWords(type)) {
+    const widths = STROKE_WIDTHS.map((width) => ({ value: String(width), label: `${width}px` }));
+    return `<p>线宽</p>${options("线宽", "data-annotate-stroke", String(strokeWidth), widths)}`;
+  }
+  const sizes = FONT_SIZES.map(
+    (size) => `<option value="${size}" ${size === fontSize ? "selected" : ""}>${size}px</option>`,
+  );
+  const label = type === "tag" ? "标签文字" : "文字内容";
+  return `<input class="input" data-annotate-text data-key="${mark?.id ?? "new"}" value="${escapeHtml(text)}" maxlength="120" aria-label="${label}" placeholder="输入后，在图片上点击放置" /><select class="input" data-annotate-font aria-label="字号" title="字号">${sizes.join("")}</select>`;
+}
+
+export function styleMarkup(draft: AnnotateDraft, can: { undo: boolean; redo: boolean }): string {
+  const step = (id: string, label: string, name: string, isReady: boolean) =>
+    `<button type="button" class="icon-button small" data-annotate-step="${id}" aria-label="${label}" title="${label}" ${isReady ? "" : "disabled"}>${icon(name)}</button>`;
+  const steps = [
+    step("undo", "撤销 (Ctrl+Z)", "undo", can.undo),
+    step("redo", "重做 (Ctrl+Y)", "redo", can.redo),
+    step("clear", "清空标注", "trash", draft.shapes.length > 0),
+  ];
+  return `<div class="annotate-style">${settingsMarkup(draft)}<div>${steps.join("")}</div></div>`;
+}
+
+const HINTS = {
+  start: "选一个工具，再在图片上标注",
+  select: "点击图形可选中，按住可拖动，Delete 键可删除",
+  words: "在上方输入文字后，在图片上点击放置",
+  strokes: "在图片上拖动涂抹",
+  shapes: "在图片上拖动标注，按住 Shift 键可锁定正圆/正方形",
+};
+
+export function hintFor({ shapes, tool }: AnnotateDraft): string {
+  if (shapes.length > 0 || tool === "select") return "应用后保留原图并创建标注副本";
+  return isWords(tool) ? HINTS.words : isStroke(tool) ? HINTS.strokes : HINTS.shapes;
+}
