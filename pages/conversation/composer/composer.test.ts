@@ -167,8 +167,14 @@ test.each([
     { left: 516, bottom: 68 },
   ],
 ] as const)("a picker stands %s", (_, kind, host, size, expected) => {
-  const trigger = { left: 700, right: 758, top: 500 };
+  const trigger = { left: 700, right: 758, top: 500, bottom: 528 };
   expect(pickerBox(kind, { trigger, host }, [...size])).toMatchObject(expected);
+});
+
+test("in a small window what is typed is answered below it", () => {
+  const trigger = { left: 240, right: 700, top: 216, bottom: 306 };
+  const box = pickerBox("skill", { trigger, host: trigger }, [760, 560], true);
+  expect(box).toEqual({ left: 240, width: 502, top: 306, maxHeight: 242 });
 });
 
 test("the files of the bound folder are read once, and join what is typed", async () => {

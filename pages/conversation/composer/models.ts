@@ -140,10 +140,7 @@ export function installModelPickers(shell: Shell): void {
   });
 
   const typeNames: Record<MediaType, string> = { image: "图片", audio: "音频", video: "视频" };
-  shell.pickerPanels.thinking = {
-    markup: thinkingPickerMarkup,
-    opened: () => document.querySelector<HTMLElement>("#composerPicker .active")?.focus(),
-  };
+  shell.pickerPanels.thinking = { markup: thinkingPickerMarkup };
   shell.pickerPanels.model = { markup: modelPanelMarkup };
   Object.assign(shell, {
     chooseThinking,

@@ -99,6 +99,8 @@ export function installComposerPicker(shell: Shell): void {
       trigger ?? document.querySelector<HTMLElement>(`[data-home-action="${ACTIONS[kind][0]}"]`);
     placePicker(popover, kind, shownTrigger, formOf(shownTrigger));
     syncPickerTriggers();
+    // Opened by a button it takes the keyboard; while something is typed that stays in the text box.
+    if (!state.composerInsertion) (popover.querySelector<HTMLElement>(`${ROW}.active`) ?? rows()[0])?.focus();
     panel()?.opened?.(query, keepInsertion);
   }
 
@@ -133,6 +135,15 @@ export function installComposerPicker(shell: Shell): void {
     row?.click();
     return !!row;
   }
+
+  popover.addEventListener("keydown", (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const all = rows();
+    const at = all.indexOf(document.activeElement as HTMLElement);
+    if (!step || at < 0) return;
+    event.preventDefault();
+    all[at + step]?.focus();
+  });
 
   // A placement that the window no longer fits would hide the panel's end.
   window.addEventListener("resize", () => {

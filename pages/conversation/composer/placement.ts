@@ -12,14 +12,17 @@ interface Box {
   left: number;
   right: number;
   width?: number;
+  top: number;
   bottom: number;
   maxHeight: number;
 }
 
-/** Where a picker stands: in pixels from the window's edges, above the composer that opened it. */
+type Edges = Pick<DOMRect, "left" | "right" | "top">;
+
+/** Where a picker stands: in pixels from the window's edges, above the composer that opened it if there is room. */
 export function pickerBox(
   kind: PickerKind,
-  { trigger, host }: Record<"trigger" | "host", Pick<DOMRect, "left" | "right" | "top">>,
+  { trigger, host }: { trigger: Edges & Pick<DOMRect, "bottom">; host: Edges },
   [width, height]: [width: number, height: number],
   typing = false,
 ): Partial<Box> {
@@ -30,15 +33,18 @@ export function pickerBox(
   const isMention = kind === "mention";
   const least = typing ? LEAST_WHILE_TYPING : LEAST_HEIGHT;
   const room = host.top - TITLE_BAR - 10;
+  const below = height - trigger.bottom - EDGE;
+  const isBelow = typing && room < LEAST_HEIGHT && below > room;
   const maxHeight = Math.min(isMention ? 520 : 560, Math.max(least, room), height - TITLE_BAR - EDGE);
   // Where there is too little room above, it covers part of the composer and not the title bar.
   const bottom = Math.max(EDGE, Math.min(height - host.top + 10, height - TITLE_BAR - maxHeight));
+  const upright = isBelow ? { top: trigger.bottom, maxHeight: below } : { bottom, maxHeight };
   if (isMention) {
-    return { left: Math.max(EDGE, host.left), right: Math.max(EDGE, width - host.right), bottom, maxHeight };
+    return { left: Math.max(EDGE, host.left), right: Math.max(EDGE, width - host.right), ...upright };
   }
   const wanted = Math.min(kind === "skill" ? 502 : 506, width - 2 * EDGE);
   const left = Math.max(EDGE, Math.min(host.left, width - wanted - EDGE));
-  return { width: wanted, left, bottom, maxHeight };
+  return { width: wanted, left, ...upright };
 }
 
 export function placePicker(
