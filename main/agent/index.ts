@@ -73,7 +73,10 @@ export function registerAgentIpc(options: AgentOptions) {
   } = options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
-  const registry = createToolRegistry({ ...toolContext, skills: !!skills, generation }, log);
+  const registry = createToolRegistry(
+    { ...toolContext, skills: !!skills, generation, imagePanels: true },
+    log,
+  );
   const runStore = createAgentRunStore({ dir: userData, log });
   runStore.prune();
   const { desk, showSystemNotification, focusMainWindow } = createDesk(options);

@@ -59,8 +59,15 @@ export function installHistory(canvas: Canvas) {
     return node;
   }
 
+  /** What was set in a picture's tools is no step of its own, so no step may take it away. */
+  function keepDrafts(node: CanvasNode): CanvasNode {
+    const drafts = canvas.nodeById(node.id)?.toolDraft;
+    if (drafts) node.toolDraft = drafts;
+    return node;
+  }
+
   function restoreSnapshot(snapshot: Snapshot) {
-    const nodes = clonePlain(snapshot.nodes).map(keepRun);
+    const nodes = clonePlain(snapshot.nodes).map(keepRun).map(keepDrafts);
     for (const node of nodes) node.isNew = false;
     state.nodes = nodes;
     state.edges = clonePlain(snapshot.edges);

@@ -10,9 +10,6 @@ export interface ToolNeighbours {
   /** The open editor of the project's cut. */
   readonly quickWorkspace?: { send(type: string, payload: unknown): void } | null;
   quickCutInitPayload?(state: QuickCutState): unknown;
-
-  /** Opens a tool of the image toolbar for a node that is selected. */
-  openImageTool?(toolId: string, node: CanvasNode): unknown;
 }
 
 declare module "../core/canvas" {

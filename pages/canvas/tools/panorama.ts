@@ -112,13 +112,17 @@ export function installPanoramaTools(canvas: Canvas) {
     if (canvas.ownerProject() !== state.projectName) {
       return refuse("打开图片工具仅支持在当前显示的项目中使用");
     }
-    if (node?.type !== "image" || !node.src) return refuse(`找不到带图片内容的节点 ${id}`);
-    if (!tool) return refuse("请说明要打开哪个图片工具");
-    if (!canvas.openImageTool) return refuse("图片工具还没有安装");
+    if (!node?.src) return refuse(`找不到带图片内容的节点 ${id}`);
+    if (!canvas.imageTools.get(tool)) {
+      const known = canvas.imageTools.all().map((one) => `${one.id}（${one.label}）`);
+      return refuse(`没有图片工具「${tool}」，可用：${known.join("、")}`);
+    }
+    const refusal = canvas.toolRefusal(node, tool);
+    if (refusal) return refuse(refusal);
+    if (canvas.handsOn()) return refuse("用户正在画布上操作，等用户停下再打开");
     return {
       async work() {
-        canvas.selectNode(id);
-        canvas.openImageTool?.(tool, node);
+        canvas.openImageTool(tool, canvas.nodeById(id));
       },
       land: () => ({ ok: true, node_id: id, data: { node_id: id, tool } }),
     };

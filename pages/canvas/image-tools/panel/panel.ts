@@ -77,10 +77,15 @@ export function installToolPanel(canvas: Canvas) {
     }
   }
 
+  /** News must not cover what is being set. */
+  const keepNewsAway = (isOpen: boolean) =>
+    document.getElementById("toastRegion")?.classList.toggle("is-above-panel", isOpen);
+
   function hide() {
     if (panel.hidden) return;
     const hadKeyboard = panel.contains(document.activeElement);
     panel.hidden = true;
+    keepNewsAway(false);
     frame = undefined;
     panel.replaceChildren();
     if (hadKeyboard) viewport.focus({ preventScroll: true });
@@ -98,6 +103,7 @@ export function installToolPanel(canvas: Canvas) {
     panel.classList.toggle("is-modal", !!open.tool.panel.modal);
     panel.classList.toggle("is-wide", !!open.tool.panel.wide);
     panel.hidden = false;
+    keepNewsAway(true);
     // Keys must not fall through to the node behind the panel, where Backspace deletes.
     if (hadKeyboard && !panel.contains(document.activeElement)) panel.focus({ preventScroll: true });
     Object.assign(size, {
@@ -122,7 +128,6 @@ export function installToolPanel(canvas: Canvas) {
       canvas.toast(refusal, "alert");
       return;
     }
-    const isAtWork = canvas.handsOn();
     canvas.markToolSeen(toolId);
     Object.assign(state, { imageTool: { id: toolId, nodeId: node.id }, imageToolbarMenu: "" });
     // The generation card would stand in the same place.
@@ -133,7 +138,9 @@ export function installToolPanel(canvas: Canvas) {
     canvas.renderImageToolbar();
     const open = openTool();
     if (open) open.tool.panel.opened?.(open.node, open.draft);
-    if (!isAtWork) panel.focus({ preventScroll: true });
+    // Whoever writes elsewhere keeps the keyboard.
+    if (!document.activeElement?.matches("input, textarea, [contenteditable]"))
+      panel.focus({ preventScroll: true });
   }
 
   function sendImageTool() {

@@ -5,6 +5,7 @@ import { follow } from "../follow";
 import { toolbarPlace } from "../place";
 import type { ImageTool } from "../tools";
 import { toolbarActions } from "./actions";
+import { installToolbarDrag } from "./drag";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
 
 declare module "../../core/canvas" {
@@ -65,9 +66,13 @@ export function installImageToolbar(canvas: Canvas) {
   function place() {
     const node = canvas.selectedPicture();
     if (toolbar.hidden || !node) return;
-    const panel = canvas.imageToolPanelFrame();
-    const card = canvas.generationCardFrame();
-    const taken = [panel, card].filter((frame) => !!frame);
+    const group = canvas.nodeById(node.parentId);
+    const header = group && { ...group, height: canvas.groupHeaderHeight(group) };
+    const taken = [
+      canvas.imageToolPanelFrame(),
+      canvas.generationCardFrame(),
+      header && canvas.screenFrame(header),
+    ].filter((frame) => !!frame);
     const area = canvas.pictureArea;
     const at = toolbarPlace(canvas.screenFrame(node), size, area, area.topRoom, taken);
     toolbar.style.left = `${Math.round(at.left)}px`;
@@ -126,6 +131,46 @@ export function installImageToolbar(canvas: Canvas) {
   });
   document.addEventListener("pointerdown", (event) => {
     if (!toolbar.contains(event.target as Node)) setMenu("");
+  });
+  installToolbarDrag(canvas, () => setMenu("more"));
+
+  const buttons = () => [...toolbar.querySelectorAll<HTMLElement>("button:not(:disabled)")];
+  /** The arrows go along the toolbar; with Alt they take the tool with them, up and down into the menu and back. */
+  function arrow(event: KeyboardEvent, button: HTMLElement) {
+    const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
+    if (!step) return false;
+    const id = button.dataset.imageTool;
+    if (!event.altKey)
+      buttons()
+        .at((buttons().indexOf(button) + step) % buttons().length)
+        ?.focus();
+    else if (id) {
+      const zone = layout().pinned.includes(id) ? "bar" : "more";
+      const along = zone === "bar" ? ["ArrowLeft", "ArrowRight"] : ["ArrowUp", "ArrowDown"];
+      const at = layout()[zone === "bar" ? "pinned" : "more"].indexOf(id);
+      // Past a neighbour is a place further than the neighbour's own.
+      if (along.includes(event.key)) canvas.moveImageToolbarItem(id, zone, at + (step > 0 ? 2 : -1));
+      else canvas.moveImageToolbarItem(id, zone === "bar" ? "more" : "bar");
+      toolbar.querySelector<HTMLElement>(`[data-image-tool="${id}"], [data-toolbar-more]`)?.focus();
+    }
+    return true;
+  }
+  toolbar.addEventListener("keydown", (event) => {
+    const button = (event.target as Element).closest<HTMLElement>("button");
+    const isMenuLeft = event.key === "Escape" && !!state.imageToolbarMenu;
+    if (isMenuLeft) {
+      setMenu("");
+      toolbar.querySelector<HTMLElement>("[data-toolbar-more]")?.focus();
+    }
+    if (!isMenuLeft && !(button && arrow(event, button))) return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  canvas.commands.add({
+    name: "picture-tools",
+    keys: ["T"],
+    when: () => !toolbar.hidden,
+    run: () => buttons()[0]?.focus(),
   });
 
   extend(canvas, {

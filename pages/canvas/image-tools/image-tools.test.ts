@@ -1,0 +1,194 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { picture, startCanvas } from "../generation/canvas.fixture";
+import { installGestures } from "../gestures/gesture";
+import { toolModules } from "../tools";
+import { imageToolModules } from ".";
+import { areaOfAspect, draggedArea } from "./derived/crop";
+import { follow } from "./follow";
+import { panelPlace, toolbarPlace } from "./place";
+import { movedTool, normalizeLayout } from "./toolbar/layout";
+
+const SRC = "kelvo-media://media/hill.png";
+
+async function start(gateway: Parameters<typeof startCanvas>[0] = {}) {
+  const started = await startCanvas(gateway);
+  const { canvas } = started;
+  for (const install of [installGestures, ...toolModules, ...imageToolModules]) install(canvas);
+  const size = { mediaWidth: 1600, mediaHeight: 1000, width: 350, height: 242 };
+  const source = canvas.addNode("image", { title: "山", src: SRC, x: 0, y: 0, ...size })!;
+  const panel = canvas.element("imageToolPanel");
+  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+  return { ...started, source, panel, press };
+}
+
+beforeEach(() => localStorage.clear());
+
+test("a tool buys one picture beside its source, however often it is pressed, and one undo takes it away", async () => {
+  const { canvas, sent, source, press, panel } = await start({ image: () => picture("fine.png") });
+  const before = structuredClone({ ...source, toolDraft: undefined });
+  press('[data-image-tool="super-resolution"]');
+  press('[data-hd-tier="4K"]');
+  expect(panel.textContent).toMatch(/1 张图片额度.*生成高清图/);
+  press("[data-tool-send]");
+  press("[data-tool-send]");
+  canvas.sendImageTool();
+  await vi.waitFor(() => expect(canvas.state.nodes[1]?.status).toBe("ready"));
+
+  expect(sent).toHaveLength(1);
+  expect(sent[0]).toMatchObject({ refImages: [SRC], size: "3840x2400", quality: "high", n: 1 });
+  expect(canvas.state.nodes).toHaveLength(2);
+  const made = canvas.state.nodes[1];
+  expect(made).toMatchObject({ title: "山 · 高清", derivedFrom: source.id, derivedKind: "super-resolution" });
+  expect(made.x).toBeGreaterThan(source.x + source.width);
+  expect({ ...canvas.nodeById(source.id), toolDraft: undefined }).toEqual(before);
+  canvas.undo();
+  expect(canvas.state.nodes.map(({ id }) => id)).toEqual([source.id]);
+  canvas.redo();
+  expect(canvas.state.nodes[1].src).toBe("kelvo-media://media/fine.png");
+});
+
+test("the picture lands in the project where it was asked for; without leave to pay nothing is made", async () => {
+  const { canvas, sent, source, disk } = await start({ image: () => picture("wide.png") });
+  const asked: ((allowed: boolean) => void)[] = [];
+  canvas.ui.requireQuota = () => new Promise<boolean>((resolve) => asked.push(resolve));
+  canvas.openImageTool("outpaint", source);
+  canvas.sendImageTool();
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  asked[0](false);
+  await vi.waitFor(() => expect(canvas.element("imageToolPanel").querySelector(".spinner")).toBeNull());
+  expect([sent.length, canvas.state.nodes.length]).toEqual([0, 1]);
+
+  canvas.sendImageTool();
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  asked[1](true);
+  await vi.waitFor(() =>
+    expect(disk.files.get("甲")?.doc.nodes).toMatchObject([{ title: "山" }, { status: "ready" }]),
+  );
+  expect(sent).toHaveLength(1);
+  expect(canvas.state.nodes).toEqual([]);
+});
+
+test("what is typed in a panel stays: while it is drawn again, when it closes, and through an undo", async () => {
+  const { canvas, source, panel } = await start();
+  canvas.addNode("text", { x: 900, y: 0 });
+  canvas.openImageTool("redraw", source);
+  const field = panel.querySelector("textarea")!;
+  const send = () => panel.querySelector<HTMLButtonElement>("[data-tool-send]")!;
+  expect(send().disabled).toBe(true);
+  field.focus();
+  field.value = "换成 <雪> 夜";
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  canvas.renderAll();
+  expect(panel.querySelector("textarea")).toBe(field);
+  expect(document.activeElement).toBe(field);
+  expect(send().disabled).toBe(false);
+
+  const leave = new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true });
+  field.dispatchEvent(leave);
+  expect([panel.hidden, canvas.state.selected.has(source.id)]).toEqual([true, true]);
+  canvas.undo();
+  canvas.openImageTool("redraw", canvas.nodeById(source.id));
+  expect(panel.querySelector("textarea")?.value).toBe("换成 <雪> 夜");
+});
+
+test("agents open a panel for the user, or hear why not", async () => {
+  const { canvas, source, panel } = await start();
+  const open = async (args: object) => canvas.applyTool("canvas_open_image_tool", args);
+  const id = source.id;
+  expect((await open({ node_id: id, tool: "wand" })).error).toContain("crop（裁剪）");
+  source.status = "generating";
+  expect(await open({ node_id: id, tool: "crop" })).toMatchObject({ ok: false, error: "当前节点正在生成" });
+  source.status = "ready";
+  expect(await open({ node_id: id, tool: "crop" })).toMatchObject({ ok: true });
+  expect(panel.dataset.tool).toBe("crop");
+  canvas.selectNode(canvas.addNode("text")!.id);
+  expect([panel.hidden, canvas.element("imageNodeToolbar").hidden]).toEqual([true, true]);
+});
+
+const TOOLS = [
+  { id: "crop", place: "bar" },
+  { id: "redraw", place: "bar" },
+  { id: "de-ai", place: "more" },
+  { id: "six-view", place: "more" },
+] as const;
+
+test.each<[string, unknown, string[], string[]]>([
+  ["nothing stored", null, ["crop", "redraw"], ["de-ai", "six-view"]],
+  [
+    "damaged",
+    { schema: 4, pinned: "crop", more: [7, "crop", "crop"] },
+    ["redraw"],
+    ["crop", "de-ai", "six-view"],
+  ],
+  [
+    "tools that came and went since",
+    { schema: 4, pinned: ["six-view", "gone"], more: ["redraw"] },
+    ["six-view", "crop"],
+    ["redraw", "de-ai"],
+  ],
+  ["the second form", { schema: 2, pinned: ["crop"] }, ["de-ai", "crop", "six-view"], ["redraw"]],
+  ["the third form", { schema: 3, pinned: ["crop"] }, ["crop"], ["redraw", "de-ai", "six-view"]],
+])("every tool has one place on the toolbar: %s", (_, stored, pinned, more) => {
+  expect(normalizeLayout(stored, [...TOOLS])).toEqual({ schema: 4, pinned, more, seen: [] });
+});
+
+test("a tool is put where the gap was pointed at", () => {
+  const layout = { schema: 4, pinned: ["a", "b", "c"], more: ["d"], seen: [] } as const;
+  const move = (...to: [string, "bar" | "more", number?]) =>
+    movedTool(structuredClone(layout) as never, ...to);
+  expect(move("a", "bar", 1)).toBeUndefined();
+  expect(move("a", "bar", 3)?.pinned).toEqual(["b", "c", "a"]);
+  expect(move("c", "bar", 0)?.pinned).toEqual(["c", "a", "b"]);
+  expect(move("b", "more", 0)).toMatchObject({ pinned: ["a", "c"], more: ["b", "d"] });
+  expect(move("d", "bar")).toMatchObject({ pinned: ["a", "b", "c", "d"], more: [] });
+});
+
+test("a crop area stays in the picture and keeps its aspect", () => {
+  const area = { x: 0.08, y: 0.08, w: 0.84, h: 0.84 };
+  const near = (x: number, y: number, w: number, h: number) =>
+    Object.fromEntries(
+      Object.entries({ x, y, w, h }).map(([name, value]) => [name, expect.closeTo(value, 3)]),
+    );
+  expect(draggedArea(area, "", 1, -1)).toEqual(near(0.16, 0, 0.84, 0.84));
+  expect(draggedArea(area, "nw", 2, 2)).toEqual(near(0.84, 0.84, 0.08, 0.08));
+  expect(draggedArea(area, "se", 2, 0)).toEqual(near(0.08, 0.08, 0.92, 0.84));
+  expect(areaOfAspect(area, "16:9", 1)).toEqual(near(0.08, 0.264, 0.84, 0.4725));
+  expect(areaOfAspect(area, "9:16", 16 / 9)).toEqual(near(0.367, 0.08, 0.266, 0.84));
+  expect(areaOfAspect(area, "free", 1)).toEqual(area);
+});
+
+test("toolbar and panel stand where neither covers the other", () => {
+  const area = { width: 800, height: 600 };
+  const bar = { width: 400, height: 40 };
+  const node = { left: 200, top: 200, width: 300, height: 200 };
+  expect(toolbarPlace(node, bar, area, 60, [])).toMatchObject({ left: 150, top: 152 });
+  const title = { left: 100, top: 150, width: 600, height: 38 };
+  expect(toolbarPlace(node, bar, area, 60, [title]).top).toBe(410);
+  const whole = { left: 0, top: 0, width: 800, height: 600 };
+  expect(toolbarPlace(node, bar, area, 60, [whole]).isCovered).toBe(true);
+  expect(panelPlace(node, { width: 500, height: 150 }, area, 60)).toEqual({ left: 100, top: 414 });
+  expect(panelPlace(node, { width: 250, height: 400 }, area, 60)).toEqual({ left: 516, top: 192 });
+  expect(panelPlace(node, { width: 500, height: 580 }, area, 60).top).toBe(60);
+});
+
+test("following markup keeps what the user holds", () => {
+  const host = document.createElement("div");
+  follow(
+    host,
+    '<canvas data-own></canvas><ul><li data-key="a">A</li><li data-key="b"><input value="1"></li></ul>',
+  );
+  const [surface, input] = [host.querySelector("canvas"), host.querySelector("input")!];
+  surface?.setAttribute("width", "9");
+  follow(
+    host,
+    '<p>neu</p><canvas data-own></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>',
+  );
+  expect(host.innerHTML).toBe(
+    '<p>neu</p><canvas data-own="" width="9"></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>',
+  );
+  expect([host.querySelector("canvas"), host.querySelector("input")]).toEqual([surface, input]);
+  expect(input.value).toBe("2");
+});

@@ -1,0 +1,103 @@
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { type Program, startProgram } from "./rig";
+
+let program: Program;
+let page: Page;
+
+const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
+const file = (src = "") => join(program.userData, "media", src.split("/").at(-1) ?? "");
+const middleOf = (selector: string) =>
+  page.$eval(selector, (element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { x: left + width / 2, y: top + height / 2 };
+  });
+
+async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 6 });
+  await page.mouse.up();
+}
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = await program.page();
+  await signIn(program, page);
+  // Red on the left, blue on the right.
+  const halves = await sharp({ create: { width: 800, height: 1000, channels: 3, background: "red" } })
+    .extend({ right: 800, background: "blue" })
+    .png()
+    .toBuffer();
+  await page.evaluate(async (data) => {
+    const saved = await window.kelvoDesktop!.media.save({ data, prefix: "halves", ext: ".png" });
+    window.replica!.registerProject("改图");
+    window.replica!.openWorkspace("改图");
+    const src = saved.ok ? saved.data.mediaUrl : "";
+    window.canvasDemo!.addNode("image", { title: "两半", src, status: "ready" });
+  }, halves.toString("base64"));
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
+}, 60_000);
+afterAll(() => program?.dispose());
+
+test("a picture is cropped with the mouse, then enlarged at the price that was shown", async () => {
+  await page.click('[data-image-tool="crop"]');
+  const corner = await middleOf('[data-crop-handle="nw"]');
+  const stage = await page.$eval("[data-crop-stage]", (element) => element.clientWidth);
+  // Past the middle: nothing red is left.
+  await drag(corner, { x: corner.x + stage * 0.5, y: corner.y });
+  await page.waitForFunction(() =>
+    /输出 \d+ × 840/.test(document.querySelector("#imageToolPanel")!.textContent!),
+  );
+  await page.click("[data-tool-send]");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[1]?.mediaWidth);
+
+  const [source, part] = await nodes();
+  expect(part).toMatchObject({ title: "两半 裁剪", derivedFrom: source.id, mediaHeight: 840 });
+  const { channels } = await sharp(file(part.src)).stats();
+  expect([channels[0].max, channels[2].min]).toEqual([0, 255]);
+
+  // The result is at hand at once.
+  const before = (await program.practice.paid()).image ?? 0;
+  await page.click('[data-image-tool="super-resolution"]');
+  await page.waitForFunction(() =>
+    document.querySelector("#imageToolPanel")!.textContent!.includes("约 1 点"),
+  );
+  await page.click("[data-tool-send]", { count: 2 });
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[2]?.status === "ready");
+  const fine = (await nodes())[2];
+  expect(fine).toMatchObject({ title: "两半 裁剪 · 高清", credits: 1, derivedFrom: part.id });
+  expect(Math.max(...Object.values(await sharp(file(fine.src)).metadata()).filter(Number.isInteger))).toBe(
+    2048,
+  );
+  expect((await program.practice.paid()).image).toBe(before + 1);
+});
+
+test("tools are dragged to where they are wanted, and are there after a reload", async () => {
+  const bar = () =>
+    page.$$eval('[data-zone="bar"] [data-image-tool]', (all) =>
+      all.map((one) => (one as HTMLElement).dataset.imageTool),
+    );
+  const usual = await bar();
+  await drag(await middleOf('[data-image-tool="crop"]'), await middleOf("[data-toolbar-more]"));
+  expect(await bar()).toEqual(usual.slice(1));
+  // What was dragged was not pressed.
+  expect(await page.$eval("#imageToolPanel", (panel) => (panel as HTMLElement).hidden)).toBe(true);
+  await page.reload();
+  await page.evaluate(() => window.replica!.openWorkspace("改图"));
+  await page.waitForSelector(".canvas-node .node-media img");
+  await page.click(".canvas-node .node-media img");
+  await page.waitForSelector("#imageNodeToolbar:not([hidden])");
+  expect(await bar()).toEqual(usual.slice(1));
+});
+
+test("a finished picture opens large on a double click", async () => {
+  const { x, y } = await middleOf(".canvas-node .node-media img");
+  await page.mouse.click(x, y, { count: 2 });
+  await page.waitForSelector(".full-window img");
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(() => !document.querySelector(".full-window"));
+});
