@@ -210,7 +210,10 @@ export function startServices(surroundings: Surroundings) {
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();
   host.lifecycle.onExit(projects.settled);
-  life.work.unsaved = answerProjects(channels, projects, (from, to) => scheduler.projectMoved(from, to));
+  life.work.unsaved = answerProjects(channels, projects, (from, to) => {
+    scheduler.projectMoved(from, to);
+    agent.projectMoved(from, to);
+  });
   const generations = createGenerationLedger({
     userData,
     gateway,

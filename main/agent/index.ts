@@ -153,6 +153,11 @@ export function registerAgentIpc(options: AgentOptions) {
 
   return {
     ...runs,
+    /** A project has another name now, or none when it was deleted. */
+    projectMoved(from: string, to: string) {
+      if (to) runs.projectRenamed(from, to);
+      missed.projectMoved(from, to);
+    },
     registry,
     canvas,
     generation,

@@ -80,6 +80,14 @@ export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
       return ended;
     },
 
+    /** What waits for a project goes with it to its new name; without one nobody is told. */
+    projectMoved(from: string, to: string) {
+      for (const run of running) if (run.workspace === from) run.workspace = to;
+      for (const record of runStore.list()) {
+        if (record.workspace === from) runStore.save(record.runId, { ...record, workspace: to });
+      }
+    },
+
     /** Each is told once; one that is still ending is waited for. */
     async take(workspace: string): Promise<AgentRunSummary[]> {
       const ending = [...running].filter((run) => run.workspace === workspace && run.isGone());

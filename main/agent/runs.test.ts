@@ -151,3 +151,33 @@ test("what a run said while its page was gone is told once when the project is b
   expect(await runs.runTask({ resumeRunId: "b" })).toMatchObject({ reply: "接着做完了" });
   expect(runStore.load("a")).toBeNull();
 });
+
+test("a run goes with its project to the new name, and the old name is free", async () => {
+  const { runs, say, runStore } = desk();
+  const missed = createMissedRuns({ runStore, isLive: runs.isLive });
+  const looks = { tool: "canvas_list_nodes", args: {} };
+  const rename = () => {
+    runs.projectRenamed("一号", "二号");
+    missed.projectMoved("一号", "二号");
+    return looks;
+  };
+  say([
+    looks,
+    rename,
+    { kind: "question", question: "哪种？", options: [{ label: "甲" }] },
+    { reply: "新的" },
+  ]);
+  const isGone = () => true;
+  const running = missed.follow(runs.runTask({ runId: "a", workspace: "一号" }), {
+    workspace: "一号",
+    isGone,
+  });
+  while (runStore.load("a")?.workspace !== "二号") await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(await runs.runTask({ runId: "b", workspace: "二号" })).toMatchObject(refused("busy"));
+  expect(await runs.runTask({ runId: "c", workspace: "一号" })).toMatchObject({ reply: "新的" });
+  runs.cancelRun("a");
+  await running;
+  expect(await missed.take("一号")).toEqual([]);
+  missed.projectMoved("二号", "三号");
+  expect(await missed.take("三号")).toMatchObject([{ runId: "a", resumable: true }]);
+});

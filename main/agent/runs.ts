@@ -175,6 +175,12 @@ export function createAgentRuns(options: AgentRunsOptions) {
       waits.release();
     },
 
+    /** The old name may be another project's now, with runs of its own. */
+    projectRenamed(from: string, to: string) {
+      for (const run of live.values()) if (run.workspace === from) run.workspace = to;
+      agent.projectRenamed(from, to);
+    },
+
     isLive: (runId: string) => live.has(runId),
     /** The user's own runs; those that were told to stop end by themselves. */
     count: () =>

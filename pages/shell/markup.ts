@@ -26,9 +26,15 @@ export function inPlaceOf(control: HTMLElement): HTMLElement | undefined {
   return alike.find((element) => identity(element) === known);
 }
 
-/** Draws a region anew and leaves the keyboard on the control where it was. */
+const drawn = new WeakMap<Element, string>();
+
+/**
+ * Draws a region anew and leaves the keyboard on the control where it was. What is drawn already stays: a press or a
+ * drag that has begun there would be lost, and runs bring news all the time.
+ */
 export function repaint(region: Element | null, markup: string): void {
-  if (!region) return;
+  if (!region || drawn.get(region) === markup) return;
+  drawn.set(region, markup);
   const focused = region.contains(document.activeElement) ? document.activeElement : null;
   const known = focused && identity(focused);
   region.innerHTML = markup;

@@ -313,6 +313,8 @@ export type RestoreRun = (run: Run, checkpoint: Checkpoint) => void;
 
 export interface Agent {
   run(input: AgentRunInput): Promise<AgentRunSummary>;
+  /** Runs that work in the project go on there. */
+  projectRenamed(from: string, to: string): void;
   settings: AgentSettings;
   DEFAULTS: Readonly<AgentSettings>;
 }

@@ -74,6 +74,20 @@ test("the sidebar folds long lists and tells which project waits for the user", 
   expect(state.recentExpanded).toBe(false);
 });
 
+test("news that change nothing in the lists leave a press alone that has begun there", async () => {
+  const replica = await open(
+    [project("一"), project("二", 2, { folderId: "f" })],
+    [{ id: "f", rootPath: "/f" }],
+  );
+  const held = [
+    ...document.querySelectorAll("[data-open-workspace], [data-toggle-folder], [data-action='open']"),
+  ];
+  expect(held).toHaveLength(5);
+  replica.syncChatBusyUi();
+  replica.render();
+  expect(held.every((control) => control.isConnected)).toBe(true);
+});
+
 test("batch deletion keeps to what is shown", async () => {
   const replica = await open([project("一"), project("二")]);
   replica.state.projectsBatchMode = true;
