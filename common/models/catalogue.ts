@@ -364,7 +364,6 @@ export const KELVO_CATALOG: ModelLists = {
     image("gpt-image-2.6-flare", "GPT-Image 2.6 · Flare", { maxRefImages: 16 }),
     image("nano-banana-2.1", "Nano Banana 2.1", { maxRefImages: 10 }),
     image("doubao-seedream-5-5-261028", "Seedream 5.5", { maxRefImages: 10, gatewayPending: true }),
-    image("doubao-seedream-5-0-flash-260915", "Seedream 5.0 Flash", { maxRefImages: 10 }),
   ],
   video: Object.keys(KELVO_VIDEO_CAPS).map(videoEntry),
   audio: [

@@ -31,8 +31,9 @@ function startSchedules(): SchedulesPage | undefined {
     pause.innerHTML = globalPaused ? `${icon("play")}恢复全部` : `${icon("pause")}暂停全部`;
     const focused = (document.activeElement as HTMLElement | null)?.closest<HTMLElement>("[data-task]");
     const place = focused && { task: focused.dataset.task, action: actionOf(document.activeElement!) };
-    list.innerHTML =
-      tasks.length === 0 ? emptyMarkup : tasks.map((task) => taskMarkup(task, globalPaused)).join("");
+    const projects = new Set(shell!.state.projects.map(({ name }) => name));
+    const markup = tasks.map((task) => taskMarkup(task, globalPaused, projects));
+    list.innerHTML = markup.join("") || emptyMarkup;
     // The list is drawn anew with every change; the keyboard stays where it was.
     if (place)
       list

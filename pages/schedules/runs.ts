@@ -15,7 +15,7 @@ function duration(ms: number): string {
   return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
 }
 
-const runMarkup = (run: ScheduleRun) => {
+const runMarkup = (run: ScheduleRun, canOpen: boolean) => {
   const { status, trigger, startedAt, elapsedMs, credits, reply, error, workspace, undelivered = [] } = run;
   const facts = [
     TRIGGERS[trigger],
@@ -26,7 +26,7 @@ const runMarkup = (run: ScheduleRun) => {
   return `<li class="schedule-run">${statusBadge(status)}<div>
     <p><strong>${escapeHtml(timeText(startedAt))}</strong> <span>${escapeHtml(facts.filter(Boolean).join(" · "))}</span></p>
     ${text ? `<p class="schedule-run-text">${escapeHtml(text)}</p>` : ""}</div>
-    ${workspace ? `<button class="button small" type="button" data-open-project="${escapeHtml(workspace)}">打开项目</button>` : ""}</li>`;
+    ${canOpen ? `<button class="button small" type="button" data-open-project="${escapeHtml(workspace)}">打开项目</button>` : ""}</li>`;
 };
 
 /** What became of a task's runs, newest first. */
@@ -40,7 +40,10 @@ export async function openRuns({ shell, schedules, task }: ScheduleDialog & { ta
   const answer = await schedules.runs({ id: task.id }).catch(() => undefined);
   if (!answer?.ok) list.innerHTML = `<li class="field-error">执行记录没有读到，请重试</li>`;
   else if (answer.data.length === 0) list.innerHTML = `<li class="field-hint">还没有执行过</li>`;
-  else list.innerHTML = answer.data.map(runMarkup).join("");
+  else {
+    const projects = new Set(shell.state.projects.map(({ name }) => name));
+    list.innerHTML = answer.data.map((run) => runMarkup(run, projects.has(run.workspace))).join("");
+  }
   list.addEventListener("click", (event) => {
     const name = (event.target as Element).closest<HTMLElement>("[data-open-project]")?.dataset.openProject;
     if (!name) return;

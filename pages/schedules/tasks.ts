@@ -54,14 +54,15 @@ export const statusBadge = (status: string) => {
 const button = (action: string, label: string, iconName: string) =>
   `<button class="icon-button" type="button" data-schedule="${action}" aria-label="${label}" title="${label}">${icon(iconName)}</button>`;
 
-export function taskMarkup(task: Task, paused: boolean): string {
+/** `projects`: what can be opened; a task outlives the projects that it has made. */
+export function taskMarkup(task: Task, paused: boolean, projects: ReadonlySet<string>): string {
   const { id, name, enabled, schedule, nextRunAt, running, lastStatus, lastRunAt, lastError } = task;
   const next = running ? "正在执行" : !enabled ? "已停用" : paused ? "已暂停" : `下次 ${timeText(nextRunAt)}`;
   const last = lastStatus
     ? `${statusBadge(lastStatus)}<span>${escapeHtml(lastRunAt ? timeText(lastRunAt) : "")}</span>`
     : `<span>还没有执行过</span>`;
   const place = zoneNote(schedule);
-  const canOpen = running?.workspace || task.lastWorkspace;
+  const canOpen = projects.has(running?.workspace || task.lastWorkspace);
   return `<article class="card schedule-task${enabled ? "" : " is-off"}" data-task="${escapeHtml(id)}">
     <button class="switch" type="button" role="switch" data-schedule="toggle" aria-checked="${enabled}" aria-label="启用「${escapeHtml(name)}」"></button>
     <div class="schedule-about">

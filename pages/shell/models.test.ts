@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { KELVO_CATALOG, LEGACY_IMAGE_MODEL_ALIASES } from "../../common/models/catalogue";
 import { openPage } from "../../tests/page";
 
 const chosen = async (defaults: Record<string, unknown>) => {
@@ -12,6 +13,9 @@ test("withdrawn default models give way to their successors, unusable ones to th
   const renamed = await chosen({ chat: "gemini-4-argon", image: "doubao-seedream-5-0-flash-260915" });
   expect(renamed.state).toMatchObject({ v3ModelIndex: 1, imageModelId: "doubao-seedream-5-5-261028" });
   expect(renamed.stored).toEqual({ chat: "gemini-4-hydrogen", image: "doubao-seedream-5-5-261028" });
+
+  // Whoever made one of them the default would get another model at the next start, at another price.
+  expect(KELVO_CATALOG.image.filter(({ id }) => id in LEGACY_IMAGE_MODEL_ALIASES)).toEqual([]);
 
   const byIndex = await chosen({ chat: 2 });
   expect(byIndex.state).toMatchObject({ v3ModelIndex: 2, defaultModels: { chat: "kimi-k3.1-pro" } });

@@ -99,6 +99,8 @@ export interface ShellState {
   suggestionsDismissed: boolean;
   replacingAttachment: { scope: ComposerScope; id: string } | null;
   chatSessions: NameMap<ChatEntry[]>;
+  /** The folder chosen for a project's runs, where it is not the project's own. */
+  agentRoots: NameMap<string>;
   /** Credits spent per project; absent until the first run reports some. */
   agentSpent?: NameMap<number>;
 }
@@ -157,4 +159,5 @@ export const createState = (): ShellState => ({
   suggestionsDismissed: readStoredSuggestionsDismissed(),
   replacingAttachment: null,
   chatSessions: nameMap(),
+  agentRoots: nameMap(),
 });

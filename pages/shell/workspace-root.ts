@@ -1,5 +1,4 @@
 import type { Shell } from "./shell";
-import { nameMap } from "./state";
 
 const IMAGE_TYPES: Record<string, string> = {
   png: "image/png",
@@ -15,15 +14,13 @@ const IMAGE_TYPES: Record<string, string> = {
 
 /** Which local folder the composers and the agent work with. */
 export function installWorkspaceRoot(shell: Shell): void {
-  // A choice holds for the project it was made for; another project must not get into its folder.
-  const chosen = nameMap<string>();
-
+  const { agentRoots } = shell.state;
   const agentWorkspaceRoot = () => {
     const project = shell.shownProjectName();
-    return chosen[project] || shell.activeFolderForProject(project)?.rootPath || "";
+    return agentRoots[project] || shell.activeFolderForProject(project)?.rootPath || "";
   };
   const setAgentWorkspaceRoot = (root: string) => {
-    chosen[shell.shownProjectName()] = String(root ?? "").trim();
+    agentRoots[shell.shownProjectName()] = String(root ?? "").trim();
   };
 
   Object.assign(shell, {

@@ -12,7 +12,7 @@ export function installCanvasProjects(shell: Shell): void {
 
   function moveProjectRuntimeState(from: string, to: string): void {
     if (!from || !to || from === to) return;
-    const { runs, pendingQuestions, choiceCollapsedByProject, agentSpent } = state;
+    const { runs, pendingQuestions, choiceCollapsedByProject, agentRoots, agentSpent } = state;
     if (runs[from] && !runs[to]) {
       runs[to] = runs[from];
       delete runs[from];
@@ -22,7 +22,7 @@ export function installCanvasProjects(shell: Shell): void {
       pendingQuestions[to].projectName = to;
       delete pendingQuestions[from];
     }
-    for (const map of [choiceCollapsedByProject, agentSpent]) {
+    for (const map of [choiceCollapsedByProject, agentRoots, agentSpent]) {
       if (!map || !(from in map)) continue;
       map[to] = map[from];
       delete map[from];

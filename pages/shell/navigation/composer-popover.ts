@@ -21,7 +21,8 @@ export function installComposerPopover(shell: Shell): void {
     shell.hideSkillPreview();
     for (const trigger of document.querySelectorAll(TRIGGERS)) {
       trigger.classList.remove("open");
-      trigger.setAttribute("aria-expanded", "false");
+      // Some of them open nothing.
+      if (trigger.hasAttribute("aria-expanded")) trigger.setAttribute("aria-expanded", "false");
     }
   }
 

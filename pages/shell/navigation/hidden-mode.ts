@@ -28,6 +28,11 @@ export function installHiddenMode(shell: Shell): void {
     shell.showToast("隐藏模型与人物库 NSFW 内容已解锁");
   }
 
+  function lockModels(): void {
+    shell.resetLockedModelDefaults();
+    shell.renderComposerControls();
+  }
+
   for (const door of document.querySelectorAll(".home-brand-door")) {
     door.addEventListener("click", (event) => {
       event.preventDefault();
@@ -41,12 +46,12 @@ export function installHiddenMode(shell: Shell): void {
       homeDoorClicks = 0;
       state.unlockedModels = canvasEntryUnlocked;
       canvasEntryUnlocked = false;
-      if (!state.unlockedModels) shell.resetLockedModelDefaults();
+      if (!state.unlockedModels) lockModels();
     },
     leaveCanvasUnlock() {
       homeDoorClicks = 0;
       state.unlockedModels = false;
-      shell.resetLockedModelDefaults();
+      lockModels();
     },
   });
   Object.assign(shell.replica, {

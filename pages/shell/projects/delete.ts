@@ -28,6 +28,7 @@ export function installDeleteProjects(shell: Shell): void {
     for (const name of names) {
       shell.forgetChatRun(name);
       delete state.chatSessions[name];
+      delete state.agentRoots[name];
     }
     state.projects = state.projects.filter((project) => !ids.has(project.id));
     for (const id of ids) {
