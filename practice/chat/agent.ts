@@ -19,7 +19,8 @@ export function agentStep(asked: Asked): Answer {
   const { turns, system } = asked;
   const isHost = (text: string) => /^\[(?:tool:|system\]|question_answer\])/.test(text);
   const start = turns.findLastIndex((turn) => turn.role === "user" && !isHost(turn.text));
-  const wish = turns[start]?.text ?? "";
+  // What is attached is listed below the wish.
+  const wish = (turns[start]?.text ?? "").split("\n\n附件：\n")[0];
   const after = turns.slice(start + 1);
   const done = after.flatMap((turn) => readResult(turn.text) ?? []);
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);

@@ -44,7 +44,9 @@ test("runs of two projects go on side by side, and the one out of sight is there
   first.tell({ type: "agent:delta", id: "m", text: "写到一半" });
   await frame();
   expect(list().textContent).not.toContain("写到一半");
+  document.querySelector<HTMLElement>("#chatStopButton")!.focus();
   press("#chatStopButton");
+  expect(document.activeElement!.id).toBe("chatInput");
   expect(cancelAgent.mock.calls).toEqual([[{ runId: second.request.runId }]]);
 
   page.setProject("甲");

@@ -32,6 +32,8 @@ export function installRunStatus(shell: Shell): void {
     const stoppable = busy && record?.stoppable !== false;
     const stopping = stoppable && shell.isStopping(shell.currentChatProject());
     const stop = chatStopButton();
+    const send = sendButton();
+    const pressed = document.activeElement;
     if (stop) {
       stop.hidden = !stoppable;
       stop.disabled = stopping;
@@ -39,8 +41,11 @@ export function installRunStatus(shell: Shell): void {
       stop.title = stopping ? "正在停止…" : "停止生成";
       stop.setAttribute("aria-label", stopping ? "正在停止" : "停止生成");
     }
-    const send = sendButton();
     if (send) send.hidden = stoppable;
+    // A button that goes away leaves the keyboard to the text box.
+    if (pressed && (pressed === stop || pressed === send) && (pressed as HTMLElement).hidden) {
+      document.getElementById("chatInput")?.focus();
+    }
     document.getElementById("chatComposer")?.classList.toggle("is-generating", busy);
   }
 

@@ -17,6 +17,8 @@ const STOP_TIMEOUT_MS = 3000;
 function label(stopping: boolean): void {
   const button = chatStopButton();
   if (!button) return;
+  // It cannot be pressed now, and is gone a moment later.
+  if (stopping && document.activeElement === button) document.getElementById("chatInput")?.focus();
   button.disabled = stopping;
   button.classList.toggle("is-stopping", stopping);
   button.title = stopping ? "正在停止…" : "再点一次停止";
