@@ -17,6 +17,11 @@ export interface GenerationNeighbours {
   plevikReviewReady?(shot: CanvasNode): boolean;
   openPlevikReview?(group: CanvasNode, shots: CanvasNode[]): unknown;
 
+  /* The scenes of the de-AI tool; a picture of one is told what makes it look taken. */
+  deaiDetectScene?(text: string): string;
+  deaiSceneName?(key: string): string;
+  deaiSceneRepairZh?(key: string): string[];
+
   imageHasAlpha?(src: string): Promise<boolean>;
   derivedPlacement?(source: CanvasNode, width: number, height: number): Point;
 }

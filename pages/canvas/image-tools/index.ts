@@ -8,6 +8,8 @@ import { installRotateTool } from "./derived/rotate";
 import { installToolRun } from "./derived/run";
 import { installWishTools } from "./derived/wishes";
 import { drawTools } from "./draw";
+import { layerTools } from "./layers";
+import { lookTools } from "./looks";
 import { installToolInput } from "./panel/input";
 import { installToolPanel } from "./panel/panel";
 import { installImageToolbar } from "./toolbar/toolbar";
@@ -28,4 +30,6 @@ export const imageToolModules: CanvasModule[] = [
   installEnlargeTool,
   installWishTools,
   ...drawTools,
+  ...layerTools,
+  ...lookTools,
 ];

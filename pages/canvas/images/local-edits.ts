@@ -60,10 +60,13 @@ export function watermarkPlaces(
   const pad = Math.round(0.8 * font);
   const [left, right] = [pad, width - text - pad];
   const [top, bottom] = [pad + font / 2, height - pad - font / 2];
+  const middle = (width - text) / 2;
   if (position === "tl") return [[left, top]];
   if (position === "tr") return [[right, top]];
   if (position === "bl") return [[left, bottom]];
-  if (position === "center") return [[(width - text) / 2, height / 2]];
+  if (position === "tc") return [[middle, top]];
+  if (position === "bc") return [[middle, bottom]];
+  if (position === "center") return [[middle, height / 2]];
   if (position !== "tile") return [[right, bottom]];
   const places: [number, number][] = [];
   const step = { x: Math.max(3 * font, Math.round(text + 2 * font)), y: Math.round(3.5 * font) };

@@ -16,11 +16,6 @@ declare module "../../core/canvas" {
     isOptimizing(node: CanvasNode): boolean;
     /** The rewrites that are being written, by node. */
     readonly optimizeRuns: ReadonlyMap<string, OptimizeLive>;
-
-    /* The scenes of the de-AI tool; a picture of one is told what makes it look taken. */
-    deaiDetectScene?(text: string): string;
-    deaiSceneName?(key: string): string;
-    deaiSceneRepairZh?(key: string): string[];
   }
 }
 

@@ -68,7 +68,8 @@ export function installToolPanel(canvas: Canvas) {
     const open = openTool();
     if (panel.hidden || !open) return;
     frame = undefined;
-    if (!open.tool.panel.modal) {
+    if (open.tool.panel.modal) Object.assign(panel.style, { left: "", top: "" });
+    else {
       const { topRoom } = canvas.pictureArea;
       const { left, top } = panelPlace(canvas.screenFrame(open.node), size, canvas.pictureArea, topRoom);
       panel.style.left = `${Math.round(left)}px`;

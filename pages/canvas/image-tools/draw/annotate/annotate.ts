@@ -174,8 +174,7 @@ export function installAnnotateTool(canvas: Canvas) {
     desc: "在图上画框、箭头、文字和马赛克",
     icon: "pencil",
     place: "bar",
-    order: 30,
-    panorama: true,
+    order: 25,
     draft({ shapes, selectedId, tool, color, strokeWidth, fontSize, text }: Partial<AnnotateDraft>) {
       const isTool = ANNOTATE_TOOLS.some(([id]) => id === tool);
       return {

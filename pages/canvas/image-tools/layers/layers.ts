@@ -1,0 +1,161 @@
+import type { LayerCandidate, LayerScanResult } from "../../../../common/chat";
+import { layersOrder } from "../../../../common/image-tools/cutting-orders";
+import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
+import type { CatalogEntry } from "../../../../common/models/types";
+import { escapeHtml, icon } from "../../../markup";
+import { readStored } from "../../../shell/storage";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { stageMarkup } from "../draw/stage";
+import { LOOKING_MODELS } from "../looks/models";
+import { createPaidLook } from "../looks/paid-look";
+
+interface LayerDraft {
+  prompt: string;
+  candidates: LayerCandidate[];
+  picked: Record<string, true>;
+  /** It was looked at, and nothing was found. */
+  isPlain: boolean;
+}
+
+const KINDS = { subject: "主体", text: "文字", decoration: "装饰", background: "背景" };
+const EDGE = 9.99;
+
+const isCandidate = (value: any): value is LayerCandidate =>
+  typeof value?.id === "string" && Array.isArray(value.box) && value.box.length === 4;
+
+const layeringModels = (all: CatalogEntry[]) =>
+  all.filter(({ id, gatewayPending }) => LAYER_DECOMPOSE_MODEL_IDS.includes(id) && !gatewayPending);
+
+const chosen = ({ candidates, picked }: LayerDraft) => candidates.filter(({ id }) => picked[id]);
+
+/** Takes a picture apart into layers: first the user sees what could be one, then the model is told where each lies. */
+export function installLayerTool(canvas: Canvas) {
+  const scan = createPaidLook<LayerScanResult>(canvas, "layer-scan", {
+    ask({ src = "" }) {
+      const stored = readStored("kelvo:layer-scan-model")?.trim();
+      const model = LOOKING_MODELS.find(({ id }) => id === stored) ?? LOOKING_MODELS[0];
+      return canvas.bridge!.mirabo.scanLayers({ image: src, model: model.id });
+    },
+    land(node, { layers }) {
+      const isUsual = ({ kind }: LayerCandidate) => kind === "subject" || kind === "text";
+      Object.assign(canvas.toolDraft(node, "layer-decompose"), {
+        candidates: layers,
+        picked: Object.fromEntries(layers.filter(isUsual).map(({ id }) => [id, true])),
+        isPlain: layers.length === 0,
+      });
+      return layers.length > 0
+        ? `识别到 ${layers.length} 个可拆元素`
+        : "没找到可拆的独立元素，可以自己写一句要拆什么";
+    },
+  });
+
+  function candidatesMarkup(node: CanvasNode, draft: LayerDraft): string {
+    const { candidates, picked } = draft;
+    const count = chosen(draft).length;
+    const hue = (place: number) => `--hue:${(place * 47) % 360}`;
+    const areaOf = ({ box: [left, top, right, bottom] }: LayerCandidate) => (right - left) * (bottom - top);
+    const frameOf = (one: LayerCandidate, place: number) => {
+      const [left, top, right, bottom] = one.box;
+      const [x, y, w, h] = [left, top, right - left, bottom - top].map(
+        (side) => `${(side / EDGE).toFixed(2)}%`,
+      );
+      return `<button type="button" tabindex="-1" data-layer-frame="${escapeHtml(one.id)}" data-key="${escapeHtml(one.id)}" aria-pressed="${!!picked[one.id]}" title="${escapeHtml(one.name)}" style="${hue(place)};left:${x};top:${y};width:${w};height:${h}"><b>${place + 1}</b></button>`;
+    };
+    // The smallest on top, or nobody could press what lies before the background.
+    const frames = candidates
+      .map((one, place) => ({ area: areaOf(one), markup: frameOf(one, place) }))
+      .sort((a, b) => b.area - a.area)
+      .map(({ markup }) => markup);
+    const rows = candidates.map(
+      ({ id, name, kind, note }, place) =>
+        `<label class="layer-row" style="${hue(place)}" title="${escapeHtml(note)}"><input type="checkbox" data-layer-pick="${escapeHtml(id)}" ${picked[id] ? "checked" : ""} /><b>${place + 1}</b><span>${escapeHtml(name)}<small>${escapeHtml(note)}</small></span><em>${KINDS[kind] ?? KINDS.subject}</em></label>`,
+    );
+    const isAll = count === candidates.length;
+    return `<div class="layer-choice">${stageMarkup(canvas, node, "源图", frames.join(""))}<div><header><span>可拆元素 · 已选 ${count}/${candidates.length}</span><button type="button" class="button quiet small" data-layer-all="${!isAll}">${isAll ? "全不选" : "全选"}</button></header><div class="layer-rows">${rows.join("")}</div></div></div>`;
+  }
+
+  function scanMarkup(node: CanvasNode, { candidates, isPlain }: LayerDraft): string {
+    const { isBusy, error } = scan.of(node);
+    const isKnown = candidates.length > 0 || isPlain;
+    const label = isBusy ? "正在看这张图…" : isKnown ? "重新识别可拆元素" : "智能识别可拆元素";
+    const note = isBusy
+      ? "看图模型正在判断哪些部分能独立成层"
+      : error || (isPlain ? "这张图没找到能独立成层的元素" : "使用文本额度 · 先看再拆，避免拆错");
+    return `<div class="tool-line"><button type="button" class="button small" data-layer-scan ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "eye", isBusy ? "spinner" : "")}${label}</button><span${error && !isBusy ? ' class="field-error" role="alert"' : ""}>${escapeHtml(note)}</span></div>`;
+  }
+
+  canvas.imageTools.add({
+    id: "layer-decompose",
+    label: "图层拆分",
+    desc: "把画面拆成可以单独移动的透明图层",
+    icon: "layers",
+    place: "more",
+    order: 30,
+    isNew: true,
+    draft: ({ prompt, candidates, picked, isPlain }: Partial<LayerDraft>) => ({
+      prompt: prompt ?? "",
+      candidates: Array.isArray(candidates) ? candidates.filter(isCandidate) : [],
+      picked: picked && typeof picked === "object" ? picked : {},
+      isPlain: isPlain === true,
+    }),
+    panel: {
+      modal: true,
+      body(node, draft: LayerDraft) {
+        const picture =
+          draft.candidates.length > 0 ? candidatesMarkup(node, draft) : stageMarkup(canvas, node, "源图", "");
+        const wish = `<textarea class="input" data-layer-wish rows="2" aria-label="补充说明" placeholder="可选：说明要拆哪些部分，比如「人物、背景、文字分开」">${escapeHtml(draft.prompt)}</textarea>`;
+        return `${scanMarkup(node, draft)}${picture}${wish}`;
+      },
+      note(_, draft: LayerDraft) {
+        const count = chosen(draft).length;
+        if (count > 0) return `按勾选的 ${count} 项拆；按实际出的张数计费`;
+        return "按画面内容自动分层；按实际出的张数计费";
+      },
+      send: { label: "开始拆分" },
+      controls: [
+        { on: "click", control: "[data-layer-scan]", run: ({ node }) => void scan.run(node) },
+        {
+          on: "input",
+          control: "[data-layer-wish]",
+          run: ({ draft, value }) => void (draft.prompt = value),
+        },
+        {
+          on: "change",
+          control: "[data-layer-pick]",
+          run: ({ draft, element }) => toggle(draft, element.dataset.layerPick!),
+        },
+        {
+          on: "click",
+          control: "[data-layer-frame]",
+          run: ({ draft, value }) => toggle(draft, value),
+        },
+        {
+          on: "click",
+          control: "[data-layer-all]",
+          run({ draft, value }) {
+            const all = draft.candidates.map(({ id }: LayerCandidate) => [id, true]);
+            draft.picked = value === "true" ? Object.fromEntries(all) : {};
+          },
+        },
+      ],
+    },
+    generation: {
+      // Any other model would draw one more picture, and charge for it.
+      missing: () =>
+        layeringModels(canvas.modelListFor("image")).length > 0
+          ? undefined
+          : "当前没有能拆分图层的模型，稍后再试",
+      prompt: (_, draft: LayerDraft) => layersOrder(chosen(draft), draft.prompt.trim()),
+      fields: () => ({ layerDecomposition: true }),
+      models: layeringModels,
+      model: () => LAYER_DECOMPOSE_MODEL_IDS[0],
+      fixedModel: true,
+    },
+  });
+
+  function toggle(draft: LayerDraft, id: string) {
+    const { [id]: isPicked, ...others } = draft.picked;
+    draft.picked = isPicked ? others : { ...others, [id]: true };
+  }
+}

@@ -1,0 +1,5 @@
+/** Models that look at a picture and say what is in it; the first is the usual one. */
+export const LOOKING_MODELS = [
+  { id: "gemini-4-hydrogen", name: "Gemini 4 Hydrogen", mark: "gemini" },
+  { id: "grok-4.7-build-fast", name: "Grok 4.7 Build Fast", mark: "grok" },
+];

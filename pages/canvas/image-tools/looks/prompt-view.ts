@@ -1,0 +1,91 @@
+import type { ImagePromptResult } from "../../../../common/chat";
+import { escapeHtml, icon } from "../../../markup";
+import { readStored, store } from "../../../shell/storage";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { promptEditorMarkup } from "../../generation/card/prompt-markup";
+import { brandMark } from "../../generation/optimiser/brand-marks";
+import { LOOKING_MODELS } from "./models";
+import { createPaidLook } from "./paid-look";
+
+const MODEL = "kelvo-reverse-prompt-model";
+const LONGEST = 4000;
+
+const WAITING =
+  "模型先认出主体、场景、光线与镜头，再拼成一段能复现的提示词。人像图通常 15–60 秒，看模型快慢。";
+const OWN_NOTE = "这张图就是用这段提示词生成的，复制出去改两笔再出图最快。";
+const REVERSED_NOTE = "这段是看图倒推出来的，不是当初的原话；当起点改，比从零写快得多。";
+const EMPTY_NOTE = "导入或剪辑出来的图没有原话；可以让模型看图倒推一段当起点。";
+
+const ownPromptOf = ({ prompt }: CanvasNode) => String(prompt ?? "").trim();
+const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedPrompt ?? "").trim();
+
+/** Shows which prompt made a picture, or has one written that could have. */
+export function installPromptView(canvas: Canvas) {
+  const model = () => LOOKING_MODELS.find(({ id }) => id === readStored(MODEL)?.trim()) ?? LOOKING_MODELS[0];
+
+  const reversal = createPaidLook<ImagePromptResult>(canvas, "prompt-view", {
+    ask: ({ poster, src = "" }) =>
+      canvas.bridge!.mirabo.reversePrompt({ image: poster?.trim() || src, model: model().id }),
+    land(node, { prompt, model: used, credits }) {
+      const text = prompt.trim().slice(0, LONGEST);
+      if (!text) throw new Error("模型这次没写出提示词");
+      Object.assign(node, {
+        reversedPrompt: text,
+        reversedPromptModel: used,
+        reversedPromptCredits: credits ?? null,
+        reversedPromptAt: Date.now(),
+      });
+      return "已逆推提示词";
+    },
+  });
+
+  function textMarkup(node: CanvasNode): string {
+    const [own, reversed] = [ownPromptOf(node), reversedPromptOf(node)];
+    const text = own || reversed;
+    if (!text) return `<p class="tool-hint">${EMPTY_NOTE}</p>`;
+    const shown = own ? promptEditorMarkup(canvas, node, true) : escapeHtml(reversed);
+    const length = `<span>${text.length} 字</span>`;
+    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button></div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? OWN_NOTE : REVERSED_NOTE}</p>`;
+  }
+
+  /** What was generated has its own words; nobody pays for others. */
+  function reversalMarkup(node: CanvasNode): string {
+    if (ownPromptOf(node)) return "";
+    const { isBusy, error } = reversal.of(node);
+    const idle = isBusy ? "disabled" : "";
+    const models = LOOKING_MODELS.map(
+      ({ id, name, mark }) =>
+        `<button type="button" class="icon-button small" data-prompt-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === model().id}" ${idle}>${brandMark(mark)}</button>`,
+    );
+    const label = isBusy ? "正在看这张图…" : reversedPromptOf(node) ? "重新逆推" : "开始逆推";
+    const failure = error ? `<p class="notice danger" role="alert">${escapeHtml(error)}</p>` : "";
+    const wait = isBusy ? `<p class="tool-hint" role="status">${WAITING}</p>` : "";
+    return `${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models.join("")}</div><button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
+  }
+
+  async function copy(node: CanvasNode) {
+    const plain = ownPromptOf(node) ? "" : reversedPromptOf(node);
+    const { ok } = await canvas.copyPromptWithRefs(node, plain);
+    canvas.toast(ok ? "已复制提示词" : "提示词没能复制，请再试一次", ok ? undefined : "alert");
+  }
+
+  canvas.imageTools.add({
+    id: "prompt-view",
+    label: "提示词",
+    desc: "看这张图是用哪段提示词生成的",
+    icon: "file-text",
+    place: "more",
+    order: 5,
+    panel: {
+      title: "查看提示词",
+      body: (node) => textMarkup(node) + reversalMarkup(node),
+      controls: [
+        { on: "click", control: "[data-prompt-copy]", run: ({ node }) => void copy(node) },
+        { on: "click", control: "[data-prompt-reverse]", run: ({ node }) => void reversal.run(node) },
+        { on: "click", control: "[data-prompt-model]", run: ({ value }) => store(MODEL, value) },
+      ],
+    },
+    price: (node) => (ownPromptOf(node) ? "原始提示词 · 不消耗额度" : "逆推使用文本额度"),
+  });
+}
