@@ -26,7 +26,8 @@ beforeEach(() => localStorage.clear());
 
 test("a tool buys one picture beside its source, however often it is pressed, and one undo takes it away", async () => {
   const { canvas, sent, source, press, panel } = await start({ image: () => picture("fine.png") });
-  const before = structuredClone({ ...source, toolDraft: undefined });
+  const settled = { toolDraft: undefined, isNew: false };
+  const before = structuredClone({ ...source, ...settled });
   press('[data-image-tool="super-resolution"]');
   press('[data-hd-tier="4K"]');
   expect(panel.textContent).toMatch(/1 张图片额度.*生成高清图/);
@@ -41,7 +42,7 @@ test("a tool buys one picture beside its source, however often it is pressed, an
   const made = canvas.state.nodes[1];
   expect(made).toMatchObject({ title: "山 · 高清", derivedFrom: source.id, derivedKind: "super-resolution" });
   expect(made.x).toBeGreaterThan(source.x + source.width);
-  expect({ ...canvas.nodeById(source.id), toolDraft: undefined }).toEqual(before);
+  expect({ ...canvas.nodeById(source.id), ...settled }).toEqual(before);
   canvas.undo();
   expect(canvas.state.nodes.map(({ id }) => id)).toEqual([source.id]);
   canvas.redo();

@@ -1,11 +1,28 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { Box } from "../groups/geometry";
+import type { Drawn } from "./local-edits";
 
 declare module "../core/canvas" {
   interface Canvas {
     /** A free place for what was made from a node: beside it, below what is there already. */
     derivedPlacement(source: Box & { id?: string }, width: number, height: number): Box;
+    /**
+     * Adds the node of what is made from a picture: beside it, and knowing where it comes from. Part of a larger step,
+     * which records the undo step and redraws.
+     */
+    addBeside(
+      source: CanvasNode,
+      fields: Partial<CanvasNode>,
+      size?: { width: number; height: number },
+    ): CanvasNode;
+    /** The same for a picture that is drawn already, as wide as its source or as asked. */
+    addDrawingBeside(
+      source: CanvasNode,
+      drawn: Drawn,
+      fields: Partial<CanvasNode>,
+      width?: number,
+    ): CanvasNode;
   }
 }
 
@@ -34,6 +51,18 @@ export function installDerivedPlacement(canvas: Canvas) {
         if (!isTaken(y)) return { x, y, width, height };
       }
       return { x: x + width + 60, y: top, width, height };
+    },
+    addBeside: (source, fields, { width, height } = source) =>
+      canvas.addNode("image", {
+        ...canvas.derivedPlacement(source, width, height),
+        derivedFrom: source.id,
+        ...fields,
+        within: true,
+      }) as CanvasNode,
+    addDrawingBeside(source, drawn, fields, width = source.width) {
+      const height = Math.round((width * drawn.height) / Math.max(1, drawn.width)) || source.height;
+      const made = { src: drawn.src, status: "ready", mediaKind: "image", ...fields } as const;
+      return canvas.addBeside(source, made, { width, height });
     },
   });
 }

@@ -28,16 +28,7 @@ export function installImageTools(canvas: Canvas) {
   /** The source may be gone by now; its place and name are not. */
   function landBeside(source: CanvasNode, drawn: Drawn, width: number, fields: Partial<CanvasNode>) {
     canvas.pushHistory();
-    const height = Math.round((width * drawn.height) / Math.max(1, drawn.width)) || 280;
-    const node = canvas.addNode("image", {
-      ...fields,
-      ...canvas.derivedPlacement(canvas.nodeById(source.id) ?? source, width, height),
-      src: drawn.src,
-      status: "ready",
-      mediaKind: "image",
-      derivedFrom: source.id,
-      within: true,
-    }) as CanvasNode;
+    const node = canvas.addDrawingBeside(canvas.nodeById(source.id) ?? source, drawn, fields, width);
     canvas.presentResult(node.id);
     return node.id;
   }
