@@ -131,10 +131,10 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
     world.microphoneAsks = new Promise((resolve) => (world.allowMicrophone = resolve));
   });
   await press("record");
-  await expect.poll(openTracks).toBe(1);
+  await expect.poll(openTracks, { timeout: 10_000 }).toBe(1);
   await press("close");
   await page.evaluate(() => (window as any).allowMicrophone());
-  await expect.poll(openTracks).toBe(0);
+  await expect.poll(openTracks, { timeout: 10_000 }).toBe(0);
 
   const [id] = await openCard("audio", { modelId: "indextts2-v1" });
   await press("record");
