@@ -56,6 +56,8 @@ export interface Hooks {
   entered: Hook;
   /** Somebody follows the node's generation, so that it is not lost. */
   followed: Question<[CanvasNode], true>;
+  /** What a node had generated stands on it now. */
+  resultLanded: Hook<[CanvasNode]>;
   /** An edge was made or removed. */
   edgesChanged: Hook;
   /** A node is connected to another; answering true means that this did something else than make an edge. */
@@ -111,6 +113,7 @@ export const createHooks = (): Hooks => ({
   projectShown: hook(),
   entered: hook(),
   followed: question(),
+  resultLanded: hook(),
   edgesChanged: hook(),
   connect: question(),
 });

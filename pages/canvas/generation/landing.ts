@@ -21,6 +21,7 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
     resumePending: false,
     awaitingTask: false,
   });
+  canvas.hooks.resultLanded.run(node);
   if (node.type === "audio") return;
   remeasure(canvas, node);
   node.reveal = true;

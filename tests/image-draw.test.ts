@@ -1,0 +1,119 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./account";
+import { startLastingGateway } from "./lasting-gateway";
+import { type Program, startProgram } from "./rig";
+
+let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
+let program: Program;
+let page: Page;
+
+const BLUE = { r: 40, g: 80, b: 200 };
+const PROJECT = "画";
+
+beforeAll(async () => {
+  gateway = await startLastingGateway();
+  program = await startProgram(gateway.env);
+  page = await program.page();
+  await signIn(gateway, page);
+  mkdirSync(join(program.userData, "media"), { recursive: true });
+  const picture = sharp({ create: { width: 1200, height: 800, channels: 3, background: BLUE } });
+  await picture.png().toFile(join(program.userData, "media/blue.png"));
+  await page.evaluate((project) => {
+    window.replica!.registerProject(project);
+    window.replica!.openWorkspace(project);
+    window.canvasDemo!.addNode("image", { title: "蓝", src: "kelvo-media://media/blue.png" });
+  }, PROJECT);
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
+  await page.evaluate(() => window.canvasDemo!.loadCatalog(true));
+});
+afterAll(async () => {
+  await program?.dispose();
+  gateway?.stop();
+});
+
+const nodes = (): Promise<any[]> => page.evaluate(() => window.canvasDemo!.getState().nodes);
+const paid = async (kind: string) => (await gateway.practice.paid())[kind] ?? 0;
+
+async function openTool(id: string) {
+  await page.evaluate(() => window.canvasDemo!.select([window.canvasDemo!.getState().nodes[0].id]));
+  if (!(await page.$(`.image-tool-bar [data-image-tool="${id}"]`))) await page.click("[data-toolbar-more]");
+  await page.click(`[data-image-tool="${id}"]`);
+  await page.waitForSelector(`[data-tool="${id}"]`);
+}
+
+async function draw(surface: string, from: [number, number], to: [number, number]) {
+  const { x, y, width, height } = (await (await page.$(surface))!.boundingBox())!;
+  await page.mouse.move(x + from[0] * width, y + from[1] * height);
+  await page.mouse.down();
+  await page.mouse.move(x + to[0] * width, y + to[1] * height, { steps: 6 });
+  await page.mouse.up();
+}
+
+/** The colour at a place of a picture, in fractions of it. */
+async function colourAt(src: string, x: number, y: number) {
+  const file = sharp(join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!)));
+  const { width, height } = await file.metadata();
+  const place = { left: Math.round(x * width), top: Math.round(y * height), width: 1, height: 1 };
+  const [r, g, b] = await file.extract(place).removeAlpha().raw().toBuffer();
+  return { r, g, b };
+}
+
+test("a box that is drawn over a picture stands in the same place on its copy", async () => {
+  await openTool("annotate");
+  await page.click('[data-annotate-tool="rectangle"]');
+  await draw("[data-annotate-surface]", [0.2, 0.3], [0.7, 0.8]);
+  await page.click("[data-tool-send]");
+  await expect.poll(async () => (await nodes()).length).toBe(2);
+  const [source, copy] = await nodes();
+  expect(copy).toMatchObject({ title: "蓝 标注", derivedFrom: source.id, derivedKind: "annotate" });
+  expect(await colourAt(copy.src, 0.2, 0.5)).toEqual({ r: 255, g: 59, b: 48 });
+  expect(await colourAt(copy.src, 0.45, 0.5)).toEqual(BLUE);
+  expect(await colourAt(source.src, 0.2, 0.5)).toEqual(BLUE);
+});
+
+test("what is painted over is white in the mask that goes with the picture", async () => {
+  await openTool("erase");
+  await draw("[data-erase-surface]", [0.4, 0.5], [0.6, 0.5]);
+  await page.click("[data-tool-send]");
+  const erased = async () => (await nodes()).find(({ derivedKind }) => derivedKind === "erase");
+  await expect.poll(async () => (await erased())?.status, { timeout: 30_000 }).toBe("ready");
+  const [picture, mask] = (await erased()).references;
+  expect(picture.src).toBe("kelvo-media://media/blue.png");
+  expect(await colourAt(mask.src, 0.5, 0.5)).toEqual({ r: 255, g: 255, b: 255 });
+  expect(await colourAt(mask.src, 0.05, 0.05)).toEqual({ r: 0, g: 0, b: 0 });
+  expect(await paid("image")).toBe(1);
+});
+
+test("layers that were looked for land on their picture, whatever is open by then", async () => {
+  await openTool("layer-decompose");
+  await page.click("[data-layer-scan]");
+  await page.keyboard.press("Escape");
+  const found = async () => (await nodes())[0].toolDraft["layer-decompose"].candidates.length;
+  await expect.poll(found, { timeout: 30_000 }).toBeGreaterThan(0);
+  await openTool("layer-decompose");
+  expect(await page.$$eval("[data-layer-pick]", (all) => all.length)).toBe(await found());
+  expect(await paid("chat")).toBe(1);
+  await page.keyboard.press("Escape");
+});
+
+test("a photo comes to life although the program was killed meanwhile, and is paid for once", async () => {
+  await gateway.practice.hold(true);
+  await openTool("live");
+  await page.click("[data-tool-send]");
+  await expect.poll(() => paid("video"), { timeout: 30_000 }).toBe(1);
+  await expect.poll(async () => (await nodes()).at(-1).remoteTaskId).toBeTruthy();
+  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  await program.kill();
+  await gateway.practice.hold(false);
+  await program.restart();
+  page = await program.page();
+  await page.evaluate((project) => window.replica!.openWorkspace(project), PROJECT);
+  const live = async () => (await nodes())[0]?.live?.outputs.length;
+  await expect.poll(live, { timeout: 90_000, interval: 500 }).toBe(1);
+  expect((await nodes()).at(-1)).toMatchObject({ type: "video", hidden: true });
+  expect(await paid("video")).toBe(1);
+});
