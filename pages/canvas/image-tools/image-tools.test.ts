@@ -168,6 +168,8 @@ test("toolbar and panel stand where neither covers the other", () => {
   expect(toolbarPlace(node, bar, area, 60, [])).toMatchObject({ left: 150, top: 152 });
   const title = { left: 100, top: 150, width: 600, height: 38 };
   expect(toolbarPlace(node, bar, area, 60, [title]).top).toBe(410);
+  const panel = { left: 150, top: 410, width: 500, height: 150 };
+  expect(toolbarPlace(node, bar, area, 60, [panel, title]).top).toBe(102);
   const whole = { left: 0, top: 0, width: 800, height: 600 };
   expect(toolbarPlace(node, bar, area, 60, [whole]).isCovered).toBe(true);
   expect(panelPlace(node, { width: 500, height: 150 }, area, 60)).toEqual({ left: 100, top: 414 });

@@ -29,11 +29,12 @@ export function toolbarPlace(node: Frame, bar: Size, area: Size, topRoom: number
   const within = (top: number) => clamp(top, topRoom, area.height - bar.height - MARGIN);
   const above = node.top - bar.height - MARGIN;
   const below = node.top + node.height + 10;
-  const isFree = (top: number) => !taken.some((frame) => meets({ ...bar, left, top }, frame));
+  const isFree = (frames: Frame[]) => (top: number) =>
+    !frames.some((frame) => meets({ ...bar, left, top }, frame));
   const beside = taken.flatMap(({ top, height }) => [top - bar.height - MARGIN, top + height + MARGIN]);
-  const places = [above, below, node.top + MARGIN, ...beside];
+  const places = [above, below, ...beside, node.top + MARGIN];
   const whole = places.filter((top) => top === within(top));
-  const top = whole.find(isFree) ?? places.map(within).find(isFree);
+  const top = whole.find(isFree([node, ...taken])) ?? places.map(within).find(isFree(taken));
   return { left, top: top ?? within(above), isCovered: top === undefined };
 }
 

@@ -149,6 +149,11 @@ export function installToolPanel(canvas: Canvas) {
     if (!open || busy.has(keyOf(open))) return;
     const { tool, node, draft } = open;
     if (tool.panel.send?.isReady?.(node, draft) === false) return;
+    const refusal = canvas.toolRefusal(node, tool.id);
+    if (refusal) {
+      canvas.toast(refusal, "alert");
+      return;
+    }
     const key = keyOf(open);
     busy.add(key);
     renderImageToolPanel();

@@ -7,6 +7,8 @@ export interface ToolbarAction {
   icon: string;
   /** The kinds of node on whose toolbar it stands. */
   on: string[];
+  /** Its sign alone would not tell. */
+  isNamed?: boolean;
   /** It stands in the menu. */
   isHidden?: boolean;
   isReady?(node: CanvasNode): boolean;
@@ -20,7 +22,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
   const isLive = (node: CanvasNode) =>
     node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
   const views = (id: string, label: string, icon: string): ToolbarAction => ({
-    ...{ id, label, icon, on: ["panorama"], isReady: isLive },
+    ...{ id, label, icon, on: ["panorama"], isReady: isLive, isNamed: true },
     run: (node) => canvas.runPanoramaAction(node, id),
   });
 
@@ -44,7 +46,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
       on: ["image"],
       run: (node) => canvas.openImagePreview(node),
     },
-    { ...views("fullscreen", "全屏环视", "maximize"), isReady: undefined },
+    { ...views("fullscreen", "全屏环视", "maximize"), isReady: undefined, isNamed: false },
     {
       id: "regenerate",
       label: "重新生成",

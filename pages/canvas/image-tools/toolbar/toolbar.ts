@@ -4,7 +4,7 @@ import type { CanvasNode } from "../../core/types";
 import { follow } from "../follow";
 import { toolbarPlace } from "../place";
 import type { ImageTool } from "../tools";
-import { toolbarActions } from "./actions";
+import { type ToolbarAction, toolbarActions } from "./actions";
 import { installToolbarDrag } from "./drag";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
 
@@ -22,7 +22,9 @@ declare module "../../core/canvas" {
 export function installImageToolbar(canvas: Canvas) {
   const { state, hooks } = canvas;
   const toolbar = canvas.element("imageNodeToolbar");
-  const size = { width: 420, height: 40 };
+  let size = { width: 0, height: 0 };
+  /** The markup that is shown, and the room for which it was measured. */
+  let painted = "";
   const actions = toolbarActions(canvas);
 
   let stored: ToolbarLayout | undefined;
@@ -50,11 +52,9 @@ export function installImageToolbar(canvas: Canvas) {
   }
 
   function markup(node: CanvasNode): string {
-    const button = ({ id, label, icon: name }: (typeof actions)[number], disabled = false) =>
-      `<button type="button" class="icon-button small" data-key="${id}" data-toolbar-action="${id}" aria-label="${label}" title="${label}" ${disabled ? "disabled" : ""}>${icon(name)}</button>`;
-    const quick = actions
-      .filter((action) => action.on.includes(node.type) && !action.isHidden)
-      .map((action) => button(action, action.isReady && !action.isReady(node)));
+    const button = ({ id, label, icon: name, isNamed, isReady }: ToolbarAction) =>
+      `<button type="button" class="${isNamed ? "button quiet" : "icon-button"} small" data-key="${id}" data-toolbar-action="${id}" aria-label="${label}" title="${label}" ${isReady?.(node) === false ? "disabled" : ""}>${icon(name)}${isNamed ? label : ""}</button>`;
+    const quick = actions.filter(({ on, isHidden }) => on.includes(node.type) && !isHidden).map(button);
     if (node.type === "panorama") return quick.join("");
     const known = (ids: string[]) => ids.map((id) => canvas.imageTools.get(id)).filter((tool) => !!tool);
     const bar = known(layout().pinned).map((tool) => toolMarkup(tool, node, "bar"));
@@ -90,15 +90,17 @@ export function installImageToolbar(canvas: Canvas) {
       toolbar.hidden = true;
       return;
     }
-    follow(toolbar, markup(node));
-    toolbar.hidden = false;
-    toolbar.classList.remove("is-compact");
+    const next = markup(node);
     const room = canvas.pictureArea.width - 16;
-    toolbar.classList.toggle("is-compact", toolbar.scrollWidth > room);
-    Object.assign(size, {
-      width: toolbar.offsetWidth || size.width,
-      height: toolbar.offsetHeight || size.height,
-    });
+    const isSame = !toolbar.hidden && painted === `${room} ${next}`;
+    toolbar.hidden = false;
+    if (!isSame) {
+      painted = `${room} ${next}`;
+      follow(toolbar, next);
+      toolbar.classList.remove("is-compact");
+      toolbar.classList.toggle("is-compact", toolbar.offsetWidth > room);
+      size = { width: toolbar.offsetWidth, height: toolbar.offsetHeight };
+    }
     place();
   }
 
