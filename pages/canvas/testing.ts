@@ -4,8 +4,8 @@ import { afterAll } from "vitest";
 import { type Canvas, type CanvasModule, createCanvas } from "./core/canvas";
 import { coreModules } from "./modules";
 
-/** The page's timers end with the page, which is gone when a test file has run. */
-function endTimersWithPage() {
+/** A page's timers end with it: those of an earlier test would save its projects into the next one's. */
+function ownTimers() {
   const started: NodeJS.Timeout[] = [];
   for (const name of ["setTimeout", "setInterval"] as const) {
     const start = globalThis[name] as typeof setTimeout;
@@ -16,9 +16,11 @@ function endTimersWithPage() {
     };
     Object.assign(globalThis, { [name]: recorded });
   }
-  afterAll(() => started.forEach(clearTimeout));
+  const end = () => started.splice(0).forEach(clearTimeout);
+  afterAll(end);
+  return end;
 }
-endTimersWithPage();
+const endTimers = ownTimers();
 
 const pageMarkup = (name: string) => readFileSync(join(import.meta.dirname, "..", name), "utf8");
 
@@ -27,6 +29,7 @@ const pageMarkup = (name: string) => readFileSync(join(import.meta.dirname, ".."
  * `// @vitest-environment happy-dom`). `toasts` gathers what the user would read.
  */
 export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts: string[] } {
+  endTimers();
   document.body.innerHTML = ["canvas/markup.html", "conversation/pane.html"].map(pageMarkup).join("");
   const toasts: string[] = [];
   window.replica = { showToast: (message: string) => void toasts.push(message) } as never;

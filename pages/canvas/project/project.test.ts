@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { Canvas } from "../core/canvas";
 import { fakeProjects, testCanvas } from "../testing";
 
@@ -17,13 +17,6 @@ beforeEach(async () => {
   ({ canvas, toasts } = testCanvas());
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();
-});
-
-// The canvas of an earlier test would go on saving its projects into the next one's.
-const clocks = vi.spyOn(globalThis, "setInterval");
-afterEach(() => {
-  for (const { value } of clocks.mock.results) clearInterval(value);
-  clocks.mockClear();
 });
 
 test("every field that the user can change reaches the disk, the view alone does not", async () => {

@@ -53,13 +53,20 @@ test("whoever is not signed in reads the terms through the help menu, and comes 
   await vi.waitFor(() => expect(document.querySelector<HTMLElement>("#acctPane-about")!.hidden).toBe(false));
 });
 
-test("services that are not there block nobody and are not offered", async () => {
+test("a browser tab says what only the desktop can do, and services that fail block nobody", async () => {
+  const lines = () => [text("#updStateText"), text("#legalStatusText")];
+  await (await openPage()).openAccount("about");
+  expect(lines()).toEqual(["桌面版才能检查更新", "桌面版才能查看"]);
+  press("#updCheckBtn");
+  expect(toast()).toBe("桌面版才能检查更新");
+  press("#updAutoToggle");
+  expect(toast()).toBe("桌面版才能设置自动更新");
+
   const none = { status: missing, docs: missing, info: missing, onEvent: () => undefined };
   const replica = await openPage({ desktop: desktop({ legal: none, updater: none }) });
   await replica.refreshAccountSession();
-  await replica.openAccount();
-  const tabs = [...document.querySelectorAll<HTMLElement>("[data-acct-tab]")].filter((tab) => !tab.hidden);
-  expect(tabs.map((tab) => tab.dataset.acctTab)).toEqual(["overview", "points", "agent"]);
+  await replica.openAccount("about");
+  expect(lines()).toEqual(["正在读取更新状态…", "读取中…"]);
 });
 
 const info = (change: object): UpdateInfo => ({

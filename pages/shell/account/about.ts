@@ -42,7 +42,7 @@ export const aboutPaneMarkup = (): string => `<div class="about-product">
     <img src="/assets/kelvo-icon.svg" alt="" width="44" height="44" />
     <div><strong>Kelvo Design</strong><span>版本 <span id="aboutVersion">—</span><span id="aboutPlatform"></span></span></div>
   </div>
-  <section class="card account-card" id="updCard" aria-labelledby="updTitle">
+  <section class="card account-card" aria-labelledby="updTitle">
     <header><h3 id="updTitle">版本更新</h3><button class="button small" type="button" id="updCheckBtn">检查更新${icon("chevron-right")}</button></header>
     <p id="updStateText" role="status">正在读取更新状态…</p>
     <div class="progress" id="updProgress" role="progressbar" aria-label="下载进度" hidden><i id="updProgressBar"></i></div>
@@ -63,7 +63,7 @@ export const aboutPaneMarkup = (): string => `<div class="about-product">
       <p class="field-hint">默认使用 ${SITE_NAME}。若改用其他 CDN 或自建分发，请填写对应的 latest.json 地址。</p>
     </details>
   </section>
-  <section class="card account-card" id="legalCard" aria-labelledby="legalTitle">
+  <section class="card account-card" aria-labelledby="legalTitle">
     <header><h3 id="legalTitle">协议与隐私</h3><span class="badge" id="legalVersionTag"></span></header>
     <dl class="facts"><div><dt>协议状态</dt><dd id="legalStatusText">读取中…</dd></div></dl>
     <div class="link-row">
@@ -86,21 +86,22 @@ export function installAbout(shell: Shell): void {
     paintAbout();
   }
 
-  /** Neither service is there: the pane would show nothing. */
-  const aboutOffered = () => updateState !== null || shell.legalAnswers;
-
   function paintAbout(): void {
     const line = element("updStateText");
     if (!line) return;
-    element("acctTab-about")!.hidden = !aboutOffered();
-    element("updCard")!.hidden = !updateState;
-    element("legalCard")!.hidden = !shell.legalAnswers;
-    if (updateState) paintUpdates(updateState);
+    paintUpdates(updateState ?? {});
     line.textContent = updateStatusText(updateState);
     paintLegal();
   }
 
-  function paintUpdates({ status, progress, latest, kind, auto, ...info }: UpdateInfo): void {
+  function paintUpdates({
+    status = "idle",
+    progress,
+    latest,
+    kind,
+    auto,
+    ...info
+  }: Partial<UpdateInfo>): void {
     element("aboutVersion")!.textContent = info.currentVersion || "—";
     element("aboutPlatform")!.textContent = info.platform ? ` · ${info.platform}` : "";
     const percent = progress?.percent ?? 0;
@@ -123,7 +124,9 @@ export function installAbout(shell: Shell): void {
     const state = shell.legalState;
     const time = formatLegalTime(state?.acceptedAt ?? "");
     element("legalStatusText")!.textContent = !state
-      ? "读取中…"
+      ? window.kelvoDesktop?.legal
+        ? "读取中…"
+        : "桌面版才能查看"
       : state.accepted
         ? `已同意${time && ` · ${time}`}`
         : state.stale
@@ -134,6 +137,7 @@ export function installAbout(shell: Shell): void {
   }
 
   async function check(): Promise<void> {
+    if (!updaterBridge()) return shell.showToast("桌面版才能检查更新", "info");
     const button = element<HTMLButtonElement>("updCheckBtn")!;
     button.textContent = "检查中…";
     try {
@@ -170,15 +174,18 @@ export function installAbout(shell: Shell): void {
   }
 
   async function toggleAuto(): Promise<void> {
+    if (!updaterBridge()) return shell.showToast("桌面版才能设置自动更新", "info");
     const auto = updateState?.auto === false;
     if (await apply((bridge) => bridge.setAuto({ auto })))
       shell.showToast(auto ? "已开启自动更新" : "已关闭自动更新，之后只能手动检查");
   }
 
   async function saveFeed(): Promise<void> {
+    const bridge = updaterBridge();
+    if (!bridge) return;
     const feedUrl = element<HTMLInputElement>("updFeedInput")!.value.trim();
     try {
-      const reply = await updaterBridge()!.setFeed({ feedUrl });
+      const reply = await bridge.setFeed({ feedUrl });
       if (!reply.ok) throw new Error(reply.error);
       feedEdited = false;
       applyUpdateState(reply.data);
@@ -216,6 +223,6 @@ export function installAbout(shell: Shell): void {
     applyUpdateState(await bridge.info().catch(() => null));
   }
 
-  Object.assign(shell, { bindAboutActions, aboutOffered });
+  Object.assign(shell, { bindAboutActions });
   Object.assign(shell.replica, { initUpdater, applyUpdateState, paintAbout, updateStatusText });
 }

@@ -66,12 +66,7 @@ export function installAccountDialog(shell: Shell): void {
   let markTab: (tab: HTMLElement) => void = () => undefined;
   const accountPanelOpen = () => shell.modalRoot.querySelector(".modal.account") !== null;
 
-  const offered: Record<string, () => boolean> = {
-    overview: () => shell.accountSession.user !== null,
-    points: () => shell.accountSession.user !== null,
-    agent: () => true,
-    about: shell.aboutOffered,
-  };
+  const isOffered = (id: string) => FOR_EVERYBODY.includes(id) || shell.accountSession.user !== null;
 
   function markup(): string {
     const panes: Record<string, string> = {
@@ -81,7 +76,7 @@ export function installAccountDialog(shell: Shell): void {
       about: aboutPaneMarkup(),
     };
     const tab = ({ id, icon: name, label }: (typeof ACCOUNT_TABS)[number]) =>
-      `<button type="button" role="tab" id="acctTab-${id}" data-acct-tab="${id}" aria-controls="acctPane-${id}" aria-selected="${id === "overview"}"${offered[id]() ? "" : " hidden"}>${icon(name)}<span>${label}</span></button>`;
+      `<button type="button" role="tab" id="acctTab-${id}" data-acct-tab="${id}" aria-controls="acctPane-${id}" aria-selected="${id === "overview"}"${isOffered(id) ? "" : " hidden"}>${icon(name)}<span>${label}</span></button>`;
     const pane = ({ id }: { id: string }) =>
       `<div class="account-pane" role="tabpanel" id="acctPane-${id}" data-acct-pane="${id}" aria-labelledby="acctTab-${id}" hidden>${panes[id]}</div>`;
     return `<div class="account-side">
@@ -114,7 +109,7 @@ export function installAccountDialog(shell: Shell): void {
     shell.paintAccountHead();
     element("logoutButton")!.hidden = !shell.accountSession.user;
     element("ptsWarn")!.hidden = !shell.keyMismatch;
-    for (const { id } of ACCOUNT_TABS) element(`acctTab-${id}`)!.hidden = !offered[id]();
+    for (const { id } of ACCOUNT_TABS) element(`acctTab-${id}`)!.hidden = !isOffered(id);
   }
 
   function sessionExpired(): void {

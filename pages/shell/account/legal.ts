@@ -38,7 +38,6 @@ export function installLegal(shell: Shell): void {
     if (legalDocsCache) return legalDocsCache;
     try {
       const reply = await legalBridge()!.docs();
-      shell.legalAnswers = true;
       if (reply.ok) legalDocsCache = reply.data;
     } catch {}
     return legalDocsCache;
@@ -111,7 +110,6 @@ export function installLegal(shell: Shell): void {
       .status()
       .catch(() => undefined);
     if (!reply?.ok) return;
-    shell.legalAnswers = true;
     shell.legalState = reply.data;
     shell.paintAbout();
     if (reply.data.accepted || legalGateShown) return;
@@ -119,6 +117,6 @@ export function installLegal(shell: Shell): void {
     openLegalConsent(reply.data);
   }
 
-  Object.assign(shell, { legalState: null, legalAnswers: false });
+  Object.assign(shell, { legalState: null });
   Object.assign(shell.replica, { openLegalDoc, openLegalConsent, initLegalConsent });
 }

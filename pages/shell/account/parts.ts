@@ -44,8 +44,5 @@ export interface AccountParts {
   bindAboutActions(): void;
   /** Null until the consent status was read. */
   legalState: LegalStatus | null;
-  /** Services that this build may lack; their screens are offered once they have answered. */
-  legalAnswers: boolean;
-  aboutOffered(): boolean;
   bindAccountAgentPane(): void;
 }
