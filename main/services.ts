@@ -56,6 +56,7 @@ import { createFolderTools } from "./stores/folder-tools";
 import { createGenerationLedger } from "./stores/generation-ledger";
 import { createKnowledgeBase } from "./stores/knowledge-base";
 import { createKnowledgeTools } from "./stores/knowledge-tools";
+import { createProjectMoves } from "./stores/project-moves";
 import { createProjectStore } from "./stores/project-store";
 import { createProjectTools } from "./stores/project-tools";
 import { createVideoTools } from "./video";
@@ -210,9 +211,11 @@ export function startServices(surroundings: Surroundings) {
   const projects = createProjectStore({ userData, accountOwner: account.getMcpOwnerKey, log });
   void projects.restore();
   host.lifecycle.onExit(projects.settled);
+  const projectMoves = createProjectMoves();
   life.work.unsaved = answerProjects(channels, projects, (from, to) => {
-    scheduler.projectMoved(from, to);
+    projectMoves.moved(from, to);
     agent.projectMoved(from, to);
+    scheduler.projectMoved(from, to);
   });
   const generations = createGenerationLedger({
     userData,
@@ -273,7 +276,7 @@ export function startServices(surroundings: Surroundings) {
   });
   answerKnowledge(channels, knowledge);
   const generation = createGenerationTools({
-    ...{ gateway, canvas, projects, generations, videoTools, userData, log },
+    ...{ gateway, canvas, projects, projectMoves, generations, videoTools, userData, log },
   });
   generation.resume();
   const commandRunner = createCommandRunner({ runtimes });
@@ -287,6 +290,7 @@ export function startServices(surroundings: Surroundings) {
     workspace,
     folders,
     projects,
+    projectMoves,
     knowledge,
     materials,
     sight,

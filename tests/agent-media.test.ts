@@ -107,6 +107,39 @@ test("a picture whose answer was lost is not bought again by itself", async () =
   expect(await paid("image")).toBe(before + 1);
 });
 
+test("a picture lands in the project that ordered it, though another one has its name by now", async () => {
+  await orderSlowly("旧名");
+  await page.evaluate(() => {
+    document.querySelector<HTMLElement>("[data-rename-project][aria-label$='旧名']")!.click();
+    document.querySelector<HTMLInputElement>(".modal input")!.value = "改了名";
+    document.querySelector<HTMLFormElement>(".modal form")!.requestSubmit();
+  });
+  await page.waitForFunction(() => window.canvasDemo!.getState().projectName === "改了名");
+  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  await open("旧名");
+  // Nobody is at work on this one.
+  await say("你好");
+  await expect.poll(() => saved("改了名"), { timeout: 15_000 }).toEqual([PICTURE]);
+  await shows("已回复");
+  expect(await nodes()).toEqual([]);
+});
+
+test("a window that is opened during a run does not take the run's picture from the first", async () => {
+  await orderSlowly("两个窗口");
+  const first = page;
+  page = await program.page();
+  await open("两个窗口");
+  const second = page;
+  page = first;
+  // The browser draws only the page in front.
+  await page.bringToFront();
+  await shows("做好了");
+  expect(await nodes()).toMatchObject([{ type: "image", status: "ready" }]);
+  // Nor does the first have to go on in a copy.
+  expect(await saved("两个窗口")).toEqual([PICTURE]);
+  await second.close();
+});
+
 test("a film is planned, approved at its price, sent and followed to its node", async () => {
   const before = await paid("video");
   await open("雨夜片");

@@ -41,6 +41,8 @@ export interface CanvasCallOptions {
   mutationKey?: string;
   mutationFingerprint?: string;
   timeoutMs?: number;
+  /** The page whose user has ordered this; another one is asked when it has gone. */
+  page?: Page;
 }
 
 /** A failure is an answer like any other. */
@@ -87,12 +89,16 @@ export function createCanvasBridge({
     request.resolve(answer);
   }
 
-  /** Of several pages the one where the user last came to the project, else the one that was opened last. */
-  function livePage(workspace: string): Page | undefined {
+  /**
+   * Of several pages the preferred one, else the one where the user last came to the project, else the one that was
+   * opened last.
+   */
+  function livePage(workspace: string, preferred?: Page): Page | undefined {
     const bound = typeof window === "function" ? window() : window;
     if (!bound || bound.closed) return undefined;
     const pages = bound.pages().filter((page) => !page.gone);
-    return pages.find((page) => page === workedOnIn.get(workspace)) ?? pages.at(-1);
+    const isOpen = (page?: Page) => !!page && pages.includes(page);
+    return [preferred, workedOnIn.get(workspace)].find(isOpen) ?? pages.at(-1);
   }
 
   function target({ workspace, workspaceId, ...options }: CanvasCallOptions): Partial<CanvasToolRequest> {
@@ -135,7 +141,7 @@ export function createCanvasBridge({
     ): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
       if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
-      const page = livePage(trimmed(options.workspace));
+      const page = livePage(trimmed(options.workspace), options.page);
       if (!page) return Promise.resolve(failure("画布窗口不可用"));
 
       sequence += 1;

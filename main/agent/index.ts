@@ -8,6 +8,7 @@ import type { Life } from "../shell/life";
 import type { MainWindow } from "../shell/main-window";
 import type { FolderStore } from "../stores/folder-store";
 import type { KnowledgeBase } from "../stores/knowledge-base";
+import type { ProjectMoves } from "../stores/project-moves";
 import type { ProjectStore } from "../stores/project-store";
 import type { CanvasBridge } from "./canvas-bridge";
 import { createDesk } from "./desk";
@@ -38,6 +39,7 @@ export interface AgentOptions extends Neighbours {
   workspace: WorkspaceManager;
   folders: Pick<FolderStore, "listFolders" | "readPromptContext">;
   projects: Pick<ProjectStore, "list" | "mayChange">;
+  projectMoves: ProjectMoves;
   knowledge: KnowledgeBase;
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl">;
@@ -67,6 +69,7 @@ export function registerAgentIpc(options: AgentOptions) {
     workspace,
     folders,
     projects,
+    projectMoves,
     knowledge,
     materials,
     sight,
@@ -106,6 +109,7 @@ export function registerAgentIpc(options: AgentOptions) {
     getKnowledgeBase: () => knowledge,
     listProjects: projects.list,
     mayChange: (projectName) => projects.mayChange({ projectName }),
+    projectMoves,
     imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
     folderContext,
     sheetFor: options.sheetFor,
@@ -120,6 +124,7 @@ export function registerAgentIpc(options: AgentOptions) {
     agent,
     runStore,
     workspace,
+    projectMoves,
     waits,
     skillPrompt: (skillId) => (skills ? readSkillPrompt(skillId, skills) : ""),
     codeAgentFor:
@@ -134,11 +139,11 @@ export function registerAgentIpc(options: AgentOptions) {
   });
 
   const { handle } = channels;
-  const missed = createMissedRuns({ runStore, isLive: runs.isLive });
+  const missed = createMissedRuns({ runStore, isLive: runs.isLive, projectMoves });
   handle(table.mirabo.runAgent, (request, page) => {
     const gone = new AbortController();
     page.onGone(() => gone.abort());
-    return missed.follow(runs.runTask(request, { signal: gone.signal }), {
+    return missed.follow(runs.runTask(request, { signal: gone.signal, page }), {
       workspace: request.workspace,
       // A page that is about to go may not save it any more.
       isGone: () => page.gone || life.ending() || mainWindow.get()?.leaving === true,
@@ -153,11 +158,7 @@ export function registerAgentIpc(options: AgentOptions) {
 
   return {
     ...runs,
-    /** A project has another name now, or none when it was deleted. */
-    projectMoved(from: string, to: string) {
-      if (to) runs.projectRenamed(from, to);
-      missed.projectMoved(from, to);
-    },
+    projectMoved: missed.projectMoved,
     registry,
     canvas,
     generation,

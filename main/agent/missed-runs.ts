@@ -1,10 +1,12 @@
 import type { AgentRefusal, AgentRunSummary } from "../../common/records/agent";
 import { asText } from "../../common/values";
+import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { Checkpoint, RunStore } from "./run/state";
 
 export interface MissedRunsOptions {
   runStore: RunStore;
   isLive(runId: string): boolean;
+  projectMoves?: ProjectMoves;
 }
 
 const broken = (steps: number) => `上次做到第 ${steps} 步时中断了，已完成的内容都还在，可以接着做。`;
@@ -51,8 +53,9 @@ function cutOff(record: Checkpoint): AgentRunSummary {
 }
 
 /** The ends of runs whose page had gone: they wait here, on the disk, until the project's conversation is back. */
-export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
-  const running = new Set<{ workspace: string; isGone(): boolean; kept: Promise<unknown> }>();
+export function createMissedRuns(options: MissedRunsOptions) {
+  const { runStore, isLive, projectMoves = createProjectMoves() } = options;
+  const running = new Set<{ project(): string; isGone(): boolean; kept: Promise<unknown> }>();
 
   function keep(ending: AgentRunSummary | AgentRefusal) {
     if (!("reply" in ending)) return;
@@ -74,23 +77,24 @@ export function createMissedRuns({ runStore, isLive }: MissedRunsOptions) {
       { workspace = "", isGone }: { workspace?: string; isGone(): boolean },
     ): Promise<Ending> {
       const kept = ended.then((ending) => isGone() && keep(ending));
-      const entry = { workspace, isGone, kept };
+      const entry = { project: projectMoves.follow(workspace), isGone, kept };
       running.add(entry);
       await kept.finally(() => running.delete(entry));
       return ended;
     },
 
-    /** What waits for a project goes with it to its new name; without one nobody is told. */
+    /** What can still be told or continued goes with its project; of a deleted one nothing is left. */
     projectMoved(from: string, to: string) {
-      for (const run of running) if (run.workspace === from) run.workspace = to;
       for (const record of runStore.list()) {
-        if (record.workspace === from) runStore.save(record.runId, { ...record, workspace: to });
+        if (record.workspace !== from) continue;
+        if (to) runStore.save(record.runId, { ...record, workspace: to });
+        else runStore.drop(record.runId);
       }
     },
 
     /** Each is told once; one that is still ending is waited for. */
     async take(workspace: string): Promise<AgentRunSummary[]> {
-      const ending = [...running].filter((run) => run.workspace === workspace && run.isGone());
+      const ending = [...running].filter((run) => run.project() === workspace && run.isGone());
       await Promise.all(ending.map(({ kept }) => kept));
       const missed = runStore
         .list()

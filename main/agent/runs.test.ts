@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AgentEvent } from "../../common/records/agent";
+import { createProjectMoves } from "../stores/project-moves";
 import { createMissedRuns } from "./missed-runs";
 import { done, paidTool, startAgent } from "./run/run-rig";
 import type { AgentRunInput } from "./run/state";
@@ -8,7 +9,7 @@ import { createAgentRuns } from "./runs";
 
 const refused = (stopReason: string) => ({ ok: false, stopReason });
 
-function desk(rig = startAgent()) {
+function desk(rig = startAgent(), projectMoves = createProjectMoves()) {
   const events: AgentEvent[] = [];
   const emit = (event: AgentEvent) => void events.push(event);
   const log = () => undefined;
@@ -27,6 +28,7 @@ function desk(rig = startAgent()) {
       resolve: (root) =>
         root === "/ours" ? { ok: true, root } : { ok: false, error: `工作区未授权：${root}` },
     },
+    projectMoves,
     waits: createWaits({ emit, desk: quiet, log }),
     skillPrompt: (skillId) => skillId && `技能 ${skillId}`,
     emit,
@@ -125,7 +127,7 @@ test("what a run said while its page was gone is told once when the project is b
   const looks = { tool: "canvas_list_nodes", args: {} };
   say([looks, { reply: "写好了" }]);
   const isGone = () => true;
-  await missed.follow(runs.runTask({ runId: "a", workspace: "一号" }), { isGone });
+  await missed.follow(runs.runTask({ runId: "a", workspace: "旧名" }), { isGone });
 
   const gone = new AbortController();
   say([
@@ -135,12 +137,13 @@ test("what a run said while its page was gone is told once when the project is b
       return looks;
     },
   ]);
-  await missed.follow(runs.runTask({ runId: "b", workspace: "一号" }, { signal: gone.signal }), { isGone });
+  await missed.follow(runs.runTask({ runId: "b", workspace: "旧名" }, { signal: gone.signal }), { isGone });
   // As a program that ended at once leaves it.
   runStore.save("c", { ...runStore.load("b")!, ending: undefined, stopReason: "interrupted", steps: 3 });
   runStore.save("d", { ...runStore.load("c")!, unattended: true });
 
-  expect(await missed.take("二号")).toEqual([]);
+  missed.projectMoved("旧名", "一号");
+  expect(await missed.take("旧名")).toEqual([]);
   expect(await missed.take("一号")).toMatchObject([
     { runId: "a", reply: "写好了", resumable: false },
     { runId: "b", stopReason: "cancelled", resumable: true },
@@ -153,11 +156,12 @@ test("what a run said while its page was gone is told once when the project is b
 });
 
 test("a run goes with its project to the new name, and the old name is free", async () => {
-  const { runs, say, runStore } = desk();
-  const missed = createMissedRuns({ runStore, isLive: runs.isLive });
+  const projectMoves = createProjectMoves();
+  const { runs, say, runStore } = desk(startAgent({ services: { projectMoves } }), projectMoves);
+  const missed = createMissedRuns({ runStore, isLive: runs.isLive, projectMoves });
   const looks = { tool: "canvas_list_nodes", args: {} };
   const rename = () => {
-    runs.projectRenamed("一号", "二号");
+    projectMoves.moved("一号", "二号");
     missed.projectMoved("一号", "二号");
     return looks;
   };

@@ -6,6 +6,8 @@ import type {
   ChannelContext,
 } from "../../common/records/agent";
 import { trimmedText } from "../../common/values";
+import type { Page } from "../channels";
+import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { Agent, Checkpoint, RunStore } from "./run/state";
 import { reasonOf } from "./run/texts";
 import type { Waits } from "./run/waits";
@@ -14,6 +16,8 @@ import type { WorkspaceManager } from "./workspace-guard";
 
 /** What callers inside the main process may add to a request. */
 export interface AgentRunOverrides {
+  /** Where the user sits who has ordered the run. */
+  page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
   /** The page does not hear of this run. */
@@ -31,7 +35,8 @@ export interface AgentRunOverrides {
 
 interface LiveRun extends Pick<AgentRunOverrides, "suppressGlobalEmit" | "onEvent"> {
   controller: AbortController;
-  workspace: string;
+  /** What its project is called now. */
+  project(): string;
   unattended: boolean;
   ended: Promise<unknown>;
 }
@@ -40,6 +45,7 @@ export interface AgentRunsOptions {
   agent: Agent;
   runStore: RunStore;
   workspace: Pick<WorkspaceManager, "resolve">;
+  projectMoves?: ProjectMoves;
   waits: Waits;
   skillPrompt(skillId: string): string;
   /** The sub-agent for a run that has a folder. */
@@ -59,12 +65,13 @@ const refuse = (stopReason: AgentRefusal["stopReason"], error: string): AgentRef
 /** The one door through which runs start: one at a time in each project. */
 export function createAgentRuns(options: AgentRunsOptions) {
   const { agent, runStore, workspace: folders, waits, skillPrompt, codeAgentFor, emit, log } = options;
+  const { projectMoves = createProjectMoves() } = options;
   const live = new Map<string, LiveRun>();
 
   const isBusy = (runId: string, workspace: string, unattended: boolean) =>
     live.has(runId) ||
     [...live.values()].some((other) =>
-      workspace ? other.workspace === workspace : !other.workspace && !other.unattended && !unattended,
+      workspace ? other.project() === workspace : !other.project() && !other.unattended && !unattended,
     );
 
   /** Also to the page, unless the run keeps to itself. */
@@ -106,7 +113,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
     const controller = new AbortController();
     let end = () => {};
     const ended = new Promise<void>((resolve) => (end = resolve));
-    live.set(runId, { ...overrides, controller, workspace, unattended, ended });
+    const project = projectMoves.follow(workspace);
+    live.set(runId, { ...overrides, controller, project, unattended, ended });
     const leave = () => void cancelRun(runId);
     overrides.signal?.addEventListener("abort", leave);
     try {
@@ -173,12 +181,6 @@ export function createAgentRuns(options: AgentRunsOptions) {
     rejectAll() {
       for (const { controller } of live.values()) controller.abort();
       waits.release();
-    },
-
-    /** The old name may be another project's now, with runs of its own. */
-    projectRenamed(from: string, to: string) {
-      for (const run of live.values()) if (run.workspace === from) run.workspace = to;
-      agent.projectRenamed(from, to);
     },
 
     isLive: (runId: string) => live.has(runId),

@@ -31,6 +31,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     const purchase = buy({
       order: wish.order,
       workspace,
+      canvas,
       request: () => request(wish, { ...context, attempts: ATTEMPTS }),
       answer: (generated, ids) => resultOf(wish, generated, ids),
     });

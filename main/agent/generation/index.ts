@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
+import type { ProjectMoves } from "../../stores/project-moves";
 import type { ProjectStore } from "../../stores/project-store";
 import type { VideoTools } from "../../video";
 import type { CanvasBridge } from "../canvas-bridge";
@@ -17,6 +18,7 @@ export interface GenerationOptions {
   gateway: Gateway;
   canvas: Pick<CanvasBridge, "call">;
   projects: Pick<ProjectStore, "list">;
+  projectMoves: ProjectMoves;
   generations: GenerationLedger;
   videoTools: Pick<VideoTools, "extractDialogueVoices" | "stitchImageGrid">;
   userData: string;

@@ -4,6 +4,7 @@ import type { InflightNode } from "../../../common/records/generation-jobs";
 import { isRecord } from "../../../common/values";
 import type { Gateway } from "../../gateway";
 import { readJson, writeFileAtomic } from "../../shell/json-files";
+import { createProjectMoves, type ProjectMoves } from "../../stores/project-moves";
 import type { ProjectStore } from "../../stores/project-store";
 import { reasonOf } from "../run/texts";
 import type { RunCanvas } from "../types";
@@ -30,6 +31,7 @@ export interface PaidPicturesOptions {
   file: string;
   canvas: RunCanvas;
   projects: Pick<ProjectStore, "list">;
+  projectMoves?: ProjectMoves;
   gateway: Pick<Gateway, "recoverImageDownload">;
   log(line: string): void;
   /** The pause before the next try. */
@@ -53,7 +55,7 @@ class Undeliverable extends Error {}
  * busy, a project that was renamed or a program that ended in between only delays them.
  */
 export function createPaidPictures(options: PaidPicturesOptions) {
-  const { file, canvas, projects, gateway, log } = options;
+  const { file, projects, projectMoves = createProjectMoves(), gateway, log } = options;
   const wait = options.wait ?? ((ms: number) => sleep(ms, undefined, { ref: false }));
   const stored = readJson(file);
   const parcels = new Set<Parcel>(
@@ -62,8 +64,8 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     ),
   );
 
-  /** Nodes whose pictures are being made. */
-  const expected = new Map<string, InflightNode>();
+  /** What is being bought at this moment. */
+  const expected = new Set<{ project(): string; nodeId?: string; at: number }>();
 
   function save() {
     try {
@@ -92,7 +94,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   }
 
   /** Whether a node still waits for its picture; it may have gone, or show something else by now. */
-  async function isWaiting(nodeId: string, src: string, workspace: string): Promise<boolean> {
+  async function isWaiting(canvas: RunCanvas, nodeId: string, src: string, workspace: string) {
     const read = async (tool: string, args: object) => {
       const { ok, data, error } = await canvas.call(tool, args, { workspace, timeoutMs: CANVAS_TIMEOUT });
       if (!ok || !data) throw new Error(error || "画布没有响应");
@@ -104,13 +106,13 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     return !node.src || node.src === src;
   }
 
-  async function deliver(parcel: Parcel): Promise<Delivery> {
+  async function deliver(parcel: Parcel, canvas: RunCanvas): Promise<Delivery> {
     parcel.generated ??= await fetchAgain(parcel.recoveryId!);
     const { id, order, generated, written, nodeId } = parcel;
     for (const node of nodesFor(order, generated).slice(written.length)) {
       const workspace = await currentName(parcel);
       const { status, src, path, credits } = node;
-      const waits = nodeId && written.length === 0 && (await isWaiting(nodeId, src, workspace));
+      const waits = nodeId && written.length === 0 && (await isWaiting(canvas, nodeId, src, workspace));
       const [tool, args] = waits
         ? ["canvas_patch_node", { id: nodeId, status, src, path, credits }]
         : ["canvas_write_node", node];
@@ -128,10 +130,10 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     return { ok: true, node_ids: written, generated };
   }
 
-  async function bring(parcel: Parcel): Promise<Delivery> {
+  async function bring(parcel: Parcel, canvas: RunCanvas): Promise<Delivery> {
     for (let delay = RETRY_MS; ; delay = Math.min(SLOWEST_RETRY_MS, delay * 1.5)) {
       try {
-        return await deliver(parcel);
+        return await deliver(parcel, canvas);
       } catch (error) {
         const reason = reasonOf(error);
         const isFinal = error instanceof Undeliverable || Date.now() - parcel.createdAt > KEEP_MS;
@@ -142,22 +144,25 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     }
   }
 
-  const follow = (parcel: Parcel) =>
-    bring(parcel).finally(() => {
+  const follow = (parcel: Parcel, canvas = options.canvas) =>
+    bring(parcel, canvas).finally(() => {
       parcels.delete(parcel);
       save();
     });
 
   return {
-    /** A node waits for a picture that is being bought, until the function that is answered is called. */
-    expect(nodeId: string, projectName: string): () => void {
-      expected.set(nodeId, { nodeId, projectName, at: Date.now() });
-      return () => void expected.delete(nodeId);
+    /** Pictures are being bought for a project, maybe for a node that waits, until `over` is called. */
+    expect(projectName: string, nodeId?: string) {
+      const one = { project: projectMoves.follow(projectName), nodeId, at: Date.now() };
+      expected.add(one);
+      return { project: one.project, over: () => void expected.delete(one) };
     },
 
     /** The nodes that will still get their pictures, whatever the page knows of it. */
     awaited: (): InflightNode[] => [
-      ...expected.values(),
+      ...[...expected].flatMap(({ project, nodeId, at }) =>
+        nodeId ? [{ nodeId, projectName: project(), at }] : [],
+      ),
       ...[...parcels].flatMap(({ nodeId, project, createdAt }) =>
         nodeId ? [{ nodeId, projectName: project, at: createdAt }] : [],
       ),
@@ -168,7 +173,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       order: PictureOrder,
       project: string,
       what: { generated: GeneratedImages } | { recoveryId: string },
-      nodeId?: string,
+      { nodeId, canvas }: { nodeId?: string; canvas?: RunCanvas } = {},
     ): Promise<Delivery> {
       const parcel: Parcel = {
         id: randomUUID(),
@@ -184,7 +189,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       save();
       const rows = project ? await rowsOf().catch(() => []) : [];
       parcel.projectId = rows.find(({ name }) => name === project)?.projectId;
-      return follow(parcel);
+      return follow(parcel, canvas);
     },
 
     /** Goes on with what an earlier start of the program left. */

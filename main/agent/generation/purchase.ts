@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { ToolResult } from "../types";
+import type { RunCanvas, ToolResult } from "../types";
 import { failed, underWay } from "./failures";
 import type { PaidPictures } from "./paid-pictures";
 import type { GeneratedImages, PictureOrder } from "./picture-nodes";
@@ -16,6 +16,8 @@ export interface PurchaseOptions {
 export interface Purchase {
   order: PictureOrder;
   workspace: string;
+  /** The way to the window in which it was ordered. */
+  canvas: RunCanvas;
   /** The node that waits for the picture; without one the pictures get nodes of their own. */
   nodeId?: string;
   request(): Promise<GeneratedImages>;
@@ -26,8 +28,8 @@ export interface Purchase {
 /** Buys pictures. Once the request has left nothing stops this: what is bought lands, whoever still waits for it. */
 export const createPurchases =
   ({ paidPictures, wait = sleep }: PurchaseOptions) =>
-  async ({ order, workspace, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
-    const arrived = nodeId ? paidPictures.expect(nodeId, workspace) : () => undefined;
+  async ({ order, workspace, canvas, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
+    const expected = paidPictures.expect(workspace, nodeId);
     let delivery: ReturnType<PaidPictures["land"]>;
     try {
       const bought = await request().then(
@@ -38,11 +40,15 @@ export const createPurchases =
           throw error;
         },
       );
-      delivery = paidPictures.land(order, workspace, bought, nodeId);
+      const project = expected.project();
+      if (workspace && !project) {
+        return underWay(`项目「${workspace}」已被删除，图片留在媒体库`, { code: "UNDELIVERED" });
+      }
+      delivery = paidPictures.land(order, project, bought, { nodeId, canvas });
     } catch (error) {
       return failed(error, "生成失败");
     } finally {
-      arrived();
+      expected.over();
     }
     const landed = await Promise.race([delivery, wait(LANDING_MS).then(() => null)]);
     if (!landed) return underWay("图片已生成并计费，画布暂时没有响应；恢复后会自动放上画布，不要重新生成");

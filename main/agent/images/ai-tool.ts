@@ -86,6 +86,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
       const result = await buy({
         order,
         workspace,
+        canvas: context.canvas,
         nodeId,
         async request() {
           hand.tell(`正在执行「${name}」…`);

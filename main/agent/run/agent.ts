@@ -37,7 +37,6 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
   if (!services.registry) throw new Error("createAgent 需要 registry");
   if (!services.canvas) throw new Error("createAgent 需要 canvas bridge");
   const settings = { ...DEFAULTS, ...options };
-  const underWay = new Set<Run>();
 
   async function run(input: AgentRunInput): Promise<AgentRunSummary> {
     const run = createRun(services, settings, input);
@@ -45,7 +44,6 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
     const stop = () => void (state.cancelled = true);
     if (input.signal?.aborted) stop();
     input.signal?.addEventListener("abort", stop, { once: true });
-    underWay.add(run);
     try {
       run.emit({ type: "agent:start" });
       await open(run);
@@ -54,18 +52,10 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
     } finally {
-      underWay.delete(run);
       input.signal?.removeEventListener("abort", stop);
     }
   }
-  return {
-    run,
-    projectRenamed(from, to) {
-      for (const { context } of underWay) if (context.workspace === from) context.workspace = to;
-    },
-    settings,
-    DEFAULTS,
-  };
+  return { run, settings, DEFAULTS };
 }
 
 function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {

@@ -1,4 +1,5 @@
 import { asText } from "../../../common/values";
+import { createProjectMoves } from "../../stores/project-moves";
 import type { RunCanvas, ToolContext } from "../types";
 import type { Run } from "./state";
 
@@ -10,10 +11,18 @@ const audioModel = (chosen = "") => (chosen && !/^speech-/i.test(chosen) ? chose
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): ToolContext {
   const { input, services } = run;
+  const names = services.projectMoves ?? createProjectMoves();
+  let project = names.follow(input.workspace ?? "");
+  /** Tools note down the project's name when they begin; it may have another one before they end. */
+  const noted = new Map<string, () => string>();
   const canvas: RunCanvas = {
-    call(tool, args, options = {}) {
-      const named = options.workspace || options.workspaceId;
-      return services.canvas.call(tool, args, named ? options : { ...options, workspace: context.workspace });
+    async call(tool, args, options = {}) {
+      const asked = { page: input.page, ...options };
+      if (options.workspaceId) return services.canvas.call(tool, args, asked);
+      const given = options.workspace || context.workspace;
+      const workspace = noted.get(given)?.() ?? given;
+      if (given && !workspace) return { ok: false, error: `项目「${given}」已被删除` };
+      return services.canvas.call(tool, args, { ...asked, workspace });
     },
   };
   const context: ToolContext = {
@@ -30,10 +39,16 @@ export function createToolContext(run: Omit<Run, "context">): ToolContext {
     },
     log: services.log,
     unattended: input.unattended === true,
-    workspace: input.workspace ?? "",
+    get workspace() {
+      const name = project();
+      noted.set(name, project);
+      return name;
+    },
     setWorkspace(name) {
-      if (name !== context.workspace) run.auditedTable = null;
-      context.workspace = name;
+      if (name === project()) return;
+      run.auditedTable = null;
+      project = names.follow(name);
+      noted.set(name, project);
     },
     channelContext: input.channelContext ?? null,
     markMediaSent: input.markMediaSent ?? undefined,

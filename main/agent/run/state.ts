@@ -12,8 +12,10 @@ import type {
   SubtaskRecord,
   ToolCallRecord,
 } from "../../../common/records/agent";
+import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
 import type { KnowledgeBase } from "../../stores/knowledge-base";
+import type { ProjectMoves } from "../../stores/project-moves";
 import type {
   AgentGateway,
   AskConfirm,
@@ -91,6 +93,7 @@ export interface AgentServices {
   toolContext?: Record<string, any>;
   mediaDir?: string;
   getKnowledgeBase?: () => KnowledgeBase | null;
+  projectMoves?: ProjectMoves;
   listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;
   /** Whether the account that is signed in may save the project of that name. */
   mayChange?: (projectName: string) => Promise<boolean>;
@@ -136,6 +139,8 @@ export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
   onEvent?: ((event: AgentEvent) => void) | null;
   /** Only `onEvent` hears of this run. */
   suppressGlobalEmit?: boolean;
+  /** Where the user sits who has ordered the run. */
+  page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
   channelContext?: ChannelContext | null;
@@ -313,8 +318,6 @@ export type RestoreRun = (run: Run, checkpoint: Checkpoint) => void;
 
 export interface Agent {
   run(input: AgentRunInput): Promise<AgentRunSummary>;
-  /** Runs that work in the project go on there. */
-  projectRenamed(from: string, to: string): void;
   settings: AgentSettings;
   DEFAULTS: Readonly<AgentSettings>;
 }
