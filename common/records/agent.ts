@@ -270,6 +270,8 @@ export interface ConfirmRequest {
   credits: number | null;
   /** Each call is asked for: an approval says nothing about the next one. */
   each?: boolean;
+  /** The tool's last call may have been carried out and charged: nobody says yes to another one by habit. */
+  mayBePaid?: boolean;
 }
 
 export type ConfirmAnswer = boolean | { approve: true; args: Record<string, any> };

@@ -1,5 +1,5 @@
 import type { AgentRefusal, AgentRunSummary } from "../../common/records/agent";
-import { asText } from "../../common/values";
+import { asText, isRecord } from "../../common/values";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { Checkpoint, RunStore } from "./run/state";
 
@@ -9,7 +9,12 @@ export interface MissedRunsOptions {
   projectMoves?: ProjectMoves;
 }
 
-const broken = (steps: number) => `上次做到第 ${steps} 步时中断了，已完成的内容都还在，可以接着做。`;
+function broken(steps: number, unclear: unknown): string {
+  const paid = isRecord(unclear) ? Object.values(unclear) : [];
+  const head = `上次做到第 ${steps} 步时中断了，`;
+  if (paid.length === 0) return `${head}已完成的内容都还在，可以接着做。`;
+  return `${head}「${paid.join("」「")}」的结果未知，可能已经完成并计费。先看看画布，再决定要不要接着做。`;
+}
 
 /** What a run that the program's own end cut off can still tell. */
 function cutOff(record: Checkpoint): AgentRunSummary {
@@ -25,7 +30,7 @@ function cutOff(record: Checkpoint): AgentRunSummary {
   return {
     ok: true,
     runId,
-    reply: broken(steps),
+    reply: broken(steps, record.unclear),
     steps,
     credits: toolCredits,
     modelCredits,
@@ -60,13 +65,10 @@ export function createMissedRuns(options: MissedRunsOptions) {
   function keep(ending: AgentRunSummary | AgentRefusal) {
     if (!("reply" in ending)) return;
     const { runId, steps, workspace, stopReason } = ending;
+    const kept = runStore.load(runId);
     // The user stopped nothing: the page went away.
-    const reply = stopReason === "cancelled" ? broken(steps) : ending.reply;
-    const record = runStore.load(runId) ?? {
-      runId,
-      steps,
-      conversation: [{ role: "assistant", content: reply }],
-    };
+    const reply = stopReason === "cancelled" ? broken(steps, kept?.unclear) : ending.reply;
+    const record = kept ?? { runId, steps, conversation: [{ role: "assistant", content: reply }] };
     runStore.save(runId, { ...record, workspace, ending: { ...ending, reply } });
   }
 

@@ -139,7 +139,13 @@ test("what a run said while its page was gone is told once when the project is b
   ]);
   await missed.follow(runs.runTask({ runId: "b", workspace: "旧名" }, { signal: gone.signal }), { isGone });
   // As a program that ended at once leaves it.
-  runStore.save("c", { ...runStore.load("b")!, ending: undefined, stopReason: "interrupted", steps: 3 });
+  runStore.save("c", {
+    ...runStore.load("b")!,
+    ending: undefined,
+    stopReason: "interrupted",
+    steps: 3,
+    unclear: { paint: "画一张" },
+  });
   runStore.save("d", { ...runStore.load("c")!, unattended: true });
 
   missed.projectMoved("旧名", "一号");
@@ -147,7 +153,7 @@ test("what a run said while its page was gone is told once when the project is b
   expect(await missed.take("一号")).toMatchObject([
     { runId: "a", reply: "写好了", resumable: false },
     { runId: "b", stopReason: "cancelled", resumable: true },
-    { runId: "c", checkpointId: "c", reply: expect.stringContaining("第 3 步") },
+    { runId: "c", checkpointId: "c", reply: expect.stringMatching(/第 3 步.*「画一张」的结果未知/) },
   ]);
   expect(await missed.take("一号")).toEqual([]);
   say([{ reply: "接着做完了" }]);

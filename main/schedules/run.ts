@@ -139,7 +139,10 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         return (await options.askUser(task, request, answered)) && mayGoOn();
       }
       return (
-        task.confirmPolicy === "auto-budget" && request.credits !== null && options.onlyCosts(request.tool)
+        task.confirmPolicy === "auto-budget" &&
+        request.credits !== null &&
+        !request.mayBePaid &&
+        options.onlyCosts(request.tool)
       );
     };
 

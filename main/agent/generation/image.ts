@@ -31,7 +31,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     const purchase = buy({
       order: wish.order,
       workspace,
-      canvas,
+      canvas: context.canvas,
       request: () => request(wish, { ...context, attempts: ATTEMPTS }),
       answer: (generated, ids) => resultOf(wish, generated, ids),
     });

@@ -23,6 +23,9 @@ export interface PreparedCall {
 
 export const signatureOf = ({ name, args }: PreparedCall) => `${name}:${JSON.stringify(args)}`;
 
+const SENT_BEFORE =
+  "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户重新发一条消息。";
+
 function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
   const { registry } = run.services;
   if (!call.tool) {
@@ -40,6 +43,7 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   const times = (repeats.get(signature) ?? 0) + 1;
   repeats.set(signature, times);
   if (times > maxRepeatCalls) {
+    if (Object.hasOwn(run.state.unclear, call.name)) return SENT_BEFORE;
     return `同一工具同一参数已调用 ${maxRepeatCalls} 次，已停止重复执行。如果只是觉得"没读到内容"，先确认它是否已被「较早阶段文档已自动摘要省略」压缩——那说明内容已经用过，请直接继续任务，不要换 offset/limit 重读；只有确实需要另一份文件时才换 path。`;
   }
   return (
@@ -127,6 +131,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (wasApproved && !call.tool!.confirmEach) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;
+    const mayBePaid = Object.hasOwn(run.state.unclear, tool);
     const request = {
       id,
       runId: run.id,
@@ -137,11 +142,14 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       sideEffect,
       credits,
       ...(confirmEach && { each: true }),
+      ...(mayBePaid && { mayBePaid }),
     };
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
     const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
     const edited = isRecord(answer);
     call.approved = edited ? Boolean(answer.approve) : answer === true;
+    // Whoever has said yes to this knows of it.
+    if (call.approved) delete run.state.unclear[tool];
     if (!call.approved) call.error = "user_rejected";
     else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
   }

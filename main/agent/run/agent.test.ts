@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ConfirmRequest } from "../../../common/records/agent";
 import { done, paidTool, type Script, sentText, startAgent } from "./run-rig";
 
 const paint = { tool: "paint", args: { prompt: "雨中的猫" } };
@@ -123,7 +124,28 @@ test("a program that ended during a paid call does not buy it again", async () =
   const resumed = await rig.run([paint, { reply: "请你确认" }], { resume: left });
   expect(paid).toBe(1);
   expect(sentText(rig.requests.at(-2))).toContain("结果未知，可能已经提交并计费：paint");
+  expect(sentText(rig.requests.at(-1))).toContain("同样的请求已经发出过，结果未知");
   expect(resumed.toolCalls).toEqual([]);
+});
+
+test("after a paid call with an unknown outcome the user hears of it before the next, however that is worded", async () => {
+  const results = [{ ok: false, error: "断线", noRetrySameRequest: true }, done(), done()];
+  const { run } = startAgent({
+    tools: [paidTool(async () => results.shift()!, { needsConfirm: true })],
+  });
+  const asked: unknown[] = [];
+  const confirm = async ({ args, mayBePaid }: ConfirmRequest) => {
+    asked.push([args.prompt, mayBePaid ?? false]);
+    return true;
+  };
+  const prompts = ["猫", "一只猫", "狗"];
+  const calls = prompts.map((prompt) => ({ tool: "paint", args: { prompt } }));
+  await run([...calls, { reply: "好了" }], { confirm });
+  expect(asked).toEqual([
+    ["猫", false],
+    ["一只猫", true],
+    ["狗", false],
+  ]);
 });
 
 test("stopped during a paid call, its late result counts, and one without result is not repeated", async () => {

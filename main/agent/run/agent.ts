@@ -82,6 +82,7 @@ function createRun(services: AgentServices, settings: AgentSettings, input: Agen
       questions: [],
       subtasks: [],
       repeats: new Map(),
+      unclear: {},
       nudges: 0,
       invalid: 0,
       generatedMedia: [],

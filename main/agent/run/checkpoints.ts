@@ -47,6 +47,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     questions: state.questions.slice(-10),
     subtasks: state.subtasks.slice(-10),
     repeats: stagePause ? [] : [...state.repeats],
+    unclear: state.unclear,
     nudges: stagePause ? 0 : state.nudges,
     invalid: override.invalid ?? (stagePause ? 0 : state.invalid),
     ...(run.auditedTable && nextStage === 0 && { auditedTable: run.auditedTable }),
@@ -85,6 +86,7 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
   state.repeats = new Map(
     repeats.filter((entry): entry is [string, number] => Array.isArray(entry) && count(entry[1]) > 0),
   );
+  state.unclear = isRecord(checkpoint.unclear) ? { ...checkpoint.unclear } : {};
   state.nudges = count(checkpoint.nudges);
   state.invalid = count(checkpoint.invalid);
   run.userGoal = checkpoint.userGoal || run.userGoal;

@@ -161,6 +161,8 @@ export interface RunState {
   subtasks: SubtaskRecord[];
   /** Call signature → how often it was asked for. */
   repeats: Map<string, number>;
+  /** Tools that spend and whose last call has an unknown outcome, with their titles. */
+  unclear: Record<string, string>;
   /** Replies that were sent back because the work was not done. */
   nudges: number;
   invalid: number;

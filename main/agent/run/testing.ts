@@ -55,6 +55,7 @@ export function testRun(options: TestRunOptions = {}): Run & { events: AgentEven
       questions: [],
       subtasks: [],
       repeats: new Map(),
+      unclear: {},
       nudges: 0,
       invalid: 0,
       generatedMedia: [],

@@ -62,8 +62,12 @@ function watchPaidCalls(run: Run, order: Message) {
       if (paid.length === 0) return;
       for (const call of paid) counts.set(signatureOf(call), repeats.get(signatureOf(call)));
       names = paid.map(({ tool }) => tool).join("、");
+      const { unclear } = run.state;
+      const titles = paid.map(({ tool }) => [tool, run.services.registry.get(tool)!.title]);
+      run.state.unclear = { ...unclear, ...Object.fromEntries(titles) };
       block();
       saveCheckpoint(run, { conversation: [...run.conversation, order, note(names)] });
+      run.state.unclear = unclear;
       for (const [signature, count] of counts) repeats.set(signature, count ?? 1);
     },
     end(entries: BatchEntry[]) {
@@ -74,6 +78,7 @@ function watchPaidCalls(run: Run, order: Message) {
       if (!run.state.cancelled || stopped.length === 0) return;
       for (const { toolName, args } of stopped) {
         repeats.set(signatureOf({ tool: toolName, args }), run.settings.maxRepeatCalls);
+        run.state.unclear[toolName] = run.services.registry.get(toolName)!.title;
       }
       run.conversation.push(note(stopped.map(({ toolName }) => toolName).join("、")));
     },

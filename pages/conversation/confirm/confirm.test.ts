@@ -176,6 +176,8 @@ test("a tool is trusted until the page is loaded again, but a prompt is always s
     ["next", true],
   ]);
   expect(toasts).toEqual(["已按上次允许执行「提交视频」"]);
+  void shell.openToolConfirm(film({ id: "again", mayBePaid: true }));
+  expect(dialogText()).toContain("上一次「提交视频」的结果未知，可能已经完成并计费");
 });
 
 test("whoever is at work gets more time; a run that has ended asks for nothing", async () => {

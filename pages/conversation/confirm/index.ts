@@ -73,7 +73,7 @@ export function installToolConfirm(shell: Shell): void {
     const { id, runId, tool, onPauseChange } = request;
     const title = toolTitle(request);
     const editable = isPromptEditable(request);
-    if (agentTrust.has(tool) && !editable && !request.each) {
+    if (agentTrust.has(tool) && !editable && !request.each && !request.mayBePaid) {
       answer(request, true);
       shell.showToast(`已按上次允许执行「${title}」`);
       return Promise.resolve(true);

@@ -115,6 +115,9 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
+    (request.mayBePaid
+      ? `<p class="notice warning" id="toolConfirmPaid">上一次「${title}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。</p>`
+      : "") +
     // What only works outside has no price to speak of.
     (request.each && request.credits === null ? "" : facts(shell, request, editable)) +
     content +
