@@ -49,6 +49,24 @@ test("a queued message that cannot start is handed back", async () => {
   expect(runs).toHaveLength(2);
 });
 
+test("a queued message that cannot start while its user is elsewhere waits once", async () => {
+  const { replica, page, runs } = await openPane();
+  void replica.sendChatMessage!("一");
+  await settled();
+  await replica.sendChatMessage!("二");
+  await runs[0].end();
+  await frame();
+  await settled();
+  page.setProject("乙");
+  await runs[1].refuse("busy", "「甲」上一条指令还在执行，请稍候");
+  page.setProject("甲");
+  await settled();
+  await runs[2].end();
+  await frame();
+  await settled();
+  expect(runs.map(({ request }) => request.message)).toEqual(["一", "二", "二"]);
+});
+
 test("a stop that is not heeded can be pressed again; an old line stops nobody else", async () => {
   const { replica, page, cancelAgent, runs } = await openPane();
   void replica.sendChatMessage!("一");

@@ -90,8 +90,8 @@ export function installSend(shell: Shell): void {
     if (reason) setTimeout(() => shell.showToast(reason, "alert"));
     if (!project || options.resumeRunId) return;
     if (project !== shell.currentChatProject()) {
-      // The composer is another project's by now.
-      shell.ensureRunRecord(project).queued.unshift({ text, options });
+      // The composer is another project's by now. The queue takes its own messages back itself.
+      if (!options.fromQueue) shell.ensureRunRecord(project).queued.unshift({ text, options });
       return;
     }
     returnAttachments(options);
