@@ -102,10 +102,9 @@ test("a grid of views lands beside its panorama, also when another project is op
   const { width, height } = await sharp(file).metadata();
   expect(width).toBe(1286);
   const colour = async (left: number, top: number) => {
-    const { dominant } = await sharp(file)
-      .extract({ left: left + 200, top: top + 100, width: 200, height: 100 })
-      .stats();
-    return dominant.r > dominant.b ? "red" : "blue";
+    const area = { left: left + 200, top: top + 100, width: 1, height: 1 };
+    const [red, , blue] = await sharp(file).extract(area).raw().toBuffer();
+    return red > blue ? "red" : "blue";
   };
   // Clockwise is to the right; the cameras turn to the left.
   expect([await colour(646, 0), await colour(646, (height! + 6) / 2)]).toEqual(["red", "blue"]);

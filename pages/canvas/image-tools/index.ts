@@ -1,4 +1,6 @@
 import type { CanvasModule } from "../core/canvas";
+import { installAngleTool } from "./camera/angle-tool";
+import { installRelightTool } from "./camera/relight-tool";
 import { installChosenPicture } from "./chosen";
 import { installBeside } from "./derived/beside";
 import { installCropTool } from "./derived/crop";
@@ -12,6 +14,8 @@ import { layerTools } from "./layers";
 import { lookTools } from "./looks";
 import { installToolInput } from "./panel/input";
 import { installToolPanel } from "./panel/panel";
+import { installNineGridTool } from "./sheets/nine-grid";
+import { installSixViewTool } from "./sheets/six-view";
 import { installImageToolbar } from "./toolbar/toolbar";
 import { installImageToolTable } from "./tools";
 
@@ -32,4 +36,8 @@ export const imageToolModules: CanvasModule[] = [
   ...drawTools,
   ...layerTools,
   ...lookTools,
+  installAngleTool,
+  installRelightTool,
+  installSixViewTool,
+  installNineGridTool,
 ];

@@ -1,0 +1,164 @@
+import { NINE_REF_LIMIT, NINE_SCHEMES, NINE_STYLES } from "../../../../common/image-tools/nine-grid";
+import {
+  type NineGridDraft,
+  type NineReference,
+  nineGridPrompt,
+  nineGridRefs,
+  nineScheme,
+} from "../../../../common/image-tools/nine-grid-prompt";
+import { escapeHtml } from "../../../markup";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { options, ratioOption } from "../../generation/card/sheet";
+import type { ToolControl } from "../tools";
+import { field, isTier, SHEET_RATIOS, TIERS } from "./fields";
+import { installNineReferences } from "./nine-references";
+import { installShotWriter } from "./shot-writer";
+
+const CELLS = 9;
+const STORY_MAX = 300;
+const BEAT_MAX = 90;
+const OWN = "nine-ref-node";
+const SIZES: Record<string, [width: number, height: number]> = {
+  "9:16": [360, 640],
+  "16:9": [640, 360],
+  "1:1": [520, 520],
+};
+
+const asText = (value: unknown) => (typeof value === "string" ? value : "");
+
+/** The node's own picture comes along until the user takes it out; it is always the present one. */
+function refsOf(
+  stored: Partial<NineGridDraft> & { useReference?: boolean },
+  node: CanvasNode,
+): NineReference[] {
+  const name = node.title || "当前图";
+  const own = { id: OWN, name, src: node.src ?? "", role: "characterA", from: "node" as const };
+  const refs = Array.isArray(stored.refs) ? stored.refs : stored.useReference === false ? [] : [own];
+  return refs
+    .map((ref) =>
+      ref.from === "node" ? { ...ref, src: own.src, name: node.title || ref.name || name } : ref,
+    )
+    .filter(({ src }) => src)
+    .slice(0, NINE_REF_LIMIT);
+}
+
+export function normalizeNineGrid(stored: Partial<NineGridDraft>, node: CanvasNode): NineGridDraft {
+  const refs = refsOf(stored, node);
+  const styles = NINE_STYLES.filter(({ needsReference }) => refs.length > 0 || !needsReference);
+  const { scheme = "", ratio = "", tier = "", beats } = stored;
+  return {
+    refs,
+    scheme: Object.hasOwn(NINE_SCHEMES, scheme) ? scheme : "story",
+    style: (styles.find(({ id }) => id === stored.style) ?? styles[0]).id,
+    ratio: SHEET_RATIOS.includes(ratio) ? ratio : "16:9",
+    tier: isTier(tier) ? tier : "2k",
+    story: asText(stored.story),
+    frame: stored.frame ?? true,
+    beats: Array.isArray(beats) && beats.length === CELLS ? beats.map(asText) : Array(CELLS).fill(""),
+  };
+}
+
+/** Draws nine shots of one scene on one sheet. */
+export function installNineGridTool(canvas: Canvas) {
+  const references = installNineReferences(canvas);
+  const shots = installShotWriter(canvas);
+
+  const choose = (name: "scheme" | "style" | "ratio" | "tier"): ToolControl<NineGridDraft> => ({
+    on: "click",
+    control: `[data-nine-${name}]`,
+    run: ({ draft, value }) => void (draft[name] = value),
+  });
+
+  function cells(draft: NineGridDraft): string {
+    const usual = nineScheme(draft.scheme).beats;
+    return draft.beats
+      .map(
+        (beat, index) =>
+          `<label data-key="${index}"><span>${index + 1}</span><textarea class="input" data-nine-beat="${index}" rows="2" maxlength="${BEAT_MAX}" aria-label="第 ${index + 1} 格" placeholder="${escapeHtml(usual[index])}">${escapeHtml(beat)}</textarea></label>`,
+      )
+      .join("");
+  }
+
+  function body(node: CanvasNode, draft: NineGridDraft): string {
+    const schemes = Object.entries(NINE_SCHEMES).map(([value, { label, desc }]) => ({
+      value,
+      label,
+      title: desc,
+    }));
+    const styles = NINE_STYLES.filter(({ needsReference }) => draft.refs.length > 0 || !needsReference);
+    const written = draft.beats.filter((beat) => beat.trim()).length;
+    return (
+      references.markup(node, draft) +
+      `<label class="nine-story"><span>故事<small>${draft.story.length} / ${STORY_MAX}</small></span><textarea class="input" data-nine-story rows="3" maxlength="${STORY_MAX}" placeholder="例：婆婆嫌儿媳花钱大手大脚，儿媳说买的都是能用的，婆婆一气之下把茶水撒在桌上">${escapeHtml(draft.story)}</textarea></label>` +
+      field("分镜结构", options("分镜结构", "data-nine-scheme", draft.scheme, schemes)) +
+      field(
+        "画面风格",
+        options(
+          "画面风格",
+          "data-nine-style",
+          draft.style,
+          styles.map(({ id, label }) => ({ value: id, label })),
+        ),
+      ) +
+      field("画幅", options("画幅", "data-nine-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption))) +
+      field("清晰度", options("清晰度", "data-nine-tier", draft.tier, TIERS)) +
+      `<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.button(node)}</div>` +
+      `<div class="nine-cells">${cells(draft)}</div>` +
+      `<label class="nine-frame"><input type="checkbox" data-nine-frame ${draft.frame ? "checked" : ""} />格与格之间画细边框（要逐格用就关掉，否则细线会留在每一格里）</label>` +
+      '<p class="tool-hint">留空的格子用方案默认镜头；单格分辨率 = 整张 ÷ 3，嫌糊就把清晰度往上调。</p>'
+    );
+  }
+
+  canvas.imageTools.add({
+    id: "nine-grid",
+    label: "九宫格分镜",
+    desc: "一句故事变成九个连续镜头，排在一张图上",
+    icon: "grid",
+    place: "more",
+    order: 10,
+    isNew: true,
+    draft: normalizeNineGrid,
+    panel: {
+      wide: true,
+      body,
+      note(_, { scheme, ratio, refs }: NineGridDraft) {
+        const many = refs.length > 0 ? ` · 参考 ${refs.length}` : "";
+        return `${nineScheme(scheme).label} · ${ratio}${many}`;
+      },
+      send: { label: "生成九宫格分镜" },
+      controls: [
+        choose("scheme"),
+        choose("style"),
+        choose("ratio"),
+        choose("tier"),
+        { on: "input", control: "[data-nine-story]", run: ({ draft, value }) => void (draft.story = value) },
+        {
+          on: "input",
+          control: "[data-nine-beat]",
+          run: ({ draft, element, value }) => void (draft.beats[Number(element.dataset.nineBeat)] = value),
+        },
+        {
+          on: "change",
+          control: "[data-nine-frame]",
+          run: ({ draft, value }) => void (draft.frame = value === "true"),
+        },
+        ...references.controls,
+        shots.control,
+      ],
+    },
+    generation: {
+      prompt: (_, draft: NineGridDraft) => nineGridPrompt(draft),
+      missing(_, { story, beats, refs }: NineGridDraft) {
+        const isEmpty = ![story, ...beats].some((text) => text.trim()) && refs.length === 0;
+        return isEmpty ? "先写一句剧情，或加一张参考图，再生成九宫格" : undefined;
+      },
+      references: (_, draft: NineGridDraft) =>
+        nineGridRefs(draft).map(({ id, name, src }) => ({ id, name, src, kind: "image" })),
+      fields(_, { ratio, tier }: NineGridDraft) {
+        const [width, height] = SIZES[ratio];
+        return { imageRatio: ratio, imageTier: tier, width, height };
+      },
+    },
+  });
+}
