@@ -20,6 +20,8 @@ export interface NineGridDraft {
   frame: boolean;
   /** What the user wrote for each cell. */
   beats: string[];
+  /** What stood there before a model wrote them anew. */
+  earlier?: string[];
 }
 
 export const nineScheme = (id: string) =>

@@ -120,12 +120,13 @@ test("shots that a model writes reach their own node, whatever is open by then; 
   await vi.waitFor(() => expect(toasts).toContain("模型这次没给满九格，再点一次"));
   expect(canvas.toolDraft(source, "nine-grid").beats).toEqual(Array(9).fill(""));
 
+  canvas.toolDraft(source, "nine-grid").beats[4] = "茶洒了";
   await write();
   const shots = [..."一二三四五六七八九十"];
   answers[1]({ ok: true, data: { shots } });
   await vi.waitFor(() => expect(toasts).toContain("已按画面拆成九格"));
   canvas.openImageTool("nine-grid", canvas.nodeById(source.id));
   expect(panel.textContent).toContain("9 / 9 已写");
-  canvas.undo();
-  expect(canvas.toolDraft(canvas.nodeById(source.id)!, "nine-grid").beats[0]).toBe("");
+  press("[data-nine-earlier]");
+  expect(panel.textContent).toContain("1 / 9 已写");
 });

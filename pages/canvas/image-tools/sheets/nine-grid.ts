@@ -46,7 +46,8 @@ function refsOf(
 export function normalizeNineGrid(stored: Partial<NineGridDraft>, node: CanvasNode): NineGridDraft {
   const refs = refsOf(stored, node);
   const styles = NINE_STYLES.filter(({ needsReference }) => refs.length > 0 || !needsReference);
-  const { scheme = "", ratio = "", tier = "", beats } = stored;
+  const { scheme = "", ratio = "", tier = "", beats, earlier } = stored;
+  const isSheet = (texts: unknown): texts is string[] => Array.isArray(texts) && texts.length === CELLS;
   return {
     refs,
     scheme: Object.hasOwn(NINE_SCHEMES, scheme) ? scheme : "story",
@@ -55,7 +56,8 @@ export function normalizeNineGrid(stored: Partial<NineGridDraft>, node: CanvasNo
     tier: isTier(tier) ? tier : "2k",
     story: asText(stored.story),
     frame: stored.frame ?? true,
-    beats: Array.isArray(beats) && beats.length === CELLS ? beats.map(asText) : Array(CELLS).fill(""),
+    beats: isSheet(beats) ? beats.map(asText) : Array(CELLS).fill(""),
+    earlier: isSheet(earlier) ? earlier.map(asText) : undefined,
   };
 }
 
@@ -103,7 +105,7 @@ export function installNineGridTool(canvas: Canvas) {
       ) +
       field("画幅", options("画幅", "data-nine-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption))) +
       field("清晰度", options("清晰度", "data-nine-tier", draft.tier, TIERS)) +
-      `<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.button(node)}</div>` +
+      `<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.buttons(node, draft)}</div>` +
       `<div class="nine-cells">${cells(draft)}</div>` +
       `<label class="nine-frame"><input type="checkbox" data-nine-frame ${draft.frame ? "checked" : ""} />格与格之间画细边框（要逐格用就关掉，否则细线会留在每一格里）</label>` +
       '<p class="tool-hint">留空的格子用方案默认镜头；单格分辨率 = 整张 ÷ 3，嫌糊就把清晰度往上调。</p>'
@@ -144,7 +146,7 @@ export function installNineGridTool(canvas: Canvas) {
           run: ({ draft, value }) => void (draft.frame = value === "true"),
         },
         ...references.controls,
-        shots.control,
+        ...shots.controls,
       ],
     },
     generation: {

@@ -55,9 +55,9 @@ export function installShotWriter(canvas: Canvas) {
       await canvas.landIn(project, "image-tool", () => {
         const node = canvas.nodeById(id);
         if (!node) return;
-        // One step back brings the user's own words again.
-        canvas.pushHistory();
-        canvas.toolDraft<NineGridDraft>(node, "nine-grid").beats = beats.slice(0, CELLS);
+        const now = canvas.toolDraft<NineGridDraft>(node, "nine-grid");
+        if (now.beats.some((beat) => beat.trim())) now.earlier = now.beats;
+        now.beats = beats.slice(0, CELLS);
       });
       canvas.toast("已按画面拆成九格");
     } catch (error) {
@@ -68,16 +68,25 @@ export function installShotWriter(canvas: Canvas) {
     }
   }
 
-  const control: ToolControl<NineGridDraft> = {
-    on: "click",
-    control: "[data-nine-write]",
-    run: ({ node, draft }) => void write(node, draft),
-  };
+  const controls: ToolControl<NineGridDraft>[] = [
+    { on: "click", control: "[data-nine-write]", run: ({ node, draft }) => void write(node, draft) },
+    {
+      on: "click",
+      control: "[data-nine-earlier]",
+      run({ draft }) {
+        const { beats, earlier = beats } = draft;
+        Object.assign(draft, { beats: earlier, earlier: beats });
+      },
+    },
+  ];
   return {
-    control,
-    button({ id }: CanvasNode) {
+    controls,
+    buttons({ id }: CanvasNode, { earlier }: NineGridDraft) {
       const isWriting = writing.has(id);
-      return `<button type="button" class="button small" data-nine-write ${isWriting ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isWriting ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button>`;
+      const back = earlier
+        ? `<button type="button" class="button quiet small" data-nine-earlier>${icon("undo")}换回上一版</button>`
+        : "";
+      return `<div>${back}<button type="button" class="button small" data-nine-write ${isWriting ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isWriting ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button></div>`;
     },
   };
 }
