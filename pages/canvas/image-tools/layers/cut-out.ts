@@ -1,15 +1,7 @@
 import { cutOutOrder } from "../../../../common/image-tools/cutting-orders";
-import { type Canvas, extend } from "../../core/canvas";
+import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
-import { drawingSurface, loadNativeImage } from "../../images/pixels";
 import { maskingModels } from "../models";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** Whether a picture shows what lies behind it; soft edges alone do not count. */
-    imageHasAlpha(src: string): Promise<boolean>;
-  }
-}
 
 interface CutOutDraft {
   edge: string;
@@ -20,10 +12,6 @@ const EDGES = [
   { value: "soft", label: "柔边" },
   { value: "hard", label: "硬边" },
 ];
-
-const SAMPLE_WIDTH = 256;
-const SOLID = 250;
-const CLEAR_SHARE = 0.02;
 
 /** Leaves of a picture its subject alone. */
 export function installCutOutTool(canvas: Canvas) {
@@ -56,20 +44,6 @@ export function installCutOutTool(canvas: Canvas) {
         cutOutOrder({ isHard: edge === "hard", keepsShadow: shadow }),
       fields: () => ({ imageBackground: "transparent", expectTransparent: true }),
       models: maskingModels,
-    },
-  });
-
-  extend(canvas, {
-    async imageHasAlpha(src) {
-      const image = await loadNativeImage(canvas, src);
-      const width = Math.min(SAMPLE_WIDTH, image.naturalWidth);
-      const height = (width * image.naturalHeight) / Math.max(1, image.naturalWidth);
-      const { surface, context } = drawingSurface(width, height);
-      context.drawImage(image, 0, 0, surface.width, surface.height);
-      const { data } = context.getImageData(0, 0, surface.width, surface.height);
-      let clear = 0;
-      for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha] < SOLID) clear += 1;
-      return clear / (data.length / 4) > CLEAR_SHARE;
     },
   });
 }

@@ -88,7 +88,10 @@ export function installRealismTool(canvas: Canvas) {
       body,
       send: { label: "开始去AI味" },
       // Whoever comes back is asked again.
-      opened: (_, draft: RealismDraft) => void (draft.confirmRepeat = false),
+      opened(_, draft: RealismDraft) {
+        draft.confirmRepeat = false;
+        canvas.renderImageToolPanel();
+      },
       controls: [
         {
           on: "click",

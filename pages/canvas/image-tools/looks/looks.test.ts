@@ -1,0 +1,95 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { picture, startCanvas } from "../../generation/canvas.fixture";
+import { installGestures } from "../../gestures/gesture";
+import { toolModules } from "../../tools";
+import { imageToolModules } from "..";
+
+const SRC = "kelvo-media://media/hill.png";
+
+async function start(mirabo: Record<string, unknown> = {}, media: Record<string, unknown> = {}) {
+  const started = await startCanvas({ image: () => picture() });
+  const { canvas } = started;
+  for (const install of [installGestures, ...toolModules, ...imageToolModules]) install(canvas);
+  Object.assign(window.kelvoDesktop!.mirabo, mirabo);
+  Object.assign(window.kelvoDesktop!, { media });
+  const shape = { mediaWidth: 1600, mediaHeight: 1000, width: 350, height: 242 };
+  const add = (title: string) => canvas.addNode("image", { title, src: SRC, x: 0, y: 0, ...shape })!;
+  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+  return { ...started, add, press, panel: canvas.element("imageToolPanel") };
+}
+
+beforeEach(() => localStorage.clear());
+
+test("a film that could not be packed stays, and is packed later without being bought again", async () => {
+  const answers = [
+    { ok: false, error: { message: "磁盘满了" } },
+    { ok: true, data: { outputs: [{ name: "live.jpg", target: "google" }] } },
+  ];
+  const livePhoto = vi.fn(async () => answers.shift());
+  const { canvas, add, press, panel, sent, toasts } = await start({}, { livePhoto });
+  const still = add("山");
+  const film = canvas.addNode("video", {
+    ...{ src: "kelvo-media://media/film.mp4", status: "ready", prompt: "缓推" },
+    ...{ derivedKind: "live", derivedFor: still.id, liveOrder: { motion: "push-in", target: "google" } },
+    references: [{ id: "r", name: "山", src: SRC, kind: "image" }],
+  })!;
+  canvas.hooks.resultLanded.run(film);
+  await vi.waitFor(() => expect(toasts.at(-1)).toContain("磁盘满了"));
+  expect([film.hidden, still.live]).toEqual([undefined, undefined]);
+
+  canvas.openImageTool("live", still);
+  expect(panel.textContent).toContain("封装免费");
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(canvas.nodeById(film.id)?.hidden).toBe(true));
+  expect(canvas.nodeById(still.id)?.live).toMatchObject({ stillSrc: SRC, outputs: [{ name: "live.jpg" }] });
+  expect(sent).toEqual([]);
+});
+
+test("a prompt that was asked for lands on its picture, and is asked for once", async () => {
+  let answer = (_: unknown) => {};
+  const reversePrompt = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+  const { canvas, add, press, panel } = await start({ reversePrompt });
+  const [first, second] = [add("一"), add("二")];
+  canvas.openImageTool("prompt-view", first);
+  // Nothing is paid for before the user has seen that it costs something.
+  expect(reversePrompt).not.toHaveBeenCalled();
+  press("[data-prompt-reverse]");
+  await vi.waitFor(() => expect(reversePrompt).toHaveBeenCalled());
+  canvas.openImageTool("prompt-view", second);
+  expect(panel.querySelector(".spinner")).toBeNull();
+  canvas.openImageTool("prompt-view", first);
+  press("[data-prompt-reverse]");
+  answer({ ok: true, data: { prompt: "山".repeat(5000), model: "m", credits: 1 } });
+  await vi.waitFor(() => expect(canvas.nodeById(first.id)?.reversedPrompt).toHaveLength(4000));
+  expect(canvas.nodeById(second.id)?.reversedPrompt).toBeUndefined();
+  expect(reversePrompt).toHaveBeenCalledTimes(1);
+
+  // What was generated has its own words.
+  Object.assign(second, { prompt: "一片海" });
+  canvas.openImageTool("prompt-view", second);
+  expect(panel.textContent).toContain("一片海");
+  expect(panel.querySelector("[data-prompt-reverse]")).toBeNull();
+});
+
+test("a face is redrawn a second time only after the user has been warned", async () => {
+  const { canvas, add, press, sent } = await start();
+  const { id } = add("人");
+  const run = () => {
+    canvas.openImageTool("de-ai", canvas.nodeById(id));
+    press("[data-tool-send]");
+  };
+  const idle = () => expect(document.querySelector("[data-tool-send] .spinner")).toBeNull();
+  run();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await vi.waitFor(() => expect(canvas.state.nodes.at(-1)?.status).toBe("ready"));
+  run();
+  await vi.waitFor(idle);
+  // Whoever comes back later is warned anew.
+  canvas.closeImageToolPanel();
+  run();
+  await vi.waitFor(idle);
+  expect(sent).toHaveLength(1);
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+});
