@@ -257,6 +257,13 @@ test("unreadable replies are sent back twice, then the run stops and can go on w
   });
 });
 
+test("what failed is not told as done because something else succeeded", async () => {
+  const { run } = startAgent({ tools: [paidTool(async () => ({ ok: false, error: "额度不足" }))] });
+  const write = { tool: "canvas_write_node", args: { kind: "text", title: "文案", content: "新品上市" } };
+  const { reply } = await run([write, paint, { reply: "海报已生成，已放到画布。" }]);
+  expect(reply).toBe("海报已生成，已放到画布。\n\n（提示：最后一次「画一张」没有成功，请以画布为准。）");
+});
+
 test("what a model says it did and did not do", async () => {
   const prose = "已提交生成！视频任务已创建。";
   const cases: [message: string, script: Script, steps: number, reply: string][] = [

@@ -83,8 +83,18 @@ export function correction(run: Run, reply: string): string {
     : "";
 }
 
+/** Tools that spend and whose last call has surely made nothing, by their titles. */
+function madeInVain({ state }: Run): string[] {
+  const last = new Map(state.toolCalls.map((call) => [call.tool, call]));
+  return [...last.values()]
+    .filter(({ ok, sideEffect, credits }) => !ok && sideEffect === "cost" && credits === 0)
+    .map(({ title }) => title);
+}
+
 /** A model that insists on work it never did must not have the last word. */
 export function honest(run: Run, reply: string): string {
-  const boasts = ACTION_REQUEST.test(run.input.message) && CLAIMED_DONE.test(reply) && !madeAnything(run);
-  return boasts ? `${reply}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）` : reply;
+  if (!ACTION_REQUEST.test(run.input.message) || !CLAIMED_DONE.test(reply)) return reply;
+  if (!madeAnything(run)) return `${reply}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）`;
+  const failed = madeInVain(run).join("」「");
+  return failed ? `${reply}\n\n（提示：最后一次「${failed}」没有成功，请以画布为准。）` : reply;
 }
