@@ -163,7 +163,7 @@ interface Composer {
   acceptComposerGhost(input: HTMLTextAreaElement): boolean;
   /** Shows the conversation, and leaves the keyboard where it is. */
   openChatPane(): void;
-  /** The chat composer was emptied for another conversation. */
+  /** The chat composer holds another conversation's message now, or none. */
   resetChatComposerState(): void;
   /** What of the shown canvas a message can cite. */
   projectCitationAssets(): CitationAsset[];

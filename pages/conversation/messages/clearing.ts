@@ -34,9 +34,8 @@ export function installClearing(shell: Shell): void {
     delete state.chatSessions[projectName];
     if (projectName === shell.currentChatProject()) {
       shell.clearChatMentions();
+      (document.getElementById("chatInput") as HTMLTextAreaElement).value = "";
       shell.resetChatComposerState();
-      const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
-      if (input) input.value = "";
     }
     shell.syncChatBusyUi();
     shell.renderChatSession(projectName);

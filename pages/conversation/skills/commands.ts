@@ -117,7 +117,10 @@ export function installSkillCommands(shell: Shell): void {
     if (state.composerGhost?.inputId === "chatInput") state.composerGhost = null;
     if (state.skillScope === "chatInput") Object.assign(state, NO_SKILL);
     shell.renderComposerControls();
-    renderComposerFlair(byId("chatInput"));
+    const input = byId("chatInput")!;
+    // What was begun in the other conversation may name a skill.
+    if (skillCommandRanges(input.value).length > 0) followSkillCommand(input);
+    else renderComposerFlair(input);
   }
 
   Object.assign(shell, {

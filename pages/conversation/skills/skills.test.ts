@@ -117,6 +117,11 @@ test("a skill chosen beside the text stays while the text changes, until its chi
   expect(replica.state.skillId).toBe("abc");
   press("[data-clear-chat-skill]");
   expect([chip.hidden, replica.state.skillId]).toEqual([true, ""]);
+
+  // Back in a project where a message was begun.
+  document.querySelector<HTMLTextAreaElement>("#chatInput")!.value = "/abc 一句话";
+  replica.resetChatComposerState();
+  expect(replica.state.skillId).toBe("abc");
 });
 
 test("skills are found by tab, by word and by keyboard", async () => {
