@@ -1,5 +1,4 @@
 import { escapeHtml, icon } from "../../shell/markup";
-import { pageObject } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { SkillEntry } from "./catalogue";
 import { openCreateSkillModal } from "./create";
@@ -63,7 +62,7 @@ export function installSkillPicker(shell: Shell): void {
     `<div class="picker-head"><h2>Skill</h2><div class="search-field">${icon("search")}` +
     `<input class="input" type="search" id="skillPanelSearch" placeholder="搜索 Skill" aria-label="搜索 Skill" autocomplete="off" spellcheck="false" value="${escapeHtml(state.skillQuery)}" /></div></div>` +
     `${tabsMarkup()}<div class="picker-list" id="skillPanelList">${listMarkup()}</div>` +
-    `<div class="picker-foot">${pageObject("kelvoSkillsPage") ? `<button type="button" class="button small" data-skill-action="explore">${icon("search")}探索更多</button>` : "<span></span>"}` +
+    `<div class="picker-foot">${window.kelvoSkillsPage ? `<button type="button" class="button small" data-skill-action="explore">${icon("search")}探索更多</button>` : "<span></span>"}` +
     `<button type="button" class="button small primary" data-skill-action="create">${icon("plus")}创建</button></div>`;
 
   function focusSearch(): void {

@@ -1,4 +1,3 @@
-import { pageObject } from "../neighbours";
 import type { Shell } from "../shell";
 
 const UNLOCK_DOOR_CLICKS = 7;
@@ -58,7 +57,7 @@ export function installHiddenMode(shell: Shell): void {
     isNsfwUnlocked: () => state.nsfwUnlocked,
     setNsfwUnlocked(value: boolean) {
       state.nsfwUnlocked = Boolean(value);
-      pageObject("kelvoCharactersPage")?.syncSafety?.();
+      window.kelvoCharactersPage?.syncSafety();
     },
   });
 }

@@ -1,4 +1,4 @@
-import { canvas, pageObject } from "../neighbours";
+import { canvas } from "../neighbours";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
 
@@ -46,9 +46,9 @@ export function installNavigate(shell: Shell): void {
     }
 
     if (route === "home") document.getElementById("homePrompt")?.focus({ preventScroll: true });
-    if (route === "skills") pageObject("kelvoSkillsPage")?.show?.();
-    if (route === "characters") pageObject("kelvoCharactersPage")?.show?.();
-    if (route === "schedules") pageObject("kelvoSchedulesPage")?.show?.();
+    if (route === "skills") window.kelvoSkillsPage?.show();
+    if (route === "characters") window.kelvoCharactersPage?.show();
+    if (route === "schedules") window.kelvoSchedulesPage?.show();
     if (route === "projects") {
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
     }
