@@ -92,6 +92,15 @@ test("tools are dragged to where they are wanted, and are there after a reload",
   await page.click(".canvas-node .node-media img");
   await page.waitForSelector("#imageNodeToolbar:not([hidden])");
   expect(await bar()).toEqual(usual.slice(1));
+
+  await page.keyboard.press("t");
+  await page.keyboard.down("Alt");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.up("Alt");
+  expect((await bar()).slice(0, 2)).toEqual([usual[2], usual[1]]);
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(`#imageToolPanel[data-tool="${usual[1]}"]:not([hidden])`);
+  await page.keyboard.press("Escape");
 });
 
 test("a finished picture opens large on a double click", async () => {

@@ -2,7 +2,8 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL, CLONE_AUDIO_MODEL } from "./catalogue";
 import { currentModel } from "./catalogue-rules";
 import { longfilmQuote } from "./longfilm-quote";
 import { audioNarration, type NarrationBlock } from "./narration";
-import { quoteVideoCredits } from "./prices";
+import { quoteImageCredits, quoteVideoCredits } from "./prices";
+import { referenceImagesFor } from "./references";
 import type { GenerationRecord, Scene } from "./types";
 import { videoBillableSeconds, videoResolutionValue } from "./video-rules";
 
@@ -40,7 +41,8 @@ export function quotaLabelForNode(scene: Scene, node: GenerationRecord): string 
   const entry = currentModel(scene, node);
   if (node.type === "image") {
     const count = node.count || 1;
-    return withPoints(`${count} 张图片额度`, (entry?.pricing?.credits_per_image ?? 0) * count);
+    const points = quoteImageCredits(entry, count, referenceImagesFor(scene, node).length);
+    return withPoints(`${count} 张图片额度`, points ?? 0);
   }
   if (longfilmQuote(scene, node)) return "分段使用视频额度";
   const seconds = videoBillableSeconds(scene, node);

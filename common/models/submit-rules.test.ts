@@ -86,3 +86,13 @@ it.each<[GenerationRecord, string]>([
 ])("%o costs %s", (node, label) => {
   expect(quotaLabelForNode(sceneOf([]), { id: "n", ...node })).toBe(label);
 });
+
+it("quotes the pictures that a model charges for", () => {
+  const pricing = { credits_per_image: 2, included_ref_images: 1, extra_ref_credits: 0.5 };
+  const scene = sceneOf([], [], {
+    catalog: { image: [{ id: "m", displayName: "M", pricing }], video: [], audio: [] },
+  });
+  const references = ["a", "b", "c"].map((id) => ({ id, name: id, src: id, kind: "image" as const }));
+  const node = { id: "n", type: "image", modelId: "m", count: 2, references };
+  expect(quotaLabelForNode(scene, node)).toBe("2 张图片额度 · 约 6 点");
+});

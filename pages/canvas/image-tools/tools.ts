@@ -86,6 +86,8 @@ export interface ToolGeneration<Draft extends object = any> {
   fields?(node: CanvasNode, draft: Draft): Partial<CanvasNode>;
   /** The pictures that the model sees; without it the source alone. */
   references?(node: CanvasNode, draft: Draft): Reference[] | Promise<Reference[]>;
+  /** How many they are; one without it. Some models charge for them. */
+  pictures?(draft: Draft): number;
   /** Which of the image models can do it; all without it. */
   models?(all: CatalogEntry[]): CatalogEntry[];
   /** The model's id until the user picks another. */

@@ -52,7 +52,11 @@ export function installToolModels(canvas: Canvas) {
     toolPrice(tool, node, draft) {
       if (!tool.generation) return tool.price?.(node, draft) ?? "免费";
       const { id } = toolModel(tool, draft);
-      return canvas.quotaLabelForNode({ id: "", type: "image", modelId: id, count: 1 });
+      const pictures = Array.from({ length: tool.generation.pictures?.(draft) ?? 1 }, (_, place) =>
+        String(place),
+      );
+      const references = pictures.map((src) => ({ id: src, name: "", src, kind: "image" as const }));
+      return canvas.quotaLabelForNode({ id: "", type: "image", modelId: id, count: 1, references });
     },
   });
 }

@@ -125,6 +125,7 @@ export function installEraseTool(canvas: Canvas) {
       prompt: (_, { prompt }: EraseDraft) => eraseOrder(prompt.trim()),
       missing: (_, { strokes }: EraseDraft) => (strokes.length > 0 ? undefined : "先用画笔涂出要擦掉的区域"),
       references,
+      pictures: () => 2,
       models: maskingModels,
     },
   });

@@ -6,6 +6,7 @@ import { toolbarPlace } from "../place";
 import type { ImageTool } from "../tools";
 import { type ToolbarAction, toolbarActions } from "./actions";
 import { installToolbarDrag } from "./drag";
+import { installToolbarKeys } from "./keys";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
 
 declare module "../../core/canvas" {
@@ -42,7 +43,7 @@ export function installImageToolbar(canvas: Canvas) {
     const tooltip = refusal || `${tool.desc}${tool.approximate ? "（通用图生图近似）" : ""}`;
     const dot = tool.isNew && !layout().seen.includes(tool.id) ? '<i class="image-tool-dot"></i>' : "";
     const look = zone === "bar" ? "button quiet small" : "menu-item";
-    return `<button type="button" class="${look}" data-key="${tool.id}" data-image-tool="${tool.id}" title="${escapeHtml(tooltip)}" aria-pressed="${isOpen}" aria-disabled="${!!refusal}">${icon(tool.icon)}<span>${escapeHtml(tool.label)}</span>${dot}</button>`;
+    return `<button type="button" class="${look}" data-key="${tool.id}" data-image-tool="${tool.id}" title="${escapeHtml(tooltip)}" aria-label="${escapeHtml(tool.label)}" aria-pressed="${isOpen}" aria-disabled="${!!refusal}">${icon(tool.icon)}<span>${escapeHtml(tool.label)}</span>${dot}</button>`;
   }
 
   function menuMarkup(node: CanvasNode, tools: ImageTool[]): string {
@@ -87,7 +88,9 @@ export function installImageToolbar(canvas: Canvas) {
     const isModal = !!canvas.openTool()?.tool.panel.modal;
     if (!node || isModal) {
       state.imageToolbarMenu = "";
+      const hadKeyboard = toolbar.contains(document.activeElement);
       toolbar.hidden = true;
+      if (hadKeyboard) canvas.element("canvasViewport").focus({ preventScroll: true });
       return;
     }
     const next = markup(node);
@@ -136,44 +139,7 @@ export function installImageToolbar(canvas: Canvas) {
   });
   installToolbarDrag(canvas, () => setMenu("more"));
 
-  const buttons = () => [...toolbar.querySelectorAll<HTMLElement>("button:not(:disabled)")];
-  /** The arrows go along the toolbar; with Alt they take the tool with them, up and down into the menu and back. */
-  function arrow(event: KeyboardEvent, button: HTMLElement) {
-    const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
-    if (!step) return false;
-    const id = button.dataset.imageTool;
-    if (!event.altKey)
-      buttons()
-        .at((buttons().indexOf(button) + step) % buttons().length)
-        ?.focus();
-    else if (id) {
-      const zone = layout().pinned.includes(id) ? "bar" : "more";
-      const along = zone === "bar" ? ["ArrowLeft", "ArrowRight"] : ["ArrowUp", "ArrowDown"];
-      const at = layout()[zone === "bar" ? "pinned" : "more"].indexOf(id);
-      // Past a neighbour is a place further than the neighbour's own.
-      if (along.includes(event.key)) canvas.moveImageToolbarItem(id, zone, at + (step > 0 ? 2 : -1));
-      else canvas.moveImageToolbarItem(id, zone === "bar" ? "more" : "bar");
-      toolbar.querySelector<HTMLElement>(`[data-image-tool="${id}"], [data-toolbar-more]`)?.focus();
-    }
-    return true;
-  }
-  toolbar.addEventListener("keydown", (event) => {
-    const button = (event.target as Element).closest<HTMLElement>("button");
-    const isMenuLeft = event.key === "Escape" && !!state.imageToolbarMenu;
-    if (isMenuLeft) {
-      setMenu("");
-      toolbar.querySelector<HTMLElement>("[data-toolbar-more]")?.focus();
-    }
-    if (!isMenuLeft && !(button && arrow(event, button))) return;
-    event.preventDefault();
-    event.stopPropagation();
-  });
-  canvas.commands.add({
-    name: "picture-tools",
-    keys: ["T"],
-    when: () => !toolbar.hidden,
-    run: () => buttons()[0]?.focus(),
-  });
+  installToolbarKeys(canvas, () => setMenu(""));
 
   extend(canvas, {
     renderImageToolbar,
