@@ -60,6 +60,7 @@ import { createProjectMoves } from "./stores/project-moves";
 import { createProjectStore } from "./stores/project-store";
 import { createProjectTools } from "./stores/project-tools";
 import { createVideoTools } from "./video";
+import { registerVideoChannels } from "./video/channels";
 
 export interface Surroundings {
   host: Host;
@@ -189,7 +190,8 @@ export function startServices(surroundings: Surroundings) {
     extractDocumentText: documents.extractDocumentText,
   });
   const videoTools = createVideoTools({ folder: media, materials, ffmpeg, ...gateway });
-  registerMediaChannels(channels, mediaTools, videoTools);
+  registerMediaChannels(channels, mediaTools);
+  registerVideoChannels(channels, videoTools);
   const tikhub = linkService.status().keySource === "none" ? "off" : "on";
   log(
     `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,

@@ -1,10 +1,9 @@
 import { channels as table } from "../../common/channels";
 import type { MainChannels } from "../channels";
-import type { VideoTools } from "../video";
 import { answering } from "./errors";
 import type { MediaTools } from "./index";
 
-const { media, clipboard, doc, videoTools } = table;
+const { media, clipboard, doc } = table;
 
 /** The user thought better of it: neither a result nor a failure. */
 const orCancelled =
@@ -16,7 +15,7 @@ const orCancelled =
     return data === null ? { ok: false as const, canceled: true as const } : { ok: true as const, data };
   };
 
-export function registerMediaChannels({ handle }: MainChannels, tools: MediaTools, films: VideoTools) {
+export function registerMediaChannels({ handle }: MainChannels, tools: MediaTools) {
   handle(media.save, answering(tools.save));
   handle(media.pickFiles, answering(tools.pickFiles));
   handle(media.importFiles, answering(tools.importFiles));
@@ -27,10 +26,6 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
   handle(
     media.muxRefAudio,
     answering((request) => tools.muxReferenceAudio(request)),
-  );
-  handle(
-    videoTools.audio,
-    answering((request) => films.extractAudio(request)),
   );
   handle(media.probe, answering(tools.probe));
   handle(

@@ -110,13 +110,14 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     const hint = `可用 ${left.toFixed(1)} 秒，换一段长一点的`;
     need(left >= MIN_REFERENCE, "这个视频太短，取不出 2 秒以上的参考段", "TOO_SHORT", hint);
     const length = Math.min(wanted, left);
-    return saveTimed("whitemodel-ref", ".mp4", (file) => {
+    const clip = await saveTimed("whitemodel-ref", ".mp4", (file) => {
       const part = ["-ss", time(begin), "-t", time(length), ...from(source.file), "-map", "0:V:0"];
       return ffmpeg.convert([...part, "-vf", EVEN, ...H264, ...FAST_START, file], {
         seconds: length,
         ...work,
       });
     });
+    return { ...clip, sourceDurationSec: hundredths(source.seconds) };
   }
 
   return { extractFrame, extractAudio, sliceSegments, whiteModelRef };

@@ -3,6 +3,7 @@ import { type BenchOptions, createBench, hundredths } from "./bench";
 import { createCuts } from "./cuts";
 import { createEdits } from "./edits";
 import { createGrid } from "./grid";
+import { createSecondFrames } from "./second-frames";
 import { createScan } from "./shots";
 import { createTranscribe, type TranscribeAudio } from "./speech";
 import { createStitch } from "./stitch";
@@ -33,6 +34,7 @@ export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOpti
     },
     ...createCuts(bench),
     ...createEdits(bench),
+    extractSecondFrames: createSecondFrames(bench),
     stitchClips: createStitch(bench),
     scanShots: createScan(bench),
     transcribe,
