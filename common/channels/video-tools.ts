@@ -1,3 +1,4 @@
+import type { FilmCrop } from "../film-crop";
 import type { SavedMediaFile } from "../gateway";
 import { call, type Envelope, event } from "./define";
 
@@ -26,7 +27,6 @@ export interface VoiceClips {
   credits: number | null;
 }
 
-type Crop = { ratioW: number; ratioH: number; mode: "crop" | "pad"; anchor: string; shortSide: number };
 type Color = { brightness: number; contrast: number; saturation: number };
 type Watermark = { text: string; position: string; size: number; opacity: number };
 type Work<More, Made> = ReturnType<typeof call<FilmRequest & More, Envelope<Made>>>;
@@ -38,7 +38,7 @@ export const videoTools = {
   audio: work<{ quality?: "media" }, TimedFile>("audio"),
   frame: work<{ time: number }, SavedMediaFile & { time: number }>("frame"),
   secondFrames: work<{ intervalSec?: number }, FrameSheet>("second-frames"),
-  crop: work<Crop, FilmFile>("crop"),
+  crop: work<FilmCrop, FilmFile>("crop"),
   color: work<Color, FilmFile>("color"),
   watermark: work<Watermark, FilmFile>("watermark"),
   upscale: work<{ factor: number }, FilmFile>("upscale"),

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { cropSizes, type FilmCrop } from "../../common/film-crop";
 import { from, type Work } from "../media/ffmpeg";
 import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
 
@@ -27,39 +28,15 @@ const PLACES: Record<string, string> = {
 
 export const clamp = (value: unknown, low: number, high: number, usual: number) =>
   Math.min(high, Math.max(low, Number(value) || usual));
-const even = (value: number) => Math.max(2, Math.round(value / 2) * 2);
-
-export interface CropRequest {
-  url: string;
-  ratioW: number;
-  ratioH: number;
-  mode?: "crop" | "pad";
-  /** What stays: "top", "bottom-left" …; else the centre. */
-  anchor?: string;
-  /** 0 follows the source. */
-  shortSide?: number;
-}
+export type CropRequest = FilmCrop & { url: string };
 
 /** How a picture is brought to another shape. */
-export function cropPlan(
-  { width, height }: Pick<Source, "width" | "height">,
-  { ratioW, ratioH, mode, anchor = "", shortSide = 0 }: CropRequest,
-) {
-  const ratio = ratioW / ratioH;
+export function cropPlan(source: Pick<Source, "width" | "height">, request: CropRequest) {
+  const { width, height } = source;
+  const { mode, anchor = "" } = request;
   const place = (low: string, high: string, room: number) =>
     anchor.includes(low) ? 0 : anchor.includes(high) ? room : Math.floor(room / 2);
-  const isWider = width > height * ratio;
-  const floor = (side: number, most: number) => Math.min(most, Math.max(2, Math.floor(side / 2) * 2));
-  const cut = {
-    width: floor(isWider ? height * ratio : width, width),
-    height: floor(isWider ? height : width / ratio, height),
-  };
-  const followed = mode === "pad" ? Math.min(width, height) : Math.min(cut.width, cut.height);
-  const short = shortSide > 0 ? clamp(Math.round(shortSide), 64, 3840, 1080) : followed;
-  const size =
-    ratio >= 1
-      ? { width: even(short * ratio), height: even(short) }
-      : { width: even(short), height: even(short / ratio) };
+  const { cut, size } = cropSizes(source, request);
   const scale = `scale=${size.width}:${size.height}:flags=lanczos`;
   if (mode === "pad") {
     const side = (low: string, high: string, whole: string) =>

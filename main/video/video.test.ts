@@ -9,6 +9,7 @@ import { createMaterials } from "../media/material";
 import { runProgram } from "../shell/run-program";
 import { createVideoTools } from ".";
 import { type CropRequest, cropPlan } from "./edits";
+import { sheetPlan } from "./second-frames";
 import { pickSceneCuts, representativeTime, sceneReader } from "./shots";
 
 const root = mkdtempSync(join(tmpdir(), "kelvo-video-"));
@@ -161,6 +162,36 @@ describe("pieces of a film", () => {
     ]) {
       await expect(tools.extractAudio({ url })).rejects.toMatchObject({ code });
     }
+  });
+});
+
+describe("a sheet of one picture for each second", () => {
+  it("shows them in order, beside each other", async () => {
+    const sheet = await tools.extractSecondFrames({ url: at("two.mp4") });
+    expect(sheet).toMatchObject({ frames: 2, cols: 2, rows: 1, intervalSec: 1, width: 146, height: 76 });
+    const { data } = await sharp(sheet.filePath).raw().toBuffer({ resolveWithObject: true });
+    const colour = (x: number) => [...data.subarray((38 * 146 + x) * 3, (38 * 146 + x) * 3 + 3)];
+    const [white, red, blue] = [2, 38, 108].map((x) => colour(x).map((level) => Math.round(level / 255)));
+    expect([white, red, blue]).toEqual([
+      [1, 1, 1],
+      [1, 0, 0],
+      [0, 0, 1],
+    ]);
+  });
+
+  it.each([
+    [3, "1920x1080", 3, "3x1", "2184x416"],
+    [15, "1080x1920", 15, "5x3", "2056x2184"],
+    [600, "1920x1080", 300, "22x14", "3568x1292"],
+  ])("of %d seconds of %s holds %d", (seconds, source, frames, grid, sheet) => {
+    const [width, height] = source.split("x").map(Number);
+    const plan = sheetPlan({ seconds, width, height });
+    expect([plan.frames, `${plan.cols}x${plan.rows}`, `${plan.width}x${plan.height}`]).toEqual([
+      frames,
+      grid,
+      sheet,
+    ]);
+    expect(plan.stepAdjusted).toBe(seconds > 300);
   });
 });
 

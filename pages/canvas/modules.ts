@@ -49,6 +49,7 @@ import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
 import { subjectModules } from "./subjects";
 import { toolModules } from "./tools";
+import { videoToolModules } from "./video-tools";
 import { installAddMenu } from "./view/add-menu";
 import { installCulling } from "./view/culling";
 import { installFarView } from "./view/far-view";
@@ -115,6 +116,7 @@ export const modules: CanvasModule[] = [
   ...panoramaModules,
   ...toolModules,
   ...imageToolModules,
+  ...videoToolModules,
   installTableEditing,
   installClipboard,
   installAssets,

@@ -81,6 +81,15 @@ export function installDrawing(canvas: Canvas) {
     return hooks.body.ask(node) ?? kind.body(node);
   }
 
+  /** A part of its own: the film below it goes on playing while this is drawn anew. */
+  function workMarkup(node: CanvasNode): string {
+    const work = hooks.work.ask(node);
+    if (!work) return "";
+    const percent = Math.round((work.share ?? 0) * 100);
+    const told = percent > 0 ? ` ${percent}%` : "";
+    return `<div class="node-work" role="status">${icon("loader", "spinner")}<span>${escapeHtml(work.label)}${told}</span><i style="width:${percent}%"></i></div>`;
+  }
+
   function wholePlan(node: CanvasNode): ElementPlan {
     const kind = kinds.get(node.type);
     const look = kind.look?.(node) ?? {};
@@ -119,7 +128,7 @@ export function installDrawing(canvas: Canvas) {
             bodyMarkup(node),
             handle,
             resizeHandlesMarkup(node),
-            isRunning(node) ? canvas.generationWash(node).words : "",
+            isRunning(node) ? canvas.generationWash(node).words : workMarkup(node),
           ],
     };
   }

@@ -6,6 +6,14 @@ export interface Hook<Arguments extends unknown[] = []> {
   run(...given: Arguments): void;
 }
 
+/** Long work that holds a node: until it ends, or is stopped, the node takes no other. */
+export interface NodeWork {
+  label: string;
+  /** From 0 to 1; nothing while that cannot be told. */
+  share?: number;
+  stop?(): void;
+}
+
 /** Asks one after the other until one has an answer. */
 export interface Question<Arguments extends unknown[], Answer> {
   add(listener: (...given: Arguments) => Answer | undefined): void;
@@ -30,6 +38,10 @@ export interface Hooks {
   body: Question<[CanvasNode], string>;
   /** Markup over a node's picture or clip. */
   mediaBadge: Question<[CanvasNode], string>;
+  /** What holds a node, shown over it and on its toolbar. */
+  work: Question<[CanvasNode], NodeWork>;
+  /** A few words on a finished node's toolbar. */
+  toolbarNote: Question<[CanvasNode], string>;
   /** The bar that a planner puts under its group's header. */
   groupBar: Question<[CanvasNode], string>;
   /** Buttons of an error card in place of "重试". */
@@ -100,6 +112,8 @@ export const createHooks = (): Hooks => ({
   viewMoved: hook(),
   body: question(),
   mediaBadge: question(),
+  work: question(),
+  toolbarNote: question(),
   groupBar: question(),
   errorActions: question(),
   doublePress: question(),

@@ -2,10 +2,14 @@ import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { Frame, Size } from "./place";
 
+export type Medium = "image" | "panorama" | "film";
+
 declare module "../core/canvas" {
   interface Canvas {
-    /** The finished picture whose tools are at hand: the only selected node, if it shows one. */
-    selectedPicture(): CanvasNode | undefined;
+    /** The finished picture or film whose tools are at hand: the only selected node, if it shows one. */
+    selectedMedium(): CanvasNode | undefined;
+    /** Whose tools a node has. */
+    mediumOf(node: CanvasNode): Medium | undefined;
     /** Why a tool cannot be opened on a node; empty when it can. */
     toolRefusal(node: CanvasNode, toolId: string): string;
     /** The canvas area as it was last measured, and how much of its top the bars there need. */
@@ -20,9 +24,11 @@ export function installChosenPicture(canvas: Canvas) {
   const area = canvas.element("canvasArea");
   const pictureArea = { width: 0, height: 0, topRoom: 8 };
 
-  function showsPicture(node: CanvasNode | undefined): node is CanvasNode {
-    const isPicture = node?.type === "image" ? !canvas.isVideoSource(node) : node?.type === "panorama";
-    return isPicture && !!node?.src;
+  function mediumOf(node: CanvasNode): Medium | undefined {
+    if (!node.src) return undefined;
+    if (node.type === "panorama") return "panorama";
+    if (node.type !== "image" && node.type !== "video") return undefined;
+    return canvas.isVideoSource(node) ? "film" : "image";
   }
 
   function toolRefusal(node: CanvasNode, toolId: string): string {
@@ -30,14 +36,20 @@ export function installChosenPicture(canvas: Canvas) {
     if (!tool) return "未知工具";
     if (node.type === "panorama" && !tool.panorama) return "全景节点只支持查看、截图与基础编辑";
     if (node.status === "generating" || node.status === "queued") return "当前节点正在生成";
-    return showsPicture(node) ? "" : "需要一张可读的图片";
+    const isFilm = mediumOf(node) === "film";
+    if (tool.on === "film") {
+      if (!isFilm) return "需要一段可读的视频";
+      return canvas.hooks.work.ask(node) ? "这条视频还有任务在跑，等它结束再点" : "";
+    }
+    return mediumOf(node) && !isFilm ? "" : "需要一张可读的图片";
   }
 
   extend(canvas, {
-    selectedPicture() {
+    mediumOf,
+    selectedMedium() {
       const [id] = state.selected;
       const node = state.selected.size === 1 ? canvas.nodeById(id) : undefined;
-      return showsPicture(node) ? node : undefined;
+      return node && mediumOf(node) ? node : undefined;
     },
     toolRefusal,
     pictureArea,
@@ -53,7 +65,7 @@ export function installChosenPicture(canvas: Canvas) {
     const id =
       element.closest(".node-media") && element.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
     const node = canvas.nodeById(id);
-    if (node?.type !== "image" || !showsPicture(node)) return undefined;
+    if (!node || mediumOf(node) !== "image") return undefined;
     return { key: `picture ${id}`, open: () => canvas.openImagePreview(canvas.nodeById(node.id)) };
   });
   // Measured when it changes: to ask at every step of a pan would make the page lay everything out each time.
@@ -62,5 +74,6 @@ export function installChosenPicture(canvas: Canvas) {
     const { clientWidth: width, clientHeight: height } = area;
     Object.assign(pictureArea, { width, height, topRoom: offsetTop + offsetHeight + 8 });
     canvas.hooks.viewMoved.run();
+    canvas.renderImageToolbar();
   }).observe(area);
 }

@@ -3,7 +3,7 @@ import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Reference } from "../core/types";
 
 /**
- * A tool for finished pictures. It never changes its source: what it makes is a new node beside it. A new tool is one
+ * A tool for finished pictures or films. It never changes its source: what it makes is a new node beside it. A new tool is one
  * such record, which its module adds with `canvas.imageTools.add`.
  */
 export interface ImageTool<Draft extends object = any> {
@@ -18,13 +18,18 @@ export interface ImageTool<Draft extends object = any> {
   order: number;
   /** Carries a dot until it has been opened once. */
   isNew?: boolean;
+  /** Works on films; without it on pictures. */
+  on?: "film";
+  /** Whatever it needs may be missing here; then nobody sees it. */
+  isOffered?(): boolean;
   /** Works on panoramas too. */
   panorama?: boolean;
   /** A general model stands in for one that is made for this. */
   approximate?: boolean;
   /** The settings that count: what is stored on the node, with whatever is missing or wrong replaced. */
   draft?(stored: Partial<Draft>, node: CanvasNode): Draft;
-  panel: ToolPanel<Draft>;
+  /** Without one its button does the work at once. */
+  panel?: ToolPanel<Draft>;
   /** For tools that have a model make a picture. The send button starts it. */
   generation?: ToolGeneration<Draft>;
   /** The send button's work where it is anything else. A failure is shown to the user. */
@@ -103,8 +108,8 @@ declare module "../core/canvas" {
     readonly imageTools: {
       add(...tools: ImageTool[]): void;
       get(id: string): ImageTool | undefined;
-      /** In the order of the toolbar as it comes. */
-      all(): ImageTool[];
+      /** Those of pictures, or of films, in the order of the toolbar as it comes. */
+      all(on?: "film"): ImageTool[];
     };
     /** A tool's settings on a node; they are saved with it. Change the record, then call `canvas.toolDraftChanged()`. */
     toolDraft<Draft extends object = any>(node: CanvasNode, toolId: string): Draft;
@@ -123,13 +128,17 @@ export function installImageToolTable(canvas: Canvas) {
         for (const tool of more) tools.set(tool.id, tool);
       },
       get: (id) => tools.get(id),
-      all: () => [...tools.values()].sort((a, b) => rank(a) - rank(b)),
+      all: (on) =>
+        [...tools.values()]
+          .filter((tool) => tool.on === on && tool.isOffered?.() !== false)
+          .sort((a, b) => rank(a) - rank(b)),
     },
     toolDraft<Draft extends object>(node: CanvasNode, toolId: string) {
-      if (typeof node.toolDraft !== "object" || !node.toolDraft) node.toolDraft = {};
-      const known = node.toolDraft[toolId];
+      const field = tools.get(toolId)?.on === "film" ? "videoDraft" : "toolDraft";
+      if (typeof node[field] !== "object" || !node[field]) node[field] = {};
+      const known = node[field][toolId];
       const stored = typeof known === "object" && known ? known : {};
-      node.toolDraft[toolId] = stored;
+      node[field][toolId] = stored;
       return Object.assign(stored, tools.get(toolId)?.draft?.(stored, node)) as Draft;
     },
   });

@@ -3,17 +3,17 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { follow } from "../follow";
 import { type Frame, panelPlace } from "../place";
-import type { ImageTool } from "../tools";
+import type { ImageTool, ToolPanel } from "../tools";
 
 export interface OpenTool {
-  tool: ImageTool;
+  tool: ImageTool & { panel: ToolPanel };
   node: CanvasNode;
   draft: any;
 }
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** Opens a tool's panel for a finished picture, by default the selected one. */
+    /** Opens a tool's panel for a finished picture or film, by default the selected one; without a panel it works at once. */
     openImageTool(toolId: string, node?: CanvasNode): void;
     /** Closes the open panel; what was set in it stays on the node. */
     closeImageToolPanel(): void;
@@ -36,12 +36,13 @@ export function installToolPanel(canvas: Canvas) {
   let frame: Frame | undefined;
   /** Tools at work, by tool and node: a second press must not start the same again. */
   const busy = new Set<string>();
-  const keyOf = ({ tool, node }: OpenTool) => `${tool.id} ${node.id}`;
+  const keyOf = ({ tool, node }: Pick<OpenTool, "node"> & { tool: ImageTool }) => `${tool.id} ${node.id}`;
 
   function openTool(): OpenTool | undefined {
     const node = canvas.nodeById(state.imageTool?.nodeId);
     const tool = canvas.imageTools.get(state.imageTool?.id ?? "");
-    return node && tool && { tool, node, draft: canvas.toolDraft(node, tool.id) };
+    if (!node || !tool?.panel) return undefined;
+    return { tool: tool as OpenTool["tool"], node, draft: canvas.toolDraft(node, tool.id) };
   }
 
   function footMarkup(open: OpenTool): string {
@@ -122,11 +123,17 @@ export function installToolPanel(canvas: Canvas) {
     canvas.renderImageToolbar();
   }
 
-  function openImageTool(toolId: string, node = canvas.selectedPicture()) {
+  function openImageTool(toolId: string, node = canvas.selectedMedium()) {
     if (!node) return;
     const refusal = canvas.toolRefusal(node, toolId);
     if (refusal) {
       canvas.toast(refusal, "alert");
+      return;
+    }
+    const tool = canvas.imageTools.get(toolId) as ImageTool;
+    if (!tool.panel) {
+      closeImageToolPanel();
+      start(tool, node);
       return;
     }
     canvas.markToolSeen(toolId);
@@ -146,15 +153,18 @@ export function installToolPanel(canvas: Canvas) {
 
   function sendImageTool() {
     const open = openTool();
-    if (!open || busy.has(keyOf(open))) return;
+    if (!open) return;
     const { tool, node, draft } = open;
     if (tool.panel.send?.isReady?.(node, draft) === false) return;
     const refusal = canvas.toolRefusal(node, tool.id);
-    if (refusal) {
-      canvas.toast(refusal, "alert");
-      return;
-    }
-    const key = keyOf(open);
+    if (refusal) canvas.toast(refusal, "alert");
+    else start(tool, node);
+  }
+
+  function start(tool: ImageTool, node: CanvasNode) {
+    const key = keyOf({ tool, node });
+    if (busy.has(key)) return;
+    const draft = tool.panel ? canvas.toolDraft(node, tool.id) : {};
     busy.add(key);
     renderImageToolPanel();
     Promise.resolve()
@@ -170,7 +180,7 @@ export function installToolPanel(canvas: Canvas) {
   function sync() {
     if (!state.imageTool) return;
     const { nodeId } = state.imageTool;
-    const isShown = canvas.selectedPicture()?.id === nodeId && state.generationOpenedFor !== nodeId;
+    const isShown = canvas.selectedMedium()?.id === nodeId && state.generationOpenedFor !== nodeId;
     if (isShown) renderImageToolPanel();
     else closeImageToolPanel();
   }

@@ -1,12 +1,13 @@
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import type { Medium } from "../chosen";
 
 export interface ToolbarAction {
   id: string;
   label: string;
   icon: string;
-  /** The kinds of node on whose toolbar it stands. */
-  on: string[];
+  /** On whose toolbar it stands. */
+  on: Medium[];
   /** Its sign alone would not tell. */
   isNamed?: boolean;
   /** It stands in the menu. */
@@ -17,7 +18,7 @@ export interface ToolbarAction {
 
 /** What the toolbar offers beside the tools. */
 export function toolbarActions(canvas: Canvas): ToolbarAction[] {
-  const PICTURES = ["image", "panorama"];
+  const PICTURES: Medium[] = ["image", "panorama"];
 
   const isLive = (node: CanvasNode) =>
     node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
@@ -27,8 +28,11 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
   });
 
   function cite(node: CanvasNode) {
-    const title = node.title || "画布图片";
-    canvas.ui.addChatMention?.({ id: node.id, title, name: title, src: node.src, kind: "image" } as never);
+    const isFilm = canvas.mediumOf(node) === "film";
+    const title = node.title || (isFilm ? "画布视频" : "画布图片");
+    const kind = isFilm ? "video" : "image";
+    const { id, src, poster, durationSec } = node;
+    canvas.ui.addChatMention?.({ id, title, name: title, src, kind, poster, durationSec } as never);
     canvas.element("chatInput").focus();
     canvas.ui.updateChatSuggestion?.(canvas.state.projectName);
   }
@@ -37,7 +41,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
     views("capture", "截图", "camera"),
     views("capture4", "4 视角", "grid"),
     views("capture12", "12 视角", "layout"),
-    { id: "chat", label: "添加到对话", icon: "message", on: PICTURES, run: cite },
+    { id: "chat", label: "添加到对话", icon: "message", on: [...PICTURES, "film"], run: cite },
     { id: "download", label: "下载图片", icon: "download", on: PICTURES, run: canvas.exportMediaNode },
     {
       id: "preview",
@@ -46,12 +50,20 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
       on: ["image"],
       run: (node) => canvas.openImagePreview(node),
     },
+    { id: "download", label: "下载到本地", icon: "download", on: ["film"], run: canvas.exportMediaNode },
+    {
+      id: "play",
+      label: "全屏播放",
+      icon: "maximize",
+      on: ["film"],
+      run: (node) => canvas.openVideoFullscreen(node),
+    },
     { ...views("fullscreen", "全屏环视", "maximize"), isReady: undefined, isNamed: false },
     {
       id: "regenerate",
       label: "重新生成",
       icon: "sparkles",
-      on: ["image"],
+      on: ["image", "film"],
       isHidden: true,
       run: canvas.openGenerationFor,
     },

@@ -11,7 +11,8 @@ export interface ToolbarLayout {
 }
 export type Zone = "bar" | "more";
 
-const KEY = "kelvo:image-toolbar:prefs";
+/** Pictures and films have their own. */
+const keyOf = (on?: "film") => `kelvo:${on ? "video" : "image"}-toolbar:prefs`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** Every tool stands in exactly one place, whatever was stored: tools come and go with the program's versions. */
@@ -64,19 +65,19 @@ export function movedTool(
   return next;
 }
 
-export function readLayout(tools: ImageTool[]): ToolbarLayout {
+export function readLayout(tools: ImageTool[], on?: "film"): ToolbarLayout {
   let stored: unknown;
   try {
-    stored = JSON.parse(localStorage.getItem(KEY) ?? "null");
+    stored = JSON.parse(localStorage.getItem(keyOf(on)) ?? "null");
   } catch {
     // The usual layout serves.
   }
   return normalizeLayout(stored, tools);
 }
 
-export function storeLayout(layout: ToolbarLayout) {
+export function storeLayout(layout: ToolbarLayout, on?: "film") {
   try {
-    localStorage.setItem(KEY, JSON.stringify(layout));
+    localStorage.setItem(keyOf(on), JSON.stringify(layout));
   } catch {
     // It holds for as long as the page does.
   }

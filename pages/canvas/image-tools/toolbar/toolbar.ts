@@ -1,6 +1,7 @@
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import type { Medium } from "../chosen";
 import { follow } from "../follow";
 import { toolbarPlace } from "../place";
 import type { ImageTool } from "../tools";
@@ -11,7 +12,7 @@ import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** Draws the toolbar of the selected picture, or takes it away. */
+    /** Draws the toolbar of the selected picture or film, or takes it away. */
     renderImageToolbar(): void;
     /** Moves a tool on the toolbar; answers whether it stands elsewhere now. */
     moveImageToolbarItem(toolId: string, zone: Zone, index?: number): boolean;
@@ -28,12 +29,21 @@ export function installImageToolbar(canvas: Canvas) {
   let painted = "";
   const actions = toolbarActions(canvas);
 
-  let stored: ToolbarLayout | undefined;
+  const layouts = new Map<"film" | undefined, ToolbarLayout>();
+  /** Whose tools are shown. */
+  const side = (): "film" | undefined => {
+    const node = canvas.selectedMedium();
+    return node && canvas.mediumOf(node) === "film" ? "film" : undefined;
+  };
   /** Read late: the tools add themselves while the canvas starts. */
-  const layout = () => (stored ??= readLayout(canvas.imageTools.all()));
-  function save(next: ToolbarLayout) {
-    stored = next;
-    storeLayout(next);
+  function layout(on = side()): ToolbarLayout {
+    const known = layouts.get(on) ?? readLayout(canvas.imageTools.all(on), on);
+    layouts.set(on, known);
+    return known;
+  }
+  function save(next: ToolbarLayout, on = side()) {
+    layouts.set(on, next);
+    storeLayout(next, on);
     renderImageToolbar();
   }
 
@@ -52,20 +62,32 @@ export function installImageToolbar(canvas: Canvas) {
     return `<div class="menu image-tool-more" role="group" aria-label="更多工具"><button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div><div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可调整顺序和位置</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
   }
 
+  /** How far work on the node is stands on the node itself. */
+  function workMarkup(node: CanvasNode): string {
+    const work = hooks.work.ask(node);
+    if (work?.stop)
+      return `<button type="button" class="button quiet small" data-key="stop" data-toolbar-stop title="停止这条任务">${icon("stop")}停止</button>`;
+    const note = work ? "" : hooks.toolbarNote.ask(node);
+    return note ? `<span class="toolbar-note" title="${escapeHtml(note)}">${escapeHtml(note)}</span>` : "";
+  }
+
   function markup(node: CanvasNode): string {
+    const medium = canvas.mediumOf(node) as Medium;
     const button = ({ id, label, icon: name, isNamed, isReady }: ToolbarAction) =>
       `<button type="button" class="${isNamed ? "button quiet" : "icon-button"} small" data-key="${id}" data-toolbar-action="${id}" aria-label="${label}" title="${label}" ${isReady?.(node) === false ? "disabled" : ""}>${icon(name)}${isNamed ? label : ""}</button>`;
-    const quick = actions.filter(({ on, isHidden }) => on.includes(node.type) && !isHidden).map(button);
-    if (node.type === "panorama") return quick.join("");
-    const known = (ids: string[]) => ids.map((id) => canvas.imageTools.get(id)).filter((tool) => !!tool);
+    const quick = actions.filter(({ on, isHidden }) => on.includes(medium) && !isHidden).map(button);
+    if (medium === "panorama") return quick.join("");
+    const offered = canvas.imageTools.all(side());
+    const known = (ids: string[]) =>
+      ids.map((id) => offered.find((tool) => tool.id === id)).filter((tool) => !!tool);
     const bar = known(layout().pinned).map((tool) => toolMarkup(tool, node, "bar"));
     const isOpen = state.imageToolbarMenu === "more";
     const more = `<span class="toolbar-drop" data-key="more"><button type="button" class="icon-button small" data-toolbar-more aria-label="更多工具" title="更多工具" aria-haspopup="true" aria-expanded="${isOpen}">${icon("more-h")}</button>${isOpen ? menuMarkup(node, known(layout().more)) : ""}</span>`;
-    return `<div class="image-tool-bar" data-zone="bar">${bar.join("")}</div>${more}<i class="toolbar-line"></i>${quick.join("")}`;
+    return `<div class="image-tool-bar" data-zone="bar">${bar.join("")}</div>${more}${workMarkup(node)}<i class="toolbar-line"></i>${quick.join("")}`;
   }
 
   function place() {
-    const node = canvas.selectedPicture();
+    const node = canvas.selectedMedium();
     if (toolbar.hidden || !node) return;
     const group = canvas.nodeById(node.parentId);
     const header = group && { ...group, height: canvas.groupHeaderHeight(group) };
@@ -84,7 +106,7 @@ export function installImageToolbar(canvas: Canvas) {
 
   function renderImageToolbar() {
     if (canvas.page.backgroundToolContext) return;
-    const node = canvas.selectedPicture();
+    const node = canvas.selectedMedium();
     const isModal = !!canvas.openTool()?.tool.panel.modal;
     if (!node || isModal) {
       state.imageToolbarMenu = "";
@@ -93,6 +115,7 @@ export function installImageToolbar(canvas: Canvas) {
       if (hadKeyboard) canvas.element("canvasViewport").focus({ preventScroll: true });
       return;
     }
+    toolbar.setAttribute("aria-label", side() === "film" ? "视频工具" : "图片工具");
     const next = markup(node);
     const room = canvas.pictureArea.width - 16;
     const isSame = !toolbar.hidden && painted === `${room} ${next}`;
@@ -120,18 +143,20 @@ export function installImageToolbar(canvas: Canvas) {
   }
 
   toolbar.addEventListener("click", (event) => {
-    const node = canvas.selectedPicture();
-    const { imageTool, toolbarAction, toolbarMore } =
+    const node = canvas.selectedMedium();
+    const { imageTool, toolbarAction, toolbarMore, toolbarStop } =
       (event.target as Element).closest<HTMLElement>("button")?.dataset ?? {};
     if (!node) return;
-    if (imageTool) pressTool(node, imageTool);
+    if (toolbarStop !== undefined) hooks.work.ask(node)?.stop?.();
+    else if (imageTool) pressTool(node, imageTool);
     else if (toolbarMore !== undefined) setMenu(state.imageToolbarMenu ? "" : "more");
     else if (toolbarAction === "reset") {
-      save({ ...normalizeLayout(null, canvas.imageTools.all()), seen: layout().seen });
+      save({ ...normalizeLayout(null, canvas.imageTools.all(side())), seen: layout().seen });
       canvas.toast("已恢复默认工具栏");
     } else if (toolbarAction) {
       setMenu("");
-      actions.find(({ id }) => id === toolbarAction)?.run(node);
+      const medium = canvas.mediumOf(node) as Medium;
+      actions.find(({ id, on }) => id === toolbarAction && on.includes(medium))?.run(node);
     }
   });
   document.addEventListener("pointerdown", (event) => {
@@ -144,14 +169,16 @@ export function installImageToolbar(canvas: Canvas) {
   extend(canvas, {
     renderImageToolbar,
     moveImageToolbarItem(toolId, zone, index) {
-      const next = canvas.imageTools.get(toolId) && movedTool(layout(), toolId, zone, index);
-      if (next) save(next);
+      const tool = canvas.imageTools.get(toolId);
+      const next = tool && movedTool(layout(tool.on), toolId, zone, index);
+      if (next) save(next, tool.on);
       return !!next;
     },
     markToolSeen(toolId) {
-      const { seen } = layout();
-      if (!canvas.imageTools.get(toolId)?.isNew || seen.includes(toolId)) return;
-      save({ ...layout(), seen: [...seen, toolId] });
+      const tool = canvas.imageTools.get(toolId);
+      const { seen } = layout(tool?.on);
+      if (tool?.isNew && !seen.includes(toolId))
+        save({ ...layout(tool.on), seen: [...seen, toolId] }, tool.on);
     },
   });
   hooks.selected.add(renderImageToolbar);

@@ -1,0 +1,23 @@
+import { escapeHtml } from "../../markup";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+export const shapeOf = ({ mediaWidth, mediaHeight, width, height }: CanvasNode) =>
+  mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width / height;
+
+/** The film in a tool's panel, as it would become. */
+export function filmStage(
+  canvas: Canvas,
+  node: CanvasNode,
+  { shape = shapeOf(node), style = "", over = "" },
+) {
+  const src = escapeHtml(canvas.mediaAddress(node.src));
+  return `<div class="film-stage"><div class="film-frame" style="--shape:${shape.toFixed(4)}"><video src="${src}" style="${style}" muted playsinline preload="auto"></video>${over}</div></div>`;
+}
+
+/** The panel shows the picture at which the film stands on the canvas. */
+export function showSameMoment(canvas: Canvas, { id }: CanvasNode) {
+  const panel = canvas.element("imageToolPanel").querySelector("video");
+  const film = canvas.nodeElement(id)?.querySelector("video");
+  if (panel && film) panel.currentTime = film.currentTime || 0;
+}

@@ -1,0 +1,141 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { startCanvas } from "../generation/canvas.fixture";
+import { installGestures } from "../gestures/gesture";
+import { imageToolModules } from "../image-tools";
+import { toolModules } from "../tools";
+import { videoToolModules } from ".";
+import { colorMatrix } from "./looks";
+
+const SRC = "kelvo-media://media/sea.mp4";
+
+/** A main process that takes films in and answers when the test says so. */
+async function start() {
+  const started = await startCanvas();
+  const { canvas } = started;
+  const asked: { name: string; request: any; answer(reply: unknown): void }[] = [];
+  let hear: (news: { jobId: string; share: number }) => void = () => undefined;
+  const ask = (name: string) => (request: any) =>
+    new Promise((answer) => void asked.push({ name, request, answer }));
+  const names = ["frame", "crop", "color", "extractVoices", "whiteModelRef"];
+  const videoTools = {
+    ...Object.fromEntries(names.map((name) => [name, ask(name)])),
+    cancel: vi.fn(async ({ jobId }) => {
+      const job = asked.find(({ request }) => request.jobId === jobId);
+      job?.answer({ ok: false, error: { code: "CANCELLED", message: "已停止" } });
+    }),
+    onProgress: (listener: typeof hear) => void (hear = listener),
+  };
+  Object.assign(window.kelvoDesktop as object, { videoTools });
+  for (const install of [installGestures, ...toolModules, ...imageToolModules, ...videoToolModules])
+    install(canvas);
+  const size = { mediaWidth: 1920, mediaHeight: 1080, width: 350, height: 220 };
+  const film = canvas.addNode("video", { title: "海", src: SRC, x: 0, y: 0, ...size })!;
+  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+  const made = { mediaUrl: "kelvo-media://media/new.mp4", width: 1080, height: 1920, durationSec: 8 };
+  const done = (data: object = made) => asked.at(-1)!.answer({ ok: true, data });
+  const tell = (share: number) => hear({ jobId: asked.at(-1)!.request.jobId, share });
+  return { ...started, film, press, asked, done, tell, videoTools };
+}
+
+beforeEach(() => localStorage.clear());
+
+test("a film is busy until its work has landed beside it; what is pressed meanwhile is refused", async () => {
+  const { canvas, film, press, asked, done, tell, toasts } = await start();
+  const before = structuredClone({ ...film, isNew: false, videoDraft: undefined });
+  press('[data-image-tool="ratio"]');
+  press('[data-ratio-preset="1:1"]');
+  press('[data-ratio-anchor="top-left"]');
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(asked[0].request).toMatchObject({
+    url: SRC,
+    ratioW: 1,
+    ratioH: 1,
+    anchor: "top-left",
+    shortSide: 1080,
+  });
+  tell(0.42);
+  expect(canvas.nodeElement(film.id)?.textContent).toContain("比例裁剪中… 42%");
+
+  canvas.openImageTool("frame", film);
+  canvas.openImageTool("color", film);
+  expect(toasts.slice(-2)).toEqual(Array(2).fill("这条视频还有任务在跑，等它结束再点"));
+  const other = canvas.addNode("video", { src: SRC, x: 900, y: 0 })!;
+  expect(canvas.element("imageNodeToolbar").textContent).toContain("别处 · 比例裁剪中…");
+  expect(canvas.toolRefusal(other, "frame")).toBe("");
+
+  done();
+  await vi.waitFor(() => expect(canvas.state.nodes).toHaveLength(3));
+  const cut = canvas.state.nodes[2];
+  expect(cut).toMatchObject({ title: "海 · 1x1", status: "ready", derivedFrom: film.id, mediaHeight: 1920 });
+  // Whoever has gone on to another film stays there.
+  expect([...canvas.state.selected]).toEqual([other.id]);
+  expect(asked).toHaveLength(1);
+  expect(canvas.toolRefusal(film, "frame")).toBe("");
+  expect({ ...canvas.nodeById(film.id), isNew: false, videoDraft: undefined }).toEqual(before);
+  canvas.undo();
+  expect(canvas.state.nodes).toHaveLength(2);
+});
+
+test("work that is stopped leaves nothing, and its film is free at once", async () => {
+  const { canvas, film, press, asked, videoTools, toasts } = await start();
+  press('[data-image-tool="frame"]');
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  press("[data-toolbar-stop]");
+  await vi.waitFor(() => expect(toasts).toContain("已停止截帧"));
+  expect(videoTools.cancel).toHaveBeenCalledWith({ jobId: asked[0].request.jobId });
+  expect([canvas.state.nodes.length, canvas.videoBusyEntryOf(film)]).toEqual([1, undefined]);
+});
+
+test("a result lands in the project where it was asked for, and holds no film of another", async () => {
+  const { canvas, film, press, asked, done, disk } = await start();
+  press('[data-image-tool="frame"]');
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  const twin = canvas.addNode("video", { id: film.id, src: SRC })!;
+  expect(canvas.videoBusyEntryOf(twin)).toBeUndefined();
+  done({ mediaUrl: "kelvo-media://media/frame.png", time: 1.25 });
+  await vi.waitFor(() => expect(disk.files.get("甲")?.doc.nodes).toHaveLength(2));
+  expect(disk.files.get("甲")?.doc.nodes[1]).toMatchObject({ type: "image", title: "海 · 1.3s" });
+  expect(canvas.state.nodes).toEqual([twin]);
+});
+
+test("a ratio that was typed is kept, and one that cannot be is not sent", async () => {
+  const { canvas, film, press } = await start();
+  canvas.openImageTool("ratio", film);
+  const pressed = () => document.querySelector('[data-ratio-preset][aria-pressed="true"]')?.textContent;
+  const type = (side: string, value: string) => {
+    const field = document.querySelector<HTMLInputElement>(`[data-ratio-side="${side}"]`)!;
+    field.value = value;
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  };
+  const send = () => document.querySelector<HTMLButtonElement>("[data-tool-send]")!;
+  expect(pressed()).toBe("9:16");
+  press('[data-ratio-preset="custom"]');
+  expect(film.videoDraft.ratio).toMatchObject({ w: 7, h: 3 });
+  type("w", "2.5");
+  press('[data-ratio-preset="custom"]');
+  expect([film.videoDraft.ratio.w, pressed()]).toEqual([2.5, "自定义"]);
+  type("h", "101");
+  expect(send().disabled).toBe(true);
+  type("w", "4");
+  type("h", "3");
+  expect([send().disabled, pressed()]).toEqual([false, "4:3"]);
+});
+
+test("the colours of the preview are those of the encoder", () => {
+  const apply = (draft: Parameters<typeof colorMatrix>[0], colour: number[]) => {
+    const numbers = colorMatrix(draft).split(" ").map(Number);
+    return colour.map((_, row) => {
+      const [r, g, b, , offset] = numbers.slice(row * 5, row * 5 + 5);
+      return Math.round((r * colour[0] + g * colour[1] + b * colour[2] + offset) * 100) / 100;
+    });
+  };
+  const plain = { brightness: 0, contrast: 0, saturation: 0 };
+  expect(apply(plain, [0.2, 0.5, 0.9])).toEqual([0.2, 0.5, 0.9]);
+  expect(apply({ ...plain, brightness: 20 }, [0.2, 0.2, 0.2])).toEqual([0.4, 0.4, 0.4]);
+  expect(apply({ ...plain, contrast: -50 }, [1, 1, 1])).toEqual([0.75, 0.75, 0.75]);
+  expect(new Set(apply({ ...plain, saturation: -100 }, [1, 0, 0])).size).toBe(1);
+});
