@@ -129,7 +129,8 @@ test("a program that ended during a paid call does not buy it again", async () =
 });
 
 test("after a paid call with an unknown outcome the user hears of it before the next, however that is worded", async () => {
-  const results = [{ ok: false, error: "断线", noRetrySameRequest: true }, done(), done()];
+  const lost = { ok: false, error: "断线", noRetrySameRequest: true };
+  const results = [{ ok: false, error: "网关繁忙", status: 429 }, lost, done(), done()];
   const { run } = startAgent({
     tools: [paidTool(async () => results.shift()!, { needsConfirm: true })],
   });
@@ -138,10 +139,11 @@ test("after a paid call with an unknown outcome the user hears of it before the 
     asked.push([args.prompt, mayBePaid ?? false]);
     return true;
   };
-  const prompts = ["猫", "一只猫", "狗"];
+  const prompts = ["鸟", "猫", "一只猫", "狗"];
   const calls = prompts.map((prompt) => ({ tool: "paint", args: { prompt } }));
   await run([...calls, { reply: "好了" }], { confirm });
   expect(asked).toEqual([
+    ["鸟", false],
     ["猫", false],
     ["一只猫", true],
     ["狗", false],

@@ -51,8 +51,9 @@ const isUnclear = ({ code, status, error, noRetrySameRequest }: ToolResult) =>
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call);
   const { name, title, sideEffect } = call.tool!;
-  const mayBePaid = sideEffect === "cost" && result.credits !== 0 && isUnclear(result);
-  if (result.ok === false && mayBePaid) run.state.unclear[name] = title;
+  // A gateway that was only busy has charged nothing.
+  const mayBePaid = result.noRetrySameRequest && result.credits !== 0;
+  if (result.ok === false && mayBePaid && sideEffect === "cost") run.state.unclear[name] = title;
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
   else if (call.approved) run.retryableFailures.set(signature, call.estimate);
