@@ -36,8 +36,8 @@ const press = (id: string, action: string) =>
   );
 
 /** The colour of the middle of what the panorama shows. */
-const seen = (id: string) =>
-  page.evaluate((selector) => {
+const seen = (id: string, shown = page) =>
+  shown.evaluate((selector) => {
     const surface = document.querySelector<HTMLCanvasElement>(selector)!;
     const { data } = surface.getContext("2d")!.getImageData(surface.width / 2 - 2, surface.height / 2, 1, 1);
     return data[0] > data[2] ? "red" : data[2] > 0 ? "blue" : "nothing";
@@ -110,11 +110,11 @@ test("a grid of views lands beside its panorama, also when another project is op
   expect([await colour(646, 0), await colour(646, (height! + 6) / 2)]).toEqual(["red", "blue"]);
 });
 
-test("a turning panorama rests while nobody can see it, and is no reason to save", async () => {
+test("a turning panorama rests while nobody can see it", async () => {
   await openProject(page, "旋转");
   const id = await addPanorama(page);
   await press(id, "autorotate");
-  const yaw = async () => (await node(id)).panoramaCamera.yaw;
+  const yaw = async () => (await node(id)).panoramaCamera?.yaw ?? 0;
   const before = await yaw();
   await vi.waitFor(async () => expect(await yaw()).toBeGreaterThan(before));
 
@@ -128,6 +128,32 @@ test("a turning panorama rests while nobody can see it, and is no reason to save
   expect(await yaw()).toBe(away);
   await page.evaluate(() => window.canvasDemo!.fit());
   await vi.waitFor(async () => expect(await yaw()).toBeGreaterThan(away));
+});
+
+test("a panorama goes on turning when the browser has taken its WebGL context away", async () => {
+  const shown = await program.page();
+  await shown.evaluate(() => {
+    const get = HTMLCanvasElement.prototype.getContext;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, ...given: any[]) {
+      const context = get.apply(this, given as [string]);
+      if (given[0] === "webgl") Object.assign(window, { lastContext: context });
+      return context;
+    } as typeof get;
+  });
+  await openProject(shown, "掉线");
+  const id = await addPanorama(shown, { panoramaCamera: { yaw: 1.5, pitch: 0, fov: 60 } });
+  await vi.waitFor(async () => expect(await seen(id, shown)).toBe("red"));
+  await shown.evaluate((id) => {
+    const context = (window as any).lastContext as WebGLRenderingContext;
+    context.getExtension("WEBGL_lose_context")!.loseContext();
+    const selector = `[data-panorama-id="${id}"][data-panorama-action="reset"]`;
+    document.querySelector<HTMLElement>(selector)!.click();
+    const surface = document.querySelector<HTMLElement>(`[data-panorama-node="${id}"]`)!;
+    for (let press = 0; press < 16; press += 1)
+      surface.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight", bubbles: true }));
+  }, id);
+  await vi.waitFor(async () => expect(await seen(id, shown)).toBe("blue"));
+  await shown.close();
 });
 
 test("without WebGL the picture is seen flat, with what to do about it", async () => {

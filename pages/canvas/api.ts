@@ -83,6 +83,7 @@ export function createCanvasApi(canvas: Canvas) {
       selected: [...state.selected],
       tasks: [...canvas.generationTasks.keys()],
       closedFor: state.generationClosedFor,
+      panoramas: canvas.panoramaReport(),
       resumeTrace: canvas.resumeTrace.slice(-12),
     }),
   };

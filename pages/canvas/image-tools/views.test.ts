@@ -6,6 +6,7 @@ import { toolModules } from "../tools";
 import { imageToolModules } from ".";
 import { ballPoint, markerPlace } from "./camera/ball";
 import { cameraBasis, cameraModel } from "./camera/camera-model";
+import { panoramaModules } from "./panorama";
 import { normalizeNineGrid } from "./sheets/nine-grid";
 
 const SRC = "kelvo-media://media/tea.png";
@@ -13,7 +14,8 @@ const SRC = "kelvo-media://media/tea.png";
 async function start(gateway: Parameters<typeof startCanvas>[0] = {}) {
   const started = await startCanvas(gateway);
   const { canvas } = started;
-  for (const install of [installGestures, ...toolModules, ...imageToolModules]) install(canvas);
+  for (const install of [installGestures, ...panoramaModules, ...toolModules, ...imageToolModules])
+    install(canvas);
   const source = canvas.addNode("image", { title: "茶馆", src: SRC, x: 0, y: 0, width: 300, height: 323 })!;
   const panel = canvas.element("imageToolPanel");
   const press = (selector: string) => panel.querySelector<HTMLElement>(selector)!.click();
@@ -129,4 +131,30 @@ test("shots that a model writes reach their own node, whatever is open by then; 
   expect(panel.textContent).toContain("9 / 9 已写");
   press("[data-nine-earlier]");
   expect(panel.textContent).toContain("1 / 9 已写");
+});
+
+test("an empty panorama is filled from the picture that feeds it", async () => {
+  const { canvas, source, press, toasts } = await start({ image: () => picture("round.png") });
+  const { id } = canvas.addNode("panorama", { x: 600, y: 0 })!;
+  canvas.runPanoramaAction(canvas.nodeById(id), "generate");
+  expect(canvas.state.imageTool).toEqual({ id: "panorama-reference", nodeId: source.id });
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(canvas.nodeById(id)).toMatchObject({ status: "ready", x: 600 }));
+  expect(canvas.nodeById(id)!.src).toBe("kelvo-media://media/round.png");
+  expect(canvas.visibleNodes()).toHaveLength(2);
+
+  canvas.state.nodes = [];
+  canvas.runPanoramaAction(canvas.addNode("panorama"), "generate");
+  expect(toasts).toContain("先把一张图片连到全景节点，或直接在图片节点上点「全景图」");
+});
+
+test("a panorama that turns by itself gives no reason to save the project again and again", async () => {
+  const { canvas } = await start();
+  const node = canvas.addNode("panorama", { src: SRC })!;
+  const saved = (yaw: number, panoramaAutoRotate: boolean) => {
+    Object.assign(node, { panoramaCamera: { yaw, pitch: 0, fov: 90 }, panoramaAutoRotate });
+    return canvas.projectFingerprint();
+  };
+  expect(saved(1, true)).toBe(saved(2, true));
+  expect(saved(1, false)).not.toBe(saved(2, false));
 });

@@ -45,16 +45,23 @@ export function installPanoramaTools(canvas: Canvas) {
     const place = source
       ? canvas.derivedPlacement(source, BOX.width, BOX.height)
       : canvas.autoPlacement("panorama", "", BOX);
-    const panorama = canvas.addNode("panorama", {
-      ...BOX,
-      x: place.x,
-      y: place.y,
-      title: text(args.title).slice(0, 80) || "全景图",
+    const fields: Partial<CanvasNode> = {
       status: "generating",
       panoramaCamera: { yaw: 0, pitch: 0, fov: 90 },
       derivedFrom: source?.id,
-      within: true,
-    }) as CanvasNode;
+    };
+    const waiting = canvas.nodeById(text(args.panorama_id));
+    const isWaiting = waiting?.type === "panorama" && !waiting.src && waiting.status !== "generating";
+    const panorama = isWaiting
+      ? Object.assign(waiting, fields)
+      : (canvas.addNode("panorama", {
+          ...BOX,
+          x: place.x,
+          y: place.y,
+          title: text(args.title).slice(0, 80) || "全景图",
+          ...fields,
+          within: true,
+        }) as CanvasNode);
     const reference = source && { id: `ref-${source.id}`, name: source.title, src: source.src ?? "" };
     const picture = canvas.addNode("image", {
       title: "全景源图",
@@ -85,7 +92,8 @@ export function installPanoramaTools(canvas: Canvas) {
   }
 
   // The picture is hidden, so its panorama offers the second try.
-  const pictureFor = (panorama: CanvasNode) => state.nodes.find((node) => node.derivedFor === panorama.id);
+  const pictureFor = (panorama: CanvasNode) =>
+    state.nodes.findLast((node) => node.derivedFor === panorama.id);
   canvas.hooks.errorActions.add((node) => {
     const picture = node.type === "panorama" && pictureFor(node);
     if (!picture) return undefined;

@@ -101,8 +101,9 @@ export function installWishTools(canvas: Canvas) {
         controls: [wishControl],
       },
       price: () => canvas.quotaLabelForNode(canvas.ensureGeneration({ id: "", type: "image" })),
-      send(node, { prompt }: WishDraft) {
-        const made = canvas.applyTool("canvas_create_panorama", { node_id: node.id, prompt });
+      send(node, { prompt, into }: WishDraft & { into?: string }) {
+        const order = { node_id: node.id, prompt, panorama_id: into };
+        const made = canvas.applyTool("canvas_create_panorama", order);
         if ("ok" in made && !made.ok) throw new Error(made.error);
         canvas.closeImageToolPanel();
       },

@@ -32,8 +32,8 @@ export function installPanoramaActions(canvas: Canvas) {
       canvas.toast("先把一张图片连到全景节点，或直接在图片节点上点「全景图」");
       return;
     }
-    state.selected = new Set([image.id]);
-    canvas.renderAll();
+    // What is generated now belongs into this node.
+    canvas.toolDraft(image, "panorama-reference").into = node.id;
     canvas.openImageTool("panorama-reference", image);
   }
 

@@ -11,6 +11,14 @@ declare module "../../core/canvas" {
     panoramaSurface(id: string): HTMLCanvasElement | undefined;
     /** Shows what the node's switches and camera say now. */
     paintPanorama(node: CanvasNode): void;
+    /** For finding out why one is not seen. */
+    panoramaReport(): {
+      id: string;
+      ready: boolean;
+      srcTail: string;
+      canvas: [number, number];
+      inDom: boolean;
+    }[];
     /** The panorama that the user turns by hand, or that hides the canvas. */
     panoramaHeld: { id: string; covers?: boolean } | null;
   }
@@ -174,6 +182,14 @@ export function installPanoramaViewer(canvas: Canvas) {
 
   extend(canvas, {
     panoramaHeld: null,
+    panoramaReport: () =>
+      [...surfaces].map(([id, surface]) => ({
+        id,
+        ready: shown.has(surface),
+        srcTail: canvas.nodeById(id)?.src?.slice(-10) ?? "",
+        canvas: [surface.width, surface.height],
+        inDom: surface.isConnected,
+      })),
     panoramaSurface,
     paintPanorama(node) {
       dress(node);
