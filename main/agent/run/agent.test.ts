@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import { createToolRegistry } from "../tools";
+import type { GenerationTools } from "../types";
 import { done, paidTool, type Script, sentText, startAgent } from "./run-rig";
 
 const paint = { tool: "paint", args: { prompt: "雨中的猫" } };
@@ -257,6 +259,27 @@ test("unreadable replies are sent back twice, then the run stops and can go on w
     stopReason: "error",
     resumable: true,
   });
+});
+
+test("a picture whose answer broke off is not bought again on the first approval", async () => {
+  let paid = 0;
+  const generation = {
+    creditsForImage: async () => 1,
+    async image() {
+      paid += 1;
+      return { ok: false, error: "读取响应失败（aborted）", noRetrySameRequest: true };
+    },
+  } as unknown as GenerationTools;
+  const { run, registry } = startAgent({ services: { generation } });
+  registry.setToolGroup("generation", [createToolRegistry({ generation }).get("generate_image")!]);
+  const answers = [true, false];
+  const again = { tool: "generate_image", args: { prompt: "猫" } };
+  const summary = await run([again, again, { reply: "先看看画布" }], {
+    confirm: async () => answers.shift()!,
+  });
+  expect([paid, answers]).toEqual([1, []]);
+  // It counts as spent.
+  expect(summary.credits).toBe(1);
 });
 
 test("what failed is not told as done because something else succeeded", async () => {

@@ -2,11 +2,17 @@ import type { ToolArgs, ToolContext, ToolResult } from "../types";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
 
+/** What tells the program whether a failed call may have been charged. */
+const JUDGED_BY = ["code", "status", "noRetrySameRequest", "credits", "node_id"];
+
 /** A service's answer as the model gets it, with only the fields that tell it something. */
 export function answered(answer: any, fallback: string, ...fields: string[]): ToolResult {
-  if (!answer?.ok) return refusal(answer?.error || fallback);
-  const result: ToolResult = { ok: true, data: answer.data };
-  for (const field of fields) if (answer[field] !== undefined) result[field] = answer[field];
+  const result: ToolResult = answer?.ok
+    ? { ok: true, data: answer.data }
+    : refusal(answer?.error || fallback);
+  for (const field of result.ok ? fields : JUDGED_BY) {
+    if (answer?.[field] !== undefined) result[field] = answer[field];
+  }
   return result;
 }
 
