@@ -43,9 +43,9 @@ function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: Tool
   }
 }
 
-/** After such a failure the work may have been done, and charged, all the same. */
-const isUnclear = ({ code, status, error, noRetrySameRequest }: ToolResult) =>
-  noRetrySameRequest || isTransientModelError({ code, status, message: error });
+/** After such a failure the work may have been done, or part of it, and charged all the same. */
+const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolResult) =>
+  noRetrySameRequest || Number(credits) > 0 || isTransientModelError({ code, status, message: error });
 
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {

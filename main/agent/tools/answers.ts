@@ -2,15 +2,15 @@ import type { ToolArgs, ToolContext, ToolResult } from "../types";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
 
-/** What tells the program whether a failed call may have been charged. */
-const JUDGED_BY = ["code", "status", "noRetrySameRequest", "credits", "node_id"];
+/** Of a failure: whether it may have been charged, and what is left for another try that costs nothing. */
+const OF_FAILURES = ["code", "status", "noRetrySameRequest", "credits", "node_id", "data"];
 
 /** A service's answer as the model gets it, with only the fields that tell it something. */
 export function answered(answer: any, fallback: string, ...fields: string[]): ToolResult {
   const result: ToolResult = answer?.ok
     ? { ok: true, data: answer.data }
     : refusal(answer?.error || fallback);
-  for (const field of result.ok ? fields : JUDGED_BY) {
+  for (const field of result.ok ? fields : OF_FAILURES) {
     if (answer?.[field] !== undefined) result[field] = answer[field];
   }
   return result;

@@ -78,6 +78,18 @@ describe("services behind the tools", () => {
     expect(await run("generate_image", {})).toEqual({ ok: false, error: "生成失败" });
   });
 
+  it("tell of a failure what was paid for, and how to go on without paying again", async () => {
+    const failure = {
+      ok: false,
+      error: "写入失败",
+      noRetrySameRequest: true,
+      credits: 2,
+      data: { clips: [{ start: 1, end: 3 }] },
+    };
+    const generation = { extractVoices: async () => failure };
+    expect(await set({ generation }).run("video_extract_voices", { video_node_id: "v" })).toEqual(failure);
+  });
+
   it("get the arguments and the run's context", async () => {
     const probe = operation();
     const { run } = set({ videoOps: { probe } }, { callId: "call-1-1" });
