@@ -29,8 +29,8 @@ export function installAngleTool(canvas: Canvas) {
     label: "多角度",
     desc: "换一个机位，重拍同一个场景",
     icon: "camera",
-    place: "bar",
-    order: 60,
+    place: "more",
+    order: 20,
     approximate: true,
     draft: (stored: Partial<Draft>) => ({ ...START, ...stored }),
     panel: {

@@ -14,8 +14,8 @@ export function installRotateTool(canvas: Canvas) {
     label: "旋转",
     desc: "把画面转正",
     icon: "rotate",
-    place: "bar",
-    order: 20,
+    place: "more",
+    order: 10,
     panorama: true,
     draft: ({ angle }: { angle?: string }) => ({ angle: angle ?? "90" }),
     panel: {

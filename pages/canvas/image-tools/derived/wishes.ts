@@ -87,7 +87,7 @@ export function installWishTools(canvas: Canvas) {
       desc: "把场景变成可以环视的 720° 全景",
       icon: "panorama",
       place: "more",
-      order: 60,
+      order: 100,
       panorama: true,
       draft: ({ prompt }: Partial<WishDraft>) => ({ prompt: asText(prompt) }),
       panel: {

@@ -49,7 +49,7 @@ export function installWatermarkTool(canvas: Canvas) {
     desc: "在图上加一行文字水印",
     icon: "droplet",
     place: "more",
-    order: 10,
+    order: 80,
     isNew: true,
     panorama: true,
     draft: ({ text, size, opacity, position }: Partial<WatermarkDraft>): WatermarkDraft => ({

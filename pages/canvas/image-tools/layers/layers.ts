@@ -91,7 +91,7 @@ export function installLayerTool(canvas: Canvas) {
     desc: "把画面拆成可以单独移动的透明图层",
     icon: "layers",
     place: "more",
-    order: 30,
+    order: 70,
     isNew: true,
     draft: ({ prompt, candidates, picked, isPlain }: Partial<LayerDraft>) => ({
       prompt: prompt ?? "",

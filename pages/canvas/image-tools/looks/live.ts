@@ -167,7 +167,7 @@ export function installLiveTool(canvas: Canvas) {
     desc: "让这张照片动起来，手机长按就能播放",
     icon: "live",
     place: "more",
-    order: 40,
+    order: 90,
     draft: ({ motion, target, tier, prompt }: Partial<LiveDraft>): LiveDraft => ({
       motion: moveOf(motion).id,
       target: oneOf(TARGETS, target),

@@ -76,7 +76,7 @@ export function installPromptView(canvas: Canvas) {
     desc: "看这张图是用哪段提示词生成的",
     icon: "file-text",
     place: "more",
-    order: 5,
+    order: 110,
     panel: {
       title: "查看提示词",
       body: (node) => textMarkup(node) + reversalMarkup(node),

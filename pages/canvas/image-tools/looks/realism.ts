@@ -76,7 +76,7 @@ export function installRealismTool(canvas: Canvas) {
     desc: "只重建质感，不改构图与主体",
     icon: "wand",
     place: "more",
-    order: 20,
+    order: 60,
     isNew: true,
     draft: ({ level, realism, scene, confirmRepeat }: Partial<RealismDraft>) => ({
       level: realLevelOf(level).id,

@@ -118,7 +118,7 @@ export function installNineGridTool(canvas: Canvas) {
     desc: "一句故事变成九个连续镜头，排在一张图上",
     icon: "grid",
     place: "more",
-    order: 10,
+    order: 50,
     isNew: true,
     draft: normalizeNineGrid,
     panel: {
@@ -155,6 +155,7 @@ export function installNineGridTool(canvas: Canvas) {
         const isEmpty = ![story, ...beats].some((text) => text.trim()) && refs.length === 0;
         return isEmpty ? "先写一句剧情，或加一张参考图，再生成九宫格" : undefined;
       },
+      pictures: (draft: NineGridDraft) => nineGridRefs(draft).length,
       references: (_, draft: NineGridDraft) =>
         nineGridRefs(draft).map(({ id, name, src }) => ({ id, name, src, kind: "image" })),
       fields(_, { ratio, tier }: NineGridDraft) {

@@ -37,8 +37,8 @@ export function installSixViewTool(canvas: Canvas) {
     label: "六视图",
     desc: "同一个主体的六个角度或表情，排在一张设定板上",
     icon: "sheet",
-    place: "bar",
-    order: 80,
+    place: "more",
+    order: 40,
     draft(stored: Partial<SixViewDraft>): SixViewDraft {
       const subject =
         stored.subject && Object.hasOwn(SIX_VIEW_SUBJECTS, stored.subject) ? stored.subject : "person";
