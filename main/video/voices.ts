@@ -45,7 +45,8 @@ export function createVoices({ ffmpeg, open, saveTimed }: Bench, transcribe: Lis
       const spans = pickVoices(segments, roles, source.seconds);
       const hint = transcript && `识别内容：${transcript}`;
       need(spans.length > 0, "未能从视频音轨识别到清晰的对白片段", "NO_DIALOGUE", hint);
-      return { ...(await cut(source, spans, work)), transcript, credits };
+      // Paid for by now, so a stop comes too late.
+      return { ...(await cut(source, spans, {})), transcript, credits };
     } catch (error: any) {
       // Listening again would be paid again.
       throw Object.assign(error, { noRetrySameRequest: true });

@@ -52,7 +52,10 @@ export interface ToolPanel<Draft extends object = any> {
   /** A few words at the foot: what will be made. */
   note?(node: CanvasNode, draft: Draft): string;
   /** The send button; without it there is none. */
-  send?: { label: string; isReady?(node: CanvasNode, draft: Draft): boolean };
+  send?: {
+    label: string | ((node: CanvasNode) => string);
+    isReady?(node: CanvasNode, draft: Draft): boolean;
+  };
   controls?: ToolControl<Draft>[];
   gestures?: ToolGesture<Draft>[];
   /** After each drawing, for surfaces that the tool paints itself (mark those `data-own`). */

@@ -5,6 +5,8 @@ import { installLookTools } from "./looks";
 import { installPieceTools } from "./pieces";
 import { installFilmPlaying } from "./playing";
 import { installRatioTool } from "./ratio";
+import { installReversePromptTool } from "./reverse/tool";
+import { installWhiteModelTool } from "./white-model";
 
 /** The tools of finished films. They stand on the toolbar of the pictures' tools; a new one is one more line here. */
 export const videoToolModules: CanvasModule[] = [
@@ -14,4 +16,6 @@ export const videoToolModules: CanvasModule[] = [
   installPieceTools,
   installRatioTool,
   installLookTools,
+  installWhiteModelTool,
+  installReversePromptTool,
 ];

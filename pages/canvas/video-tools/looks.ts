@@ -115,7 +115,7 @@ export function installLookTools(canvas: Canvas) {
         const look = `font-size:${share(size)};padding:${share(MARGIN)};opacity:${opacity / 100}`;
         const over = `<p class="film-mark is-${position}" style="${look}">${escapeHtml(text)}</p>`;
         const places = Object.entries(POSITIONS).map(([value, label]) => ({ value, label }));
-        return `<div class="film-tool">${filmStage(canvas, node, { over })}<div><input class="input" data-mark-text maxlength="40" value="${escapeHtml(text)}" placeholder="输入要盖在画面上的文字" aria-label="水印文字" />${options("位置", "data-mark-place", position, places)}${rangeRow({ label: "字号", field: "size", min: 10, max: 80, unit: "px" }, size)}${rangeRow({ label: "不透明度", field: "opacity", min: 10, max: 100, unit: "%" }, opacity)}</div></div>`;
+        return `<div class="film-tool is-tall">${filmStage(canvas, node, { over })}<div><input class="input" data-mark-text maxlength="40" value="${escapeHtml(text)}" placeholder="输入要盖在画面上的文字" aria-label="水印文字" />${options("位置", "data-mark-place", position, places)}${rangeRow({ label: "字号", field: "size", min: 10, max: 80, unit: "px" }, size)}${rangeRow({ label: "不透明度", field: "opacity", min: 10, max: 100, unit: "%" }, opacity)}</div></div>`;
       },
       send: { label: "开始加水印", isReady: (_, { text }: WatermarkDraft) => !!text.trim() },
       controls: [

@@ -99,7 +99,7 @@ export function installRatioTool(canvas: Canvas) {
             `<button type="button" data-ratio-anchor="${id}" aria-label="${label}" title="${label}" aria-pressed="${id === anchor}"></button>`,
         );
         const ratios = [...PRESETS.map(ratioOption), { value: "custom", label: "自定义" }];
-        return `<div class="film-tool">${filmStage(canvas, node, { shape, style: look(draft) })}<div>${options("画面比例", "data-ratio-preset", ratioPresetOf(draft), ratios)}<div class="tool-line"><span>宽 : 高</span><span class="ratio-sides">${field("w", "宽比")}:${field("h", "高比")}</span></div><div class="tool-line"><span>处理方式</span>${options("处理方式", "data-ratio-mode", mode, MODES)}</div><div class="tool-line"><span>取景位置</span><div class="ratio-anchors" role="group" aria-label="取景位置">${places.join("")}</div></div><div class="tool-line"><span>输出短边</span>${options("输出短边", "data-ratio-short", String(shortSide), SIDES)}</div></div></div>`;
+        return `<div class="film-tool">${filmStage(canvas, node, { shape, style: look(draft) })}<div>${options("画面比例", "data-ratio-preset", ratioPresetOf(draft), ratios)}<div class="tool-line"><span>宽 : 高</span><span class="ratio-sides">${field("w", "宽比")}:${field("h", "高比")}</span></div><div class="tool-line"><span>处理方式</span>${options("处理方式", "data-ratio-mode", mode, MODES)}</div><div class="tool-line"><span>取景位置</span><span class="ratio-anchors" role="group" aria-label="取景位置">${places.join("")}</span></div><div class="tool-line"><span>输出短边</span>${options("输出短边", "data-ratio-short", String(shortSide), SIDES)}</div></div></div>`;
       },
       note: ratioOutputSize,
       send: { label: "开始裁剪", isReady: (_, draft: RatioDraft) => isRatio(draft) },

@@ -139,3 +139,58 @@ test("the colours of the preview are those of the encoder", () => {
   expect(apply({ ...plain, contrast: -50 }, [1, 1, 1])).toEqual([0.75, 0.75, 0.75]);
   expect(new Set(apply({ ...plain, saturation: -100 }, [1, 0, 0])).size).toBe(1);
 });
+
+test("a white model is bought once, from the piece that was cut, and says when the film was too short", async () => {
+  const { canvas, film, press, asked, done, sent, toasts } = await start();
+  canvas.openImageTool("whitemodel", film);
+  press('[data-white-seconds="8"]');
+  expect(canvas.element("imageToolPanel").textContent).toMatch(/8 秒视频额度/);
+  press("[data-tool-send]");
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(asked[0].request).toMatchObject({ url: SRC, seconds: 8 });
+  const clip = { mediaUrl: "kelvo-media://media/ref.mp4", name: "ref.mp4", width: 1920, height: 1080 };
+  done({ ...clip, durationSec: 5.2, sourceDurationSec: 5.2 });
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(canvas.state.nodes[1]).toMatchObject({
+    title: "素白人偶 · 海（5 秒）",
+    ...{ modelId: "video-value", videoSeconds: 5, videoRatio: "16:9", derivedFrom: film.id },
+    references: [{ kind: "video", src: clip.mediaUrl, durationSec: 5.2 }],
+  });
+  expect(toasts).toContain("原片只剩 5.2 秒，白模按 5 秒生成");
+  expect(asked).toHaveLength(1);
+});
+
+test("a film is read once: what came of it stays on the film, and makes a film of the same kind", async () => {
+  const { canvas, film, press, asked, done, videoTools, toasts } = await start();
+  expect(document.querySelector('[data-image-tool="reverse-prompt"]')).toBeNull();
+  Object.assign(videoTools, {
+    reversePrompt: (request: object) =>
+      new Promise((answer) => void asked.push({ name: "reversePrompt", request, answer })),
+  });
+  canvas.renderImageToolbar();
+  canvas.openImageTool("reverse-prompt", film);
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(asked[0].request).toMatchObject({ url: SRC, withAudio: true, withForensics: false });
+  done({
+    ...{ createdAt: 1, credits: 3, firstFrameUrl: "kelvo-media://media/first.png", contactSheets: [] },
+    ...{ forensics: null, summary: {}, shots: [{ index: 1, clock: "0–5s" }] },
+    meta: { durationSec: 5, width: 1080, height: 1920, ratio: "9:16" },
+    prompts: { h3Ref2va: "像 @图1，不是 @图12", h3T2va: "", seedance: "", firstFrame: "", i2v: "" },
+  });
+  await vi.waitFor(() => expect(document.querySelector("[data-reverse-tab]")).not.toBeNull());
+  expect(toasts).toContain("已看懂视频并反推 1 个镜头提示词");
+
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(canvas.state.nodes).toHaveLength(3));
+  const [, frame, same] = canvas.state.nodes;
+  expect(same).toMatchObject({
+    prompt: `像 @<ref:${frame.id}>，不是 @图12`,
+    ...{ status: "empty", videoRatio: "9:16", videoSeconds: 5, derivedFrom: film.id },
+    references: [{ id: frame.id, src: "kelvo-media://media/first.png" }],
+  });
+  expect(asked).toHaveLength(1);
+  canvas.undo();
+  expect(canvas.state.nodes).toHaveLength(1);
+});

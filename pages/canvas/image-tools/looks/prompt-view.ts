@@ -5,6 +5,7 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
 import { brandMark } from "../../generation/optimiser/brand-marks";
+import type { ImageTool } from "../tools";
 import { LOOKING_MODELS } from "./models";
 import { createPaidLook } from "./paid-look";
 
@@ -13,20 +14,32 @@ const LONGEST = 4000;
 
 const WAITING =
   "模型先认出主体、场景、光线与镜头，再拼成一段能复现的提示词。人像图通常 15–60 秒，看模型快慢。";
-const OWN_NOTE = "这张图就是用这段提示词生成的，复制出去改两笔再出图最快。";
+const OWN_NOTE = {
+  image: "这张图就是用这段提示词生成的，复制出去改两笔再出图最快。",
+  film: "这段就是出片时用的原话，连参考图一起复制出去，换个模型再跑一遍最快。",
+};
 const REVERSED_NOTE = "这段是看图倒推出来的，不是当初的原话；当起点改，比从零写快得多。";
-const EMPTY_NOTE = "导入或剪辑出来的图没有原话；可以让模型看图倒推一段当起点。";
+const EMPTY_NOTE = {
+  image: "导入或剪辑出来的图没有原话；可以让模型看图倒推一段当起点。",
+  film: "导入或剪辑出来的片子本来就没有原话；可以让模型看封面帧倒推一段当起点。",
+};
 
 const ownPromptOf = ({ prompt }: CanvasNode) => String(prompt ?? "").trim();
 const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedPrompt ?? "").trim();
 
-/** Shows which prompt made a picture, or has one written that could have. */
+/** Shows which prompt made a picture or a film, or has one written that could have. */
 export function installPromptView(canvas: Canvas) {
   const model = () => LOOKING_MODELS.find(({ id }) => id === readStored(MODEL)?.trim()) ?? LOOKING_MODELS[0];
 
+  const isFilm = (node: CanvasNode) => canvas.mediumOf(node) === "film";
+  const noteOf = (notes: typeof OWN_NOTE, node: CanvasNode) => notes[isFilm(node) ? "film" : "image"];
+
   const reversal = createPaidLook<ImagePromptResult>(canvas, "prompt-view", {
-    ask: ({ poster, src = "" }) =>
-      canvas.bridge!.mirabo.reversePrompt({ image: poster?.trim() || src, model: model().id }),
+    async ask(node) {
+      const image = node.poster?.trim() || (isFilm(node) ? await canvas.grabPoster(node.src) : node.src);
+      if (!image) throw new Error("这条视频没有封面帧，看不了；先截一帧再逆推");
+      return canvas.bridge!.mirabo.reversePrompt({ image, model: model().id });
+    },
     land(node, { prompt, model: used, credits }) {
       const text = prompt.trim().slice(0, LONGEST);
       if (!text) throw new Error("模型这次没写出提示词");
@@ -43,10 +56,10 @@ export function installPromptView(canvas: Canvas) {
   function textMarkup(node: CanvasNode): string {
     const [own, reversed] = [ownPromptOf(node), reversedPromptOf(node)];
     const text = own || reversed;
-    if (!text) return `<p class="tool-hint">${EMPTY_NOTE}</p>`;
+    if (!text) return `<p class="tool-hint">${noteOf(EMPTY_NOTE, node)}</p>`;
     const shown = own ? promptEditorMarkup(canvas, node, true) : escapeHtml(reversed);
     const length = `<span>${text.length} 字</span>`;
-    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button></div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? OWN_NOTE : REVERSED_NOTE}</p>`;
+    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button></div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
   }
 
   /** What was generated has its own words; nobody pays for others. */
@@ -70,7 +83,7 @@ export function installPromptView(canvas: Canvas) {
     canvas.toast(ok ? "已复制提示词" : "提示词没能复制，请再试一次", ok ? undefined : "alert");
   }
 
-  canvas.imageTools.add({
+  const view: ImageTool = {
     id: "prompt-view",
     label: "提示词",
     desc: "看这张图是用哪段提示词生成的",
@@ -87,5 +100,7 @@ export function installPromptView(canvas: Canvas) {
       ],
     },
     price: (node) => (ownPromptOf(node) ? "原始提示词 · 不消耗额度" : "逆推使用文本额度"),
-  });
+  };
+  const desc = "看这段视频是用哪段提示词生成的";
+  canvas.imageTools.add(view, { ...view, id: "prompt", desc, on: "film" });
 }

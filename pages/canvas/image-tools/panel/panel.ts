@@ -51,7 +51,7 @@ export function installToolPanel(canvas: Canvas) {
     const isBusy = busy.has(keyOf(open));
     const isReady = !isBusy && (send?.isReady?.(node, draft) ?? true);
     const button = send
-      ? `<button type="button" class="button primary small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(send.label)}</button>`
+      ? `<button type="button" class="button primary small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(typeof send.label === "string" ? send.label : send.label(node))}</button>`
       : "";
     const told = note?.(node, draft);
     return `<footer>${canvas.toolModelMarkup(tool, draft)}<p>${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
