@@ -20,7 +20,10 @@ const nodes = [
   { id: "lamp", type: "image", title: "灯" },
 ];
 
-function setUp(answer: () => unknown = () => ({ taskId: "t1", pollUrl: "/v1/tasks/t1", reserved: 2 })) {
+function setUp(
+  answer: () => unknown = () => ({ taskId: "t1", pollUrl: "/v1/tasks/t1", reserved: 2 }),
+  context: { signal?: AbortSignal; wait?: () => Promise<unknown> } = {},
+) {
   const canvas = createCanvas(nodes);
   const sent: any[] = [];
   const synthesizeAudio = async (request: unknown) => {
@@ -30,10 +33,12 @@ function setUp(answer: () => unknown = () => ({ taskId: "t1", pollUrl: "/v1/task
   const tool = createAudioTool({
     gateway: { synthesizeAudio },
     generations: { beginSubmit: vi.fn(), endSubmit: vi.fn() },
+    wait: context.wait,
   });
   const speak = (args: object) =>
     tool(args, {
       ...{ canvas, workspace: "雨", mediaDir: "/media", callId: "c", emit: () => undefined },
+      signal: context.signal,
     } as unknown as ToolContext);
   const patches = () =>
     canvas.calls.filter(({ tool }) => tool === "canvas_patch_node").map(({ args }) => args);
@@ -70,6 +75,28 @@ test("nothing is sent without words; a failure stands on the node and says wheth
   });
   expect(await lost.speak({ prompt: "走" })).toMatchObject({ ok: false, noRetrySameRequest: true });
   expect(lost.patches()).toMatchObject([{ status: "error", error: "请求超时" }]);
+});
+
+test("once its run is stopped, a speech that waits for its node or for a busy gateway is not sent", async () => {
+  const early = new AbortController();
+  const writing = setUp(undefined, early);
+  const answer = writing.speak({ prompt: "走" });
+  early.abort();
+  expect(await answer).toMatchObject({ ok: false, error: "已停止，没有提交" });
+
+  const late = new AbortController();
+  const busy = () => {
+    throw new MiraboError("请 20 s 后重试", { status: 429 });
+  };
+  const queueing = setUp(busy, {
+    signal: late.signal,
+    wait: () => {
+      late.abort();
+      return new Promise(() => {});
+    },
+  });
+  expect(await queueing.speak({ prompt: "走" })).toMatchObject({ ok: false, error: "已停止，没有提交" });
+  expect([writing.sent.length, queueing.sent.length]).toEqual([0, 1]);
 });
 
 test.each([

@@ -89,8 +89,10 @@ export function parseEnvelope(text: string): StepAction {
       return { action: "plugin_delegate", plugin, brief: cutTo(brief, PLUGIN_BRIEF_MAX), thought };
     }
 
-    const listed = [envelope.tools, envelope.tool_calls].find(Array.isArray) ?? [];
-    const calls = callsOf(listed);
+    const listed = [envelope.tools, envelope.tool_calls].find(
+      (list) => Array.isArray(list) && list.length > 0,
+    );
+    const calls = callsOf(listed ?? []);
     if (calls.length > 0) return several(calls, thought);
     const call = callOf(envelope);
     if (call) return single(call, thought);

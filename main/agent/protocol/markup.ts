@@ -84,7 +84,7 @@ const NOTATIONS: [pattern: string, read: (match: string[]) => RequestedCall[]][]
 /** The same where the output was cut off. */
 const CUT_OFF: typeof NOTATIONS = [
   [`${INVOKE}([\\s\\S]*)$`, ([, tool, body]) => [{ tool, args: parameters(body) }]],
-  [`<tool_call\\b[^>]*>\\s*${NAME}\\s*$`, ([, tool]) => [{ tool, args: {} }]],
+  [`<tool_call\\b[^>]*>\\s*${NAME}\\s*(?:</[^>]*)?$`, ([, tool]) => [{ tool, args: {} }]],
 ];
 
 export function extractXmlToolCalls(given: unknown): RequestedCall[] {

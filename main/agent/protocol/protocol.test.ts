@@ -27,6 +27,11 @@ describe("what a reply asks for", () => {
       [{ tool: "a", args: {} }],
     ],
     [
+      "an empty list beside a full one",
+      json({ tools: [], tool_calls: [{ name: "a" }] }),
+      [{ tool: "a", args: {} }],
+    ],
+    [
       "wrapped arguments",
       json({ tool: "a", args: { args: { x: 1 }, note: "n" } }),
       [{ tool: "a", args: { x: 1 } }],
