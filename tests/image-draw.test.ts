@@ -88,6 +88,27 @@ test("what is painted over is white in the mask that goes with the picture", asy
   expect(await paid("image")).toBe(1);
 });
 
+test("keys that follow a press in the panel mean what is painted there, never the picture behind it", async () => {
+  const before = (await nodes()).length;
+  const strokes = async () => (await nodes())[0].toolDraft.erase.strokes.length;
+  const pressHeld = async (key: "z" | "Backspace") => {
+    await page.keyboard.down("Control");
+    await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+  };
+  await openTool("erase");
+  await page.click("[data-erase-clear]");
+  for (const y of [0.3, 0.7]) await draw("[data-erase-surface]", [0.4, y], [0.6, y]);
+  await pressHeld("z");
+  expect(await strokes()).toBe(1);
+  // The button rests now, and a button at rest has no keyboard.
+  await page.click("[data-erase-back]");
+  await page.keyboard.press("Backspace");
+  await pressHeld("Backspace");
+  expect([await strokes(), (await nodes()).length]).toEqual([0, before]);
+  await page.keyboard.press("Escape");
+});
+
 test("layers that were looked for land on their picture, whatever is open by then", async () => {
   await openTool("layer-decompose");
   await page.click("[data-layer-scan]");

@@ -85,3 +85,13 @@ export const RUN_FIELDS = [
   "live",
   "stitchPhase",
 ] as const;
+
+/** What tools note on their source: settings, and words that a model was paid for. */
+export const TOOL_FIELDS = [
+  "toolDraft",
+  "videoDraft",
+  "reversedPrompt",
+  "reversedPromptModel",
+  "reversedPromptCredits",
+  "reversedPromptAt",
+] as const;

@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "./canvas";
 import { clonePlain } from "./clone";
-import { HISTORY_LIMIT, RUN_FIELDS } from "./constants";
+import { HISTORY_LIMIT, RUN_FIELDS, TOOL_FIELDS } from "./constants";
 import type { CanvasNode, Snapshot } from "./types";
 
 declare module "./canvas" {
@@ -59,15 +59,15 @@ export function installHistory(canvas: Canvas) {
     return node;
   }
 
-  /** What was set in a picture's tools is no step of its own, so no step may take it away. */
-  function keepDrafts(node: CanvasNode): CanvasNode {
-    const drafts = canvas.nodeById(node.id)?.toolDraft;
-    if (drafts) node.toolDraft = drafts;
+  /** What was set in a node's tools, or bought with them, is no step of its own, so no step may take it away. */
+  function keepToolFields(node: CanvasNode): CanvasNode {
+    const present = canvas.nodeById(node.id);
+    for (const field of TOOL_FIELDS) if (present?.[field] !== undefined) node[field] = present[field];
     return node;
   }
 
   function restoreSnapshot(snapshot: Snapshot) {
-    const nodes = clonePlain(snapshot.nodes).map(keepRun).map(keepDrafts);
+    const nodes = clonePlain(snapshot.nodes).map(keepRun).map(keepToolFields);
     for (const node of nodes) node.isNew = false;
     state.nodes = nodes;
     state.edges = clonePlain(snapshot.edges);

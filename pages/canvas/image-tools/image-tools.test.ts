@@ -95,6 +95,37 @@ test("what is typed in a panel stays: while it is drawn again, when it closes, a
   expect(panel.querySelector("textarea")?.value).toBe("换成 <雪> 夜");
 });
 
+test("an undo takes back neither words that were paid for nor what was set for a film", async () => {
+  const { canvas, source } = await start();
+  const film = canvas.addNode("video", { src: "kelvo-media://media/sea.mp4", x: 900, y: 0 })!;
+  canvas.addNode("text", { x: 1800, y: 0 });
+  source.reversedPrompt = "雪夜的山";
+  film.videoDraft = { ratio: { w: 4, h: 3 } };
+  canvas.undo();
+  expect(canvas.state.nodes).toMatchObject([
+    { reversedPrompt: "雪夜的山" },
+    { videoDraft: { ratio: { w: 4, h: 3 } } },
+  ]);
+});
+
+test("what is chosen after the button was pressed is not bought", async () => {
+  const { canvas, sent, source } = await start({ image: () => picture() });
+  let arrive = (_: []) => undefined as void;
+  const references = () => new Promise<[]>((resolve) => void (arrive = resolve));
+  canvas.imageTools.add({
+    ...{ id: "slow", label: "慢", desc: "", icon: "brush", place: "more", order: 99 },
+    draft: ({ wish = "海" }: { wish?: string }) => ({ wish }),
+    panel: { body: () => "" },
+    generation: { prompt: () => "海", fields: (_, { wish }) => ({ imageTier: wish }), references },
+  });
+  canvas.toolDraft(source, "slow").wish = "2k";
+  const run = canvas.runImageToolGeneration(source, "slow");
+  canvas.toolDraft(source, "slow").wish = "4K";
+  arrive([]);
+  await run;
+  expect([sent.length, canvas.state.nodes[1].imageTier]).toEqual([1, "2k"]);
+});
+
 test("agents open a panel for the user, or hear why not", async () => {
   const { canvas, source, panel } = await start();
   const open = async (args: object) => canvas.applyTool("canvas_open_image_tool", args);

@@ -12,6 +12,11 @@ test.each([
   expect(cropArea(1600, 900, args)).toEqual({ x, y, width, height });
 });
 
+test("what a user has drawn on a very tall picture is cut out as it was drawn", () => {
+  const drawn = { isDrawn: true, crop_x: 0.08, crop_y: 0.99, crop_w: 0.84, crop_h: 0.00315 };
+  expect(cropArea(20, 3000, drawn)).toEqual({ x: 2, y: 2970, width: 17, height: 9 });
+});
+
 test("turns and watermarks have their usual form when nothing is said", () => {
   expect([undefined, 0, "x", -90, 180].map(rotationAngle)).toEqual([90, 90, 90, 270, 180]);
   expect(watermarkPlaces(undefined, 1000, 500, 40, 200)).toEqual([[768, 448]]);

@@ -26,9 +26,11 @@ export function cropArea(width: number, height: number, args: Record<string, any
     .split(":")
     .map(Number);
   if (given.some(Boolean)) {
-    const x = clamp(given[0] || 0, 0, 0.95);
-    const y = clamp(given[1] || 0, 0, 0.95);
-    area = { x, y, w: clamp(given[2] || 1, 0.05, 1 - x), h: clamp(given[3] || 1, 0.05, 1 - y) };
+    // Agents may miss; what a user has drawn is taken as it is, however narrow.
+    const least = args.isDrawn ? 0 : 0.05;
+    const x = clamp(given[0] || 0, 0, 1 - least);
+    const y = clamp(given[1] || 0, 0, 1 - least);
+    area = { x, y, w: clamp(given[2] || 1, least, 1 - x), h: clamp(given[3] || 1, least, 1 - y) };
   } else if (a > 0 && b > 0) {
     const share = a / b / (width / height);
     area =
@@ -36,8 +38,8 @@ export function cropArea(width: number, height: number, args: Record<string, any
         ? { x: (1 - share) / 2, y: 0, w: share, h: 1 }
         : { x: 0, y: (1 - 1 / share) / 2, w: 1, h: 1 / share };
   }
-  const x = Math.round(area.x * width);
-  const y = Math.round(area.y * height);
+  const x = Math.min(width - 1, Math.round(area.x * width));
+  const y = Math.min(height - 1, Math.round(area.y * height));
   return {
     x,
     y,

@@ -127,7 +127,7 @@ export function installCropTool(canvas: Canvas) {
         renderImageLocalEditPng(
           canvas,
           { title: node.title || "图片", src: node.src ?? "" },
-          { action: "crop", crop_x: rect.x, crop_y: rect.y, crop_w: rect.w, crop_h: rect.h },
+          { action: "crop", isDrawn: true, crop_x: rect.x, crop_y: rect.y, crop_w: rect.w, crop_h: rect.h },
         ),
       ),
   });

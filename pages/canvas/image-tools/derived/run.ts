@@ -1,6 +1,7 @@
 import { IMAGE_TIERS } from "../../../../common/models/catalogue";
 import { ratioLabelFromSize } from "../../../../common/models/image-size";
 import { type Canvas, extend } from "../../core/canvas";
+import { clonePlain } from "../../core/clone";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import type { ImageTool } from "../tools";
@@ -63,14 +64,14 @@ export function installToolRun(canvas: Canvas) {
     const source = canvas.nodeById(id);
     if (!source?.src || !tool?.generation) return;
     const { generation } = tool;
-    const draft = canvas.toolDraft(source, toolId);
+    // What was on the screen when the button was pressed is what is bought.
+    const draft = clonePlain(canvas.toolDraft(source, toolId));
     const prompt = generation.prompt(source, draft).trim();
     const missing = generation.missing?.(source, draft) ?? (prompt ? "" : "先写一句想要的效果");
     if (missing) {
       canvas.toast(missing, "alert");
       return;
     }
-    // What was on the screen when the button was pressed is what is bought.
     const references = generation.references?.(source, draft) ?? ownPicture(source);
     const order = orderFor(source, tool, draft, prompt, await references);
     if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("images")) === false) return;

@@ -17,6 +17,8 @@ const SURFACE = "[data-erase-surface]";
 const MASK_WIDTH = 1024;
 const STEP = 0.01;
 
+const takeBack = (draft: EraseDraft) => void (draft.strokes = draft.strokes.slice(0, -1));
+
 /** Takes what the user has painted over out of a picture. */
 export function installEraseTool(canvas: Canvas) {
   /** White where something is to go. */
@@ -46,6 +48,17 @@ export function installEraseTool(canvas: Canvas) {
     const idle = strokes.length > 0 ? "" : "disabled";
     return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line"><label class="tool-slider"><span>画笔</span><input type="range" data-erase-brush min="2" max="90" value="${brush}" /><output>${brush}%</output></label><button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" />`;
   };
+
+  /** The canvas's own undo would take back something behind the panel. */
+  canvas.commands.add({
+    name: "erase-undo",
+    keys: ["Mod+Z"],
+    when: () => canvas.openTool()?.tool.id === "erase",
+    run() {
+      takeBack(canvas.openTool()?.draft);
+      canvas.toolDraftChanged();
+    },
+  });
 
   canvas.imageTools.add({
     id: "erase",
@@ -99,7 +112,7 @@ export function installEraseTool(canvas: Canvas) {
         {
           on: "click",
           control: "[data-erase-back]",
-          run: ({ draft }) => void (draft.strokes = draft.strokes.slice(0, -1)),
+          run: ({ draft }) => takeBack(draft),
         },
         { on: "click", control: "[data-erase-clear]", run: ({ draft }) => void (draft.strokes = []) },
         {

@@ -49,7 +49,8 @@ export function installToolInput(canvas: Canvas) {
     else if (event.key === "Escape") canvas.closeImageToolPanel();
     if (isSent || event.key === "Escape") event.preventDefault();
     // The canvas's own keys would act on the node behind the panel.
-    if (isSent || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
+    const deletes = event.key === "Delete" || event.key === "Backspace";
+    if (isSent || deletes || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
   });
 
   panel.addEventListener("pointerdown", (event) => {

@@ -107,7 +107,9 @@ export function installToolPanel(canvas: Canvas) {
     panel.hidden = false;
     keepNewsAway(true);
     // Keys must not fall through to the node behind the panel, where Backspace deletes.
-    if (hadKeyboard && !panel.contains(document.activeElement)) panel.focus({ preventScroll: true });
+    const focused = document.activeElement;
+    if (hadKeyboard && (!panel.contains(focused) || focused?.matches(":disabled")))
+      panel.focus({ preventScroll: true });
     Object.assign(size, {
       width: panel.offsetWidth || size.width,
       height: panel.offsetHeight || size.height,
