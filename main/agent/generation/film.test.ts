@@ -66,6 +66,14 @@ test("a film is sent once, with who waits for it, and answered when it stands on
   expect(sent).toMatchObject([{ seconds: 6, client: { nodeId: "clip", projectName: "雨" } }]);
 });
 
+test("two calls of one step do not buy the same film twice", async () => {
+  const { sent, film } = setUp();
+  const answers = await Promise.all([film({ wait: false }), film({ wait: false })]);
+  expect([answers.map(({ ok }) => ok), sent.length]).toEqual([[true, false], 1]);
+  // Once it is over, whoever wants another one asks for it anew.
+  expect((await film({ wait: false })).error).toContain("不要重复提交");
+});
+
 test("nothing is sent when the price has risen, the canvas is away or the run was stopped", async () => {
   const dearer = setUp();
   dearer.node.seconds = 15;

@@ -21,6 +21,7 @@ const TELL_EVERY = 5;
 /** How long a film that is there may take to its node. */
 const LANDING_LOOKS = 15;
 const RUNNING = ["queued", "generating"];
+const RUNS_ALREADY = "这个视频节点正在生成，不要重复提交";
 
 /** Nothing was sent, and the node is as it was. */
 class Refused extends Error {
@@ -35,13 +36,15 @@ const refuse = (error: string): never => {
 /** Has a video node made: the task is followed by the ledger like those of the user, so nothing here can lose it. */
 export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolOptions) {
   const { creditsForVideo } = createPrices(gateway);
+  /** Calls of one step run side by side, and none of them sees yet on the node that another has begun. */
+  const submitting = new Set<string>();
 
   /** From here on the page shows the node as being made, and never sends it by itself. */
   async function mark(
     { canvas, signal, plannedCredits, mediaDir }: ToolContext,
     { node, request }: Submission,
   ) {
-    if (RUNNING.includes(node.status)) refuse("这个视频节点正在生成，不要重复提交");
+    if (RUNNING.includes(node.status)) refuse(RUNS_ALREADY);
     const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
     const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);
     if (stray) throw new Refused(stray);
@@ -71,6 +74,9 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         busy: () => tell("出片并发或速率受限，正在排队等待空位…"),
       });
     const submit = createVideoSubmission({ gateway: { submitVideo } });
+    const key = JSON.stringify(client);
+    if (submitting.has(key)) return { ok: false, error: RUNS_ALREADY };
+    submitting.add(key);
     let submitted: ToolResult;
     try {
       submitted = await submit(args, {
@@ -84,6 +90,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     } catch (error) {
       return error instanceof Refused ? error.answer : failed(error, "视频生成失败");
     } finally {
+      submitting.delete(key);
       generations.endSubmit(client);
     }
     return submitted.ok && args.wait !== false ? follow(submitted, run, tell) : submitted;
