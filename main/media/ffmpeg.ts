@@ -66,12 +66,23 @@ function byLine(hear: (line: string) => void) {
   };
 }
 
-function createLanes(count: number) {
+/** So many at once; whoever is stopped while waiting does not wait on. */
+export function createLanes(count: number) {
   const waiting: (() => void)[] = [];
   let busy = 0;
-  return async <Result>(work: () => Promise<Result>): Promise<Result> => {
+  const turn = (signal?: AbortSignal) =>
+    new Promise<void>((resolve, reject) => {
+      waiting.push(resolve);
+      signal?.addEventListener("abort", () => {
+        const place = waiting.indexOf(resolve);
+        if (place < 0) return;
+        waiting.splice(place, 1);
+        reject(cancelled());
+      });
+    });
+  return async <Result>(work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> => {
     if (busy < count) busy += 1;
-    else await new Promise<void>((resolve) => waiting.push(resolve));
+    else await turn(signal);
     try {
       return await work();
     } finally {
@@ -139,7 +150,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
     const work = () =>
       run(ffmpegPath(), [...quiet, ...args], { ...options, timeout, ...(told && { onLine: progress }) });
-    return quick ? work() : inLane(work);
+    return quick ? work() : inLane(work, options.signal);
   }
 
   return { available: () => ffmpegPath() !== "", inspect, convert };

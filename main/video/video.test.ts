@@ -4,7 +4,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
 import { createMediaFolder } from "../gateway/media-folder";
-import { createFfmpeg } from "../media/ffmpeg";
+import { createFfmpeg, createLanes } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
 import { runProgram } from "../shell/run-program";
 import { createVideoTools } from ".";
@@ -163,6 +163,21 @@ describe("pieces of a film", () => {
       await expect(tools.extractAudio({ url })).rejects.toMatchObject({ code });
     }
   });
+});
+
+it("takes the others in turn when one is stopped while it waits", async () => {
+  const inLane = createLanes(1);
+  const done: string[] = [];
+  let finish = () => undefined as unknown;
+  const first = inLane(() => new Promise((resolve) => (finish = () => resolve(done.push("first")))));
+  const stop = new AbortController();
+  const second = inLane(async () => done.push("second"), stop.signal);
+  const third = inLane(async () => done.push("third"));
+  stop.abort();
+  await expect(second).rejects.toMatchObject({ code: "CANCELLED" });
+  finish();
+  await Promise.all([first, third]);
+  expect(done).toEqual(["first", "third"]);
 });
 
 describe("a sheet of one picture for each second", () => {

@@ -121,7 +121,8 @@ export function installPanoramaTools(canvas: Canvas) {
       return refuse("打开图片工具仅支持在当前显示的项目中使用");
     }
     if (!node?.src) return refuse(`找不到带图片内容的节点 ${id}`);
-    if (!canvas.imageTools.get(tool)) {
+    // Those without a panel would set to work.
+    if (!canvas.imageTools.get(tool)?.panel) {
       const known = canvas.imageTools.all().map((one) => `${one.id}（${one.label}）`);
       return refuse(`没有图片工具「${tool}」，可用：${known.join("、")}`);
     }
