@@ -20,7 +20,9 @@ export interface SubmitOptions {
   skipDirectRiskGuard?: boolean;
   /** The signature of a workbench shot as the user has reviewed it. */
   reviewedPlevik?: string;
-  /** The node was made for this run: its undo step is recorded, and its user has been found able to pay. */
+  /** The node was made for this run, and its undo step takes both back. */
+  isRecorded?: boolean;
+  /** The same, and the user has been found able to pay a moment ago. */
   isPrepared?: boolean;
 }
 
@@ -158,7 +160,9 @@ export function installSubmission(canvas: Canvas) {
     if (!allowed) return;
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
-    const committed = await unlessRefused((node) => commit(node, project, options.isPrepared));
+    const committed = await unlessRefused((node) =>
+      commit(node, project, options.isRecorded || options.isPrepared),
+    );
     canvas.renderAll();
     if (!committed?.value) {
       await committed?.instead?.();

@@ -49,6 +49,17 @@ test("a tool buys one picture beside its source, however often it is pressed, an
   expect(canvas.state.nodes[1].src).toBe("kelvo-media://media/fine.png");
 });
 
+test("a panorama is one step, too, with the hidden picture that is made for it", async () => {
+  const { canvas, sent, source } = await start({ image: () => picture("round.png") });
+  canvas.openImageTool("panorama-reference", source);
+  canvas.sendImageTool();
+  await vi.waitFor(() => expect(canvas.nodeById([...canvas.state.selected][0])?.src).toContain("round.png"));
+  expect(sent).toMatchObject([{ refImages: [SRC], size: "2048x1024" }]);
+  expect(canvas.visibleNodes().map(({ type }) => type)).toEqual(["image", "panorama"]);
+  canvas.undo();
+  expect(canvas.state.nodes.map(({ id }) => id)).toEqual([source.id]);
+});
+
 test("the picture lands in the project where it was asked for; without leave to pay nothing is made", async () => {
   const { canvas, sent, source, disk } = await start({ image: () => picture("wide.png") });
   const asked: ((allowed: boolean) => void)[] = [];

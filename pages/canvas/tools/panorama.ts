@@ -14,11 +14,11 @@ export function installPanoramaTools(canvas: Canvas) {
   const { state } = canvas;
 
   /** A hidden picture is generated for the panorama; if nothing comes of it, the panorama must say so. */
-  async function generate(project: string, pictureId: string, panoramaId: string) {
+  async function generate(project: string, pictureId: string, panoramaId: string, isRecorded = false) {
     try {
       const picture = await canvas.workIn(project, () => canvas.nodeById(pictureId));
       if (picture && picture.recoveryId) await canvas.recoverFailedImageNode(picture);
-      else if (picture) await canvas.submitGeneration(picture, { originProject: project });
+      else if (picture) await canvas.submitGeneration(picture, { originProject: project, isRecorded });
     } catch (error) {
       console.error("[panorama]", error);
     } finally {
@@ -82,7 +82,7 @@ export function installPanoramaTools(canvas: Canvas) {
     }) as CanvasNode;
     canvas.ensureGeneration(picture);
     canvas.followElsewhere(panorama.id);
-    void generate(canvas.ownerProject(), picture.id, panorama.id);
+    void generate(canvas.ownerProject(), picture.id, panorama.id, true);
     canvas.presentResult(panorama.id);
     return {
       ok: true,

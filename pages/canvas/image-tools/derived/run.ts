@@ -87,7 +87,8 @@ export function installToolRun(canvas: Canvas) {
       canvas.showMade(node);
       return node;
     });
-    if (made) await canvas.submitGeneration(made, { originProject: project, isPrepared: true });
+    if (!made) return;
+    await canvas.submitGeneration(made, { originProject: project, isPrepared: true });
   }
 
   extend(canvas, { runImageToolGeneration });

@@ -66,13 +66,13 @@ export function installToolPanel(canvas: Canvas) {
   }
 
   function place() {
-    const open = openTool();
-    if (panel.hidden || !open) return;
+    const node = canvas.nodeById(state.imageTool?.nodeId);
+    if (panel.hidden || !node) return;
     frame = undefined;
-    if (open.tool.panel.modal) Object.assign(panel.style, { left: "", top: "" });
+    if (panel.classList.contains("is-modal")) Object.assign(panel.style, { left: "", top: "" });
     else {
       const { topRoom } = canvas.pictureArea;
-      const { left, top } = panelPlace(canvas.screenFrame(open.node), size, canvas.pictureArea, topRoom);
+      const { left, top } = panelPlace(canvas.screenFrame(node), size, canvas.pictureArea, topRoom);
       panel.style.left = `${Math.round(left)}px`;
       panel.style.top = `${Math.round(top)}px`;
       frame = { left, top, ...size };
