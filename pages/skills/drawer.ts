@@ -3,7 +3,7 @@ import { escapeHtml, icon } from "../markup";
 import { summaryOf } from "./gallery";
 import { createMaterials } from "./materials";
 import { type Medium, mediumOf, previewMarkup } from "./media";
-import { type SkillStart, startOf } from "./starts";
+import { type SkillStart, startOf, withoutFill } from "./starts";
 import { DESCRIPTIONS } from "./tables";
 
 /** The skill that is looked at, and what the user has settled for it. */
@@ -179,7 +179,7 @@ function takeIntoChat({ skillId, seconds, oneShot }: SkillDetail, start: SkillSt
   if (!message) return;
   if (isFilled) {
     const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
-    canvas?.setDraft?.(message.fill + typed);
+    canvas?.setDraft?.(message.fill + withoutFill(typed));
     shell.showToast(message.notice);
   } else void shell.sendChatMessage(message.send, { skillId, mentions: [], videoModelId: "video-fast" });
 }

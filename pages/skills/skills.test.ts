@@ -130,7 +130,7 @@ test("a guided production is settled before it begins", async () => {
   press("[data-skill='duanju-poxi']");
   choose("input[value='60']");
   choose("input[name='oneShot'][value='1']");
-  document.querySelector<HTMLTextAreaElement>("#chatInput")!.value = "拖把";
+  document.querySelector<HTMLTextAreaElement>("#chatInput")!.value = "目标时长：30秒。产品：拖把";
   use().click();
   expect(canvas.setDraft).toHaveBeenCalledWith("一键直出，目标时长：60秒。产品：拖把");
   expect(text("#toastRegion")).toContain("已选择「短剧带货·婆媳关系」（60秒）");

@@ -43,3 +43,7 @@ export function startOf(skillId: string): SkillStart | undefined {
     }),
   };
 }
+
+/** What the user wrote, without the beginning that an earlier choice has put before it: one length has to hold. */
+export const withoutFill = (typed: string): string =>
+  typed.replace(/^(?:一键直出，)?目标时长：\d+秒。产品：/, "");

@@ -37,6 +37,18 @@ test("an entry is saved with nothing in progress and nothing that would bloat th
   expect(texts).not.toMatch(/base64|长文|submitting|resumedAt|"failed"/);
 });
 
+test.each<[any]>([
+  [{ kind: "tool", title: {}, error: { code: 1 }, userOpened: true }],
+  [{ kind: "subtask", brief: 5, result: { summary: 5, filesChanged: [null] } }],
+  [{ kind: "reasoning", content: "想", text: 5 }],
+  [{ role: "assistant", content: "好", canResume: true, resumeRunId: 7, meta: {}, model: 5 }],
+])("one odd entry does not hide the conversation: %j", async (entry) => {
+  const { replica } = await openPane();
+  replica.restoreChatSession!("甲", [entry, { role: "user", content: "后来" }]);
+  replica.renderChatSession!();
+  expect(list().textContent).toContain("后来");
+});
+
 test("long tool payloads are folded, and say so", () => {
   const text = "x".repeat(421);
   const folded = compactToolPayloadForUi({

@@ -1,14 +1,21 @@
+import { asText, isRecord } from "../../../common/values";
 import type { ChatEntry } from "../records";
 
 /** Long enough for a day's work; the tool cards of a run alone are dozens of entries. */
 export const MAX_PERSISTED_CHAT_ITEMS = 300;
 
 const MAX_URL = 2000;
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const records = (value: unknown): Record<string, any>[] =>
   Array.isArray(value) ? value.filter(isRecord).map((record) => ({ ...record })) : [];
 const number = (value: unknown) => Number(value) || 0;
+
+/** The named fields as the texts that they are drawn as: one odd value must not hide a whole conversation. */
+const texts = (entry: Record<string, any>, ...fields: string[]) =>
+  Object.fromEntries(
+    fields
+      .filter((field) => entry[field])
+      .map((field) => [field, isRecord(entry[field]) ? JSON.stringify(entry[field]) : asText(entry[field])]),
+  );
 
 /** Media lie in the media folder or on the web; a whole file as an inline address would bloat the project. */
 export const isPersistableChatUrl = (value: unknown): value is string =>
@@ -63,11 +70,10 @@ function savedReply(entry: Record<string, any>, message: Record<string, any>) {
   const keep = (fields: string[], as: (value: any) => unknown) => {
     for (const field of fields) if (entry[field]) message[field] = as(entry[field]);
   };
-  keep(["meta", "model", "canvasSkillId", "resumeRunId"], (value) => value);
   keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
-  keep(["stageLabel", "stageDoneLabel"], String);
   keep(["nextStage", "resumeStep"], number);
-  return message;
+  const named = ["meta", "model", "canvasSkillId", "resumeRunId", "stageLabel", "stageDoneLabel"];
+  return Object.assign(message, texts(entry, ...named));
 }
 
 const savedByKind: Record<string, (entry: Record<string, any>) => Record<string, any> | null> = {
@@ -86,11 +92,13 @@ const savedByKind: Record<string, (entry: Record<string, any>) => Record<string,
       pauseStartedAt: 0,
     };
   },
-  reasoning: (entry) => (String(entry.content ?? "").trim() ? { ...entry, streaming: false } : null),
+  reasoning: (entry) =>
+    String(entry.content ?? "").trim() ? { ...entry, ...texts(entry, "text"), streaming: false } : null,
   tool(entry) {
     const { status, args, data } = entry;
     const saved: Record<string, any> = {
       ...entry,
+      ...texts(entry, "tool", "title", "note", "thought", "error"),
       status: status === "running" || status === "waiting" ? "interrupted" : status || "done",
     };
     if (args !== undefined) saved.args = compactToolPayloadForUi(args, 600);
@@ -112,14 +120,21 @@ const savedByKind: Record<string, (entry: Record<string, any>) => Record<string,
   },
   subtask(entry) {
     const { taskId = "", agent = "", brief = "", status, steps, result } = entry;
+    const { filesChanged } = isRecord(result) ? result : {};
     return {
       kind: "subtask",
       taskId,
       agent,
-      brief,
+      brief: asText(brief),
       status: status === "running" ? "interrupted" : status || "done",
       steps: records(steps),
-      ...(isRecord(result) && { result: { ...result } }),
+      ...(isRecord(result) && {
+        result: {
+          ...result,
+          ...texts(result, "summary", "error"),
+          ...(filesChanged !== undefined && { filesChanged: records(filesChanged) }),
+        },
+      }),
     };
   },
 };

@@ -2,7 +2,8 @@ import { escapeHtml } from "../../markup";
 import { assistantInlineMarkdown, withoutCode, withoutComments } from "./inline";
 import { markdownLines, tableAt } from "./tables";
 
-const FENCE = /^\s*```/;
+/** What a line opens and closes again is code within the sentence. */
+const FENCE = /^\s*```[^`]*$/;
 const FENCE_END = /^\s*```\s*$/;
 const RAW = "script|style|iframe|object|embed|svg|math|template";
 const RAW_OPEN = new RegExp(`<(${RAW})(\\s[^<>]*)?/?>`, "i");

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../markup";
 
-const CODE = /`([^`\n]+)`/g;
+const CODE = /`{1,3}([^`\n]+)`{1,3}/g;
 const BREAK = /<br\s*\/?>/gi;
 /** A tag with its attributes; comparisons ("a < b", "x<y 且 z>2") are words of the reply. */
 const TAG =

@@ -15,6 +15,7 @@ test.each([
   ["1. 一\n说明\n2. 二", '<ol><li>一</li></ol><p>说明</p><ol start="2"><li>二</li></ol>'],
   ["> 引用\n> *二*\n正文", "<blockquote>引用<br><em>二</em></blockquote><p>正文</p>"],
   ["```html\n<b>1 < 2</b>\n# x", "<pre><code>&lt;b&gt;1 &lt; 2&lt;/b&gt;\n# x</code></pre>"],
+  ["```npm test```\n然后**看**", "<p><code>npm test</code><br>然后<strong>看</strong></p>"],
   ["`a*b*c` 和 **用 `x`**", "<p><code>a*b*c</code> 和 <strong>用 <code>x</code></strong></p>"],
   ["3 * 4 * 5，x<y 且 z>2，a & b", "<p>3 * 4 * 5，x&lt;y 且 z&gt;2，a &amp; b</p>"],
   [

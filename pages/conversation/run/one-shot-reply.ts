@@ -1,3 +1,4 @@
+import { isRecord } from "../../../common/values";
 import type { ChatAction } from "../../canvas/tools/chat-actions";
 import { extractMarkdownTables } from "../markdown/tables";
 
@@ -9,17 +10,16 @@ export interface CanvasChatResponse {
 
 const MOST_ACTIONS = 4;
 
-function parsed(text: string): Record<string, any> | null {
+function parsed(text: string): unknown {
   try {
-    const value = JSON.parse(text);
-    return value && typeof value === "object" && !Array.isArray(value) ? value : null;
+    return JSON.parse(text);
   } catch {
-    return null;
+    return undefined;
   }
 }
 
 /** The first object in a text, up to the brace that closes it. */
-function firstObject(text: string): Record<string, any> | null {
+function firstObject(text: string): unknown {
   const start = text.indexOf("{");
   let depth = 0;
   let quoted = false;
@@ -35,7 +35,19 @@ function firstObject(text: string): Record<string, any> | null {
       if (depth === 0) return parsed(text.slice(start, index + 1));
     }
   }
-  return null;
+  return undefined;
+}
+
+const actionsOf = ({ canvas_actions, actions }: Record<string, any>): ChatAction[] | undefined =>
+  [canvas_actions, actions].find(Array.isArray);
+
+/** The answer envelope of a reply. Data that the model only quotes must not take the place of what it wrote. */
+function envelopeOf(text: string): Record<string, any> {
+  const whole = parsed(text.replace(/^```(?:json)?([\s\S]*)```$/i, "$1"));
+  if (whole !== undefined) return isRecord(whole) ? whole : {};
+  const fenced = text.match(/```(?:json)?([\s\S]*?)```/i)?.[1];
+  const found = parsed(fenced ?? "") ?? firstObject(text);
+  return isRecord(found) && (found.reply || actionsOf(found)) ? found : {};
 }
 
 const REFUSES = /(?:不要|不用|别|不需要|不想)再?(?:生成|创建|制作)/;
@@ -70,10 +82,9 @@ export function inferCanvasActions(given: string, source = given): ChatAction[] 
 
 export function parseCanvasChatResponse(raw: string, userText: string): CanvasChatResponse {
   const text = raw.trim();
-  const fenced = text.match(/```(?:json)?([\s\S]*?)```/i)?.[1];
-  const envelope = parsed(fenced ?? text) ?? firstObject(text);
-  const told = String(envelope?.reply || envelope?.message || "").trim();
-  const reply = told || text || "模型没有返回正文";
-  const named = [envelope?.canvas_actions, envelope?.actions].find(Array.isArray) ?? [];
+  const envelope = envelopeOf(text);
+  const told = [envelope.reply, envelope.message].find((words) => typeof words === "string" && words.trim());
+  const reply = told?.trim() || text || "模型没有返回正文";
+  const named = actionsOf(envelope) ?? [];
   return { reply, actions: named.length > 0 ? named : inferCanvasActions(userText, reply) };
 }

@@ -16,7 +16,12 @@ test.each([
 });
 
 test("what is no envelope is the reply itself", () => {
-  for (const raw of ["[1, 2]", "42", "先 {这样} 再那样", '{"a": 1}']) {
+  const quoted = [
+    '[{"reply": "甲"}, {"reply": "乙"}]',
+    '接口返回 {"message": "ok"}，说明成功了。',
+    '配置：\n```json\n{"message": "你好"}\n```\n放进设置即可。',
+  ];
+  for (const raw of ["[1, 2]", "42", "先 {这样} 再那样", '{"a": 1}', ...quoted]) {
     expect(parseCanvasChatResponse(raw, "")).toEqual({ reply: raw, actions: [] });
   }
   expect(parseCanvasChatResponse("  ", "").reply).toBe("模型没有返回正文");

@@ -1,5 +1,6 @@
 import type { SkillCard } from "../../../common/channels/agent";
 import type { Shell } from "../../shell/shell";
+import { writeText } from "../composer/text";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -44,6 +45,11 @@ export function installSkillCatalogue(shell: Shell): void {
   function trySkillInChat(id: string, { silent = false } = {}): boolean {
     const skill = skills.find((one) => one.id === id);
     if (!skill) return false;
+    const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
+    // A message goes out with the skill that its text names: that would be the one chosen before.
+    if (input && shell.skillCommandRanges(input.value).length > 0) {
+      writeText(input, shell.stripSkillCommand(input.value));
+    }
     Object.assign(state, { skillId: id, skillScope: "chatInput", skillFromComposer: false });
     shell.renderComposerControls();
     if (!silent) shell.showToast(`已选择技能：${skill.name}`);
@@ -51,7 +57,7 @@ export function installSkillCatalogue(shell: Shell): void {
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {
         shell.openChatPane();
-        document.getElementById("chatInput")?.focus();
+        input?.focus();
       }),
     );
     return true;

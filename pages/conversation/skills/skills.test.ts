@@ -122,6 +122,11 @@ test("a skill chosen beside the text stays while the text changes, until its chi
   document.querySelector<HTMLTextAreaElement>("#chatInput")!.value = "/abc 一句话";
   replica.resetChatComposerState();
   expect(replica.state.skillId).toBe("abc");
+
+  type("#chatInput", "/abc 一句话");
+  replica.trySkillInChat!("custom-1");
+  const { value } = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+  expect([value, replica.state.skillId, chip.hidden]).toEqual(["一句话", "custom-1", false]);
 });
 
 test("skills are found by tab, by word and by keyboard", async () => {

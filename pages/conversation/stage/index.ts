@@ -99,7 +99,9 @@ export function installStagePauses(shell: Shell): void {
       }
       shell.openChatPane();
       const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
-      canvas()?.setDraft?.(stagePauseOptionsFor(entry).reviseText + typed);
+      const { reviseText } = stagePauseOptionsFor(entry);
+      // The card on the canvas can be pressed again.
+      canvas()?.setDraft?.(typed.startsWith(reviseText) ? typed : reviseText + typed);
     });
   }
 

@@ -171,6 +171,8 @@ export function installVoiceInput(shell: Shell): void {
   });
   hear("keydown", (event) => {
     if (event.key === " " && !event.repeat) hold(event.target);
+    // A press that ended beside the key had no click; the next one is meant to send.
+    if (event.key === "Enter") consumed = false;
     if (event.key !== "Escape" || !attempt || attempt.phase === "transcribing") return;
     event.preventDefault();
     event.stopPropagation();
