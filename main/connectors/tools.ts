@@ -58,7 +58,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
       args: {},
       sideEffect: "none",
       needsConfirm: false,
-      resultLimit: 16_000,
+      resultLimit: 11_500,
       async run() {
         const items = await connectorSnapshot(manager, catalogue);
         const summary = items.map(({ id, name, category, state, installed, toolCount }) => {
@@ -118,7 +118,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
       sideEffect: "external",
       needsConfirm: true,
       confirmEach: true,
-      resultLimit: 16_000,
+      resultLimit: 11_500,
       async run(args, { signal }) {
         const id = serverId(args.id);
         const name = trimmedText(args.tool);

@@ -2,6 +2,7 @@ import { copyFile, mkdir } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { FileKind } from "../../common/records/folders";
 import { trimmedText } from "../../common/values";
+import { readPiece } from "../agent/pieces";
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
 import type { WorkspaceManager } from "../agent/workspace-guard";
 import { cutTo } from "../chat/types";
@@ -13,6 +14,8 @@ import { classifyFileKind } from "./file-kinds";
 const MAX_IMPORT_BYTES = 1024 ** 3;
 const MAX_CANVAS_TEXT_CHARS = 12_000;
 const LISTED = 500;
+/** The chat passes on no more of a result. */
+const READ_LIMIT = 11_500;
 const HIDDEN = /^\.|^(?:desktop\.ini|thumbs\.db)$/i;
 const MEDIA: readonly FileKind[] = ["image", "video", "audio"];
 
@@ -100,24 +103,28 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     const offset = Math.max(0, Math.trunc(Number(args.offset)) || 0);
     const limit = within(args.limit, 1, 20_000, 12_000);
     if (file.kind !== "doc") {
-      const part = workspace.read(file.rel, { root, offset, limit });
-      return part.ok ? { ok: true, data: part.data } : refuse(part.error || "读取文件失败");
+      return readPiece(limit, READ_LIMIT, (length) => {
+        const part = workspace.read(file.rel, { root, offset, limit: length });
+        return part.ok ? { ok: true, data: part.data } : refuse(part.error || "读取文件失败");
+      });
     }
     const document = await documentText(file.path);
     if (typeof document === "string") return refuse(document);
-    const text = cutTo(document.text.slice(offset), limit);
-    const rest = offset + text.length < document.text.length;
-    return {
-      ok: true,
-      data: {
-        rel: file.rel,
-        docKind: document.kind,
-        text,
-        totalChars: document.text.length,
-        nextOffset: rest ? offset + text.length : null,
-        truncated: rest,
-      },
-    };
+    return readPiece(limit, READ_LIMIT, (length) => {
+      const text = cutTo(document.text.slice(offset), length);
+      const rest = offset + text.length < document.text.length;
+      return {
+        ok: true,
+        data: {
+          rel: file.rel,
+          docKind: document.kind,
+          text,
+          totalChars: document.text.length,
+          nextOffset: rest ? offset + text.length : null,
+          truncated: rest,
+        },
+      };
+    });
   }
 
   async function importMedia(file: Located, title: string, context: ToolContext): Promise<ToolResult> {
@@ -208,7 +215,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
         limit: { type: "number", min: 1, max: 20_000, desc: "最多字数，默认 12000" },
       },
       sideEffect: "none",
-      resultLimit: 24_000,
+      resultLimit: READ_LIMIT,
       run: read,
     },
     {

@@ -39,7 +39,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           tags: { type: "array", items: "string", desc: "标签" },
           limit: { type: "number", min: 1, max: 30, desc: "默认 10" },
         },
-        resultLimit: 12_000,
+        resultLimit: 11_500,
       },
       (base, { query, category, platform, tags, limit = 10 }) => {
         const items = base.search({ query, category, platform, tags, limit });
@@ -88,7 +88,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           keyword: { type: "string", maxLength: 120, desc: "按标题和正文筛选" },
           limit: { type: "number", min: 1, max: 50, desc: "默认 20" },
         },
-        resultLimit: 12_000,
+        resultLimit: 11_500,
       },
       (base, { category, keyword, limit = 20 }) => {
         const { total, counts } = base.snapshot();

@@ -137,7 +137,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
         detail: { type: "boolean", desc: "是否返回提示词、正文和表头，默认 true" },
       },
       sideEffect: "none",
-      resultLimit: 12_000,
+      resultLimit: 11_500,
       run: inspect,
     },
   ];

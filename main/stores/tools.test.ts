@@ -39,6 +39,7 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   for (const [name, text] of [
     ["assets/cat.png", "png"],
     ["KELVO.md", "卖点"],
+    ["long.pdf", "pdf"],
     [".env", "KEY=1"],
     ["../outside.md", "x"],
   ] as const) {
@@ -46,15 +47,25 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   }
   const workspace = createWorkspaceManager({ log: () => {} });
   workspace.register(bound);
-  const documents = { extractDocumentText: async () => ({ text: "", kind: "text" }) as never };
+  const long = '"雨",\n'.repeat(3000);
+  writeFileSync(join(bound, "long.csv"), long);
+  const documents = { extractDocumentText: async () => ({ text: long, kind: "text" }) as never };
   const call = caller(createFolderTools({ workspace, documents, log: () => {} }));
 
   expect((await call("folder_list_files")).data.entries.map(({ rel }: { rel: string }) => rel)).toEqual([
     "assets",
     "assets/cat.png",
     "KELVO.md",
+    "long.csv",
+    "long.pdf",
   ]);
   expect((await call("folder_read_file", { rel: "KELVO.md" })).data.text).toBe("卖点");
+  // What the model would not get of a long text does not count as read.
+  for (const rel of ["long.csv", "long.pdf"]) {
+    const piece = await call("folder_read_file", { rel, limit: 20_000 });
+    expect(piece.data).toMatchObject({ truncated: true, nextOffset: piece.data.text.length });
+    expect(JSON.stringify(piece).length).toBeLessThan(11_600);
+  }
   for (const rel of [".env", "../outside.md"])
     expect((await call("folder_read_file", { rel })).ok).toBe(false);
 

@@ -75,6 +75,16 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
+test("what the model did not get of a file does not count as read", async () => {
+  const text = '"雨",\n'.repeat(3000);
+  writeFileSync(join(root, "long.csv"), text);
+  await work([call("ws_read", { rel: "long.csv" })]);
+  const piece = JSON.parse(told().replace("[tool:ws_read] ", ""));
+  expect(piece).toMatchObject({ truncated: true, totalChars: text.length, nextOffset: piece.text.length });
+  // The chat takes no more.
+  expect(told().length).toBeLessThan(12_000);
+});
+
 test("nothing outside the folder, no forbidden command, and no other without the user's yes", async () => {
   const asked: any[] = [];
   const refused = async (tool: string, args: object, answer?: boolean) => {

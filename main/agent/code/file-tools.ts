@@ -1,10 +1,13 @@
 import { asText, trimmedText } from "../../../common/values";
+import { readPiece } from "../pieces";
 import { type Args, argOf, clamped, cut, editsOf, relativePath, sizeText } from "./args";
 import { type CodeTask, noteChange, type ToolOutcome } from "./task";
 
 export type CodeTool = (task: CodeTask, args: Args) => ToolOutcome | Promise<ToolOutcome>;
 
 const MOST = 200;
+/** What a result says besides the text of a file. */
+const FRAME = 100;
 
 export const invalidArgs = (tool: string, message: string, example: object): ToolOutcome => ({
   result: {
@@ -43,12 +46,13 @@ const read: CodeTool = ({ workspace, root, settings }, args) => {
   if (!rel) return invalidArgs("ws_read", NO_PATH, { rel: "calc.js" });
   const offset = clamped(args.offset, 0, 0, 10_485_760);
   const limit = clamped(args.limit, settings.readLimit, 1, 200_000);
-  const reply = workspace.read(rel, { root, offset, limit });
+  const reply = readPiece(limit, settings.resultTruncate - FRAME, (length) =>
+    workspace.read(rel, { root, offset, limit: length }),
+  );
   if (!reply.ok) return failed(reply.error, "读取失败", `读取 ${rel} 失败`);
   const { text, totalChars, nextOffset, truncated } = reply.data;
   const size = sizeText(Buffer.byteLength(text));
   return {
-    // The text comes last: when the result is cut, the model still sees where to read on.
     result: { ok: true, rel: reply.data.rel, offset, totalChars, nextOffset, truncated, text },
     brief: `读取 ${reply.data.rel}（${size}${truncated ? "，已截断" : ""}）`,
   };

@@ -9,8 +9,8 @@ export const DEFAULTS = Object.freeze({
   /** Unreadable replies in a row that are sent back. */
   maxInvalidRetries: 2,
   chatTimeoutMs: 180_000,
-  /** Characters of a tool's result that the model gets. */
-  resultTruncate: 12_000,
+  /** Characters of a tool's result that the model gets; the chat takes a few more, for the note that it was cut. */
+  resultTruncate: 11_900,
   readLimit: 20_000,
   commandOutputBytes: 40_000,
   maxSearchResults: 40,

@@ -7,7 +7,12 @@ const DRAWING_TIMEOUT = 60_000;
 
 const listNodes = onCanvas("canvas_list_nodes", "读取画布失败");
 const writeNode = onCanvas("canvas_write_node", "写入画布失败");
+const readNode = onCanvas("canvas_get_node", "读取节点失败");
 const updateNode = onCanvas("canvas_update_node", "修改节点失败");
+
+const NODE_LIMIT = 28_000;
+const ONLY_A_PART =
+  "这个节点太长，下面只有前一部分。不要据此重写它的全部正文或全部行：没有看到的内容会丢失。";
 
 /** Reading and writing nodes. */
 export const nodeTools: ToolDefinition[] = [
@@ -33,8 +38,13 @@ export const nodeTools: ToolDefinition[] = [
       "读取一个节点的全部内容：完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
     args: { id: nodeId("节点 id") },
     sideEffect: "none",
-    resultLimit: 28_000,
-    run: onCanvas("canvas_get_node", "读取节点失败"),
+    resultLimit: NODE_LIMIT,
+    async run(args, context) {
+      const result = await readNode(args, context);
+      // First, since the end is what the model does not get.
+      const isCut = JSON.stringify(result).length > NODE_LIMIT;
+      return isCut ? { note: ONLY_A_PART, ...result } : result;
+    },
   },
   {
     name: "canvas_write_node",

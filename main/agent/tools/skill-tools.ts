@@ -1,3 +1,4 @@
+import { readPiece } from "../pieces";
 import type { SkillStore, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../types";
 import { answered, refusal } from "./answers";
 
@@ -37,14 +38,10 @@ function readSkillFile(skills: SkillStore, { id, path, offset, limit, section }:
   const start = Math.max(0, Number(offset) || 0);
   const wanted = Number(limit) || DOCUMENT_CHARS;
   const isDocument = /(?:^|[/\\])stages[/\\]|\.md$/i.test(String(path));
-  let length = Math.min(MOST_CHARS, isDocument && start === 0 ? Math.max(DOCUMENT_CHARS, wanted) : wanted);
-  for (;;) {
-    const result = answered(skills.readFile(id, path, { offset: start, limit: length, section }), "读取失败");
-    // Quotes and line breaks grow in JSON; what the model would not get must not count as read.
-    const size = JSON.stringify(result).length;
-    if (size <= READ_LIMIT) return result;
-    length = Math.floor((length * READ_LIMIT * 0.95) / size);
-  }
+  const length = Math.min(MOST_CHARS, isDocument && start === 0 ? Math.max(DOCUMENT_CHARS, wanted) : wanted);
+  return readPiece(length, READ_LIMIT, (limit) =>
+    answered(skills.readFile(id, path, { offset: start, limit, section }), "读取失败"),
+  );
 }
 
 /** The skills library. */
