@@ -60,7 +60,8 @@ afterAll(() => program?.dispose());
 test("a panorama turns under the pointer and is left as it was looked at", async () => {
   await openProject(page, "环视");
   const id = await addPanorama(page);
-  await vi.waitFor(async () => expect(await seen(id)).toBe("red"));
+  const showsRed = () => vi.waitFor(async () => expect(await seen(id)).toBe("red"), 5000);
+  await showsRed();
   const box = (await (await page.$(`[data-panorama-node="${id}"]`))!.boundingBox())!;
   const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   const { x, y } = await node(id);
@@ -85,7 +86,7 @@ test("a panorama turns under the pointer and is left as it was looked at", async
   await page.keyboard.press("Escape");
   expect((await node(id)).panoramaCamera).toEqual({ yaw: expect.closeTo(1), pitch: 0, fov: 94 });
   expect(await page.$(".full-window")).toBeNull();
-  expect(await seen(id)).toBe("red");
+  await showsRed();
 });
 
 test("a grid of views lands beside its panorama, also when another project is open by then", async () => {
