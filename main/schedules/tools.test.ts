@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ToolContext } from "../agent/types";
 import { createScheduler } from "./scheduler";
 import { createScheduleStore } from "./store";
@@ -10,15 +10,17 @@ import { createScheduleTools } from "./tools";
 let userDataDir: string;
 let mediaDir: string;
 let scheduler: ReturnType<typeof createScheduler>;
+let run: Parameters<typeof createScheduler>[0]["run"];
 
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), "schedule-tools-"));
   mediaDir = join(userDataDir, "media");
   mkdirSync(mediaDir);
+  run = async () => ({ ...failed });
   const plain = { seal: String, open: String };
   scheduler = createScheduler({
     store: createScheduleStore({ userData: userDataDir, secrets: plain, log: () => {} }),
-    run: async () => ({ ...failed }),
+    run: (task, order) => run(task, order),
     tell: async () => [],
     onChanged: () => {},
     onSettingsChanged: () => {},
@@ -43,13 +45,20 @@ const failed = {
   isFree: true,
 };
 
-function call(name: string, args: Record<string, unknown>, attachments: unknown[] = [], runId = "run-1") {
+function call(
+  name: string,
+  args: Record<string, unknown>,
+  attachments: unknown[] = [],
+  runId = "run-1",
+  more: object = {},
+) {
   const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
   const context = {
     runId,
     mediaDir: "",
     attachments,
     canvas: { call: async () => ({ ok: false, error: "" }) },
+    ...more,
   };
   return tools.find((tool) => tool.name === name)!.run(args, context as unknown as ToolContext);
 }
@@ -86,6 +95,24 @@ it('a scheduled run that reads "every morning" makes no further tasks and starts
   expect(await call("schedule_run_now", { id: "早报" }, [], runId)).toMatchObject({ ok: false });
   expect((await call("schedule_list", {}, [], runId)).data.tasks).toHaveLength(1);
   expect(scheduler.runs()).toEqual([]);
+});
+
+it("nobody waits for a task that waits for them, and whoever stops a run stops the task that it began", async () => {
+  const order = vi.fn(
+    (_: unknown, { signal }: { signal: AbortSignal }) =>
+      new Promise<typeof failed>((resolve) => signal.addEventListener("abort", () => resolve(failed))),
+  );
+  run = order;
+  scheduler.createTask({ name: "海报", prompt: "x", canvasMode: "existing-project", targetProject: "甲" });
+  const here = await call("schedule_run_now", { id: "海报" }, [], "run-1", { workspace: "甲" });
+  expect(here).toMatchObject({ ok: true, data: { next_step: expect.stringContaining("结束后会自动开始") } });
+
+  scheduler.createTask({ name: "早报", prompt: "x" });
+  const stop = new AbortController();
+  const elsewhere = call("schedule_run_now", { id: "早报" }, [], "run-1", { signal: stop.signal });
+  await vi.waitFor(() => expect(order).toHaveBeenCalledTimes(2));
+  stop.abort();
+  expect(await elsewhere).toMatchObject({ ok: false });
 });
 
 it("a run that failed is told as failed", async () => {

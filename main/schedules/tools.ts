@@ -268,8 +268,19 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       description: "现在就在后台执行一次任务，不影响原来的时间安排，返回这次执行的结果。",
       args: { id },
       sideEffect: "external",
-      run: withTask(async (task) => {
-        const answer = await scheduler.executeTask(task.id);
+      run: withTask(async (task, _, { workspace: current, signal }) => {
+        if (task.canvasMode === "existing-project" && task.targetProject === current) {
+          // It waits until nobody works on its project; waiting for it here, neither would ever go on.
+          const begun = scheduler.runNow(task.id);
+          if (!begun.ok) return refuse(begun.error);
+          const next_step =
+            "任务用的就是当前画布，这次对话结束后会自动开始；不要说已经完成，也不要再执行一次";
+          return { ok: true, data: { runId: begun.data.runId, status: begun.data.status, next_step } };
+        }
+        const stop = () => scheduler.stopRun(task.id);
+        const ended = scheduler.executeTask(task.id);
+        signal?.addEventListener("abort", stop, { once: true });
+        const answer = await ended.finally(() => signal?.removeEventListener("abort", stop));
         if (!answer.data) return refuse(answer.ok ? "执行返回空结果" : answer.error);
         const { runId, status, workspace, credits, elapsedMs, reply, error } = answer.data;
         const data = { runId, status, workspace, credits, elapsedMs, reply, error };

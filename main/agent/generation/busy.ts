@@ -1,4 +1,5 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
+import { unlessAborted } from "./failures";
 
 const MAX_WAITS = 24;
 
@@ -16,7 +17,7 @@ export async function whenFree<T>(
   const { wait, signal, busy } = options;
   const stopped = untilStopped(signal);
   for (let waits = 0; ; waits += 1) {
-    if (signal?.aborted) throw new Error("已停止，没有提交");
+    unlessAborted(signal);
     try {
       return await submit();
     } catch (error) {

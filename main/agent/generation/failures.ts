@@ -25,6 +25,11 @@ export const underWay = (error: string, fields: object = {}): ToolResult => ({
   ...fields,
 });
 
+/** For the last moment before a paid request leaves: what a run does before that may take long. */
+export function unlessAborted(signal: AbortSignal | undefined) {
+  if (signal?.aborted) throw new Error("已停止，没有提交");
+}
+
 /** A request that had not left yet when its run was stopped says so at once. */
 const LEAVE_MS = 200;
 

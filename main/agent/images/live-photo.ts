@@ -3,6 +3,7 @@ import { closestVideoRatioFromSize } from "../../../common/models/image-size";
 import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
 import type { ChatServices } from "../../chat";
+import { unlessAborted } from "../generation/failures";
 import { dearerThanPlanned } from "../generation/prices";
 import { answering, titled } from "../media/hand";
 import type { ToolArgs, ToolContext, ToolResult } from "../types";
@@ -35,6 +36,7 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
     const dearer = dearerThanPlanned(price, context.plannedCredits);
     if (dearer) return dearer;
 
+    unlessAborted(context.signal);
     let writing = 0;
     async function written(): Promise<string> {
       if (args.auto_optimize === false) return "";

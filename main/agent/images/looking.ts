@@ -1,6 +1,6 @@
 import { isRecord, trimmedText } from "../../../common/values";
 import type { ChatServices } from "../../chat";
-import { unlessStopped } from "../generation/failures";
+import { unlessAborted, unlessStopped } from "../generation/failures";
 import { answering, type Hand, titled } from "../media/hand";
 import type { ToolArgs, ToolContext, ToolResult } from "../types";
 import { type ExtractFrame, readPicture } from "./source";
@@ -49,8 +49,9 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
   const reversePrompt = paidLook(
     "image_reverse_prompt",
     "反推提示词失败",
-    async (args, hand, { mediaDir }) => {
+    async (args, hand, { mediaDir, signal }) => {
       const { node, imageUrl, fromVideo } = await readPicture(hand, args.node_id, mediaDir, extractFrame);
+      unlessAborted(signal);
       hand.tell("正在反推提示词…");
       const answer = await chat.reverseImagePrompt({ image: imageUrl, model: trimmedText(args.model) });
       const { credits, model } = answer;
@@ -81,22 +82,27 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
     },
   );
 
-  const scanLayers = paidLook("image_scan_layers", "扫描图层失败", async (args, hand, { mediaDir }) => {
-    const { node, imageUrl } = await readPicture(hand, args.node_id, mediaDir);
-    hand.tell("正在识别图层…");
-    const { layers, credits, model } = await chat.scanImageLayers({
-      image: imageUrl,
-      model: trimmedText(args.model),
-    });
-    const id = String(node.id);
-    await hand.call("canvas_patch_node", { id, layerScanCache: layers });
-    return {
-      ok: true,
-      node_id: id,
-      credits: credits ?? 0,
-      data: { node_id: id, count: layers.length, layers, model, credits },
-    };
-  });
+  const scanLayers = paidLook(
+    "image_scan_layers",
+    "扫描图层失败",
+    async (args, hand, { mediaDir, signal }) => {
+      const { node, imageUrl } = await readPicture(hand, args.node_id, mediaDir);
+      unlessAborted(signal);
+      hand.tell("正在识别图层…");
+      const { layers, credits, model } = await chat.scanImageLayers({
+        image: imageUrl,
+        model: trimmedText(args.model),
+      });
+      const id = String(node.id);
+      await hand.call("canvas_patch_node", { id, layerScanCache: layers });
+      return {
+        ok: true,
+        node_id: id,
+        credits: credits ?? 0,
+        data: { node_id: id, count: layers.length, layers, model, credits },
+      };
+    },
+  );
 
   return { inspect, reversePrompt, scanLayers };
 }

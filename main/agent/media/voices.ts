@@ -1,6 +1,6 @@
 import { trimmedText } from "../../../common/values";
 import type { Gateway } from "../../gateway";
-import { unlessStopped } from "../generation/failures";
+import { unlessAborted, unlessStopped } from "../generation/failures";
 import type { ToolArgs, ToolResult } from "../types";
 import { answering, type Hand } from "./hand";
 
@@ -17,7 +17,7 @@ const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 /** The account's voices: those of the gateway, and those that were made from sound on the canvas. */
 export function createVoiceOp(gateway: Voices) {
-  const actions: Record<string, (args: ToolArgs, hand: Hand) => Promise<ToolResult>> = {
+  const actions: Record<string, (args: ToolArgs, hand: Hand, signal?: AbortSignal) => Promise<ToolResult>> = {
     async list() {
       const lists = await Promise.allSettled([gateway.listAudioVoices(), gateway.listMinimaxVoices("all")]);
       const [custom, system] = lists;
@@ -33,10 +33,11 @@ export function createVoiceOp(gateway: Voices) {
         data: failures.length > 0 ? { ...data, warning: `部分音色没能读取：${failures[0]?.message}` } : data,
       };
     },
-    async clone(args, hand) {
+    async clone(args, hand, signal) {
       if (!args.node_id) return refuse("克隆音色需要提供画布上的音频节点 node_id");
       const node = await hand.medium(args.node_id, ["audio", "video", "link"]);
       const name = (trimmedText(args.name) || node.title || "克隆音色").slice(0, NAME);
+      unlessAborted(signal);
       hand.tell("正在克隆音色…");
       const voice = await gateway.createAudioVoice({ name, audioBase64: node.address });
       if (!voice.id) return refuse("音色服务未返回 voice_id");
@@ -54,7 +55,7 @@ export function createVoiceOp(gateway: Voices) {
     audioVoiceOp: answering("audio_voice_op", "音色操作失败", async (args, hand, { signal }) => {
       const action = trimmedText(args.action) || "list";
       if (!Object.hasOwn(actions, action)) return refuse(`未知音色操作：${action}`);
-      return unlessStopped(actions[action](args, hand), signal, "音色", "出现在音色库");
+      return unlessStopped(actions[action](args, hand, signal), signal, "音色", "出现在音色库");
     }),
   };
 }
