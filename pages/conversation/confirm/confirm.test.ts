@@ -178,6 +178,10 @@ test("a tool is trusted until the page is loaded again, but a prompt is always s
   expect(toasts).toEqual(["已按上次允许执行「提交视频」"]);
   void shell.openToolConfirm(film({ id: "again", mayBePaid: true }));
   expect(dialogText()).toContain("上一次「提交视频」的结果未知，可能已经完成并计费");
+  button("Reject").click();
+  shell.accountSession = { user: { phone: "139****0000", username: "other" } };
+  void shell.openToolConfirm(film({ id: "other" }));
+  expect(dialogText()).toContain("付款当前账号 139****0000");
 });
 
 test("whoever is at work gets more time; a run that has ended asks for nothing", async () => {

@@ -45,6 +45,8 @@ export function installToolConfirm(shell: Shell): void {
   const ticks = new Set<() => void>();
   /** Tools that the user does not want to be asked about until the page is loaded again. */
   const agentTrust = new Set<string>();
+  /** Whoever signs in next pays for themselves, and is asked. */
+  const trusted = (tool: string) => `${shell.accountSession.user?.username ?? ""}:${tool}`;
   const line = dialogLine(shell);
   watchActivity(shell, pendingConfirmUi);
   const shownProject = () => shell.currentChatProject();
@@ -73,7 +75,7 @@ export function installToolConfirm(shell: Shell): void {
     const { id, runId, tool, onPauseChange } = request;
     const title = toolTitle(request);
     const editable = isPromptEditable(request);
-    if (agentTrust.has(tool) && !editable && !request.each && !request.mayBePaid) {
+    if (agentTrust.has(trusted(tool)) && !editable && !request.each && !request.mayBePaid) {
       answer(request, true);
       shell.showToast(`已按上次允许执行「${title}」`);
       return Promise.resolve(true);
@@ -118,7 +120,7 @@ export function installToolConfirm(shell: Shell): void {
         dialog.focusPrompt();
         return;
       }
-      if (approve && dialog.remember()) agentTrust.add(tool);
+      if (approve && dialog.remember()) agentTrust.add(trusted(tool));
       answer(request, approve, approve && editable ? args : undefined);
       end(approve && { approve: true, args });
     }
