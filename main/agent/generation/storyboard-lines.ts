@@ -4,10 +4,13 @@ import type { RunCanvas } from "../types";
 const MAX_TABLES = 8;
 const SPOKEN = /台词|对白|dialogue/i;
 
+/** "无台词", but not "无论如何…": with that a line begins. */
+const SILENT = /^(?:无(?!论|法|奈|非|所谓|耻|辜|情)|—|-|none|n\/a)/i;
+
 /** The lines of a cell of a storyboard; a dash, or "无…", says that the shot is silent. */
 export function linesOfCell(cell: unknown): string[] {
   const text = asText(cell).trim();
-  if (!text || /^(?:无|—|-|none|n\/a)/i.test(text)) return [];
+  if (!text || SILENT.test(text)) return [];
   const quoted = [...text.matchAll(/[「『“"]([^」』”"\r\n]{2,120})[」』”"]/g)].map(([, line]) => line.trim());
   if (quoted.length > 0) return quoted.filter(Boolean);
   const line = text

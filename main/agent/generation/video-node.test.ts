@@ -53,6 +53,7 @@ test("a prompt that leaves out what the storyboard has said in it is not written
 
 test.each([
   ["无台词", []],
+  ["无论如何，我都会回来。", ["无论如何，我都会回来。"]],
   ["—", []],
   ["林夏：「你来了」「走吧」", ["你来了", "走吧"]],
   ["旁白【画外】：雨下了一夜 3.5s", ["雨下了一夜"]],
