@@ -77,6 +77,21 @@ test("the first step sees the message with its attachments, the conversation, an
   ]);
 });
 
+test.each([
+  ["kelvo-media://media/a.png", true],
+  ["file:///home/me/passport.png", false],
+])("a canvas that somebody else made shows the model no files from elsewhere: %s", async (src, isShown) => {
+  const { run, requests } = startAgent({
+    services: {
+      mediaDir: "/media",
+      imageFor: async () => "data:image/png;base64,AA==",
+      canvas: { call: async () => ({ ok: true, data: { id: "n1", type: "image", src }, error: "" }) },
+    },
+  });
+  await run([{ tool: "canvas_get_node", args: { id: "n1" } }, { reply: "好" }], { message: "看看" });
+  expect(sentText(requests[1]).includes("image_url")).toBe(isShown);
+});
+
 test("a run that used up its steps goes on with as many again", async () => {
   const { run, runStore, requests } = startAgent({ settings: { maxSteps: 2 } });
   const looks = (offset: number) => ({ tool: "canvas_list_nodes", args: { offset } });

@@ -1,4 +1,5 @@
 import type { ChatPart } from "../../../common/chat";
+import { strayReference } from "../generation/references";
 import type { RequestedCall, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
@@ -94,8 +95,12 @@ async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): 
 }
 
 /** The picture of a node that the model has read. */
-async function lookAt({ services }: Run, node: any): Promise<{ note: string; picture: ChatPart } | null> {
+async function lookAt(
+  { services, context }: Run,
+  node: any,
+): Promise<{ note: string; picture: ChatPart } | null> {
   const address = String(node?.src || node?.url || "");
+  if (strayReference([address], context.mediaDir)) return null;
   const sheet = node?.type === "video" ? await resolveNodeVideoGrid(services, address) : null;
   const url = sheet?.dataUrl ?? (node?.type === "image" ? await resolveNodeImageUrl(services, address) : "");
   if (!url) return null;
