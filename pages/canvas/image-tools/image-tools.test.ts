@@ -119,6 +119,26 @@ test("an undo takes back neither words that were paid for nor what was set for a
   ]);
 });
 
+test("a panorama is one undo step, and one that was deleted while it was made comes back with its picture", async () => {
+  let arrive = (_: object) => undefined as void;
+  const image = () => new Promise((resolve) => void (arrive = resolve));
+  const { canvas, sent, source } = await start({ image });
+  canvas.openImageTool("panorama-reference", source);
+  canvas.sendImageTool();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  const { id } = canvas.state.nodes.find(({ type }) => type === "panorama")!;
+  canvas.pushHistory();
+  canvas.state.nodes = canvas.state.nodes.filter((node) => node.id !== id);
+  arrive(picture("around.png"));
+  await vi.waitFor(() => expect(canvas.state.nodes[1].status).toBe("ready"));
+
+  canvas.undo();
+  // Tried again, it would be paid for a second time.
+  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", src: "kelvo-media://media/around.png" });
+  canvas.undo();
+  expect(canvas.state.nodes.map((node) => node.id)).toEqual([source.id]);
+});
+
 test("what is chosen after the button was pressed is not bought", async () => {
   const { canvas, sent, source } = await start({ image: () => picture() });
   let arrive = (_: []) => undefined as void;

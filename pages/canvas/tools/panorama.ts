@@ -1,5 +1,6 @@
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { handoffDerivedResult } from "../generation/derived";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const SCENE = "an immersive 360 degree environment";
@@ -94,6 +95,13 @@ export function installPanoramaTools(canvas: Canvas) {
   // The picture is hidden, so its panorama offers the second try.
   const pictureFor = (panorama: CanvasNode) =>
     state.nodes.findLast((node) => node.derivedFor === panorama.id);
+  // A panorama that was deleted meanwhile comes back with an undo; what was paid for it is there.
+  canvas.hooks.changed.add(() => {
+    const waiting = state.nodes.filter(({ type, status }) => type === "panorama" && status === "generating");
+    const made = waiting.map(pictureFor).filter((picture) => picture?.src && picture.status === "ready");
+    for (const picture of made) if (picture) handoffDerivedResult(canvas, picture);
+    if (made.length > 0) canvas.renderAll();
+  });
   canvas.hooks.errorActions.add((node) => {
     const picture = node.type === "panorama" && pictureFor(node);
     if (!picture) return undefined;
