@@ -1,3 +1,5 @@
+import type { CanvasNode } from "../core/types";
+
 /** Where what belongs to a picture stands, in pixels of the canvas area. */
 
 export interface Size {
@@ -8,6 +10,10 @@ export interface Frame extends Size {
   left: number;
   top: number;
 }
+
+/** How wide a node's medium is for its height; a node itself is a little higher. */
+export const shapeOf = ({ mediaWidth, mediaHeight, width, height }: CanvasNode) =>
+  mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width / height;
 
 const MARGIN = 8;
 const CLEARANCE = 6;

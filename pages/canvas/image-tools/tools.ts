@@ -128,7 +128,11 @@ export function installImageToolTable(canvas: Canvas) {
   extend(canvas, {
     imageTools: {
       add(...more) {
-        for (const tool of more) tools.set(tool.id, tool);
+        for (const tool of more) {
+          // The later one would silently take the place of the other, on another medium's toolbar too.
+          if (tools.has(tool.id)) throw new Error(`Two tools are called "${tool.id}"`);
+          tools.set(tool.id, tool);
+        }
       },
       get: (id) => tools.get(id),
       all: (on) =>

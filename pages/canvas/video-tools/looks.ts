@@ -2,7 +2,7 @@ import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { options } from "../generation/card/sheet";
-import { rangeRow } from "../image-tools/camera/range-row";
+import { rangeControl, rangeRow } from "../image-tools/panel/range-row";
 import { shortTitle, type VideoToolJob } from "./jobs";
 import { filmStage, showSameMoment } from "./stage";
 
@@ -84,7 +84,7 @@ export function installLookTools(canvas: Canvas) {
       send: { label: "开始调色" },
       controls: [
         { on: "click", control: "[data-color-reset]", run: ({ draft }) => Object.assign(draft, PLAIN) },
-        range(),
+        rangeControl,
       ],
     },
     send(node, { brightness, contrast, saturation }: ColorDraft) {
@@ -94,7 +94,7 @@ export function installLookTools(canvas: Canvas) {
   });
 
   canvas.imageTools.add({
-    id: "watermark",
+    id: "film-watermark",
     label: "水印",
     desc: "在画面上加一行字",
     icon: "text",
@@ -121,7 +121,7 @@ export function installLookTools(canvas: Canvas) {
       controls: [
         { on: "input", control: "[data-mark-text]", run: ({ draft, value }) => (draft.text = value) },
         { on: "click", control: "[data-mark-place]", run: ({ draft, value }) => (draft.position = value) },
-        range(),
+        rangeControl,
       ],
     },
     send(node, { opacity, ...mark }: WatermarkDraft) {
@@ -141,12 +141,3 @@ export function installLookTools(canvas: Canvas) {
     send: redrawn("放大 2 倍", "2x", (bridge, film) => bridge.upscale({ ...film, factor: 2 })),
   });
 }
-
-/** The sliders of a panel. */
-const range = () => ({
-  on: "input" as const,
-  control: "[data-range]",
-  run: ({ draft, value, element }: { draft: any; value: string; element: HTMLElement }) => {
-    draft[element.dataset.range ?? ""] = Number(value);
-  },
-});

@@ -1,9 +1,7 @@
 import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-
-export const shapeOf = ({ mediaWidth, mediaHeight, width, height }: CanvasNode) =>
-  mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width / height;
+import { shapeOf } from "../image-tools/place";
 
 /** The film in a tool's panel, as it would become. */
 export function filmStage(

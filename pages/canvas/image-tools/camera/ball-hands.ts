@@ -1,4 +1,5 @@
 import { foldAngle } from "../../../../common/image-tools/angle-prompt";
+import { arrowOf } from "../panel/arrows";
 import type { ToolControl, ToolGesture } from "../tools";
 import { type BallState, markerPlace, RADIUS, SIZE } from "./ball";
 
@@ -48,12 +49,10 @@ export function placing<Draft extends PlacedDraft>(start: Draft, lowest: number,
     on: "keydown",
     control: "[data-ball-marker]",
     run({ draft, event }) {
-      const { key } = event as KeyboardEvent;
-      const right = Number(key === "ArrowRight") - Number(key === "ArrowLeft");
-      const up = Number(key === "ArrowUp") - Number(key === "ArrowDown");
-      if (!right && !up) return;
+      const [right, down] = arrowOf(event);
+      if (!right && !down) return;
       event.preventDefault();
-      move(draft, right * KEY_STEP, up * KEY_STEP);
+      move(draft, right * KEY_STEP, -down * KEY_STEP);
     },
   };
   const sliders: ToolControl<Draft> = {

@@ -3,9 +3,9 @@ import { kelvinColor, type RelightDraft, relightPrompt } from "../../../../commo
 import { icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
+import { type Range, rangeRow } from "../panel/range-row";
 import { type BallState, lightBall, markerPlace } from "./ball";
 import { placing } from "./ball-hands";
-import { type Range, rangeRow } from "./range-row";
 
 type Draft = RelightDraft & BallState & { tab: string };
 

@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import type { Drawn } from "../../images/local-edits";
+import { type Drawn, renderImageLocalEditPng } from "../../images/local-edits";
 import { drawingSurface, loadNativeImage } from "../../images/pixels";
 
 declare module "../../core/canvas" {
@@ -14,6 +14,8 @@ declare module "../../core/canvas" {
       kind: string,
       draw: () => Promise<(Drawn & { title: string }) | undefined>,
     ): Promise<void>;
+    /** The same with an edit that needs no model; its action names the result. */
+    deriveLocalEdit(source: CanvasNode, edit: { action: string; [setting: string]: unknown }): Promise<void>;
     /** Whether a picture is cut out: a few soft edges do not count. */
     imageHasAlpha(src: string): Promise<boolean>;
     /** Shows what the user has had made: it is selected, unless they are busy with something else by now. */
@@ -40,6 +42,11 @@ export function installBeside(canvas: Canvas) {
         const title = drawn.title.slice(0, 80);
         canvas.showMade(canvas.addDrawingBeside(now, drawn, { title, derivedKind: kind }));
       });
+    },
+    deriveLocalEdit(source, edit) {
+      const { title, src = "" } = source;
+      const draw = () => renderImageLocalEditPng(canvas, { title: title || "图片", src }, edit);
+      return canvas.derivePicture(source, edit.action, draw);
     },
     async imageHasAlpha(src) {
       const image = await loadNativeImage(canvas, src);

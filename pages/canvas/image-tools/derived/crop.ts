@@ -2,7 +2,8 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
-import { renderImageLocalEditPng } from "../../images/local-edits";
+import { arrowOf } from "../panel/arrows";
+import { shapeOf } from "../place";
 
 /** In fractions of the picture. */
 export interface CropArea {
@@ -54,9 +55,6 @@ const isArea = (area: any): area is CropArea =>
 
 /** Cuts a part out of a picture. */
 export function installCropTool(canvas: Canvas) {
-  const shapeOf = ({ mediaWidth, mediaHeight, width, height }: CanvasNode) =>
-    mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width / height;
-
   function sizeOf({ mediaWidth, mediaHeight }: CanvasNode, { w, h }: CropArea): string {
     if (!mediaWidth || !mediaHeight) return "";
     const side = (whole: number, share: number) => Math.max(1, Math.round(whole * share));
@@ -100,12 +98,11 @@ export function installCropTool(canvas: Canvas) {
           on: "keydown",
           control: "[data-crop-box]",
           run({ node, draft, event }) {
-            const { key, shiftKey } = event as KeyboardEvent;
-            const dx = STEP * (Number(key === "ArrowRight") - Number(key === "ArrowLeft"));
-            const dy = STEP * (Number(key === "ArrowDown") - Number(key === "ArrowUp"));
+            const [dx, dy] = arrowOf(event);
             if (!dx && !dy) return;
             event.preventDefault();
-            pull(node, draft, draft.rect, shiftKey ? "se" : "", dx, dy);
+            const handle = (event as KeyboardEvent).shiftKey ? "se" : "";
+            pull(node, draft, draft.rect, handle, STEP * dx, STEP * dy);
           },
         },
       ],
@@ -122,14 +119,10 @@ export function installCropTool(canvas: Canvas) {
         },
       ],
     },
-    send: (node, { rect }: CropDraft) =>
-      canvas.derivePicture(node, "crop", () =>
-        renderImageLocalEditPng(
-          canvas,
-          { title: node.title || "图片", src: node.src ?? "" },
-          { action: "crop", isDrawn: true, crop_x: rect.x, crop_y: rect.y, crop_w: rect.w, crop_h: rect.h },
-        ),
-      ),
+    send(node, { rect: { x, y, w, h } }: CropDraft) {
+      const area = { crop_x: x, crop_y: y, crop_w: w, crop_h: h };
+      return canvas.deriveLocalEdit(node, { action: "crop", isDrawn: true, ...area });
+    },
   });
 
   /** A chosen aspect stays while a corner is pulled. */

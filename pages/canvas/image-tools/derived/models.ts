@@ -17,6 +17,9 @@ declare module "../../core/canvas" {
   }
 }
 
+/** Those that keep to a mask and can leave a background transparent. */
+export const maskingModels = (all: CatalogEntry[]) => all.filter(({ id }) => /^gpt-image-2\.[56]-/i.test(id));
+
 export function installToolModels(canvas: Canvas) {
   function offered(tool: ImageTool): CatalogEntry[] {
     const all = canvas.modelListFor("image");

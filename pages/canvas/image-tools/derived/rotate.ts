@@ -1,6 +1,5 @@
 import { icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
-import { renderImageLocalEditPng } from "../../images/local-edits";
 
 const ANGLES = [
   ["90", "顺时针 90°"],
@@ -33,13 +32,6 @@ export function installRotateTool(canvas: Canvas) {
         },
       ],
     },
-    send: (node, { angle }) =>
-      canvas.derivePicture(node, "rotate", () =>
-        renderImageLocalEditPng(
-          canvas,
-          { title: node.title || "图片", src: node.src ?? "" },
-          { action: "rotate", angle },
-        ),
-      ),
+    send: (node, { angle }) => canvas.deriveLocalEdit(node, { action: "rotate", angle }),
   });
 }

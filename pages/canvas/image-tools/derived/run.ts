@@ -18,8 +18,8 @@ declare module "../../core/canvas" {
 
 const REFERENCE = "ref-source";
 
-/** The shape of the picture itself; its node is a little higher. */
-function shapeOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
+/** The ratio that is asked for: that of the picture itself, since its node is a little higher. */
+function ratioOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
   return (
     ratioLabelFromSize(mediaWidth ?? 0, mediaHeight ?? 0) || imageRatio || ratioLabelFromSize(width, height)
   );
@@ -44,7 +44,7 @@ export function installToolRun(canvas: Canvas) {
       prompt,
       modelId: model.id,
       model: model.displayName || model.id,
-      imageRatio: shapeOf(source),
+      imageRatio: ratioOf(source),
       imageTier: tierOf(source),
       count: 1,
       references,

@@ -3,9 +3,11 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { drawingSurface, loadNativeImage, storeDrawing } from "../../images/pixels";
-import { maskingModels } from "../models";
-import { freshSurface, pictureOf, stageMarkup } from "./stage";
-import { extended, isStroke, paintStrokes, type Stroke } from "./strokes";
+import { maskingModels } from "../derived/models";
+import { arrowOf } from "../panel/arrows";
+import { rangeControl, rangeRow } from "../panel/range-row";
+import { freshSurface, stageMarkup } from "./stage";
+import { isStroke, paintStrokes, type Stroke, withPoint } from "./strokes";
 
 interface EraseDraft {
   strokes: Stroke[];
@@ -15,6 +17,7 @@ interface EraseDraft {
 
 const SURFACE = "[data-erase-surface]";
 const MASK_WIDTH = 1024;
+const BRUSH = { label: "画笔", field: "brush", min: 2, max: 90, unit: "%" };
 const STEP = 0.01;
 
 const takeBack = (draft: EraseDraft) => void (draft.strokes = draft.strokes.slice(0, -1));
@@ -32,11 +35,10 @@ export function installEraseTool(canvas: Canvas) {
     return storeDrawing(canvas, surface, "mask");
   }
 
-  async function references(node: CanvasNode, { strokes }: EraseDraft) {
-    const { title, src } = pictureOf(node);
+  async function references({ title, src = "" }: CanvasNode, { strokes }: EraseDraft) {
     const mask = await maskOf(src, strokes);
     return [
-      { id: "ref-source", name: title, src, kind: "image" as const },
+      { id: "ref-source", name: title || "图片", src, kind: "image" as const },
       { id: "ref-mask", name: "擦除蒙版", src: mask, kind: "image" as const, internalMask: true },
     ];
   }
@@ -46,7 +48,7 @@ export function installEraseTool(canvas: Canvas) {
       '<canvas data-own data-erase-surface class="erase-mask" tabindex="0" aria-label="擦除区域，回车点一笔，方向键移动"></canvas>';
     const hint = strokes.length > 0 ? "" : '<span class="stage-hint">用画笔涂抹要擦掉的区域</span>';
     const idle = strokes.length > 0 ? "" : "disabled";
-    return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line"><label class="tool-slider"><span>画笔</span><input type="range" data-erase-brush min="2" max="90" value="${brush}" /><output>${brush}%</output></label><button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" />`;
+    return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line">${rangeRow(BRUSH, brush)}<button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" />`;
   };
 
   /** The canvas's own undo would take back something behind the panel. */
@@ -86,24 +88,21 @@ export function installEraseTool(canvas: Canvas) {
           on: SURFACE,
           press({ draft, element, point }) {
             const before = draft.strokes;
-            let stroke = extended({ brush: draft.brush, points: [] }, point);
-            draft.strokes = [...before, stroke];
+            const { brush } = draft;
+            let points = withPoint([], point);
+            draft.strokes = [...before, { brush, points }];
             element.focus({ preventScroll: true });
             return {
               move(to) {
-                stroke = extended(stroke, to);
-                draft.strokes = [...before, stroke];
+                points = withPoint(points, to);
+                draft.strokes = [...before, { brush, points }];
               },
             };
           },
         },
       ],
       controls: [
-        {
-          on: "input",
-          control: "[data-erase-brush]",
-          run: ({ draft, value }) => void (draft.brush = Number(value)),
-        },
+        rangeControl,
         {
           on: "input",
           control: "[data-erase-wish]",
@@ -120,8 +119,7 @@ export function installEraseTool(canvas: Canvas) {
           control: SURFACE,
           run({ draft, event }) {
             const { key } = event as KeyboardEvent;
-            const dx = STEP * (Number(key === "ArrowRight") - Number(key === "ArrowLeft"));
-            const dy = STEP * (Number(key === "ArrowDown") - Number(key === "ArrowUp"));
+            const [dx, dy] = arrowOf(event).map((step) => STEP * step);
             const last: Stroke | undefined = draft.strokes.at(-1);
             if (key === "Enter") {
               draft.strokes = [...draft.strokes, { brush: draft.brush, points: [{ x: 0.5, y: 0.5 }] }];

@@ -1,15 +1,12 @@
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-
-export const pictureOf = (node: CanvasNode) => ({ title: node.title || "图片", src: node.src ?? "" });
+import { shapeOf } from "../place";
 
 /** The picture as large as the panel allows, with `over` laid exactly on it. */
 export function stageMarkup(canvas: Canvas, node: CanvasNode, alt: string, over: string, attributes = "") {
-  const { mediaWidth, mediaHeight, width, height, src } = node;
-  const shape = mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width / height;
-  const address = escapeHtml(canvas.mediaAddress(src));
-  return `<div class="draw-stage" style="--shape:${shape}" ${attributes}><img src="${address}" alt="${alt}" draggable="false" />${over}</div>`;
+  const address = escapeHtml(canvas.mediaAddress(node.src));
+  return `<div class="draw-stage" style="--shape:${shapeOf(node)}" ${attributes}><img src="${address}" alt="${alt}" draggable="false" />${over}</div>`;
 }
 
 /** Makes a surface as fine as it is shown, and empties it; nothing while it has no size. */

@@ -1,9 +1,13 @@
 /** What the user has painted over a picture, in fractions of it. */
 
+export interface Point {
+  x: number;
+  y: number;
+}
 export interface Stroke {
   /** Its width, in percent of the picture's. */
   brush: number;
-  points: { x: number; y: number }[];
+  points: Point[];
 }
 
 /** Points that lie closer say nothing and would fill the project's file. */
@@ -13,11 +17,15 @@ const within = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 1
 export const isStroke = (value: any): value is Stroke =>
   value?.brush > 0 && Array.isArray(value.points) && value.points.length > 0;
 
-export function extended({ brush, points }: Stroke, { x, y }: { x: number; y: number }): Stroke {
-  const point = { x: within(x), y: within(y) };
+/** The place on the picture that is nearest to a point. */
+export const onPicture = ({ x, y }: Point): Point => ({ x: within(x), y: within(y) });
+
+/** A line that goes on to a point; the same list when that is no further. */
+export function withPoint(points: Point[], to: Point): Point[] {
+  const point = onPicture(to);
   const last = points.at(-1);
   const isNear = last && Math.hypot(point.x - last.x, point.y - last.y) < STEP;
-  return { brush, points: isNear ? points : [...points, point] };
+  return isNear ? points : [...points, point];
 }
 
 export function paintStrokes(context: CanvasRenderingContext2D, strokes: Stroke[], color: string) {

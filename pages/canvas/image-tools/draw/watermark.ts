@@ -1,9 +1,8 @@
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
-import { renderImageLocalEditPng } from "../../images/local-edits";
-import type { ToolControl } from "../tools";
-import { pictureOf, stageMarkup } from "./stage";
+import { rangeControl, rangeRow } from "../panel/range-row";
+import { stageMarkup } from "./stage";
 
 interface WatermarkDraft {
   text: string;
@@ -23,8 +22,8 @@ const POSITIONS = [
   { value: "br", label: "右下" },
 ];
 const SLIDERS = [
-  { field: "size", label: "字号", min: 2, max: 14 },
-  { field: "opacity", label: "不透明度", min: 10, max: 100 },
+  { field: "size", label: "字号", min: 2, max: 14, unit: "%" },
+  { field: "opacity", label: "不透明度", min: 10, max: 100, unit: "%" },
 ] as const;
 
 const within = (value: unknown, min: number, max: number, usual: number) =>
@@ -32,17 +31,6 @@ const within = (value: unknown, min: number, max: number, usual: number) =>
 
 /** Writes a line of text over a copy of a picture. */
 export function installWatermarkTool(canvas: Canvas) {
-  const slider = ({ field, label, min, max }: (typeof SLIDERS)[number], draft: WatermarkDraft) =>
-    `<label class="tool-slider"><span>${label}</span><input type="range" data-watermark-${field} min="${min}" max="${max}" value="${draft[field]}" /><output>${draft[field]}%</output></label>`;
-
-  const slides = SLIDERS.map(
-    ({ field }): ToolControl<WatermarkDraft> => ({
-      on: "input",
-      control: `[data-watermark-${field}]`,
-      run: ({ draft, value }) => void (draft[field] = Number(value)),
-    }),
-  );
-
   canvas.imageTools.add({
     id: "watermark",
     label: "水印",
@@ -62,7 +50,7 @@ export function installWatermarkTool(canvas: Canvas) {
       body(node, draft: WatermarkDraft) {
         const { text, size, opacity, position } = draft;
         const mark = `<span class="watermark" data-position="${position}" style="--size:${size};opacity:${opacity / 100}">${escapeHtml(text)}</span>`;
-        return `${stageMarkup(canvas, node, "预览", mark)}<input class="input" data-watermark-text value="${escapeHtml(text)}" maxlength="40" aria-label="文字内容" placeholder="文字内容" /><div class="tool-line">${SLIDERS.map((one) => slider(one, draft)).join("")}</div>${options("位置", "data-watermark-position", position, POSITIONS)}`;
+        return `${stageMarkup(canvas, node, "预览", mark)}<input class="input" data-watermark-text value="${escapeHtml(text)}" maxlength="40" aria-label="文字内容" placeholder="文字内容" /><div class="ranges">${SLIDERS.map((range) => rangeRow(range, draft[range.field])).join("")}</div>${options("位置", "data-watermark-position", position, POSITIONS)}`;
       },
       send: { label: "应用水印", isReady: (_, { text }: WatermarkDraft) => !!text.trim() },
       controls: [
@@ -76,14 +64,9 @@ export function installWatermarkTool(canvas: Canvas) {
           control: "[data-watermark-position]",
           run: ({ draft, value }) => void (draft.position = value),
         },
-        ...slides,
+        rangeControl,
       ],
     },
-    send(node, draft: WatermarkDraft) {
-      const order = { ...draft, action: "watermark" };
-      return canvas.derivePicture(node, "watermark", () =>
-        renderImageLocalEditPng(canvas, pictureOf(node), order),
-      );
-    },
+    send: (node, draft: WatermarkDraft) => canvas.deriveLocalEdit(node, { ...draft, action: "watermark" }),
   });
 }

@@ -3,11 +3,10 @@ import { layersOrder } from "../../../../common/image-tools/cutting-orders";
 import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
 import type { CatalogEntry } from "../../../../common/models/types";
 import { escapeHtml, icon } from "../../../markup";
-import { readStored } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { stageMarkup } from "../draw/stage";
-import { LOOKING_MODELS } from "../looks/models";
+import { chosenLookingModel } from "../looks/models";
 import { createPaidLook } from "../looks/paid-look";
 
 interface LayerDraft {
@@ -33,9 +32,8 @@ const chosen = ({ candidates, picked }: LayerDraft) => candidates.filter(({ id }
 export function installLayerTool(canvas: Canvas) {
   const scan = createPaidLook<LayerScanResult>(canvas, "layer-scan", {
     ask({ src = "" }) {
-      const stored = readStored("kelvo:layer-scan-model")?.trim();
-      const model = LOOKING_MODELS.find(({ id }) => id === stored) ?? LOOKING_MODELS[0];
-      return canvas.bridge!.mirabo.scanLayers({ image: src, model: model.id });
+      const { id: model } = chosenLookingModel("kelvo:layer-scan-model");
+      return canvas.bridge!.mirabo.scanLayers({ image: src, model });
     },
     land(node, { layers }) {
       const isUsual = ({ kind }: LayerCandidate) => kind === "subject" || kind === "text";

@@ -1,12 +1,12 @@
 import type { ImagePromptResult } from "../../../../common/chat";
 import { escapeHtml, icon } from "../../../markup";
-import { readStored, store } from "../../../shell/storage";
+import { store } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
 import { brandMark } from "../../generation/optimiser/brand-marks";
 import type { ImageTool } from "../tools";
-import { LOOKING_MODELS } from "./models";
+import { chosenLookingModel, LOOKING_MODELS } from "./models";
 import { createPaidLook } from "./paid-look";
 
 const MODEL = "kelvo-reverse-prompt-model";
@@ -29,7 +29,7 @@ const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedProm
 
 /** Shows which prompt made a picture or a film, or has one written that could have. */
 export function installPromptView(canvas: Canvas) {
-  const model = () => LOOKING_MODELS.find(({ id }) => id === readStored(MODEL)?.trim()) ?? LOOKING_MODELS[0];
+  const model = () => chosenLookingModel(MODEL);
 
   const isFilm = (node: CanvasNode) => canvas.mediumOf(node) === "film";
   const noteOf = (notes: typeof OWN_NOTE, node: CanvasNode) => notes[isFilm(node) ? "film" : "image"];

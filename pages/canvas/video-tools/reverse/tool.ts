@@ -73,7 +73,7 @@ export function installReversePromptTool(canvas: Canvas) {
     );
     const switches = SWITCHES.map(
       ([field, label, hint]) =>
-        `<label class="film-switch"><input type="checkbox" data-reverse-switch="${field}" ${draft[field] ? "checked" : ""} /><span>${label}<small>${hint}</small></span></label>`,
+        `<label class="check"><input type="checkbox" data-reverse-switch="${field}" ${draft[field] ? "checked" : ""} /><span>${label}<small>${hint}</small></span></label>`,
     );
     const back = resultOf(node)
       ? '<button type="button" class="button quiet small" data-reverse-back>返回上次结果</button>'

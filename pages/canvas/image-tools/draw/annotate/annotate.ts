@@ -5,9 +5,10 @@ import {
   getMosaicPatternCanvas,
   getShapePixelBounds,
 } from "../../../images/annotations";
-import { renderImageLocalEditPng } from "../../../images/local-edits";
+import { arrowOf } from "../../panel/arrows";
 import type { ToolControl, ToolGesture } from "../../tools";
-import { freshSurface, pictureOf, stageMarkup } from "../stage";
+import { freshSurface, stageMarkup } from "../stage";
+import type { Point } from "../strokes";
 import {
   ANNOTATE_TOOLS,
   drawnTo,
@@ -17,7 +18,6 @@ import {
   type Mark,
   type MarkType,
   movedBy,
-  type Point,
 } from "./marks";
 import { type AnnotateDraft, chosenMark, hintFor, styleMarkup, toolsMarkup } from "./panel";
 import { createPast } from "./past";
@@ -131,8 +131,7 @@ export function installAnnotateTool(canvas: Canvas) {
     const { key, shiftKey } = event as KeyboardEvent;
     const target = event.target as Element;
     if (target.closest("input, select") || (key === "Enter" && !target.matches(SURFACE))) return;
-    const dx = STEP * (Number(key === "ArrowRight") - Number(key === "ArrowLeft"));
-    const dy = STEP * (Number(key === "ArrowDown") - Number(key === "ArrowUp"));
+    const [dx, dy] = arrowOf(event).map((step) => STEP * step);
     const mark = chosenMark(draft);
     if (key === "Delete" || key === "Backspace") remove(node.id, draft);
     else if (key === "Enter" && draft.tool !== "select") {
@@ -241,12 +240,8 @@ export function installAnnotateTool(canvas: Canvas) {
         { on: "keydown", control: '[data-tool="annotate"]', run: keys },
       ],
     },
-    send(node, { shapes }: AnnotateDraft) {
-      const annotations = clonePlain(shapes);
-      return canvas.derivePicture(node, "annotate", () =>
-        renderImageLocalEditPng(canvas, pictureOf(node), { action: "annotate", annotations }),
-      );
-    },
+    send: (node, { shapes }: AnnotateDraft) =>
+      canvas.deriveLocalEdit(node, { action: "annotate", annotations: clonePlain(shapes) }),
   });
 
   /** The canvas's own undo would take back something behind the panel, and its delete the picture itself. */

@@ -1,4 +1,5 @@
 import type { AnnotationShape } from "../../../images/annotations";
+import { onPicture, type Point, withPoint } from "../strokes";
 
 /** A mark that the user has drawn. Marks are never changed, only replaced: undo steps keep the old ones. */
 export interface Mark extends AnnotationShape {
@@ -36,10 +37,6 @@ export const ANNOTATE_COLORS = [
 export const STROKE_WIDTHS = [2, 4, 8];
 export const FONT_SIZES = [12, 16, 24, 36, 48, 60, 72, 96];
 
-export interface Point {
-  x: number;
-  y: number;
-}
 interface Size {
   width: number;
   height: number;
@@ -49,21 +46,11 @@ export const isWords = (type: string) => type === "text" || type === "tag";
 export const isStroke = (type: string) => type === "brush" || type === "mosaic";
 /** Nothing smaller is meant: the pointer only trembled. */
 const SMALLEST = 3;
-/** Points of a stroke that lie closer say nothing and would fill the project's file. */
-const STEP = 0.002;
-
-const within = (value: number) => Math.min(1, Math.max(0, value));
-const rounded = (value: number) => Math.round(value * 1e4) / 1e4;
 
 /** The mark with its far end at a point; held straight, boxes are as high as wide and lines keep to steps of 45°. */
 export function drawnTo(mark: Mark, to: Point, surface: Size, isStraight: boolean): Mark {
-  const point = { x: rounded(within(to.x)), y: rounded(within(to.y)) };
-  if (isStroke(mark.type)) {
-    const points = mark.points ?? [];
-    const last = points.at(-1);
-    const isNear = last && Math.hypot(point.x - last.x, point.y - last.y) < STEP;
-    return isNear ? mark : { ...mark, points: [...points, point] };
-  }
+  if (isStroke(mark.type)) return { ...mark, points: withPoint(mark.points ?? [], to) };
+  const point = onPicture(to);
   let across = (point.x - mark.x) * surface.width;
   let down = (point.y - mark.y) * surface.height;
   if (isStraight && (mark.type === "line" || mark.type === "arrow")) {

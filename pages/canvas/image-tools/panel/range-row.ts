@@ -1,3 +1,5 @@
+import type { ToolControl } from "../tools";
+
 export interface Range {
   label: string;
   /** The field of the draft. */
@@ -13,3 +15,10 @@ export function rangeRow({ label, field, min, max, step = 1, unit = "°" }: Rang
   const zero = min < 0 ? `<i style="left:${((-min / (max - min)) * 100).toFixed(2)}%"></i>` : "";
   return `<label class="range-row"><span>${label}</span><output>${value}${unit}</output><span class="range-track">${zero}<input type="range" data-range="${field}" min="${min}" max="${max}" step="${step}" value="${value}" /></span></label>`;
 }
+
+/** Makes a panel's sliders set their fields. */
+export const rangeControl: ToolControl = {
+  on: "input",
+  control: "[data-range]",
+  run: ({ draft, element, value }) => void (draft[element.dataset.range as string] = Number(value)),
+};
