@@ -66,7 +66,9 @@ test("a box that is drawn over a picture stands in the same place on its copy", 
   await openTool("annotate");
   await page.click('[data-annotate-tool="rectangle"]');
   await draw("[data-annotate-surface]", [0.2, 0.3], [0.7, 0.8]);
-  await page.click("[data-tool-send]");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("Enter");
+  await page.keyboard.up("Control");
   await expect.poll(async () => (await nodes()).length).toBe(2);
   const [source, copy] = await nodes();
   expect(copy).toMatchObject({ title: "蓝 标注", derivedFrom: source.id, derivedKind: "annotate" });

@@ -47,9 +47,24 @@ export function createImageCompression(ffmpegPath: () => string) {
     }
   }
 
+  /**
+   * Phones only note which side of a photo is up. Not every model reads the note, and what the user has painted over
+   * lies on the photo as it is seen.
+   */
+  async function upright(photo: Uint8Array, type: string): Promise<Uint8Array> {
+    if (type !== "image/jpeg") return photo;
+    try {
+      const { default: sharp } = await import("sharp");
+      const { orientation = 1 } = await sharp(photo).metadata();
+      return orientation > 1 ? await sharp(photo).autoOrient().jpeg({ quality: 92 }).toBuffer() : photo;
+    } catch {
+      return photo;
+    }
+  }
+
   /** Answers the original when nothing smaller comes out; the budget is a target, not a promise. */
   async function compress(original: Uint8Array, type: string, { maxBytes, maxSide }: ImageBudget) {
-    let best = { bytes: original, type };
+    let best = { bytes: await upright(original, type), type };
     try {
       // Loaded at the first picture: a start needs none.
       const { default: sharp } = await import("sharp");
@@ -96,5 +111,5 @@ export function createImageCompression(ffmpegPath: () => string) {
     return result;
   }
 
-  return { compress, compressFile };
+  return { compress, compressFile, upright };
 }

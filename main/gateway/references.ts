@@ -82,7 +82,7 @@ const fileSizeOf = (file: string) =>
  * without duplicates. What names no medium of the kind is left out; a file that cannot be read fails the whole list.
  */
 export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: ReferencesOptions) {
-  const { compress, compressFile } = createImageCompression(ffmpegPath);
+  const { compress, compressFile, upright } = createImageCompression(ffmpegPath);
   const localPath = (value: string) => localPathFromValue(value, { appDir, mediaDir: mediaDir() });
 
   /** Resolves one value after another; `resolve` answers undefined for what is to be left out. */
@@ -101,7 +101,8 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
     const size = await fileSizeOf(file);
     const read = () => readLocalFile(file);
     if (!compressLarge || isVectorOrAnimated(type) || size === undefined || size <= budget.maxBytes) {
-      return toDataUrl(await read(), type);
+      const bytes = await read();
+      return toDataUrl(compressLarge ? await upright(bytes, type) : bytes, type);
     }
     return compressFile(file, type, budget, read);
   }

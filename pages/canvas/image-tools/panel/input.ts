@@ -39,13 +39,14 @@ export function installToolInput(canvas: Canvas) {
   for (const type of ["click", "input", "change"]) panel.addEventListener(type, serve);
   panel.addEventListener("keydown", (event) => {
     if (event.isComposing) return;
-    serve(event);
+    const isSent = event.key === "Enter" && (event.ctrlKey || event.metaKey);
+    // On a painted surface Enter alone adds something.
+    if (!isSent) serve(event);
     if (event.defaultPrevented) {
       event.stopPropagation();
       return;
     }
-    const isSent = event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.repeat;
-    if (isSent) canvas.sendImageTool();
+    if (isSent && !event.repeat) canvas.sendImageTool();
     else if (event.key === "Escape") canvas.closeImageToolPanel();
     if (isSent || event.key === "Escape") event.preventDefault();
     // The canvas's own keys would act on the node behind the panel.
