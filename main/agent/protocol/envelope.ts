@@ -17,11 +17,14 @@ const firstText = (...values: unknown[]): string => {
   return typeof text === "string" ? text : "";
 };
 
+/** Some models think aloud first. A call that they only consider there must not be made. */
+const THOUGHTS = /^\s*<think(?:ing)?>[\s\S]*?<\/think(?:ing)?>/i;
+
 type Envelope = Record<string, any>;
 
 /** What a model's whole reply asks for. */
 export function parseEnvelope(text: string): StepAction {
-  const raw = asText(text).trim();
+  const raw = asText(text).replace(THOUGHTS, "").trim();
   const invalid = (error: string): StepAction => ({ action: "invalid", error, raw: cutTo(raw, 400) });
 
   function question(source: unknown, thought: string, missing: string): StepAction {

@@ -44,6 +44,11 @@ describe("what a reply asks for", () => {
         { tool: "b", args: {} },
       ],
     ],
+    [
+      "what follows its thoughts",
+      '<think>要不要 {"tool":"submit_video_node"}？先看看。</think>\n{"tool":"a"}',
+      [{ tool: "a", args: {} }],
+    ],
     ["a call beside a reply", json({ tool: "a", reply: "好了" }), [{ tool: "a", args: {} }]],
   ])("reads a call from %s", (_, text, expected) => expect(calls(text)).toEqual(expected));
 
