@@ -74,8 +74,6 @@ export interface ThinkingEntry {
   stepPauseStartedAt?: number;
   railOpen?: boolean;
   railUserToggled?: boolean;
-  userOpened?: boolean;
-  userToggled?: boolean;
 }
 
 export interface ReasoningEntry {
@@ -83,8 +81,6 @@ export interface ReasoningEntry {
   id: string;
   text: string;
   streaming: boolean;
-  expanded?: boolean;
-  userToggled?: boolean;
   userExpanded?: boolean;
 }
 

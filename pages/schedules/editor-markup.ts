@@ -1,6 +1,6 @@
 import { WEEKDAY_NAMES } from "../../common/records/schedules";
-import { escapeHtml, icon } from "../markup";
-import { modalTitle } from "../shell/markup";
+import { cancelButton } from "../shell/dialog-parts";
+import { escapeHtml, icon, modalTitle } from "../shell/markup";
 
 const options = (choices: Record<string, string>) =>
   Object.entries(choices)
@@ -36,9 +36,9 @@ export const editorMarkup = (
       <div data-when="mode once" hidden>${input("runAt", "日期与时间", `type="datetime-local"`)}</div>
       <div data-when="mode cron" hidden>${input("cron", "表达式", `maxlength="100" spellcheck="false"`)}</div>
     </div>
-    <div class="schedule-days" data-when="mode weekly" role="group" aria-label="星期" hidden>${WEEK.map(
+    <div class="choices" data-when="mode weekly" role="group" aria-label="星期" hidden>${WEEK.map(
       (day) =>
-        `<label class="schedule-day"><input type="checkbox" name="weekday" value="${day}" /><span>${WEEKDAY_NAMES[day]}</span></label>`,
+        `<label class="choice"><input type="checkbox" name="weekday" value="${day}" />${WEEKDAY_NAMES[day]}</label>`,
     ).join("")}</div>
     <p class="field-hint" data-preview role="status"></p>
   </fieldset>
@@ -80,5 +80,5 @@ export const editorMarkup = (
   </details>
 
   <p class="notice danger" data-problem role="alert" hidden></p>
-  <div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">${exists ? "保存" : "创建任务"}</button></div>
+  <div class="modal-actions">${cancelButton}<button class="button primary" type="submit">${exists ? "保存" : "创建任务"}</button></div>
 </form>`;

@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { ScheduledTask, ScheduleSpec, TaskInput } from "../../common/records/schedules";
 import { escapeHtml, icon } from "../markup";
+import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
 import type { Replica } from "../shell/replica";
 import { editorMarkup } from "./editor-markup";
 import type { TaskPreset } from "./index";
@@ -24,15 +25,8 @@ const localTime = (iso: string) => {
 export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { preset: TaskPreset }) {
   const id = preset.isTemplate ? "" : (preset.id ?? "");
   const task = preset as Partial<ScheduledTask>;
-  const dialog = shell.openModal(
-    editorMarkup(
-      id !== "",
-      shell.state.projects.map(({ name }) => name),
-    ),
-    {
-      wide: true,
-    },
-  );
+  const projects = shell.state.projects.map(({ name }) => name);
+  const dialog = shell.openModal(editorMarkup(id !== "", projects), { wide: true });
   if (!dialog) return;
   const form = dialog.querySelector("form")!;
   const fields = form.elements;
@@ -162,12 +156,10 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     void readWords();
   });
 
-  dialog.querySelector<HTMLButtonElement>("[data-test-webhook]")!.addEventListener("click", async (event) => {
-    const button = event.currentTarget as HTMLButtonElement;
-    button.disabled = true;
+  onPress(dialog, "data-test-webhook", async (_, button) => {
     const { webhookUrl: url = "", webhookType: type, webhookSecret: secret } = read().notify!;
-    const answer = await schedules.testWebhook({ url, type, secret, id }).catch(() => undefined);
-    button.disabled = false;
+    const send = () => schedules.testWebhook({ url, type, secret, id });
+    const answer = await whileBusy(button, send).catch(() => undefined);
     if (answer?.ok) shell.showToast("测试消息已送达");
     else shell.showToast(`测试消息没有送达：${answer?.error ?? "没有收到回应"}`, "alert");
   });
@@ -178,15 +170,12 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
     if (submit.disabled) return;
-    submit.disabled = true;
     const input = read();
-    const answer = await (id ? schedules.update({ ...input, id }) : schedules.create(input)).catch(
-      () => undefined,
-    );
-    submit.disabled = false;
+    const save = () => (id ? schedules.update({ ...input, id }) : schedules.create(input));
+    const answer = await whileBusy(submit, save).catch(() => undefined);
     if (answer?.ok) {
       draft = undefined;
-      if (dialog.isConnected) shell.closeModal();
+      closeDialog(shell, dialog);
       shell.showToast(
         id
           ? "已保存"

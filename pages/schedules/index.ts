@@ -1,5 +1,6 @@
 import type { ScheduledTask, ScheduleSnapshot, TaskInput } from "../../common/records/schedules";
-import { icon } from "../markup";
+import { escapeHtml, icon } from "../markup";
+import { confirmRemoval } from "../shell/dialog-parts";
 import { openTaskEditor } from "./editor";
 import { openRuns } from "./runs";
 import { openScheduleSettings } from "./settings";
@@ -61,14 +62,12 @@ function startSchedules(): SchedulesPage | undefined {
   }
 
   function remove({ id, name, running }: ScheduledTask & { running: unknown }) {
-    const dialog = shell!.openModal(
-      `${shell!.modalTitle("删除定时任务", "trash")}<p>「<strong>${shell!.escapeHtml(name)}</strong>」删除后不再执行，无法恢复。` +
-        `${running ? "正在进行的执行会一起停止。" : ""}已经生成的项目会保留。</p><div class="modal-actions">` +
-        `<button class="button" type="button" data-close-modal data-autofocus>取消</button>` +
-        `<button class="button danger" type="button" data-confirm>${icon("trash")}删除</button></div>`,
-    );
-    dialog?.querySelector("[data-confirm]")?.addEventListener("click", async () => {
-      if (await done(schedules!.delete({ id }), `已删除「${name}」`)) shell!.closeModal();
+    const stops = running ? "正在进行的执行会一起停止。" : "";
+    confirmRemoval(shell!, {
+      title: "删除定时任务",
+      text: `<p>「<strong>${escapeHtml(name)}</strong>」删除后不再执行，无法恢复。${stops}已经生成的项目会保留。</p>`,
+      action: "删除",
+      run: () => done(schedules!.delete({ id }), `已删除「${name}」`),
     });
   }
 

@@ -1,5 +1,5 @@
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
-import { escapeHtml } from "../markup";
+import { escapeHtml, modalTitle } from "../shell/markup";
 import type { ScheduleDialog } from "./editor";
 import { statusBadge, timeText } from "./tasks";
 
@@ -32,7 +32,7 @@ const runMarkup = (run: ScheduleRun, canOpen: boolean) => {
 /** What became of a task's runs, newest first. */
 export async function openRuns({ shell, schedules, task }: ScheduleDialog & { task: ScheduledTask }) {
   const dialog = shell.openModal(
-    `${shell.modalTitle(`执行记录 · ${task.name}`, "history")}<ul class="schedule-runs" role="status"><li class="field-hint">正在读取…</li></ul>`,
+    `${modalTitle(`执行记录 · ${task.name}`, "history")}<ul class="schedule-runs" role="status"><li class="field-hint">正在读取…</li></ul>`,
     { wide: true },
   );
   if (!dialog) return;

@@ -1,4 +1,5 @@
 import type { ScheduleSettings } from "../../common/records/schedules";
+import { modalTitle } from "../shell/markup";
 import type { ScheduleDialog } from "./editor";
 
 const row = (name: keyof ScheduleSettings, title: string, note: string, on: boolean) =>
@@ -11,7 +12,7 @@ export async function openScheduleSettings({ shell, schedules }: ScheduleDialog)
   if (!answer?.ok) return shell.showToast("后台设置没有读到，请重试", "alert");
   const { trayKeepAlive, autoStart, defaultMaxCredits } = answer.data;
   const dialog = shell.openModal(
-    `${shell.modalTitle("后台设置", "settings")}
+    `${modalTitle("后台设置", "settings")}
     ${row("trayKeepAlive", "关闭窗口后继续运行", "有启用的任务时，程序留在系统托盘里等待下一次执行。", trayKeepAlive)}
     ${row("autoStart", "登录系统时自动启动", "电脑重启后，任务也能按时执行。", autoStart)}
     <label class="field"><span>新任务每次执行的积分上限</span>

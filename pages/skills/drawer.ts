@@ -29,9 +29,9 @@ function choices(
 ): string {
   const boxes = options.map(
     ([value, label]) =>
-      `<label><input type="radio" name="${name}" value="${value}"${value === chosen ? " checked" : ""} /><span>${label}</span></label>`,
+      `<label class="choice"><input type="radio" name="${name}" value="${value}"${value === chosen ? " checked" : ""} />${label}</label>`,
   );
-  return `<fieldset class="skill-choice"><legend>${title}</legend><div>${boxes.join("")}</div></fieldset>`;
+  return `<fieldset class="skill-choice"><legend>${title}</legend><div class="choices">${boxes.join("")}</div></fieldset>`;
 }
 
 function startMarkup({ facts: rows, seconds, preset, hasModes }: SkillStart): string {

@@ -1,3 +1,5 @@
+import { readAsDataUrl } from "../store-media";
+
 /** Decoded sound, as much of it as is read here. */
 export type Samples = Pick<AudioBuffer, "sampleRate" | "getChannelData">;
 
@@ -37,14 +39,6 @@ export function audioPeaks(sound: Samples, count = 96): number[] {
   );
 }
 
-const inlined = (blob: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-
 export async function decodeTake(take: Blob): Promise<AudioBuffer> {
   if (typeof AudioContext === "undefined" || typeof OfflineAudioContext === "undefined") {
     throw new Error("当前环境不支持音频解码");
@@ -81,5 +75,5 @@ export async function recordingToWav(take: Blob): Promise<{ dataUrl: string; pea
   const sound = await decodeTake(take);
   const mono = await mixDown(sound, Math.min(HIGHEST_RATE, sound.sampleRate || HIGHEST_RATE));
   const file = new Blob([encodeWav(mono) as BlobPart], { type: "audio/wav" });
-  return { dataUrl: await inlined(file), peaks: audioPeaks(mono) };
+  return { dataUrl: await readAsDataUrl(file), peaks: audioPeaks(mono) };
 }

@@ -7,15 +7,14 @@ import { openAttachmentPreview } from "./preview";
 import {
   type AttachmentSource,
   attachmentPayload,
+  limitReached,
   MAX_CHAT_ATTACHMENTS,
   normalizedChatAttachment,
 } from "./record";
 
 declare module "../../shell/shell" {
   interface Shell {
-    MAX_CHAT_ATTACHMENTS: number;
     defaultAttachmentScope(): ComposerScope;
-    normalizedChatAttachment(source: AttachmentSource | null | undefined): ChatAttachment | null;
     /** Adds to a composer what it can take; answers why it did not, or nothing. */
     takeAttachment(attachment: ChatAttachment, scope: ComposerScope): string | undefined;
     openAttachmentPreview(attachment: ChatAttachment | undefined): void;
@@ -32,8 +31,6 @@ const FORMS = { home: "homeComposer", chat: "chatComposer" } as const;
 const ROWS = { home: "homeMentions", chat: "chatMentions" } as const;
 const INPUTS = { home: "homePrompt", chat: "chatInput" } as const;
 const NEED_CONTENT = new Set(["image", "video", "audio", "panorama"]);
-
-export const limitReached = `最多添加 ${MAX_CHAT_ATTACHMENTS} 个附件`;
 
 /** The attachments that each of the two composers holds for its next message. */
 export function installAttachments(shell: Shell): void {
@@ -112,9 +109,7 @@ export function installAttachments(shell: Shell): void {
   }
 
   Object.assign(shell, {
-    MAX_CHAT_ATTACHMENTS,
     defaultAttachmentScope: () => (state.route === "home" ? "home" : "chat"),
-    normalizedChatAttachment,
     takeAttachment,
     openAttachmentPreview: (attachment) => openAttachmentPreview(shell, attachment),
     mentionGlyph,

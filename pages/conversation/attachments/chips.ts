@@ -3,14 +3,14 @@ import type { ComposerScope } from "../../shell/state";
 import type { ChatAttachment } from "../records";
 import { mentionGlyph } from "./kinds";
 
-/** Always fills its small box, whatever the size of the media. */
-export function mentionThumbMarkup({ kind, src, poster }: ChatAttachment): string {
+/** An attachment as it is seen small: its media, else the icon of its kind. */
+export function attachmentPicture({ kind = "", src, poster }: Partial<ChatAttachment>): string {
   if (kind === "image" && src) {
-    return `<img src="${sourceOf(src)}" alt="" draggable="false" decoding="async" />`;
+    return `<img src="${sourceOf(src)}" alt="" loading="lazy" draggable="false" decoding="async" />`;
   }
   if (kind === "video" && src) {
     const still = poster ? ` poster="${sourceOf(poster)}"` : "";
-    return `<video src="${sourceOf(src)}"${still} muted playsinline preload="metadata"></video>${icon("play")}`;
+    return `<video src="${sourceOf(src)}"${still} muted playsinline preload="metadata"></video>`;
   }
   return icon(mentionGlyph(kind));
 }
@@ -22,7 +22,7 @@ export function attachmentChipMarkup(attachment: ChatAttachment, scope: Composer
   const [id, title] = [attachment.id, attachment.title].map(escapeHtml);
   return (
     `<div class="mention-chip is-${escapeHtml(attachment.kind)}">` +
-    `<button type="button" class="mention-thumb" data-preview-mention="${id}" data-preview-scope="${scope}" aria-label="预览 ${title}" title="预览">${mentionThumbMarkup(attachment)}</button>` +
+    `<button type="button" class="mention-thumb" data-preview-mention="${id}" data-preview-scope="${scope}" aria-label="预览 ${title}" title="预览">${attachmentPicture(attachment)}${attachment.kind === "video" && attachment.src ? icon("play") : ""}</button>` +
     `<span class="mention-text"><strong title="${title}">${title}</strong>${sizeText(attachment.size)}</span>` +
     `<button type="button" data-replace-mention="${id}" data-mention-scope="${scope}" aria-label="替换 ${title}" title="替换附件">${icon("upload")}</button>` +
     `<button type="button" data-remove-mention="${id}" data-mention-scope="${scope}" aria-label="移除 ${title}" title="移除附件">${icon("x")}</button>` +

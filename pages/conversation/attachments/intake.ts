@@ -1,11 +1,10 @@
 import { canvas } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
-import { limitReached } from "./buckets";
 import { createPreparation } from "./images";
 import { kindLabel } from "./kinds";
 import { readFile } from "./read-file";
-import { MAX_CHAT_ATTACHMENTS } from "./record";
+import { limitReached, MAX_CHAT_ATTACHMENTS } from "./record";
 
 declare module "../../shell/shell" {
   interface Shell {

@@ -7,6 +7,7 @@ export type AttachmentSource = Partial<ChatAttachment> & { type?: string };
 
 /** What the gateway takes with one message. */
 export const MAX_CHAT_ATTACHMENTS = 14;
+export const limitReached = `最多添加 ${MAX_CHAT_ATTACHMENTS} 个附件`;
 const TEXT_MAX = 120_000;
 
 const MIMES: Record<string, string> = {

@@ -4,12 +4,6 @@ import { filterChatChoices, paintChatChoiceCarousel } from "./panel";
 import { installPendingChoice } from "./pending";
 import { syncChoiceSliderBox } from "./slider";
 
-declare module "../../shell/shell" {
-  interface Shell {
-    answerChatChoice(answer: string): void;
-  }
-}
-
 /** Whoever was typing when the panel took the place of the text box has not chosen yet. */
 const TYPING_ENDS = 1500;
 
@@ -77,6 +71,4 @@ export function installChoicePanel(shell: Shell): void {
     event.preventDefault();
     option.click();
   });
-
-  Object.assign(shell, { answerChatChoice });
 }

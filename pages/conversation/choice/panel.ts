@@ -3,15 +3,20 @@ import { isRecord } from "../../../common/values";
 import { escapeHtml, icon } from "../../markup";
 import type { QuestionEntry } from "../records";
 import { type ChoiceLayout, choiceLayout } from "./layout";
-import { chatChoiceFields, choiceOptionName, choicePad, splitChoiceOptions } from "./options";
+import {
+  chatChoiceFields,
+  choiceOptionName,
+  choicePad,
+  fieldRows,
+  optionBadge,
+  optionName,
+  splitChoiceOptions,
+} from "./options";
 import { sliderMarkupInner } from "./slider";
 
-const name = (option: QuestionOption) => escapeHtml(choiceOptionName(option));
 const tip = (option: QuestionOption) => escapeHtml(option.description || choiceOptionName(option));
 /** Pressed, it answers with the option's own text. */
 const answers = ({ label }: QuestionOption) => `type="button" data-choice-label="${escapeHtml(label)}"`;
-const badge = ({ badge: text }: QuestionOption) =>
-  text ? `<span class="badge accent">${escapeHtml(text)}</span>` : "";
 const isMarked = ({ badge: text, label }: QuestionOption) => Boolean(text) || /[✦★]/.test(label);
 
 function listMarkup(options: QuestionOption[], layout: ChoiceLayout): string {
@@ -20,7 +25,7 @@ function listMarkup(options: QuestionOption[], layout: ChoiceLayout): string {
     const text = option.description ? `<small>${escapeHtml(option.description)}</small>` : "";
     return (
       `<button class="choice-option" ${answers(option)} title="${tip(option)}"><i>${isRows ? choicePad(index + 1) : index + 1}</i>` +
-      `<span><strong>${name(option)}</strong>${badge(option)}${text}</span>${isRows ? "<kbd>↵</kbd>" : ""}</button>`
+      `<span><strong>${optionName(option)}</strong>${optionBadge(option)}${text}</span>${isRows ? "<kbd>↵</kbd>" : ""}</button>`
     );
   });
   return buttons.length > 0 ? `<div class="choice-options is-${layout}">${buttons.join("")}</div>` : "";
@@ -30,15 +35,12 @@ function listMarkup(options: QuestionOption[], layout: ChoiceLayout): string {
 function wallMarkup(options: QuestionOption[]): string {
   const cards = options.map((option, index) => {
     const [hook, ...fields] = chatChoiceFields(option);
-    const rows = fields.map(
-      ({ label, value }) => `<div><dt>${escapeHtml(label)}</dt><dd>${escapeHtml(value)}</dd></div>`,
-    );
     const line = escapeHtml(hook ? hook.value : option.description);
     const text = hook && option.description ? `<p>${escapeHtml(option.description)}</p>` : "";
     return (
-      `<details class="choice-card" name="choice-wall"><summary><span class="choice-card-top"><i>${choicePad(index + 1)}</i>${badge(option)}</span>` +
-      `<strong>${name(option)}</strong>${line ? `<small>${line}</small>` : ""}</summary>` +
-      `${rows.length > 0 ? `<dl>${rows.join("")}</dl>` : ""}${text}` +
+      `<details class="choice-card" name="choice-wall"><summary><span class="choice-card-top"><i>${choicePad(index + 1)}</i>${optionBadge(option)}</span>` +
+      `<strong>${optionName(option)}</strong>${line ? `<small>${line}</small>` : ""}</summary>` +
+      `${fields.length > 0 ? `<dl>${fieldRows(fields)}</dl>` : ""}${text}` +
       `<button class="button primary small" ${answers(option)}>采用这条 →</button></details>`
     );
   });
@@ -46,17 +48,17 @@ function wallMarkup(options: QuestionOption[]): string {
 }
 
 const previewMarkup = (option: QuestionOption) =>
-  `<strong>${name(option)}</strong>${option.description ? `<p>${escapeHtml(option.description)}</p>` : ""}` +
+  `<strong>${optionName(option)}</strong>${option.description ? `<p>${escapeHtml(option.description)}</p>` : ""}` +
   `<button class="button primary small" ${answers(option)}>选用该项 →</button>`;
 
 function carouselMarkup(options: QuestionOption[]): string {
   const chips = options.map((option, index) => {
     const text = `${choiceOptionName(option)} ${option.description ?? ""}`.trim().toLowerCase();
-    return `<button type="button" class="choice-chip" data-choice-jump="${index}" data-search="${escapeHtml(text)}" aria-pressed="${index === 0}" title="${tip(option)}">${name(option)}${isMarked(option) ? " ★" : ""}</button>`;
+    return `<button type="button" class="choice" data-choice-jump="${index}" data-search="${escapeHtml(text)}" aria-pressed="${index === 0}" title="${tip(option)}">${optionName(option)}${isMarked(option) ? " ★" : ""}</button>`;
   });
   return (
     `<input class="input" type="search" data-choice-filter aria-label="筛选选项" placeholder="筛选全部 ${options.length} 项…" autocomplete="off" />` +
-    `<div class="choice-chips" role="group" aria-label="全部选项">${chips.join("")}</div>` +
+    `<div class="choices" role="group" aria-label="全部选项">${chips.join("")}</div>` +
     `<div class="choice-preview" data-choice-preview>${previewMarkup(options[0])}</div>`
   );
 }
@@ -72,7 +74,7 @@ function headMarkup({ header }: QuestionEntry, count: number): string {
 function footMarkup({ allowCustom }: QuestionEntry, actions: QuestionOption[]): string {
   const buttons = actions.map(
     (option) =>
-      `<button class="button quiet small" ${answers(option)} title="${escapeHtml(option.description || option.label)}">${icon("refresh")}${name(option)}</button>`,
+      `<button class="button quiet small" ${answers(option)} title="${escapeHtml(option.description || option.label)}">${icon("refresh")}${optionName(option)}</button>`,
   );
   if (allowCustom !== false) {
     buttons.push(

@@ -1,5 +1,5 @@
-import { escapeHtml, icon, sourceOf } from "../../shell/markup";
-import type { Shell } from "../../shell/shell";
+import { escapeHtml } from "../../markup";
+import { attachmentPicture } from "../attachments/chips";
 import type { ChatAttachment, UserEntry } from "../records";
 
 type Shown = Partial<ChatAttachment>;
@@ -14,18 +14,13 @@ function shownAttachments({ attachments = [], mentions = [] }: UserEntry): Shown
 }
 
 /** What went along with a message of the user. */
-export function attachmentRow(shell: Shell, message: UserEntry): HTMLElement | null {
+export function attachmentRow(message: UserEntry): HTMLElement | null {
   const shown = shownAttachments(message);
   if (shown.length === 0) return null;
-  const chips = shown.map(({ kind = "", src, poster, title, name }) => {
-    let picture = icon(shell.mentionGlyph(kind));
-    if (src && kind === "image") picture = `<img src="${sourceOf(src)}" alt="" loading="lazy" />`;
-    if (src && kind === "video") {
-      const still = poster ? ` poster="${sourceOf(poster)}"` : "";
-      picture = `<video src="${sourceOf(src)}"${still} preload="metadata" muted></video>`;
-    }
-    return `<span class="chip">${picture}<span>${escapeHtml(title || name)}</span></span>`;
-  });
+  const chips = shown.map(
+    (one) =>
+      `<span class="chip">${attachmentPicture(one)}<span>${escapeHtml(one.title || one.name)}</span></span>`,
+  );
   const row = document.createElement("div");
   row.className = "chat-attachments";
   row.innerHTML = chips.join("");

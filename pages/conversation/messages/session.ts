@@ -75,7 +75,7 @@ export function installChatSession(shell: Shell): void {
     const element = document.createElement("div");
     if (message.role === "user") {
       element.className = "chat-user";
-      const chips = attachmentRow(shell, message);
+      const chips = attachmentRow(message);
       if (chips) element.append(chips);
       if (message.content) {
         const text = document.createElement("span");

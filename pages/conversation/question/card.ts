@@ -2,15 +2,19 @@ import type { QuestionOption } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
 import { escapeHtml } from "../../markup";
 import { countdownBadgeHtml } from "../choice/countdown";
-import { chatChoiceFields, choiceOptionName, choicePad, isChoiceActionOption } from "../choice/options";
+import {
+  chatChoiceFields,
+  choicePad,
+  fieldRows,
+  isChoiceActionOption,
+  optionBadge,
+  optionName,
+} from "../choice/options";
 import { sliderMarkupInner, syncChoiceSliderBox } from "../choice/slider";
 import type { QuestionEntry } from "../records";
 import { UNANSWERED } from "./over";
 
 const FIELDS = 4;
-const name = (option: QuestionOption) => escapeHtml(choiceOptionName(option));
-const badge = ({ badge: text }: QuestionOption) =>
-  text ? `<span class="badge accent">${escapeHtml(text)}</span>` : "";
 const description = ({ description: text }: QuestionOption) =>
   text ? `<small>${escapeHtml(text)}</small>` : "";
 const answers = ({ label }: QuestionOption) => `type="button" data-answer="${escapeHtml(label)}"`;
@@ -18,12 +22,9 @@ const answers = ({ label }: QuestionOption) => `type="button" data-answer="${esc
 /** An outline to be read before it is taken; the canvas has the room for it. */
 function outline(option: QuestionOption): string {
   const fields = chatChoiceFields(option).slice(0, FIELDS);
-  const rows = fields.map(
-    ({ label, value }) => `<div><dt>${escapeHtml(label)}</dt><dd>${escapeHtml(value)}</dd></div>`,
-  );
   return (
-    `<details class="chat-question-outline"><summary><strong>${name(option)}</strong>${badge(option)}</summary>` +
-    `${description(option)}<dl>${rows.join("")}</dl>` +
+    `<details class="choice-card"><summary><strong>${optionName(option)}</strong>${optionBadge(option)}</summary>` +
+    `${description(option)}<dl>${fieldRows(fields)}</dl>` +
     `<button class="button primary small" ${answers(option)}>采用这条大纲</button></details>`
   );
 }
@@ -32,8 +33,8 @@ function row(option: QuestionOption, number: number): string {
   const fields = chatChoiceFields(option).slice(0, FIELDS);
   const line = fields.map(({ label, value }) => `${label} ${value}`).join(" ｜ ");
   return (
-    `<button class="chat-question-option" ${answers(option)}><i>${choicePad(number)}</i>` +
-    `<span><strong>${name(option)}</strong>${badge(option)}${description(option)}` +
+    `<button class="choice-option" ${answers(option)}><i>${choicePad(number)}</i>` +
+    `<span><strong>${optionName(option)}</strong>${optionBadge(option)}${description(option)}` +
     `${line ? `<small>${escapeHtml(line)}</small>` : ""}</span></button>`
   );
 }
@@ -44,11 +45,11 @@ function optionsMarkup(options: QuestionOption[], onCanvas: boolean): string {
   for (const option of options) {
     const hasFields = chatChoiceFields(option).length > 0;
     if ((!hasFields && !option.description) || isChoiceActionOption(option, options.length)) {
-      actions.push(`<button class="button small" ${answers(option)}>${name(option)}</button>`);
+      actions.push(`<button class="button small" ${answers(option)}>${optionName(option)}</button>`);
     } else rows.push(onCanvas && hasFields ? outline(option) : row(option, rows.length + 1));
   }
   return (
-    (rows.length > 0 ? `<div class="chat-question-options">${rows.join("")}</div>` : "") +
+    (rows.length > 0 ? `<div class="choice-options">${rows.join("")}</div>` : "") +
     (actions.length > 0 ? `<div class="chat-question-actions">${actions.join("")}</div>` : "")
   );
 }

@@ -22,10 +22,10 @@ test("options with something to read are numbered rows, the others buttons; one 
       option("换一批", "再来三个"),
     ],
   });
-  expect(texts(".chat-question-option")).toEqual(["01家庭伦理推荐<b>吵</b>", "02古装宫斗主角 宫女"]);
+  expect(texts(".choice-option")).toEqual(["01家庭伦理推荐<b>吵</b>", "02古装宫斗主角 宫女"]);
   expect(texts(".chat-question-actions button")).toEqual(["换一批"]);
-  press("#chatMessages .chat-question-option");
-  press("#chatMessages .chat-question-option");
+  press("#chatMessages .choice-option");
+  press("#chatMessages .choice-option");
   await settled();
   expect(answerQuestion.mock.calls).toEqual([[answer("01 家庭伦理")]]);
   expect(texts(".chat-question")).toEqual(["已回答：01 家庭伦理"]);

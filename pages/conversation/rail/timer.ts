@@ -21,7 +21,6 @@ declare module "../../shell/shell" {
     resumeThinkingTimer(entry: ThinkingEntry | undefined, reason?: string, at?: number): void;
     /** To be called while the entry still runs; answers the run's active time. */
     finalizeThinkingTimer(entry: ThinkingEntry, at?: number): number;
-    syncRailTimerNodes(): void;
     ensureRailTimerTicker(): void;
   }
 }
@@ -105,7 +104,6 @@ export function installRunTimer(shell: Shell): void {
     pauseThinkingTimer,
     resumeThinkingTimer,
     finalizeThinkingTimer,
-    syncRailTimerNodes,
     ensureRailTimerTicker,
   });
 }

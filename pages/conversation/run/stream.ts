@@ -4,8 +4,6 @@ import { chatList, keepPinned } from "../messages/pinning";
 
 declare module "../../shell/shell" {
   interface Shell {
-    /** The bubble in which the shown project's reply grows; nothing for a project in the background. */
-    ensureStreamNode(projectName?: string): HTMLElement | null;
     clearStreamNode(projectName?: string): void;
     /** Shows the reply written so far: at the next frame, however often it grows until then. */
     streamReply(projectName: string, text: string): void;
@@ -18,7 +16,8 @@ export function installStreamedReply(shell: Shell): void {
   let node: HTMLElement | null = null;
   let frame = 0;
 
-  function ensureStreamNode(projectName = shell.currentChatProject()): HTMLElement | null {
+  /** The bubble in which the shown project's reply grows; nothing for a project in the background. */
+  function ensureStreamNode(projectName: string): HTMLElement | null {
     const list = chatList();
     if (!list || projectName !== shell.currentChatProject()) return null;
     if (!node?.isConnected) {
@@ -64,5 +63,5 @@ export function installStreamedReply(shell: Shell): void {
     });
   }
 
-  Object.assign(shell, { ensureStreamNode, clearStreamNode, streamReply, paintStreamedReply });
+  Object.assign(shell, { clearStreamNode, streamReply, paintStreamedReply });
 }

@@ -1,5 +1,6 @@
-import { escapeHtml, sourceOf } from "../../shell/markup";
+import { escapeHtml } from "../../markup";
 import type { Shell } from "../../shell/shell";
+import { mediumOf } from "../../skills/media";
 import type { SkillEntry } from "./catalogue";
 
 const RESTING_MS = 1000;
@@ -54,8 +55,12 @@ export function createSkillPreview(shell: Shell) {
     if (state.previewSkillId === id) return card;
     state.previewSkillId = id;
     const mark = escapeHtml([...(name || "S")].slice(0, 2).join(""));
+    const { src = "", isFilm } = mediumOf(cover) ?? {};
+    const picture = isFilm
+      ? `<video src="${src}" muted loop playsinline autoplay></video>`
+      : src && `<img src="${src}" alt="" />`;
     card.innerHTML =
-      `<div class="skill-cover"><span>${mark}</span>${cover ? `<video src="${sourceOf(cover)}" muted loop playsinline autoplay></video>` : ""}</div>` +
+      `<div class="skill-cover"><span>${mark}</span>${picture}</div>` +
       `<strong>${escapeHtml(name)}</strong><p>${escapeHtml(summary)}</p>`;
     const film = card.querySelector("video");
     // Until there is a picture, and when there is none to be had, the mark stays in sight.

@@ -22,7 +22,7 @@ const card = (id: string, name: string, change = {}) => ({
 });
 const cards = [
   card("abc", "分镜", { guide: "写一张分镜表" }),
-  card("abc-def", "短片", { categories: ["新类别"], isFeatured: true }),
+  card("abc-def", "短片", { categories: ["新类别"], isFeatured: true, cover: "https://a.example/seen.mp4" }),
   card("custom-1", "自己的", { categories: ["爆款涨粉"] }),
 ];
 
@@ -172,6 +172,8 @@ test("a card comes when the pointer rests on a skill, not when it passes", async
   expect(shownCard()).toBe("");
   vi.advanceTimersByTime(100);
   expect(shownCard()).toBe("短片");
+  // Whoever wrote the skill does not hear that it is looked at.
+  expect(document.querySelector("#skillPreviewCard :is(img, video)")).toBeNull();
   over("[data-skill-tab]");
   expect(shownCard()).toBe("");
   over("[data-skill-id='abc']");

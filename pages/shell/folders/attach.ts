@@ -1,9 +1,8 @@
+import { limitReached, MAX_CHAT_ATTACHMENTS, newAttachmentId } from "../../conversation/attachments/record";
 import type { Shell } from "../shell";
 
 /** A file of a bound folder as an attachment of a composer. */
 export function installFolderAttachments(shell: Shell): void {
-  const newId = () => `fldfile-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`;
-
   Object.assign(shell, {
     async importFolderAssetToChat(asset, scope = shell.defaultAttachmentScope()) {
       if (!asset?.absPath) return false;
@@ -12,9 +11,8 @@ export function installFolderAttachments(shell: Shell): void {
         shell.showToast("当前环境不支持导入本地文件", "alert");
         return false;
       }
-      const limit = shell.MAX_CHAT_ATTACHMENTS;
-      if (shell.attachmentBucket(scope).length >= limit) {
-        shell.showToast(`最多添加 ${limit} 个附件`, "alert");
+      if (shell.attachmentBucket(scope).length >= MAX_CHAT_ATTACHMENTS) {
+        shell.showToast(limitReached, "alert");
         return false;
       }
       const answer = await importFiles({ paths: [asset.absPath] }).catch((error) => ({
@@ -32,7 +30,10 @@ export function installFolderAttachments(shell: Shell): void {
         item.kind === "document"
           ? { kind: "text", text: item.text }
           : { kind: item.kind, src: item.mediaUrl };
-      return shell.addChatMention({ id: newId(), title: name, name, ...content, size: item.bytes }, scope);
+      return shell.addChatMention(
+        { id: newAttachmentId("fldfile"), title: name, name, ...content, size: item.bytes },
+        scope,
+      );
     },
   } satisfies Partial<Shell>);
 }
