@@ -51,8 +51,10 @@ export function installStagePauses(shell: Shell): void {
     if (clearBadge) Object.assign(entry, { autoResumeDeadline: 0, extendedTo3Min: false });
   }
 
-  function goOn(entry: AssistantEntry): void {
+  function goOn(entry: AssistantEntry, account: string): void {
     entry.autoResumeDeadline = 0;
+    // Whoever has signed in since decides for themselves what they pay for.
+    if (shell.accountId() !== account) return;
     // Its project may have got a new name since.
     const sessions = shell.state.chatSessions;
     const project = Object.keys(sessions).find((name) => sessions[name].includes(entry));
@@ -74,9 +76,10 @@ export function installStagePauses(shell: Shell): void {
     clearTimeout(timers.get(entry));
     const wait = Math.max(SHORTEST, waitMs || WAIT_IDLE_TIMEOUT_MS);
     Object.assign(entry, { autoResumeDeadline: Date.now() + wait, extendedTo3Min: extended });
+    const account = shell.accountId();
     timers.set(
       entry,
-      setTimeout(() => goOn(entry), wait),
+      setTimeout(() => goOn(entry, account), wait),
     );
     ensureCountdownTicker(shell);
   }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
 import { press, type } from "../../../tests/page";
+import { anna, signedIn } from "../../shell/account/account.fixture";
 import { openPane, openQuestion, option, settled, toast } from "../pane.fixture";
 
 const DRAMA = "duanju-poxi";
@@ -64,6 +65,15 @@ test("who is at work has more time, and who types decides alone", async () => {
   press("[data-stage-resume]");
   await waited(10);
   expect(runs).toHaveLength(2);
+});
+
+test("a stage does not go on by itself at the cost of another account", async () => {
+  const { runs, replica } = await pause();
+  const session = async () => signedIn({ ...anna, username: "13900000002" });
+  Object.assign(window.kelvoDesktop!.account, { session });
+  await replica.refreshAccountSession!();
+  await waited(31_000);
+  expect([runs.length, area().hidden, badge()]).toEqual([1, false, undefined]);
 });
 
 test("a card on the canvas answers for its own decision alone, and keeps the record", async () => {
