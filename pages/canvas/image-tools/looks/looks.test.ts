@@ -72,6 +72,22 @@ test("a prompt that was asked for lands on its picture, and is asked for once", 
   expect(panel.querySelector("[data-prompt-reverse]")).toBeNull();
 });
 
+test("a prompt that was paid for waits for a picture that was deleted meanwhile", async () => {
+  let answer = (_: unknown) => {};
+  const reversePrompt = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+  const { canvas, add, press } = await start({ reversePrompt });
+  const { id } = add("一");
+  canvas.openImageTool("prompt-view", canvas.nodeById(id));
+  press("[data-prompt-reverse]");
+  await vi.waitFor(() => expect(reversePrompt).toHaveBeenCalled());
+  canvas.pushHistory();
+  canvas.state.nodes = [];
+  answer({ ok: true, data: { prompt: "雪夜的山", model: "m" } });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  canvas.undo();
+  expect(canvas.nodeById(id)?.reversedPrompt).toBe("雪夜的山");
+});
+
 test("a face is redrawn a second time only after the user has been warned", async () => {
   const { canvas, add, press, sent } = await start();
   const { id } = add("人");

@@ -31,6 +31,19 @@ export function createPaidLook<Answer>(
   },
 ): PaidLook {
   const looks = new Map<string, Look>();
+  /** Answers for nodes that were deleted meanwhile: an undo brings them back, and nobody should pay again. */
+  const missed = new Map<string, Answer>();
+  canvas.hooks.changed.add(() => {
+    for (const [id, answer] of missed) {
+      const node = canvas.nodeById(id);
+      if (!node || !missed.delete(id)) continue;
+      try {
+        look.land(node, answer);
+      } catch {
+        // An empty answer leaves the node as it is.
+      }
+    }
+  });
   const show = (id: string, state: Look) => {
     looks.set(id, state);
     canvas.renderImageToolPanel();
@@ -50,7 +63,9 @@ export function createPaidLook<Answer>(
         if (!answer.ok) throw answer.error;
         const told = await canvas.landIn(project, reason, () => {
           const now = canvas.nodeById(id);
-          return now && look.land(now, answer.data);
+          if (now) return look.land(now, answer.data);
+          missed.set(id, answer.data);
+          return undefined;
         });
         if (told) canvas.toast(told);
       } catch (failure) {
