@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { decide, hears, openProject, say } from "./hands";
 import { startLastingGateway } from "./lasting-gateway";
 import { type Program, startProgram } from "./rig";
 
@@ -20,30 +21,7 @@ afterAll(async () => {
   gateway?.stop();
 });
 
-const open = async (project: string) => {
-  await page.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
-  }, project);
-  await page.waitForSelector("#canvasPage:not([hidden])");
-};
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
-const shows = (text: string) =>
-  page.waitForFunction(
-    (text) => document.querySelector("#chatMessages")?.textContent?.includes(text),
-    {},
-    text,
-  );
-
-const say = (text: string) => page.evaluate((text) => void window.replica!.sendChatMessage!(text), text);
-
-async function approve() {
-  await page.waitForSelector("#toolConfirmApprove:not([disabled])");
-  const text = await page.$eval(".modal", (element) => element.textContent);
-  await page.click("#toolConfirmApprove");
-  return text;
-}
-
 const paid = async (kind: string) => (await gateway.practice.paid())[kind] ?? 0;
 /** What of a project is on disk. */
 const saved = (project: string) =>
@@ -55,22 +33,40 @@ const PICTURE = ["image", "ready", true];
 
 /** Orders a picture that takes a while, and answers when the order has left. */
 async function orderSlowly(project: string) {
-  await open(project);
+  await openProject(page, project);
   await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
-  await say("画一只在雨中散步的猫");
-  await approve();
-  await shows("正在生成图片");
+  await say(page, "画一只在雨中散步的猫");
+  await decide(page);
+  await hears(page, "正在生成图片");
   await new Promise((resolve) => setTimeout(resolve, 500));
 }
 
-test("a picture that is asked for and approved stands on the canvas", async () => {
-  await open("雨猫");
-  await say("画一只在雨中散步的猫");
-  expect(await approve()).toContain("预计费用约 1 点");
-  await shows("做好了");
+test("a picture is bought when the user approves it: once, as they changed it, at the price that was shown", async () => {
+  const ask = async (text: string) => {
+    await page.waitForSelector("#chatComposer .composer-send[type='submit']", { visible: true });
+    await page.type("#chatInput", text);
+    await page.click("#chatComposer .composer-send[type='submit']");
+    await page.waitForSelector("#toolConfirmApprove:not(:disabled)");
+  };
+  await openProject(page, "雨猫");
+  await ask("画一只在雨中散步的猫");
+  const dialog = await page.$eval(".modal", (element) => element.textContent);
+  expect(dialog).toMatch(/1 张 · 1:1.*预计费用约 1 点付款当前账号 138\*{4}0000/);
+  // Whoever was still typing has approved nothing.
+  await page.keyboard.press("Enter");
+  expect(await paid("image")).toBe(0);
+
+  await page.click("#toolConfirmPrompt", { count: 3 });
+  await page.keyboard.type("雨里的橘猫");
+  await page.click("#toolConfirmApprove", { count: 2 });
+  await hears(page, "做好了");
   expect(await nodes()).toMatchObject([
-    { type: "image", status: "ready", credits: 1, src: expect.stringMatching(/./) },
+    { type: "image", status: "ready", credits: 1, prompt: "雨里的橘猫", src: expect.stringMatching(/./) },
   ]);
+
+  await ask("再画一只狗");
+  await page.keyboard.press("Escape");
+  await hears(page, "未确认");
   expect(await paid("image")).toBe(1);
 });
 
@@ -78,8 +74,8 @@ test("what was paid for lands where it was ordered, though the run was stopped a
   const before = await paid("image");
   await orderSlowly("停下");
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
-  await shows("已按你的要求停止");
-  await open("别处");
+  await hears(page, "已按你的要求停止");
+  await openProject(page, "别处");
   await expect.poll(() => saved("停下"), { timeout: 15_000 }).toEqual([PICTURE]);
   expect(await nodes()).toEqual([]);
   expect(await paid("image")).toBe(before + 1);
@@ -99,11 +95,11 @@ test("what was paid for lands after the page was closed and the program killed",
 
 test("a picture whose answer was lost is not bought again by itself", async () => {
   const before = await paid("image");
-  await open("丢失");
+  await openProject(page, "丢失");
   await gateway.practice.fail({ path: "/v1/images", lose: "reply" });
-  await say("画一只在雨中散步的猫");
-  await approve();
-  await shows("可能已经生成并计费");
+  await say(page, "画一只在雨中散步的猫");
+  await decide(page);
+  await hears(page, "可能已经生成并计费");
   expect(await paid("image")).toBe(before + 1);
 });
 
@@ -116,11 +112,11 @@ test("a picture lands in the project that ordered it, though another one has its
   });
   await page.waitForFunction(() => window.canvasDemo!.getState().projectName === "改了名");
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
-  await open("旧名");
+  await openProject(page, "旧名");
   // Nobody is at work on this one.
-  await say("你好");
+  await say(page, "你好");
   await expect.poll(() => saved("改了名"), { timeout: 15_000 }).toEqual([PICTURE]);
-  await shows("已回复");
+  await hears(page, "已回复");
   expect(await nodes()).toEqual([]);
 });
 
@@ -128,12 +124,12 @@ test("a window that is opened during a run does not take the run's picture from 
   await orderSlowly("两个窗口");
   const first = page;
   page = await program.page();
-  await open("两个窗口");
+  await openProject(page, "两个窗口");
   const second = page;
   page = first;
   // The browser draws only the page in front.
   await page.bringToFront();
-  await shows("做好了");
+  await hears(page, "做好了");
   expect(await nodes()).toMatchObject([{ type: "image", status: "ready" }]);
   // Nor does the first have to go on in a copy.
   expect(await saved("两个窗口")).toEqual([PICTURE]);
@@ -142,10 +138,10 @@ test("a window that is opened during a run does not take the run's picture from 
 
 test("a film is planned, approved at its price, sent and followed to its node", async () => {
   const before = await paid("video");
-  await open("雨夜片");
-  await say("生成一段 4 秒的雨夜街道视频");
-  const [, price] = (await approve())!.match(/预计费用约 ([\d.]+) 点/)!;
-  await shows("做好了");
+  await openProject(page, "雨夜片");
+  await say(page, "生成一段 4 秒的雨夜街道视频");
+  const [, price] = (await decide(page)).match(/预计费用约 ([\d.]+) 点/)!;
+  await hears(page, "做好了");
   expect(await nodes()).toMatchObject([
     {
       type: "video",
@@ -160,16 +156,16 @@ test("a film is planned, approved at its price, sent and followed to its node", 
 
 test("a film that the agent has sent outlives a kill, paid once", async () => {
   const before = await paid("video");
-  await open("断电片");
+  await openProject(page, "断电片");
   await gateway.practice.hold(true);
-  await say("生成一段 4 秒的雨夜街道视频");
-  await approve();
+  await say(page, "生成一段 4 秒的雨夜街道视频");
+  await decide(page);
   await expect.poll(nodes, { timeout: 15_000 }).toMatchObject([{ remoteTaskId: expect.stringMatching(/./) }]);
   await page.close();
   await program.kill();
   await program.restart();
   page = await program.page();
-  await open("断电片");
+  await openProject(page, "断电片");
   await gateway.practice.hold(false);
   await expect.poll(() => saved("断电片"), { timeout: 30_000 }).toEqual([["video", "ready", true]]);
   expect(await paid("video")).toBe(before + 1);
@@ -177,9 +173,9 @@ test("a film that the agent has sent outlives a kill, paid once", async () => {
 
 test("a speech that is asked for is followed to its node", async () => {
   const before = await paid("speech");
-  await open("旁白");
-  await say("给我配音：雨停了，街灯亮起来");
-  await approve();
+  await openProject(page, "旁白");
+  await say(page, "给我配音：雨停了，街灯亮起来");
+  await decide(page);
   await expect
     .poll(nodes, { timeout: 30_000 })
     .toMatchObject([{ type: "audio", status: "ready", src: expect.stringMatching(/./) }]);

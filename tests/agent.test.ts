@@ -2,6 +2,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
 import { pressButton } from "./boxes";
+import { newCanvas, say } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -14,20 +15,6 @@ beforeAll(async () => {
 afterAll(() => program?.dispose());
 
 const CHAT = "/v1/chat/completions";
-
-async function openCanvas(page: Page) {
-  await page.click("[data-route='projects']");
-  await page.click("#createButton");
-  await page.click("[data-create='canvas']");
-  await page.waitForSelector("#canvasPage:not([hidden])");
-}
-
-const say = (page: Page, text: string) =>
-  page.evaluate((text) => {
-    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
-    input.value = text;
-    input.form!.requestSubmit();
-  }, text);
 
 /** The last words of the conversation, once they are the agent's. */
 async function lastReply(page: Page): Promise<any> {
@@ -61,7 +48,7 @@ test.each([
   ],
 ])("a run goes on from where it was after %s", async (_, interrupt) => {
   let page = await program.page();
-  await openCanvas(page);
+  await newCanvas(page);
   await program.practice.fail({ path: CHAT, after: 2, delay: 4000 });
   await say(page, "帮我写一段文案：雨后的城市");
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);

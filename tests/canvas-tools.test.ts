@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -24,16 +25,8 @@ function stored(name: string): any {
 const texts = (name: string): string[] =>
   (stored(name)?.doc.nodes ?? []).filter((node: any) => node.type === "text").map((node: any) => node.text);
 
-async function openProject(name: string) {
-  await page.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
-  }, name);
-  await page.waitForSelector("#canvasPage:not([hidden])");
-}
-
 test("agents work on the shown project and on another while the user drags, and nothing is lost", async () => {
-  await openProject("湖");
+  await openProject(page, "湖");
   const dragged = await page.evaluate(() => {
     const canvas = window.canvasDemo!;
     canvas.addNode("text", { x: 0, y: 0, text: "手里的" });
@@ -115,19 +108,18 @@ test("pictures are edited and panoramas captured from their pixels, in the proje
     return saved.ok ? saved.data.mediaUrl : "";
   }, halves.toString("base64"));
   const colour = async (address: string) => {
-    const file = join(program.userData, "media", address.split("/").at(-1)!);
-    const { dominant } = await sharp(file).removeAlpha().stats();
+    const { dominant } = await sharp(mediaFile(program, address)).removeAlpha().stats();
     return dominant.r > dominant.b ? "red" : "blue";
   };
 
-  await openProject("画");
+  await openProject(page, "画");
   const [picture, panorama] = await page.evaluate((src) => {
     const add = (type: string) => window.canvasDemo!.addNode(type, { src, status: "ready" })!.id;
     return [add("image"), add("panorama")];
   }, src);
   const edit = { node_id: picture, action: "crop", crop_x: 0.6, crop_w: 0.25 };
   const crop = program.canvas("image_local_edit", edit, { workspace: "画" });
-  await openProject("别处");
+  await openProject(page, "别处");
   expect((await crop).data).toMatchObject({ width: 256, height: 512 });
   expect(await colour((await crop).data.src)).toBe("blue");
 
@@ -141,7 +133,7 @@ test("pictures are edited and panoramas captured from their pixels, in the proje
 });
 
 test("a program outside that repeats its request makes one node, which is on disk before it hears of it", async () => {
-  await openProject("海");
+  await openProject(page, "海");
   await page.evaluate(async () => {
     window.canvasDemo!.addNode("text", { text: "底稿" });
     await window.canvasDemo!.flushSaveFor("海");
@@ -164,7 +156,7 @@ test("a program outside that repeats its request makes one node, which is on dis
   expect(two).toMatchObject({ ok: true, node_id: one.node_id, data: { reused: true } });
   expect(await write("礁石", "b")).toMatchObject({ ok: false, code: "REQUEST_CONFLICT" });
 
-  await openProject("湖");
+  await openProject(page, "湖");
   expect(await write("浪", "a")).toMatchObject({ ok: true, node_id: one.node_id });
   await program.kill();
   expect(texts("海")).toEqual(["底稿", "浪"]);

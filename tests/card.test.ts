@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { newCanvas } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -32,10 +33,7 @@ async function goOnWith(type: string) {
 }
 
 test("with mouse and keyboard a wish becomes a picture, the picture another one, and that a film", async () => {
-  await page.click("[data-route='projects']");
-  await page.click("#createButton");
-  await page.click("[data-create='canvas']");
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await newCanvas(page);
   await page.click("#addNodeTrigger");
   await page.click('#addNodeMenu [data-node-type="image"]');
   await wish("山里的湖");

@@ -5,6 +5,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
 import { choosePath, pressButton } from "./boxes";
+import { newCanvas, say } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -13,21 +14,11 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
-const say = (page: Page, text: string) =>
-  page.evaluate((text) => {
-    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
-    input.value = text;
-    input.form!.requestSubmit();
-  }, text);
-
 /** A new canvas that is bound to a folder of its own. */
 async function openBoundCanvas(page: Page, name: string): Promise<string> {
   const folder = join(program.userData, name);
   mkdirSync(join(folder, "assets"), { recursive: true });
-  await page.click("[data-route='projects']");
-  await page.click("#createButton");
-  await page.click("[data-create='canvas']");
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await newCanvas(page);
   const picked = page.evaluate(() => window.replica!.pickAgentWorkspace!());
   await choosePath(page, folder, "添加此文件夹");
   expect(await picked).toBe(folder);

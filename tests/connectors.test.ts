@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { decide, newCanvas, say } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -14,21 +15,8 @@ afterAll(() => program?.dispose());
 
 const SERVER = resolve(import.meta.dirname, "outside-server.mjs");
 
-const say = (page: Page, text: string) =>
-  page.evaluate((text) => {
-    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
-    input.value = text;
-    input.form!.requestSubmit();
-  }, text);
 const call = (tool: string, args: object) => `执行 ${JSON.stringify({ tool, args })}`;
 
-/** Answers the dialog that asks for a call, and gives back what it said. */
-async function decide(page: Page, button: "Approve" | "Reject"): Promise<string> {
-  await page.waitForSelector(`#toolConfirm${button}:not([disabled])`);
-  const text = await page.$eval(".modal", (modal) => modal.textContent ?? "");
-  await page.click(`#toolConfirm${button}`);
-  return text;
-}
 const atRest = (page: Page) =>
   page.waitForFunction(
     () => !window.replica!.isChatBusy!() && window.replica!.exportChatHistory!().at(-1)?.role === "assistant",
@@ -40,13 +28,10 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   writeFileSync(join(program.userData, "mcp.json"), JSON.stringify({ mcpServers: { notes: entry } }));
   const page = await program.page();
   await signIn(program, page);
-  await page.click("[data-route='projects']");
-  await page.click("#createButton");
-  await page.click("[data-create='canvas']");
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await newCanvas(page);
 
   await say(page, "连接 notes");
-  const started = await decide(page, "Approve");
+  const started = await decide(page);
   expect(started).toContain("连接外部软件");
   expect(started).toContain(SERVER);
   await atRest(page);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -20,8 +21,6 @@ const run = (name: string, ...args: string[]) => {
   if (status !== 0) throw new Error(stderr);
   return stdout.trim();
 };
-const mediaFile = (src: string) =>
-  join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!));
 
 test("two films become one, and its first picture lies beside it", async () => {
   mkdirSync(join(program.userData, "media"), { recursive: true });
@@ -30,12 +29,11 @@ test("two films become one, and its first picture lies beside it", async () => {
     const colour = src.match(/(\w+)\.mp4/)![1];
     const picture = ["-f", "lavfi", "-i", `color=${colour}:size=640x360:rate=24:duration=2`];
     const sound = ["-f", "lavfi", "-i", "sine=duration=2", "-pix_fmt", "yuv420p"];
-    run("ffmpeg", ...picture, ...sound, mediaFile(src));
+    run("ffmpeg", ...picture, ...sound, mediaFile(program, src));
   }
-  const before = clips.map((src) => readFileSync(mediaFile(src)));
+  const before = clips.map((src) => readFileSync(mediaFile(program, src)));
+  await openProject(page, "片子");
   await page.evaluate((clips) => {
-    window.replica!.registerProject("片子");
-    window.replica!.openWorkspace("片子");
     for (const [index, src] of clips.entries()) {
       window.canvasDemo!.addNode("video", { title: `第 ${index + 1} 段`, src, status: "ready" });
     }
@@ -53,8 +51,8 @@ test("two films become one, and its first picture lies beside it", async () => {
     { type: "video", src: expect.stringMatching(/^kelvo-media:.*\.mp4$/), status: "ready" },
     { type: "image", src: expect.stringMatching(/^kelvo-media:.*frame.*\.png$/), status: "ready" },
   ]);
-  const film = mediaFile(nodes[2].src!);
+  const film = mediaFile(program, nodes[2].src);
   const streams = ["-show_entries", "format=duration:stream=codec_type", "-of", "csv=p=0"];
   expect(run("ffprobe", ...streams, film).split(/\s+/)).toEqual(["video", "audio", "4.000000"]);
-  expect(clips.map((src) => readFileSync(mediaFile(src)))).toEqual(before);
+  expect(clips.map((src) => readFileSync(mediaFile(program, src)))).toEqual(before);
 });

@@ -4,13 +4,14 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
 let page: Page;
 
 const folder = () => join(program.userData, "media");
-const file = (src = "") => join(folder(), src.split("/").at(-1) ?? "");
+const file = (src = "") => mediaFile(program, src);
 const run = (name: string, ...args: string[]) => {
   const { status, stdout, stderr } = spawnSync(name, ["-v", "error", ...args], { encoding: "utf8" });
   if (status !== 0) throw new Error(stderr);
@@ -26,16 +27,13 @@ function film(name: string, seconds: number, size = "320x180") {
 }
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
-const open = (project: string, src: string) =>
-  page.evaluate(
-    (project, src) => {
-      window.replica!.registerProject(project);
-      window.replica!.openWorkspace(project);
-      window.canvasDemo!.addNode("video", { title: "海边", src, status: "ready" });
-    },
-    project,
+async function open(project: string, src: string) {
+  await openProject(page, project);
+  await page.evaluate(
+    (src) => void window.canvasDemo!.addNode("video", { title: "海边", src, status: "ready" }),
     src,
   );
+}
 
 beforeAll(async () => {
   program = await startProgram();

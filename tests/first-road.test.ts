@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { newCanvas } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -32,10 +33,7 @@ test("a prompt becomes a picture that is still there after the program was kille
   await page.keyboard.press("Enter");
   await page.waitForFunction(() => document.querySelector("#accountLabel")?.textContent?.startsWith("138"));
 
-  await page.click("[data-route='projects']");
-  await page.click("#createButton");
-  await page.click("[data-create='canvas']");
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await newCanvas(page);
 
   await page.evaluate(async () => {
     const canvas = window.canvasDemo!;

@@ -4,6 +4,7 @@ import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -16,25 +17,16 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
-const mediaFile = (src: string) =>
-  join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!));
 const canvas = () => page.evaluate(() => window.canvasDemo!.getState());
 const press = async (selector: string) => (await page.waitForSelector(selector, { visible: true }))!.click();
 const closed = () => page.waitForSelector("#modalRoot[hidden]");
-
-function openProject(name: string) {
-  return page.evaluate((name) => {
-    window.replica!.registerProject(name);
-    window.replica!.openWorkspace(name);
-  }, name);
-}
 
 test("a picture of the canvas becomes a person, and the person the reference of a new picture", async () => {
   const src = "kelvo-media://media/face.png";
   mkdirSync(join(program.userData, "media"), { recursive: true });
   const face = { width: 900, height: 1200, channels: 3, background: "#ff00ff" } as const;
-  await sharp({ create: face }).png().toFile(mediaFile(src));
-  await openProject("定妆");
+  await sharp({ create: face }).png().toFile(mediaFile(program, src));
+  await openProject(page, "定妆");
   const id = await page.evaluate(
     (src) => window.canvasDemo!.addNode("image", { title: "女主", src })!.id,
     src,
@@ -48,7 +40,7 @@ test("a picture of the canvas becomes a person, and the person the reference of 
   await page.keyboard.press("Enter");
   await closed();
 
-  await openProject("新戏");
+  await openProject(page, "新戏");
   await press("[data-route='characters']");
   const shown = () => document.querySelector<HTMLImageElement>("[title='小美'] img")?.naturalWidth === 360;
   await page.waitForFunction(shown);
@@ -61,7 +53,7 @@ test("a picture of the canvas becomes a person, and the person the reference of 
   await press("[data-delete]");
   await press("[data-confirm]");
   await page.waitForSelector("#characterEmpty:not([hidden])");
-  await openProject("新戏");
+  await openProject(page, "新戏");
 
   const [person] = (await canvas()).nodes;
   expect(person).toMatchObject({ title: "小美", status: "ready" });
@@ -83,7 +75,7 @@ test("a picture of the canvas becomes a person, and the person the reference of 
   expect(made).toMatchObject({ status: "ready", prompt: expect.stringContaining("她在雨中散步") });
   // The practice gateway shows what it was given in the corner of its picture.
   const corner = { left: 90, top: 90, width: 1, height: 1 };
-  const [red, green, blue] = await sharp(mediaFile(made.src!)).extract(corner).raw().toBuffer();
+  const [red, green, blue] = await sharp(mediaFile(program, made.src)).extract(corner).raw().toBuffer();
   expect([red > 200, green < 50, blue > 200]).toEqual([true, true, true]);
 });
 

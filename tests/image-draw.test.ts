@@ -4,6 +4,7 @@ import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { mediaFile, openProject } from "./hands";
 import { startLastingGateway } from "./lasting-gateway";
 import { type Program, startProgram } from "./rig";
 
@@ -22,11 +23,10 @@ beforeAll(async () => {
   mkdirSync(join(program.userData, "media"), { recursive: true });
   const picture = sharp({ create: { width: 1200, height: 800, channels: 3, background: BLUE } });
   await picture.png().toFile(join(program.userData, "media/blue.png"));
-  await page.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
+  await openProject(page, PROJECT);
+  await page.evaluate(() => {
     window.canvasDemo!.addNode("image", { title: "蓝", src: "kelvo-media://media/blue.png" });
-  }, PROJECT);
+  });
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
   await page.evaluate(() => window.canvasDemo!.loadCatalog(true));
 });
@@ -55,7 +55,7 @@ async function draw(surface: string, from: [number, number], to: [number, number
 
 /** The colour at a place of a picture, in fractions of it. */
 async function colourAt(src: string, x: number, y: number) {
-  const file = sharp(join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!)));
+  const file = sharp(mediaFile(program, src));
   const { width, height } = await file.metadata();
   const place = { left: Math.round(x * width), top: Math.round(y * height), width: 1, height: 1 };
   const [r, g, b] = await file.extract(place).removeAlpha().raw().toBuffer();
@@ -66,9 +66,7 @@ test("a box that is drawn over a picture stands in the same place on its copy", 
   await openTool("annotate");
   await page.click('[data-annotate-tool="rectangle"]');
   await draw("[data-annotate-surface]", [0.2, 0.3], [0.7, 0.8]);
-  await page.keyboard.down("Control");
-  await page.keyboard.press("Enter");
-  await page.keyboard.up("Control");
+  await page.click("[data-tool-send]");
   await expect.poll(async () => (await nodes()).length).toBe(2);
   const [source, copy] = await nodes();
   expect(copy).toMatchObject({ title: "蓝 标注", derivedFrom: source.id, derivedKind: "annotate" });

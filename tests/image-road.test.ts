@@ -5,6 +5,7 @@ import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { decide, hears, mediaFile, openProject, say } from "./hands";
 import { startLastingGateway } from "./lasting-gateway";
 import { type Program, startProgram } from "./rig";
 
@@ -32,46 +33,26 @@ afterAll(async () => {
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const paid = async () => (await gateway.practice.paid()).image ?? 0;
-const shows = (text: string) =>
-  page.waitForFunction(
-    (text) => document.querySelector("#chatMessages")?.textContent?.includes(text),
-    {},
-    text,
-  );
-const say = (text: string) => page.evaluate((text) => void window.replica!.sendChatMessage!(text), text);
 
 async function openWithPicture(project: string) {
-  await page.evaluate(
-    (project, src) => {
-      window.replica!.registerProject(project);
-      window.replica!.openWorkspace(project);
-      window.canvasDemo!.addNode("image", { title: "猫", src, status: "ready" });
-    },
-    project,
-    SOURCE,
-  );
+  await openProject(page, project);
+  await page.evaluate((src) => {
+    window.canvasDemo!.addNode("image", { title: "猫", src, status: "ready" });
+  }, SOURCE);
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
-}
-
-async function approve() {
-  await page.waitForSelector("#toolConfirmApprove:not([disabled])");
-  const text = await page.$eval(".modal", (element) => element.textContent);
-  await page.click("#toolConfirmApprove");
-  await page.waitForFunction((text) => document.querySelector(".modal")?.textContent !== text, {}, text);
-  return text;
 }
 
 test("a picture is cut out and widened, each on a node of its own at the price that was agreed to", async () => {
   const original = readFileSync(sourceFile());
   const before = await paid();
   await openWithPicture("改图");
-  await say("把这张图的背景去掉，再出一张 16:9 的扩图");
+  await say(page, "把这张图的背景去掉，再出一张 16:9 的扩图");
   for (const edit of ["去背景", "扩图"]) {
-    const text = await approve();
+    const text = await decide(page);
     expect(text).toContain(`处理${edit}素材猫`);
     expect(text).toContain("约 1 点");
   }
-  await shows("做好了");
+  await hears(page, "做好了");
   const [source, cutOut, wide] = await nodes();
   expect(source).toMatchObject({ title: "猫", src: SOURCE });
   expect(readFileSync(sourceFile())).toEqual(original);
@@ -85,8 +66,7 @@ test("a picture is cut out and widened, each on a node of its own at the price t
     { ...made, title: "猫 · 去背景" },
     { ...made, title: "猫 · 扩图" },
   ]);
-  const file = (src = "") =>
-    sharp(join(program.userData, "media", decodeURIComponent(src.split("/").at(-1)!)));
+  const file = (src = "") => sharp(mediaFile(program, src));
   expect((await file(cutOut.src).stats()).isOpaque).toBe(false);
   expect(await file(wide.src).metadata()).toMatchObject({ width: 1536, height: 864 });
   expect(await paid()).toBe(before + 2);
@@ -95,8 +75,8 @@ test("a picture is cut out and widened, each on a node of its own at the price t
 const call = (tool: string, args: object) => JSON.stringify({ tool, args });
 const erase = async (prompt = "左边的树") => {
   const [{ id }] = await nodes();
-  await say(call("image_ai_tool", { tool: "erase", node_id: id, prompt }));
-  return approve();
+  await say(page, call("image_ai_tool", { tool: "erase", node_id: id, prompt }));
+  return decide(page);
 };
 const result = async () => (await nodes())[1];
 
@@ -106,7 +86,7 @@ test("a refused edit says so on its node and in the conversation, and costs noth
   const message = "画面不符合规范";
   await gateway.practice.fail({ path: "/v1/images", status: 400, code: "content_policy", message });
   await erase();
-  await shows(message);
+  await hears(page, message);
   expect(await result()).toMatchObject({ status: "error", error: expect.stringContaining(message) });
   expect(await paid()).toBe(before);
 });
@@ -116,10 +96,10 @@ test("an edit whose run is stopped is paid once, and lands on its node", async (
   await openWithPicture("停下");
   await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
   await erase();
-  await shows("正在执行「AI 消除」");
+  await hears(page, "正在执行「AI 消除」");
   await new Promise((resolve) => setTimeout(resolve, 500));
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
-  await shows("已按你的要求停止");
+  await hears(page, "已按你的要求停止");
   expect(await result()).toMatchObject({ status: "generating" });
   await expect.poll(result, { timeout: 15_000 }).toMatchObject({ status: "ready", title: "猫 · AI 消除" });
   expect(await nodes()).toHaveLength(2);
@@ -131,7 +111,7 @@ test("a reload does not part an edit from its node", async () => {
   await openWithPicture("重载");
   await gateway.practice.fail({ path: "/v1/images", delay: 4000 });
   await erase();
-  await shows("正在执行「AI 消除」");
+  await hears(page, "正在执行「AI 消除」");
   await page.reload();
   await page.waitForFunction(() => window.canvasDemo?.getState().nodes.length === 2);
   await new Promise((resolve) => setTimeout(resolve, 1000));
@@ -145,8 +125,8 @@ test("a reload does not part an edit from its node", async () => {
 test("a picture comes to life, as a film on the canvas and as a photo for the phone", async () => {
   await openWithPicture("实况");
   const [{ id }] = await nodes();
-  await say(call("image_live_photo", { node_id: id, motion: "breeze" }));
-  const [, price] = (await approve())!.match(/约 ([\d.]+) 点/)!;
+  await say(page, call("image_live_photo", { node_id: id, motion: "breeze" }));
+  const [, price] = (await decide(page)).match(/约 ([\d.]+) 点/)!;
   await expect.poll(result, { timeout: 60_000 }).toMatchObject({
     ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
     live: { outputs: [{ target: "google" }] },
@@ -168,7 +148,7 @@ test("an edit that a power cut ends is not sent again, and its node says what ma
   await openWithPicture("断电");
   await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
   await erase();
-  await shows("正在执行「AI 消除」");
+  await hears(page, "正在执行「AI 消除」");
   await new Promise((resolve) => setTimeout(resolve, 500));
   await page.close();
   await program.kill();

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-films-"));
@@ -46,17 +47,8 @@ function stored(name: string): string[] {
     .filter((file) => /^[^.]+\.json$/.test(file) && file !== "index.json")
     .map((file) => JSON.parse(readFileSync(join(projects, file), "utf8")));
   const nodes: any[] = records.find((record) => record.projectName === name)?.doc.nodes ?? [];
-  const present = ({ src }: any) =>
-    !src || existsSync(join(program.userData, "media", decodeURIComponent(src.split("/").at(-1))));
+  const present = ({ src }: any) => !src || existsSync(mediaFile(program, src));
   return nodes.map((node) => `${node.type} ${node.title}${present(node) ? "" : " 丢失"}`);
-}
-
-async function openProject(name: string) {
-  await page.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
-  }, name);
-  await page.waitForSelector("#canvasPage:not([hidden])");
 }
 
 const linkCommand = async (label: string) => {
@@ -65,7 +57,7 @@ const linkCommand = async (label: string) => {
 };
 
 test("dropped, chosen and linked files land in the project that asked for them, whatever is shown then", async () => {
-  await openProject("甲");
+  await openProject(page, "甲");
   await page.evaluate(async () => {
     const picture = await new Promise<Blob | null>((resolve) =>
       document.createElement("canvas").toBlob(resolve),
@@ -90,10 +82,10 @@ test("dropped, chosen and linked files land in the project that asked for them, 
     page.click('#addNodeMenu [data-node-type="upload"]'),
   ]);
   await chooser.accept([film]);
-  await openProject("乙");
+  await openProject(page, "乙");
   await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("video 雨.mp4");
 
-  await openProject("甲");
+  await openProject(page, "甲");
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/rain.mp4`;
   await page.evaluate(() => {
     window.canvasDemo!.addNode("link", { x: 0, y: 900 });
@@ -107,7 +99,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("audio rain.mp4 · 音轨");
   await linkCommand("裁剪片段");
   await page.click("[data-link-trim-apply]");
-  await openProject("乙");
+  await openProject(page, "乙");
   await expect.poll(() => stored("甲"), { timeout: 30_000 }).toContain("video rain.mp4 · 2.0s");
   expect(stored("甲")).toHaveLength(7);
   expect(stored("乙")).toEqual([]);

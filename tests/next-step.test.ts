@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { decide } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -41,7 +42,7 @@ test("a run that broke off goes on from its suggestion, and what was bought stay
   await program.practice.fail({ path: CHAT, after: 2, status: 400, message: "请求不符合要求", times: 0 });
   await page.type("#chatInput", "画一只在雨中散步的猫");
   await page.keyboard.press("Enter");
-  await page.click(await approval());
+  await decide(page);
   await page.waitForSelector("[data-suggestion]");
   await idle();
   expect(await program.practice.paid()).toMatchObject({ image: 1 });
@@ -53,9 +54,3 @@ test("a run that broke off goes on from its suggestion, and what was bought stay
   expect(await program.practice.paid()).toMatchObject({ image: 1 });
   expect(await nodes()).toEqual(["table", "image"]);
 });
-
-async function approval() {
-  const button = "#toolConfirmApprove:not(:disabled)";
-  await page.waitForSelector(button);
-  return button;
-}

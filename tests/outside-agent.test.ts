@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { agentOf, freePort } from "../main/mcp/service.fixture";
+import { openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -15,11 +16,7 @@ const shown = (id: string) =>
   page.$eval(`#${id}`, (element) => (element as HTMLTextAreaElement).value ?? element.textContent);
 
 test("a person switches the service on, hands the instruction to an agent, and sees what it writes", async () => {
-  await page.evaluate(() => {
-    window.replica!.registerProject("雨夜");
-    window.replica!.openWorkspace("雨夜");
-  });
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await openProject(page, "雨夜");
   await page.evaluate(() => void window.canvasDemo!.addNode("text", { text: "手写的" }));
 
   await page.click("#workspaceButton");

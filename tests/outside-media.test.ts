@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { agentOf, connectAgent, freePort } from "../main/mcp/service.fixture";
 import { signIn } from "./account";
 import { choosePath, pressButton } from "./boxes";
+import { openProject, say } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
@@ -54,11 +55,7 @@ async function switchOn() {
 }
 
 test("an agent outside has a picture and a film made, which the user approves, and exports them", async () => {
-  await page.evaluate(() => {
-    window.replica!.registerProject("湖");
-    window.replica!.openWorkspace("湖");
-  });
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  await openProject(page, "湖");
   await page.evaluate(async () => {
     window.canvasDemo!.addNode("text", { text: "底稿" });
     await window.canvasDemo!.flushSaveFor("湖");
@@ -170,11 +167,7 @@ test("nothing is bought for a canvas that belongs to another account", async () 
     error: "当前账号没有该画布的访问权限",
   });
 
-  await page.evaluate(() => {
-    const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
-    input.value = `执行 ${JSON.stringify({ tool: "generate_image", args: { prompt: "山" } })}`;
-    input.form!.requestSubmit();
-  });
+  await say(page, `执行 ${JSON.stringify({ tool: "generate_image", args: { prompt: "山" } })}`);
   const told = () =>
     page.evaluate(() =>
       window.replica!.exportChatHistory!().find((one: any) => one.tool === "generate_image"),

@@ -1,21 +1,13 @@
-import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
 let page: Page;
 /** Red on the left, blue on the right: all around the viewer, red is to the left. */
 let src: string;
-
-async function openProject(shown: Page, name: string) {
-  await shown.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
-  }, name);
-  await shown.waitForSelector("#canvasPage:not([hidden])");
-}
 
 const addPanorama = (shown: Page, fields: object = {}) =>
   shown.evaluate(
@@ -99,7 +91,7 @@ test("a grid of views lands beside its panorama, also when another project is op
   const grid = (await nodes()).find((one) => one.id !== id)!;
   expect(grid).toMatchObject({ title: "全景图 4 视角宫格", derivedFrom: id, x: 460 });
 
-  const file = join(program.userData, "media", grid.src!.split("/").at(-1)!);
+  const file = mediaFile(program, grid.src);
   const { width, height } = await sharp(file).metadata();
   expect(width).toBe(1286);
   const colour = async (left: number, top: number) => {

@@ -1,15 +1,15 @@
-import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./account";
+import { mediaFile, openProject } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 let program: Program;
 let page: Page;
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
-const file = (src = "") => join(program.userData, "media", src.split("/").at(-1) ?? "");
+const file = (src = "") => mediaFile(program, src);
 const middleOf = (selector: string) =>
   page.$eval(selector, (element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
@@ -32,10 +32,9 @@ beforeAll(async () => {
     .extend({ right: 800, background: "blue" })
     .png()
     .toBuffer();
+  await openProject(page, "改图");
   await page.evaluate(async (data) => {
     const saved = await window.kelvoDesktop!.media.save({ data, prefix: "halves", ext: ".png" });
-    window.replica!.registerProject("改图");
-    window.replica!.openWorkspace("改图");
     const src = saved.ok ? saved.data.mediaUrl : "";
     window.canvasDemo!.addNode("image", { title: "两半", src, status: "ready" });
   }, halves.toString("base64"));
