@@ -5,8 +5,9 @@ import type { Program } from "./rig";
 /** Shows the canvas of a project, a new one where there is none of that name. */
 export async function openProject(page: Page, name: string) {
   await page.evaluate((project) => {
-    window.replica!.registerProject(project);
-    window.replica!.openWorkspace(project);
+    const { state, registerProject, openWorkspace } = window.replica!;
+    if (!state.projects.some((known) => known.name === project)) registerProject(project);
+    openWorkspace(project);
   }, name);
   await page.waitForSelector("#canvasPage:not([hidden])");
 }

@@ -58,6 +58,8 @@ const linkCommand = async (label: string) => {
 
 test("dropped, chosen and linked files land in the project that asked for them, whatever is shown then", async () => {
   await openProject(page, "甲");
+  // The map would lie over the link, whose film is cut below.
+  await page.click("#miniMapToggle");
   await page.evaluate(async () => {
     const picture = await new Promise<Blob | null>((resolve) =>
       document.createElement("canvas").toBlob(resolve),
