@@ -119,7 +119,8 @@ test("shots that a model writes reach their own node, whatever is open by then; 
     scheme: "剧情推进",
   });
   answers[0]({ ok: true, data: { shots: ["一", "二"] } });
-  await vi.waitFor(() => expect(toasts).toContain("模型这次没给满九格，再点一次"));
+  canvas.openImageTool("nine-grid", source);
+  await vi.waitFor(() => expect(panel.textContent).toContain("模型这次没给满九格，再点一次"));
   expect(canvas.toolDraft(source, "nine-grid").beats).toEqual(Array(9).fill(""));
 
   canvas.toolDraft(source, "nine-grid").beats[4] = "茶洒了";

@@ -6,70 +6,49 @@ import {
   nineRefRole,
   nineScheme,
 } from "../../../../common/image-tools/nine-grid-prompt";
-import { dataOf } from "../../../answer";
-import { icon } from "../../../markup";
+import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { friendlyMessage } from "../../generation/friendly-message";
+import { createPaidLook } from "../looks/paid-look";
 import type { ToolControl } from "../tools";
 
 const CELLS = 9;
 
 /** Has a model that sees the references write the nine shots. */
 export function installShotWriter(canvas: Canvas) {
-  /** Nodes for which a model writes. Not in the draft: a stored one would never end. */
-  const writing = new Set<string>();
-
-  async function write({ id }: CanvasNode, draft: NineGridDraft) {
-    const mirabo = canvas.bridge?.mirabo;
-    if (!mirabo) {
-      canvas.toast("当前版本不支持按画面拆镜，用默认镜头即可", "alert");
-      return;
-    }
-    const refs = nineGridRefs(draft);
-    if (writing.has(id)) return;
-    if (!draft.story.trim() && refs.length === 0) {
-      canvas.toast("先写一句剧情，或加一张参考图再拆镜", "alert");
-      return;
-    }
-    const project = canvas.projectMark();
-    writing.add(id);
-    canvas.renderImageToolPanel();
-    try {
-      if ((await canvas.ui.requireModelLogin?.()) === false) return;
-      const { shots } = await dataOf(
-        mirabo.storyboardShots({
-          image: refs[0]?.src ?? "",
-          images: refs.map(({ src }) => src),
-          roles: refs.map(({ role }) => nineRefRole(role)?.label ?? "人物A"),
-          story: draft.story,
-          scheme: nineScheme(draft.scheme).label,
-          beats: nineGridBeats(draft),
-          style: NINE_STYLES.find(({ id }) => id === draft.style)?.text,
-          ratio: draft.ratio,
-        }),
-        "拆镜失败",
-      );
+  const writing = createPaidLook<{ shots: unknown }>(canvas, "image-tool", {
+    ask(node) {
+      const draft = canvas.toolDraft<NineGridDraft>(node, "nine-grid");
+      const refs = nineGridRefs(draft);
+      return canvas.bridge!.mirabo.storyboardShots({
+        image: refs[0]?.src ?? "",
+        images: refs.map(({ src }) => src),
+        roles: refs.map(({ role }) => nineRefRole(role)?.label ?? "人物A"),
+        story: draft.story,
+        scheme: nineScheme(draft.scheme).label,
+        beats: nineGridBeats(draft),
+        style: NINE_STYLES.find(({ id }) => id === draft.style)?.text,
+        ratio: draft.ratio,
+      });
+    },
+    land(node, { shots }) {
       const beats = (Array.isArray(shots) ? shots : []).map((shot) => String(shot).trim()).filter(Boolean);
       if (beats.length < CELLS) throw new Error("模型这次没给满九格，再点一次");
-      await canvas.landIn(project, "image-tool", () => {
-        const node = canvas.nodeById(id);
-        if (!node) return;
-        const now = canvas.toolDraft<NineGridDraft>(node, "nine-grid");
-        if (now.beats.some((beat) => beat.trim())) now.earlier = now.beats;
-        now.beats = beats.slice(0, CELLS);
-      });
-      canvas.toast("已按画面拆成九格");
-    } catch (error) {
-      canvas.toast(friendlyMessage(error), "alert");
-    } finally {
-      writing.delete(id);
-      canvas.renderImageToolPanel();
-    }
+      const draft = canvas.toolDraft<NineGridDraft>(node, "nine-grid");
+      if (draft.beats.some((beat) => beat.trim())) draft.earlier = draft.beats;
+      draft.beats = beats.slice(0, CELLS);
+      return "已按画面拆成九格";
+    },
+  });
+
+  function write(node: CanvasNode, draft: NineGridDraft) {
+    const isEmpty = !draft.story.trim() && nineGridRefs(draft).length === 0;
+    if (isEmpty) canvas.toast("先写一句剧情，或加一张参考图再拆镜", "alert");
+    else void writing.run(node);
   }
 
   const controls: ToolControl<NineGridDraft>[] = [
-    { on: "click", control: "[data-nine-write]", run: ({ node, draft }) => void write(node, draft) },
+    { on: "click", control: "[data-nine-write]", run: ({ node, draft }) => write(node, draft) },
     {
       on: "click",
       control: "[data-nine-earlier]",
@@ -81,12 +60,13 @@ export function installShotWriter(canvas: Canvas) {
   ];
   return {
     controls,
-    buttons({ id }: CanvasNode, { earlier }: NineGridDraft) {
-      const isWriting = writing.has(id);
+    buttons(node: CanvasNode, { earlier }: NineGridDraft) {
+      const { isBusy, error } = writing.of(node);
+      const failure = error ? `<span class="field-error" role="alert">${escapeHtml(error)}</span>` : "";
       const back = earlier
         ? `<button type="button" class="button quiet small" data-nine-earlier>${icon("undo")}换回上一版</button>`
         : "";
-      return `<div>${back}<button type="button" class="button small" data-nine-write ${isWriting ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isWriting ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button></div>`;
+      return `<div>${failure}${back}<button type="button" class="button small" data-nine-write ${isBusy ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isBusy ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button></div>`;
     },
   };
 }
