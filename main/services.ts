@@ -293,7 +293,6 @@ export function startServices(surroundings: Surroundings) {
     folders,
     projects,
     projectMoves,
-    knowledge,
     materials,
     sight,
     skills,

@@ -52,14 +52,6 @@ export interface AgentHistoryEntry {
   attachments?: AgentAttachment[];
 }
 
-/** The chat conversation that a run answers. */
-export interface ChannelContext {
-  channel: string;
-  targetKey: string;
-  peerId?: string;
-  contextToken?: string;
-}
-
 /** Starts a run, or goes on with a stopped one; then what is left out comes from its checkpoint. */
 export interface AgentRunRequest {
   runId?: string;
@@ -84,7 +76,6 @@ export interface AgentRunRequest {
   imageModelId?: string;
   videoModelId?: string;
   audioModelId?: string;
-  channelContext?: ChannelContext | null;
 }
 
 export type StopReason =

@@ -2,11 +2,8 @@ import { topLevel } from "../../common/channels";
 import type { CanvasToolRequest, CanvasToolResult } from "../../common/channels/canvas";
 import type { MainChannels, Page } from "../channels";
 
-export const REQUEST_CHANNEL = topLevel.onCanvasToolRequest.channel;
-export const RESULT_CHANNEL = topLevel.sendCanvasToolResult.channel;
-
 /** What the page does for callers in the main process. */
-export const TOOL_ALLOWLIST: readonly string[] = [
+const TOOL_ALLOWLIST: readonly string[] = [
   "canvas_list_nodes",
   "canvas_get_node",
   "canvas_write_node",
@@ -124,10 +121,6 @@ export function createCanvasBridge({
   });
 
   return {
-    REQUEST_CHANNEL,
-    RESULT_CHANNEL,
-    TOOL_ALLOWLIST,
-
     /** Where the requests go; a function is asked anew for each. */
     bindWindow(provider: typeof window) {
       window = provider;

@@ -50,5 +50,5 @@ export function createDesk({ host, mainWindow, appRoot, log }: DeskOptions) {
     flash: (on) => mainWindow.get()?.callUser(on),
     notify: showSystemNotification,
   };
-  return { desk, showSystemNotification, focusMainWindow };
+  return { desk, showSystemNotification };
 }

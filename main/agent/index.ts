@@ -7,7 +7,6 @@ import type { Sight } from "../media/sight";
 import type { Life } from "../shell/life";
 import type { MainWindow } from "../shell/main-window";
 import type { FolderStore } from "../stores/folder-store";
-import type { KnowledgeBase } from "../stores/knowledge-base";
 import type { ProjectMoves } from "../stores/project-moves";
 import type { ProjectStore } from "../stores/project-store";
 import type { CanvasBridge } from "./canvas-bridge";
@@ -40,7 +39,6 @@ export interface AgentOptions extends Neighbours {
   folders: Pick<FolderStore, "listFolders" | "readPromptContext">;
   projects: Pick<ProjectStore, "list" | "mayChange">;
   projectMoves: ProjectMoves;
-  knowledge: KnowledgeBase;
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl">;
   skills?: SkillStore;
@@ -56,8 +54,6 @@ export interface AgentOptions extends Neighbours {
   log(line: string): void;
 }
 
-export type AgentRuntime = ReturnType<typeof registerAgentIpc>;
-
 /** Puts the agent together, and answers the page's requests for it. */
 export function registerAgentIpc(options: AgentOptions) {
   const {
@@ -70,7 +66,6 @@ export function registerAgentIpc(options: AgentOptions) {
     folders,
     projects,
     projectMoves,
-    knowledge,
     materials,
     sight,
   } = options;
@@ -82,7 +77,7 @@ export function registerAgentIpc(options: AgentOptions) {
   );
   const runStore = createAgentRunStore({ dir: userData, log });
   runStore.prune();
-  const { desk, showSystemNotification, focusMainWindow } = createDesk(options);
+  const { desk, showSystemNotification } = createDesk(options);
   const waits = createWaits({ emit, desk, log });
 
   /** Runs that name no folder still follow what the user wrote for their project's. */
@@ -106,7 +101,6 @@ export function registerAgentIpc(options: AgentOptions) {
     workspace,
     toolContext,
     mediaDir: mirabo.publicConfig().mediaDir,
-    getKnowledgeBase: () => knowledge,
     listProjects: projects.list,
     mayChange: (projectName) => projects.mayChange({ projectName }),
     projectMoves,
@@ -163,9 +157,7 @@ export function registerAgentIpc(options: AgentOptions) {
     canvas,
     generation,
     toolContext,
-    skills,
     showSystemNotification,
-    focusMainWindow,
     rejectAll(reason?: string) {
       runs.rejectAll();
       canvas.rejectAll(reason);

@@ -1,10 +1,4 @@
-import type {
-  AgentEvent,
-  AgentRefusal,
-  AgentRunRequest,
-  AgentRunSummary,
-  ChannelContext,
-} from "../../common/records/agent";
+import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
 import { trimmedText } from "../../common/values";
 import type { Page } from "../channels";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
@@ -20,20 +14,15 @@ export interface AgentRunOverrides {
   page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
-  /** The page does not hear of this run. */
-  suppressGlobalEmit?: boolean;
   onEvent?: (event: AgentEvent) => void;
   confirm?: AskConfirm;
   askQuestion?: AskQuestion;
-  channelContext?: ChannelContext;
-  /** Told of each file that a tool has sent to the chat already. */
-  markMediaSent?: (path: string) => void;
   extraSystemRules?: string;
   /** Whoever asked for the run is gone, and it ends. */
   signal?: AbortSignal;
 }
 
-interface LiveRun extends Pick<AgentRunOverrides, "suppressGlobalEmit" | "onEvent"> {
+interface LiveRun extends Pick<AgentRunOverrides, "onEvent"> {
   controller: AbortController;
   /** What its project is called now. */
   project(): string;
@@ -54,8 +43,6 @@ export interface AgentRunsOptions {
   log(line: string): void;
 }
 
-export type AgentRuns = ReturnType<typeof createAgentRuns>;
-
 const refuse = (stopReason: AgentRefusal["stopReason"], error: string): AgentRefusal => ({
   ok: false,
   error,
@@ -74,9 +61,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
       workspace ? other.project() === workspace : !other.project() && !other.unattended && !unattended,
     );
 
-  /** Also to the page, unless the run keeps to itself. */
-  function tell({ suppressGlobalEmit, onEvent }: AgentRunOverrides, event: AgentEvent) {
-    for (const listener of [suppressGlobalEmit ? undefined : emit, onEvent]) {
+  function tell({ onEvent }: AgentRunOverrides, event: AgentEvent) {
+    for (const listener of [emit, onEvent]) {
       try {
         listener?.(event);
       } catch {
@@ -144,7 +130,6 @@ export function createAgentRuns(options: AgentRunsOptions) {
         audioModelId: pick("audioModelId"),
         confirm: overrides.confirm ?? waits.askConfirm,
         askQuestion: overrides.askQuestion ?? waits.askQuestion,
-        channelContext: overrides.channelContext ?? request.channelContext,
         signal: controller.signal,
       });
       if (!unattended) waits.notifyStagePause(result);

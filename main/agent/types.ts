@@ -1,13 +1,6 @@
-import type {
-  ChannelContext,
-  ConfirmAnswer,
-  ConfirmRequest,
-  QuestionAnswer,
-  QuestionCard,
-} from "../../common/records/agent";
+import type { ConfirmAnswer, ConfirmRequest, QuestionAnswer, QuestionCard } from "../../common/records/agent";
 import type { ChatServices } from "../chat";
 import type { Gateway } from "../gateway";
-import type { KnowledgeBase } from "../stores/knowledge-base";
 import type { CanvasAnswer, CanvasCallOptions } from "./canvas-bridge";
 import type { CommandQuestion } from "./code/task";
 import type { SkillStore } from "./skills";
@@ -136,11 +129,8 @@ export interface ToolContext {
   imageTools?: ImageToolOps;
   videoOps?: VideoToolOps;
   skills?: SkillStore;
-  knowledgeBase: KnowledgeBase | null;
   emit(event: any): void;
   log(line: string): void;
-  channelContext: ChannelContext | null;
-  markMediaSent?: (path: string) => void;
   attachments: any[];
   workspaceRoot: string;
   /** The user's models for this run; empty when none was chosen. */

@@ -45,8 +45,6 @@ export interface SchedulesOptions {
   log(line: string): void;
 }
 
-export type Schedules = ReturnType<typeof createSchedules>;
-
 /** Scheduled tasks, joined with the agent that carries them out. */
 export function createSchedules(options: SchedulesOptions) {
   const { host, life, channels, account, agent, projects, log } = options;

@@ -31,7 +31,6 @@ export interface SchedulerOptions {
   onSettingsChanged(settings: ScheduleSettings): void;
   /** The run's prompt and reply belong into its project's conversation. */
   onProjectSync(task: ScheduledTask, run: ScheduleRun): void;
-  hasActiveChannels?(): boolean;
   /** Answers how to let the computer sleep again. */
   keepAwake(): (() => void) | false;
   canPublish?: boolean;
@@ -488,7 +487,7 @@ export function createScheduler(options: SchedulerOptions) {
     /** Whether closing the window leaves the program in the tray. */
     shouldMinimizeToTray(): boolean {
       if (!file.settings.trayKeepAlive) return false;
-      if (running.size > 0 || options.hasActiveChannels?.()) return true;
+      if (running.size > 0) return true;
       return !file.globalPaused && file.tasks.some((task) => task.enabled);
     },
   };

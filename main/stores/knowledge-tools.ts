@@ -22,7 +22,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
     ...declaration,
     sideEffect: "none",
     group: "knowledge",
-    run: async (args, context) => run(context.knowledgeBase ?? knowledgeBase, args, context),
+    run: async (args, context) => run(knowledgeBase, args, context),
   });
 
   const tools = [

@@ -23,7 +23,6 @@ beforeEach(() => {
     workspace: "甲",
     setWorkspace: (name: string) => void (context.workspace = name),
     canvas: { call: canvas },
-    knowledgeBase: null,
   } as unknown as ToolContext;
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));

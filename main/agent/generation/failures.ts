@@ -1,16 +1,11 @@
+import { failure } from "../media/hand";
 import type { ToolResult } from "../types";
 
-/** A failure as the model reads it, with what tells the program whether the same call may be repeated. */
-export function failed(error: any, fallback: string): ToolResult & { ok: false; error: string } {
-  const { message, hint, code, status } = error ?? {};
-  return {
-    ok: false,
-    error: `${message || fallback}${hint ? `\n提示：${hint}` : ""}`,
-    ...(code && { code }),
-    ...(status && { status }),
-    ...(isUnclear(error ?? {}) && { noRetrySameRequest: true }),
-  };
-}
+/** The failure of a paid request. */
+export const failed = (error: any, usual: string): ToolResult => ({
+  ...failure(error, usual),
+  ...(isUnclear(error ?? {}) && { noRetrySameRequest: true }),
+});
 
 /** The request may have been carried out, and charged: only the user can decide to send it again. */
 export const isUnclear = ({ code, noRetrySameRequest }: any) =>

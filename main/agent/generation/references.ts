@@ -1,5 +1,5 @@
 import { isRecord, trimmedText } from "../../../common/values";
-import { storedAddress } from "../media/hand";
+import { sendableAddress } from "../media/hand";
 import type { RunCanvas, ToolResult } from "../types";
 
 /** How many nodes are connected to a new one. */
@@ -93,14 +93,9 @@ export function audioReferences(nodes: Node[]) {
   };
 }
 
-/** Media that are no files of this computer. */
-const isElsewhere = (address: string) => /^(?:data|https?|kelvo-gallery):/i.test(address);
-
 /** The refusal when a reference is a file outside the media folder: a canvas may come from anybody. */
 export function strayReference(addresses: unknown, mediaDir: string): ToolResult | undefined {
   const given = Array.isArray(addresses) ? addresses.map((one) => trimmedText(one?.src ?? one)) : [];
-  const isStray = given.some(
-    (address) => address && !isElsewhere(address) && !storedAddress(address, mediaDir),
-  );
+  const isStray = given.some((address) => address && !sendableAddress(address, mediaDir));
   return isStray ? { ok: false, error: "参考素材的文件不在媒体库里，请先导入" } : undefined;
 }

@@ -1,5 +1,5 @@
 import { trimmedText } from "../../../common/values";
-import { type Hand, storedAddress } from "../media/hand";
+import { type Hand, sendableAddress } from "../media/hand";
 
 export interface Picture {
   node: Record<string, any>;
@@ -12,9 +12,6 @@ export interface Picture {
 export type ExtractFrame = (request: { url: string; time: number }) => Promise<{ mediaUrl: string }>;
 
 const UNSUPPORTED = (id: unknown, type: string) => new Error(`节点 ${id}（类型 ${type}）不支持该图片操作`);
-
-/** Pictures that are no files of this computer. */
-const isElsewhere = (address: string) => /^(?:data:image\/|https?:\/\/|kelvo-gallery:\/\/)/i.test(address);
 
 /** The picture of a node; of a film its frame at a quarter, where frames will do. */
 export async function readPicture(
@@ -35,7 +32,7 @@ export async function readPicture(
       isPicture ? `节点 ${nodeId} 还没有就绪图片内容` : `视频节点 ${nodeId} 还没有可用视频地址`,
     );
   }
-  const address = isElsewhere(given) ? given : storedAddress(given, mediaDir);
+  const address = sendableAddress(given, mediaDir);
   if (!address) throw new Error(`节点 ${nodeId} 的文件不在媒体库里，请先导入`);
   if (isPicture || !extractFrame) return { node, imageUrl: address, fromVideo: false };
 

@@ -32,6 +32,10 @@ export function storedAddress(address: string, mediaDir: string): string {
   }
 }
 
+/** As it can be sent to a model: pictures of the web and of the gallery are no files of this computer. */
+export const sendableAddress = (address: string, mediaDir: string): string =>
+  /^(?:https?|kelvo-gallery):\/\//i.test(address) ? address : storedAddress(address, mediaDir);
+
 export type Hand = ReturnType<typeof createHand>;
 
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */

@@ -21,7 +21,8 @@ export interface PreparedCall {
   approved: boolean;
 }
 
-export const signatureOf = ({ name, args }: PreparedCall) => `${name}:${JSON.stringify(args)}`;
+/** By which equal calls are known. */
+export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.stringify(args)}`;
 
 const SENT_BEFORE =
   "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户重新发一条消息。";
@@ -38,7 +39,7 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
 
   const { repeats } = run.state;
   const { maxRepeatCalls } = run.settings;
-  const signature = signatureOf(call);
+  const signature = signatureOf(call.name, call.args);
   // Refused calls count too: a model that keeps asking is stuck.
   const times = (repeats.get(signature) ?? 0) + 1;
   repeats.set(signature, times);
@@ -127,7 +128,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   for (const call of calls) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
-    const wasApproved = run.retryableFailures.get(signatureOf(call)) === call.estimate;
+    const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     if (wasApproved && !call.tool!.confirmEach) continue;
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;

@@ -58,7 +58,8 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
   return { run, settings, DEFAULTS };
 }
 
-function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {
+/** A run before its first step. */
+export function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {
   const hear = (listener: ((event: any) => void) | null | undefined, event: object) => {
     try {
       listener?.(event);
@@ -92,7 +93,7 @@ function createRun(services: AgentServices, settings: AgentSettings, input: Agen
       // Whoever continues a run gets the whole budget of steps again.
       maxSteps: (input.resume?.steps ?? 0) + clampNumber(input.maxSteps, settings.maxSteps, 1, MOST_STEPS),
       maxCredits: clampNumber(input.maxCredits, settings.maxCredits, 0, MOST_CREDITS),
-      contextChars: input.contextCharBudget ?? settings.contextCharBudget,
+      contextChars: settings.contextCharBudget,
     },
     model: {
       preferred: model,
@@ -110,7 +111,7 @@ function createRun(services: AgentServices, settings: AgentSettings, input: Agen
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };
-      if (!input.suppressGlobalEmit) hear(services.emit, told);
+      hear(services.emit, told);
       hear(input.onEvent, told);
     },
   };

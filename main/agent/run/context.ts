@@ -3,11 +3,6 @@ import { createProjectMoves } from "../../stores/project-moves";
 import type { RunCanvas, ToolContext } from "../types";
 import type { Run } from "./state";
 
-const AUDIO_MODEL = "seed-audio-1.0";
-
-/** Old choices name voices of a model that is no longer offered. */
-const audioModel = (chosen = "") => (chosen && !/^speech-/i.test(chosen) ? chosen : AUDIO_MODEL);
-
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): ToolContext {
   const { input, services } = run;
@@ -32,7 +27,6 @@ export function createToolContext(run: Omit<Run, "context">): ToolContext {
     skills: services.skills,
     mirabo: services.mirabo,
     mediaDir: services.mediaDir ?? asText(services.toolContext?.mediaDir),
-    knowledgeBase: knowledgeBase(services),
     emit({ type, ...event }) {
       // Long-running tools report as they do to any caller.
       run.emit({ ...event, type: type === "tool_progress" ? "agent:tool_progress" : type });
@@ -50,8 +44,6 @@ export function createToolContext(run: Omit<Run, "context">): ToolContext {
       project = names.follow(name);
       noted.set(name, project);
     },
-    channelContext: input.channelContext ?? null,
-    markMediaSent: input.markMediaSent ?? undefined,
     attachments: input.attachments ?? [],
     workspaceRoot: input.workspaceRoot ?? "",
     runId: run.id,
@@ -59,15 +51,7 @@ export function createToolContext(run: Omit<Run, "context">): ToolContext {
     signal: input.signal,
     imageModelId: input.imageModelId ?? "",
     videoModelId: input.videoModelId ?? "",
-    audioModelId: audioModel(input.audioModelId),
+    audioModelId: input.audioModelId ?? "",
   };
   return context;
-}
-
-function knowledgeBase({ getKnowledgeBase }: Run["services"]) {
-  try {
-    return getKnowledgeBase?.() ?? null;
-  } catch {
-    return null;
-  }
 }

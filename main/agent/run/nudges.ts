@@ -52,8 +52,7 @@ function deliverableGap(run: Run): string {
   return "";
 }
 
-const buildDeliverableNudge = (run: Run, fallback: string) =>
-  deliverableGap(run) || run.services.nudgeHint || fallback;
+const buildDeliverableNudge = (run: Run, fallback: string) => deliverableGap(run) || fallback;
 
 function buildWorkflowRecoveryNudge(run: Run): string {
   const { steps } = run.state;

@@ -4,7 +4,6 @@ import type {
   AgentHistoryEntry,
   AgentRunRequest,
   AgentRunSummary,
-  ChannelContext,
   GeneratedMedia,
   QuestionCard,
   QuestionRecord,
@@ -14,7 +13,6 @@ import type {
 } from "../../../common/records/agent";
 import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
-import type { KnowledgeBase } from "../../stores/knowledge-base";
 import type { ProjectMoves } from "../../stores/project-moves";
 import type {
   AgentGateway,
@@ -92,7 +90,6 @@ export interface AgentServices {
   /** Further services that every tool gets. */
   toolContext?: Record<string, any>;
   mediaDir?: string;
-  getKnowledgeBase?: () => KnowledgeBase | null;
   projectMoves?: ProjectMoves;
   listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;
   /** Whether the account that is signed in may save the project of that name. */
@@ -112,8 +109,6 @@ export interface AgentServices {
   }>;
   /** What the model must know of the services that are there at this moment. */
   extraRules?: () => string;
-  /** Replaces the general push for a reply that left the work undone. */
-  nudgeHint?: string;
   /** A production that leads its runs itself. */
   flowFor?: (run: Run) => RunFlow | undefined;
   emit?(event: AgentEvent): void;
@@ -128,23 +123,16 @@ export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
   history?: AgentHistoryEntry[];
   /** The chosen skill's text. */
   skillPrompt?: string;
-  /** In place of the usual system prompt. */
-  systemPrompt?: string;
-  /** Added to the usual one. */
+  /** Added to the usual system prompt. */
   extraSystemRules?: string;
-  contextCharBudget?: number;
   codeAgent?: CodeAgent | null;
   confirm?: AskConfirm;
   askQuestion?: AskQuestion;
   onEvent?: ((event: AgentEvent) => void) | null;
-  /** Only `onEvent` hears of this run. */
-  suppressGlobalEmit?: boolean;
   /** Where the user sits who has ordered the run. */
   page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
-  channelContext?: ChannelContext | null;
-  markMediaSent?: ((path: string) => void) | null;
   signal?: AbortSignal;
 }
 

@@ -49,7 +49,7 @@ const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolRes
 
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
-  const signature = signatureOf(call);
+  const signature = signatureOf(call.name, call.args);
   const { name, title, sideEffect } = call.tool!;
   // A gateway that was only busy has charged nothing.
   const mayBePaid = result.noRetrySameRequest && result.credits !== 0;

@@ -1,6 +1,7 @@
 import type { ChatPart } from "../../../common/chat";
 import { strayReference } from "../generation/references";
 import type { RequestedCall, StepAction } from "../types";
+import { signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
 import { isOneShot } from "./stage-gate";
@@ -12,8 +13,6 @@ import { executeToolBatch } from "./tool-batch";
 const SKILL_STEPS = 36;
 const ONE_SHOT_STEPS = 50;
 const SKILL_CONTEXT_CHARS = 120_000;
-
-const signatureOf = ({ tool, args }: RequestedCall) => `${tool}:${JSON.stringify(args)}`;
 
 /** Runs the calls of one reply, and gives their results to the model. */
 export async function runCalls(
@@ -61,7 +60,8 @@ function watchPaidCalls(run: Run, order: Message) {
         return sideEffect === "cost" || sideEffect === "external";
       });
       if (paid.length === 0) return;
-      for (const call of paid) counts.set(signatureOf(call), repeats.get(signatureOf(call)));
+      for (const call of paid)
+        counts.set(signatureOf(call.tool, call.args), repeats.get(signatureOf(call.tool, call.args)));
       names = paid.map(({ tool }) => tool).join("、");
       const { unclear } = run.state;
       const titles = paid.map(({ tool }) => [tool, run.services.registry.get(tool)!.title]);
@@ -74,11 +74,11 @@ function watchPaidCalls(run: Run, order: Message) {
     end(entries: BatchEntry[]) {
       // A call that was stopped may have been charged all the same.
       const stopped = entries.filter(
-        ({ toolName, args, result }) => !result.ok && counts.has(signatureOf({ tool: toolName, args })),
+        ({ toolName, args, result }) => !result.ok && counts.has(signatureOf(toolName, args)),
       );
       if (!run.state.cancelled || stopped.length === 0) return;
       for (const { toolName, args } of stopped) {
-        repeats.set(signatureOf({ tool: toolName, args }), run.settings.maxRepeatCalls);
+        repeats.set(signatureOf(toolName, args), run.settings.maxRepeatCalls);
         run.state.unclear[toolName] = run.services.registry.get(toolName)!.title;
       }
       run.conversation.push(note(stopped.map(({ toolName }) => toolName).join("、")));
@@ -118,7 +118,5 @@ function adoptSkill(run: Run, { args }: BatchEntry) {
     const steps = isOneShot(input.message) ? ONE_SHOT_STEPS : SKILL_STEPS;
     limit.maxSteps = Math.max(limit.maxSteps, (input.resume?.steps ?? 0) + steps);
   }
-  if (input.contextCharBudget === undefined) {
-    limit.contextChars = Math.max(limit.contextChars, SKILL_CONTEXT_CHARS);
-  }
+  limit.contextChars = Math.max(limit.contextChars, SKILL_CONTEXT_CHARS);
 }

@@ -29,8 +29,6 @@ const REMEMBERED = 500;
 
 const keyOf = (runId: string, id: string) => (runId ? `${runId}\n${id}` : id);
 
-export type WaitTable<Answer> = ReturnType<typeof createWaitTable<Answer>>;
-
 /** The open waits of one kind. Call ids repeat from run to run, so an answer must fit its run too. */
 export function createWaitTable<Answer>() {
   const waits = new Map<string, OpenWait<Answer>>();

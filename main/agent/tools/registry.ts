@@ -3,7 +3,7 @@ import type { ToolDefinition, ToolRegistry } from "../types";
 import { type DramaAudits, withAudits } from "./audits";
 import { offered, type ToolServices } from "./built-in";
 import { canvasTools, imagePanelTool, nodeTools, panoramaTool, quickCutTool } from "./canvas-tools";
-import { catalogueLine, functionSchema } from "./catalogue";
+import { catalogueLine } from "./catalogue";
 import { generationTools } from "./generation-tools";
 import { imageTools, mediaTools } from "./media-tools";
 import { selfCheck } from "./self-check";
@@ -41,8 +41,6 @@ const nameSet = (names: unknown): Set<string> | null => {
   return Array.isArray(names) ? new Set(names.map(trimmedText).filter(Boolean)) : null;
 };
 
-export type AgentTools = ReturnType<typeof createToolRegistry>;
-
 /** All tools that the agent may call: the program's own, and groups that services add, replace and take away. */
 export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) => void = () => {}) {
   const builtIn = builtInTools(offers);
@@ -79,7 +77,6 @@ export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) 
       for (const error of selfCheck(allTools()).errors) log(`[tools] ${error}`);
       return { ok: true, groupId: id, count: kept.length, total: allTools().length };
     },
-    clearToolGroups: () => regroup([]),
     groupIds: () => groups.map(({ groupId }) => groupId),
     catalogText({ include, exclude } = {}) {
       const [wanted, hidden] = [nameSet(include), nameSet(exclude)];
@@ -88,7 +85,6 @@ export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) 
         .map(catalogueLine)
         .join("\n");
     },
-    jsonSchemas: () => allTools().map(functionSchema),
     validateArgs,
     selfCheck: () => selfCheck(allTools()),
   } satisfies ToolRegistry & Record<string, unknown>;

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../common/values";
 import type { ToolDefinition } from "../types";
-import { argEntries, functionSchema } from "./catalogue";
+import { argEntries } from "./catalogue";
 
 const SIDE_EFFECTS = ["none", "canvas", "cost", "external"];
 
@@ -29,11 +29,6 @@ export function selfCheck(tools: ToolDefinition[]): { ok: boolean; errors: strin
       else if (Array.isArray(spec.enum) && spec.enum.length === 0)
         errors.push(`${name}.${arg}: enum 不能为空`);
     }
-  }
-  try {
-    JSON.stringify(tools.map(functionSchema));
-  } catch (error) {
-    errors.push(`jsonSchemas 序列化失败：${(error as Error).message}`);
   }
   return { ok: errors.length === 0, errors, count: tools.length };
 }

@@ -2,7 +2,7 @@ import type { McpPermission, McpPreferences } from "../../../common/channels/ext
 import { isRecord } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
 import type { CanvasAnswer, CanvasBridge } from "../../agent/canvas-bridge";
-import type { GrantContext, MediaJobsHost, ProjectItem } from "../types";
+import type { MediaJobsHost, ProjectItem } from "../types";
 import { Refusal } from "./records";
 
 /** The account that a job works and pays for; none for programs on this computer, which use the user's own keys. */
@@ -105,5 +105,3 @@ export async function readNode(canvas: ProjectCanvas, id: string, args: object =
   if (!answer.ok || !isRecord(answer.data)) throw new Refusal(NODE_GONE);
   return { answer, node: answer.data };
 }
-
-export type GrantOwner = Pick<GrantContext, "ownerKey">;
