@@ -1,25 +1,19 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { picture, startCanvas } from "../generation/canvas.fixture";
-import { installGestures } from "../gestures/gesture";
-import { toolModules } from "../tools";
-import { imageToolModules } from ".";
+import { picture } from "../generation/canvas.fixture";
 import { areaOfAspect, draggedArea } from "./derived/crop";
 import { follow } from "./follow";
 import { panelPlace, toolbarPlace } from "./place";
 import { movedTool, normalizeLayout } from "./toolbar/layout";
+import { startTools } from "./tools.fixture";
 
 const SRC = "kelvo-media://media/hill.png";
 
-async function start(gateway: Parameters<typeof startCanvas>[0] = {}) {
-  const started = await startCanvas(gateway);
-  const { canvas } = started;
-  for (const install of [installGestures, ...toolModules, ...imageToolModules]) install(canvas);
+async function start(gateway: Parameters<typeof startTools>[0] = {}) {
+  const started = await startTools(gateway);
   const size = { mediaWidth: 1600, mediaHeight: 1000, width: 350, height: 242 };
-  const source = canvas.addNode("image", { title: "山", src: SRC, x: 0, y: 0, ...size })!;
-  const panel = canvas.element("imageToolPanel");
-  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
-  return { ...started, source, panel, press };
+  const source = started.canvas.addNode("image", { title: "山", src: SRC, x: 0, y: 0, ...size })!;
+  return { ...started, source };
 }
 
 beforeEach(() => localStorage.clear());

@@ -1,25 +1,18 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { picture, startCanvas } from "../generation/canvas.fixture";
-import { installGestures } from "../gestures/gesture";
-import { toolModules } from "../tools";
-import { imageToolModules } from ".";
+import { picture } from "../generation/canvas.fixture";
 import { ballPoint, markerPlace } from "./camera/ball";
 import { cameraBasis, cameraModel } from "./camera/camera-model";
-import { panoramaModules } from "./panorama";
 import { normalizeNineGrid } from "./sheets/nine-grid";
+import { startTools } from "./tools.fixture";
 
 const SRC = "kelvo-media://media/tea.png";
 
-async function start(gateway: Parameters<typeof startCanvas>[0] = {}) {
-  const started = await startCanvas(gateway);
-  const { canvas } = started;
-  for (const install of [installGestures, ...panoramaModules, ...toolModules, ...imageToolModules])
-    install(canvas);
-  const source = canvas.addNode("image", { title: "茶馆", src: SRC, x: 0, y: 0, width: 300, height: 323 })!;
-  const panel = canvas.element("imageToolPanel");
-  const press = (selector: string) => panel.querySelector<HTMLElement>(selector)!.click();
-  return { ...started, source, panel, press };
+async function start(gateway: Parameters<typeof startTools>[0] = {}) {
+  const started = await startTools(gateway);
+  const size = { width: 300, height: 323 };
+  const source = started.canvas.addNode("image", { title: "茶馆", src: SRC, x: 0, y: 0, ...size })!;
+  return { ...started, source };
 }
 beforeEach(() => localStorage.clear());
 

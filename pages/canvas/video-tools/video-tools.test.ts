@@ -1,18 +1,13 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { startCanvas } from "../generation/canvas.fixture";
-import { installGestures } from "../gestures/gesture";
-import { imageToolModules } from "../image-tools";
-import { toolModules } from "../tools";
-import { videoToolModules } from ".";
+import { startTools } from "../image-tools/tools.fixture";
 import { colorMatrix } from "./looks";
 
 const SRC = "kelvo-media://media/sea.mp4";
 
 /** A main process that takes films in and answers when the test says so. */
 async function start() {
-  const started = await startCanvas();
-  const { canvas } = started;
+  const started = await startTools();
   const asked: { name: string; request: any; answer(reply: unknown): void }[] = [];
   let hear: (news: { jobId: string; share: number }) => void = () => undefined;
   const ask = (name: string) => (request: any) =>
@@ -27,15 +22,12 @@ async function start() {
     onProgress: (listener: typeof hear) => void (hear = listener),
   };
   Object.assign(window.kelvoDesktop as object, { videoTools });
-  for (const install of [installGestures, ...toolModules, ...imageToolModules, ...videoToolModules])
-    install(canvas);
   const size = { mediaWidth: 1920, mediaHeight: 1080, width: 350, height: 220 };
-  const film = canvas.addNode("video", { title: "海", src: SRC, x: 0, y: 0, ...size })!;
-  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+  const film = started.canvas.addNode("video", { title: "海", src: SRC, x: 0, y: 0, ...size })!;
   const made = { mediaUrl: "kelvo-media://media/new.mp4", width: 1080, height: 1920, durationSec: 8 };
   const done = (data: object = made) => asked.at(-1)!.answer({ ok: true, data });
   const tell = (share: number) => hear({ jobId: asked.at(-1)!.request.jobId, share });
-  return { ...started, film, press, asked, done, tell, videoTools };
+  return { ...started, film, asked, done, tell, videoTools };
 }
 
 beforeEach(() => localStorage.clear());

@@ -1,22 +1,17 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { picture, startCanvas } from "../../generation/canvas.fixture";
-import { installGestures } from "../../gestures/gesture";
-import { toolModules } from "../../tools";
-import { imageToolModules } from "..";
+import { picture } from "../../generation/canvas.fixture";
+import { startTools } from "../tools.fixture";
 
 const SRC = "kelvo-media://media/hill.png";
 
 async function start(mirabo: Record<string, unknown> = {}, media: Record<string, unknown> = {}) {
-  const started = await startCanvas({ image: () => picture() });
-  const { canvas } = started;
-  for (const install of [installGestures, ...toolModules, ...imageToolModules]) install(canvas);
+  const started = await startTools({ image: () => picture() });
   Object.assign(window.kelvoDesktop!.mirabo, mirabo);
   Object.assign(window.kelvoDesktop!, { media });
   const shape = { mediaWidth: 1600, mediaHeight: 1000, width: 350, height: 242 };
-  const add = (title: string) => canvas.addNode("image", { title, src: SRC, x: 0, y: 0, ...shape })!;
-  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
-  return { ...started, add, press, panel: canvas.element("imageToolPanel") };
+  const add = (title: string) => started.canvas.addNode("image", { title, src: SRC, x: 0, y: 0, ...shape })!;
+  return { ...started, add };
 }
 
 beforeEach(() => localStorage.clear());
