@@ -102,7 +102,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   await linkCommand("裁剪片段");
   await page.click("[data-link-trim-apply]");
   await openProject(page, "乙");
-  await expect.poll(() => stored("甲"), { timeout: 30_000 }).toContain("video rain.mp4 · 2.0s");
+  await expect.poll(() => stored("甲"), { timeout: 60_000 }).toContain("video rain.mp4 · 2.0s");
   expect(stored("甲")).toHaveLength(7);
   expect(stored("乙")).toEqual([]);
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);

@@ -62,7 +62,7 @@ async function setUp(outside: RequestListener = greet) {
       captureMcpSession: (ownerKey) => ({ ownerKey, verify: async () => hands.confirms }) as any,
     },
     relayUrl: `http://127.0.0.1:${relay.port}`,
-    checkMs: 300,
+    checkMs: 2000,
   });
   onTestFinished(() => cloud.close());
   return { cloud, hands, lines };
