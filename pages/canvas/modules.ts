@@ -41,6 +41,7 @@ import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
 import { installBackgroundProjects } from "./project/background";
 import { installProjectDocument } from "./project/document";
+import { installDrafts } from "./project/drafts";
 import { installProjectNames } from "./project/names";
 import { installOpening } from "./project/opening";
 import { installOrphanCheck } from "./project/orphans";
@@ -80,6 +81,7 @@ export const coreModules: CanvasModule[] = [
   installProjectDocument,
   installSaving,
   installBackgroundProjects,
+  installDrafts,
   installOpening,
   installSwitching,
 ];

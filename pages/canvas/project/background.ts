@@ -49,7 +49,6 @@ function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectStat
     future: begun?.future ?? [],
     loaded: true,
     unsaved: !!begun?.unsaved,
-    draft: begun?.draft,
   };
 }
 

@@ -238,7 +238,9 @@ export function installOpening(canvas: Canvas) {
     const initial = state.projectName;
     const adopting = adoptLastProject();
     restoring = adopting.catch(() => undefined);
-    if (await adopting) return true;
+    const isAdopted = await adopting;
+    canvas.showFirstDraft();
+    if (isAdopted) return true;
     return autosave.loaded ? false : loadProjectDocFromDisk(initial);
   }
 

@@ -68,6 +68,16 @@ test("a message that was begun waits in its project", async () => {
     return value;
   });
   expect(seen).toEqual(["", "", "甲0"]);
+
+  // The page is loaded anew; 甲 has another name by then.
+  await canvas.renameCurrentProject("丙");
+  canvas.setProject("乙");
+  ({ canvas } = testCanvas());
+  const found = ["丙", "乙", "甲"].map((name) => {
+    canvas.setProject(name);
+    return document.querySelector<HTMLTextAreaElement>("#chatInput")!.value;
+  });
+  expect(found).toEqual(["甲2", "乙1", ""]);
 });
 
 test("a stored node without a place does not take the view with it", async () => {

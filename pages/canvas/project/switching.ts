@@ -1,5 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
-import { type CanvasSaveRequest, emptyProjectState, type ProjectState, UNNAMED_PROJECT } from "./types";
+import { type CanvasSaveRequest, emptyProjectState, UNNAMED_PROJECT } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -38,8 +38,8 @@ export function installSwitching(canvas: Canvas) {
       projectStates.delete(name);
       return;
     }
+    canvas.keepDraft(name);
     const project = canvas.captureProject();
-    project.draft = { text: chatInput()?.value ?? "", mentions: [...(canvas.ui?.state?.chatMentions ?? [])] };
     projectStates.set(name, project);
     if (!project.loaded) {
       // Begun before the stored document came: it is put on top of that as soon as it can be read.
@@ -48,14 +48,6 @@ export function installSwitching(canvas: Canvas) {
     }
     const pending = autosave.writing !== null || canvas.projectFingerprint() !== autosave.lastFingerprint;
     if (pending) void canvas.saveProjectState(name, project, "switch-away", false);
-  }
-
-  function showDraft({ text, mentions }: NonNullable<ProjectState["draft"]>) {
-    const input = chatInput();
-    if (input) input.value = text;
-    canvas.ui?.clearChatMentions?.();
-    canvas.ui?.state?.chatMentions?.push(...mentions);
-    canvas.ui?.resetChatComposerState?.();
   }
 
   function show(name: string) {
@@ -72,7 +64,7 @@ export function installSwitching(canvas: Canvas) {
     });
     autosave.loaded = project.loaded;
     autosave.dirty = false;
-    showDraft(project.draft ?? { text: "", mentions: [] });
+    canvas.showDraft(name);
     canvas.resetCanvasView();
     canvas.renderAll();
     // What the last write did not take is still an edit.
@@ -114,6 +106,7 @@ export function installSwitching(canvas: Canvas) {
     projectStates.delete(from);
     projectStates.delete(to);
     if (held) projectStates.set(to, held);
+    canvas.moveDraft(from, to);
     const isShown = state.projectName === from;
     if (isShown) state.projectName = to;
     renamed?.(from, to);
@@ -212,6 +205,7 @@ export function installSwitching(canvas: Canvas) {
     const name = given.trim();
     if (!name) return;
     projectNames.forget(name);
+    canvas.moveDraft(name);
     if (name !== state.projectName) projectStates.delete(name);
     canvas.forgetStored(name);
   }

@@ -1,4 +1,3 @@
-import type { ChatAttachment } from "../../conversation/records";
 import type { Background, CanvasEdge, CanvasNode, Snapshot } from "../core/types";
 
 /** What is saved of one canvas. */
@@ -27,8 +26,6 @@ export interface ProjectState
   loaded: boolean;
   /** Something here is not on disk yet. */
   unsaved: boolean;
-  /** The message that was begun there. */
-  draft?: { text: string; mentions: ChatAttachment[] };
 }
 
 export const emptyProjectState = (): ProjectState => ({

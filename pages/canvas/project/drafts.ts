@@ -1,0 +1,87 @@
+import type { ChatAttachment } from "../../conversation/records";
+import { readStoredJson, store } from "../../shell/storage";
+import { type Canvas, extend } from "../core/canvas";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** What stands in the conversation's text box belongs to this project from now on. */
+    keepDraft(projectName: string): void;
+    /** Puts a project's begun message into the text box. */
+    showDraft(projectName: string): void;
+    /** The same when the start has decided which project is shown; what was typed meanwhile stays. */
+    showFirstDraft(): void;
+    /** Nothing as the new name: the project is gone. */
+    moveDraft(from: string, to?: string): void;
+  }
+}
+
+interface Draft {
+  text: string;
+  mentions: ChatAttachment[];
+}
+
+const STORE_KEY = "kelvo-drafts-v1";
+const TICK_MS = 1000;
+/** Inline pictures would soon fill the page's storage. */
+const MAX_MENTION = 20_000;
+
+const isEmpty = ({ text, mentions }: Draft) => text === "" && mentions.length === 0;
+const readDrafts = () => (readStoredJson(STORE_KEY) ?? {}) as Record<string, Draft | undefined>;
+
+/** Messages that were begun: each waits in its project, also for the next start. */
+export function installDrafts(canvas: Canvas) {
+  const { state } = canvas;
+  const drafts = new Map<string, Draft>();
+  const chatInput = () => document.getElementById("chatInput") as HTMLTextAreaElement | null;
+
+  /** Other pages keep theirs in the same place, so only the one that changed is written. */
+  function write(name: string, draft?: Draft) {
+    const { [name]: before, ...stored } = readDrafts();
+    const mentions = draft?.mentions.filter((one) => JSON.stringify(one).length <= MAX_MENTION) ?? [];
+    const kept = { text: draft?.text ?? "", mentions };
+    if (!isEmpty(kept)) stored[name] = kept;
+    else if (!before) return;
+    if (JSON.stringify(before) !== JSON.stringify(kept)) store(STORE_KEY, JSON.stringify(stored));
+  }
+
+  /** Empty until a draft has been shown: before that an empty text box says nothing. */
+  let written = "";
+  function keepDraft(name: string) {
+    const draft = { text: chatInput()?.value ?? "", mentions: [...(canvas.ui?.state?.chatMentions ?? [])] };
+    if ((!written && isEmpty(draft)) || canvas.projectNames.isForgotten(name)) return;
+    drafts.set(name, draft);
+    const now = JSON.stringify([name, draft]);
+    if (now !== written) write(name, draft);
+    written = now;
+  }
+
+  function showDraft(name: string) {
+    const { text, mentions } = drafts.get(name) ?? readDrafts()[name] ?? { text: "", mentions: [] };
+    const input = chatInput();
+    if (input) input.value = text;
+    canvas.ui?.clearChatMentions?.();
+    canvas.ui?.state?.chatMentions?.push(...mentions);
+    canvas.ui?.resetChatComposerState?.();
+    written = JSON.stringify([name, { text, mentions }]);
+  }
+
+  function moveDraft(from: string, to?: string) {
+    const draft = drafts.get(from) ?? readDrafts()[from];
+    drafts.delete(from);
+    write(from);
+    if (!to) return;
+    if (!draft) return;
+    drafts.set(to, draft);
+    write(to, draft);
+  }
+
+  const keepShown = () => keepDraft(state.projectName);
+  setInterval(keepShown, TICK_MS);
+  window.addEventListener("pagehide", keepShown);
+
+  function showFirstDraft() {
+    if (!written) showDraft(state.projectName);
+  }
+
+  extend(canvas, { keepDraft, showDraft, showFirstDraft, moveDraft });
+}
