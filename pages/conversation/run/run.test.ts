@@ -11,6 +11,9 @@ test("a message becomes one run, whose news and reply become the conversation", 
   replica.cancelQueuedChat!();
   await settled();
   expect(runAgent).toHaveBeenCalledTimes(1);
+  // Saved already: the program may not see the end of the run.
+  expect(page.flushSaveFor).toHaveBeenCalledWith("甲", "chat");
+  page.flushSaveFor.mockClear();
   const [run] = runs;
   expect(run.request).toMatchObject({ message: "画一只猫", workspace: "甲", stream: true, history: [] });
 

@@ -58,6 +58,8 @@ export function installSend(shell: Shell): void {
     added.push(shell.openLiveRun(runId).thinking);
     shell.updateAgentStatus(stageLabel || "正在思考…", { project, runId });
     shell.renderChatSession(project);
+    // The run may end with the program; what was asked for is then still there.
+    void shell.persistChatSessionSave(project, "chat");
     // Whoever has just written wants to see what comes of it.
     if (project === shell.currentChatProject()) {
       shell.openChatPane();
