@@ -10,3 +10,9 @@ export const trimmedText = (value: unknown) => asText(value).trim();
 
 /** Whether there is anything to send on; 0 and false count. */
 export const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
+
+/** Half a character at the end would make some gateways refuse the whole chat, and every later one that repeats it. */
+export const cutTo = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+
+/** Why something failed, whatever was thrown. */
+export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,6 +1,7 @@
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { channels as table } from "../common/channels";
+import { reasonOf } from "../common/values";
 import type { Host } from "../host";
 import { createAuthService } from "./account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "./account/channels";
@@ -144,7 +145,7 @@ export function startServices(surroundings: Surroundings) {
   try {
     if (linkService.migrate().migrated) log("[kelvo] tikhub 明文 Key 已加密落盘");
   } catch (error) {
-    log(`[kelvo] tikhub 迁移异常 ${error instanceof Error ? error.message : error}`);
+    log(`[kelvo] tikhub 迁移异常 ${reasonOf(error)}`);
   }
   gateway.registerProtocol();
   host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));

@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { reasonOf } from "../../common/values";
 import type { Host } from "../../host";
 import type { MainWindow } from "../shell/main-window";
-import { reasonOf } from "./run/texts";
 import type { Desk } from "./run/waits";
 
 export interface DeskOptions {

@@ -1,9 +1,8 @@
 import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
-import { trimmedText } from "../../common/values";
+import { reasonOf, trimmedText } from "../../common/values";
 import type { Page } from "../channels";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { Agent, Checkpoint, RunStore } from "./run/state";
-import { reasonOf } from "./run/texts";
 import type { Waits } from "./run/waits";
 import type { AskConfirm, AskQuestion, CodeAgent } from "./types";
 import type { WorkspaceManager } from "./workspace-guard";

@@ -1,8 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
-import { trimmedText } from "../../common/values";
-import { cutTo } from "../chat/types";
+import { cutTo, reasonOf, trimmedText } from "../../common/values";
 import {
   applyEdits,
   atomicWrite,
@@ -62,7 +61,7 @@ export type WorkspaceManager = ReturnType<typeof createWorkspaceManager>;
 
 const refusal = (error: unknown): WorkspaceRefusal => ({
   ok: false,
-  error: error instanceof Error ? error.message : String(error),
+  error: reasonOf(error),
 });
 
 function answer<Data>(work: () => Data): WorkspaceReply<Data> {

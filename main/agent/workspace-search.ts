@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as others } from "node:timers/promises";
-import { cutTo } from "../chat/types";
+import { cutTo } from "../../common/values";
 import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./workspace-paths";
 
 const SEARCH_FILE_BYTES = 512 * 1024;

@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatMessage } from "../../common/chat";
-import { isRecord } from "../../common/values";
-import { cutTo, isBlank } from "./types";
+import { cutTo, isRecord } from "../../common/values";
+import { isBlank } from "./types";
 
 const LABELS: Record<ChatAttachment["kind"], string> = {
   image: "图片",

@@ -6,7 +6,7 @@ import type {
   OptimizeRequest,
   OptimizeResult,
 } from "../../common/chat";
-import { asText } from "../../common/values";
+import { asText, cutTo } from "../../common/values";
 import type { AuthService } from "../account/auth-service";
 import { MiraboError } from "../gateway/errors";
 import type { RequireQuota } from "../gateway/quota";
@@ -23,7 +23,6 @@ import { type createOptimizeReferences, referenceManifest } from "./optimize-ref
 import { IMAGE_OPTIMIZE_SYSTEM, VIDEO_OPTIMIZE_SYSTEM } from "./prompts";
 import { cleanOptimized, detectAdultContent, looksLikeMetaReply } from "./text-rules";
 import { addCredits } from "./two-tries";
-import { cutTo } from "./types";
 
 /** Models that cannot be shown pictures. */
 const TEXT_ONLY_MODELS = new Set(["deepseek-v4.1-flash-1017", "deepseek-v4.1-flash-uncensored"]);

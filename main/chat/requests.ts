@@ -6,12 +6,12 @@ import {
   KELVO_CHAT_MODELS,
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
-import { asText, isRecord } from "../../common/values";
+import { asText, cutTo, isRecord } from "../../common/values";
 import { skillFolder } from "../agent/skills/folder";
 import { MiraboError } from "../gateway/errors";
 import { usableAttachments, userTurn } from "./attachments";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
-import { type BuiltRequest, type ChatCall, cutTo, isBlank } from "./types";
+import { type BuiltRequest, type ChatCall, isBlank } from "./types";
 
 /** The models that users choose from; the first one is the default. */
 export const CHAT_MODELS = KELVO_CHAT_MODELS.map(({ id }) => id);

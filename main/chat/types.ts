@@ -24,9 +24,6 @@ export const isStoryboardStep = (request: ChatCall) => request.textPhase === "du
 
 export const isBlank = (value: unknown) => typeof value !== "string" || value.trim() === "";
 
-/** Half a character at the end would make some gateways refuse the whole chat, and every later one that repeats it. */
-export const cutTo = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
-
 /** A page's request may carry anything in place of a signal. */
 export const listening = (signal: AbortSignal | undefined) =>
   typeof signal?.addEventListener === "function" ? signal : undefined;

@@ -1,7 +1,6 @@
-import { isRecord, trimmedText } from "../../common/values";
+import { cutTo, isRecord, reasonOf, trimmedText } from "../../common/values";
 import { catalogueLine } from "../agent/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../agent/types";
-import { cutTo } from "../chat/types";
 import { type ConfigOptions, createMcpConfig, type McpServer } from "./config";
 import { createHttpTransport } from "./http";
 import { oneLine, readArgs, sanitizeName, truncateResult } from "./outside-text";
@@ -65,7 +64,6 @@ function withinLimit(tools: ToolDefinition[]): ToolDefinition[] {
   });
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const refuse = (error: string) => ({ ok: false, error }) as const;
 
 /** Connects the outside programs that the user has listed, one connection each, and calls their tools. */
@@ -192,7 +190,7 @@ export function createMcpManager(options: McpManagerOptions) {
     try {
       await open(server, connection);
     } catch (failure) {
-      const error = messageOf(failure);
+      const error = reasonOf(failure);
       Object.assign(connection, { state: "error", error, tools: [] });
       await connection.transport?.stop();
       log(`[mcp] ${id} 连接失败：${error}`);
@@ -247,7 +245,7 @@ export function createMcpManager(options: McpManagerOptions) {
       };
     } catch (error) {
       // By the codes it is known that the work may have been done all the same.
-      const message = messageOf(error);
+      const message = reasonOf(error);
       if (error instanceof McpTimeoutError)
         return { ...refuse(`外部软件响应超时：${message}`), code: "TIMEOUT" };
       if (error instanceof McpClosedError) return { ...refuse(`连接已断开：${message}`), code: "NETWORK" };

@@ -1,6 +1,5 @@
-import { asText, isRecord } from "../../common/values";
+import { asText, cutTo, isRecord } from "../../common/values";
 import type { ArgSpec } from "../agent/types";
-import { cutTo } from "../chat/types";
 
 const MAX_TOOL_RESULT = 24_000;
 const MAX_ARGS = 50;

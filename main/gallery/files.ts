@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { mkdir, rename, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { Readable } from "node:stream";
+import { reasonOf } from "../../common/values";
 import type { SchemeHandler } from "../../host";
 import { type Fetch, fetchFile } from "../media/fetch-file";
 
@@ -108,7 +109,7 @@ export function createGalleryFiles({ userData, hosts, fetch }: GalleryFilesOptio
       const body = request.method === "HEAD" ? null : Readable.toWeb(createReadStream(file));
       return new Response(body as ReadableStream | null, { headers });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = reasonOf(error);
       return new Response(message, { status: 404, headers: open });
     }
   };

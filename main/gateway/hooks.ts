@@ -1,3 +1,4 @@
+import { reasonOf } from "../../common/values";
 import type { GenerationClient, GenerationHooks, GenerationSubmission } from "./types";
 
 export type GatewayHooks = ReturnType<typeof createHooks>;
@@ -9,7 +10,7 @@ export function createHooks(warn: (line: string) => void) {
     try {
       call();
     } catch (error) {
-      warn(`[mirabo] 生成登记失败：${error instanceof Error ? error.message : error}`);
+      warn(`[mirabo] 生成登记失败：${reasonOf(error)}`);
     }
   };
   return {

@@ -1,5 +1,4 @@
-import { asText } from "../../common/values";
-import { cutTo } from "../chat/types";
+import { asText, cutTo } from "../../common/values";
 
 const MEDIA = new Set(["image", "video", "audio"]);
 

@@ -6,7 +6,7 @@ import type {
   ScheduleTrigger,
   TaskInput,
 } from "../../common/records/schedules";
-import { trimmedText } from "../../common/values";
+import { reasonOf, trimmedText } from "../../common/values";
 import type { Outcome, RunOrder } from "./run";
 import { type createScheduleStore, readSettings } from "./store";
 import { buildTask, plan } from "./tasks";
@@ -98,7 +98,7 @@ export function createScheduler(options: SchedulerOptions) {
       try {
         options.onChanged(snapshot());
       } catch (error) {
-        log(`[schedule] ${error instanceof Error ? error.message : error}`);
+        log(`[schedule] ${reasonOf(error)}`);
       }
     };
     if (atOnce) tell();
@@ -261,7 +261,7 @@ export function createScheduler(options: SchedulerOptions) {
       run.credits = cents(outcome.credits - (again?.checkpointId ? spent.credits : 0));
       run.modelCredits = cents(outcome.modelCredits - (again?.checkpointId ? spent.modelCredits : 0));
     } catch (error) {
-      Object.assign(run, { status: "failed", error: error instanceof Error ? error.message : String(error) });
+      Object.assign(run, { status: "failed", error: reasonOf(error) });
     }
     if (signal.aborted) run.status = "cancelled";
     // The program ends and took the run with it: the next start tells of that.

@@ -1,6 +1,6 @@
 import { Cron } from "croner";
 import type { ScheduleMode, ScheduleSpec } from "../../common/records/schedules";
-import { asText, isGiven, trimmedText } from "../../common/values";
+import { isGiven, reasonOf, trimmedText } from "../../common/values";
 
 const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
 const CHINA = "Asia/Shanghai";
@@ -90,7 +90,7 @@ export function checkSchedule(schedule: ScheduleSpec, now: number, allowPast = f
   try {
     return nextRun(schedule, now) === null ? "该 Cron 表达式在未来不会再触发" : "";
   } catch (error) {
-    return `Cron 表达式语法有误：${error instanceof Error ? error.message : asText(error)}`;
+    return `Cron 表达式语法有误：${reasonOf(error)}`;
   }
 }
 

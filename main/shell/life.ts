@@ -1,3 +1,4 @@
+import { reasonOf } from "../../common/values";
 import type { Host, MessageOptions } from "../../host";
 
 /** Work that a quit would break off; each service that has such work counts its own. */
@@ -112,7 +113,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       try {
         stop();
       } catch (error) {
-        log(`[kelvo] 退出时有一项服务未能停止：${error instanceof Error ? error.message : error}`);
+        log(`[kelvo] 退出时有一项服务未能停止：${reasonOf(error)}`);
       }
     }
     let timer: NodeJS.Timeout | undefined;

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { reasonOf } from "../../common/values";
 import { type Host, type PageWindow, serveFolder } from "../../host";
 import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
 import type { Life } from "./life";
@@ -80,7 +81,7 @@ export function createMainWindow({ host, life, log }: MainWindowOptions) {
             try {
               listener();
             } catch (error) {
-              log(`[kelvo] 关闭窗口时出错：${error instanceof Error ? error.message : error}`);
+              log(`[kelvo] 关闭窗口时出错：${reasonOf(error)}`);
             }
           }
         },

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { isRecord } from "../../common/values";
+import { isRecord, reasonOf } from "../../common/values";
 import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
@@ -30,7 +30,7 @@ export function createPreferences({ dir, log }: { dir: string; log: (line: strin
       try {
         writeJsonKeepingPrevious(file, sections, PRIVATE);
       } catch (error) {
-        log(`[kelvo] 偏好设置未能写入：${error instanceof Error ? error.message : error}`);
+        log(`[kelvo] 偏好设置未能写入：${reasonOf(error)}`);
       }
     },
   };

@@ -1,3 +1,4 @@
+import { reasonOf } from "../../common/values";
 import type { MigrationResult } from "./secret-store";
 
 /** Seals what older versions stored plain, one row a settings file; a failure never stops the start. */
@@ -16,6 +17,6 @@ export function sealStoredSecrets(rows: Record<string, () => MigrationResult>, l
       if (!ok) log(`[kelvo] ${name} 机密迁移未执行：${reason ?? "unknown"}`);
     }
   } catch (error) {
-    log(`[kelvo] 机密迁移异常 ${error instanceof Error ? error.message : error}`);
+    log(`[kelvo] 机密迁移异常 ${reasonOf(error)}`);
   }
 }

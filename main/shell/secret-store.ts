@@ -1,4 +1,4 @@
-import { asText, isRecord } from "../../common/values";
+import { asText, isRecord, reasonOf } from "../../common/values";
 import type { SecretBox } from "../../host";
 import { readJson, writeFileAtomic } from "./json-files";
 
@@ -95,8 +95,6 @@ export function createSecretStore(box?: SecretBox) {
       changed: 0,
       ...(reason === undefined ? {} : { reason }),
     });
-    const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
     if (!encryptionAvailable()) return stay(false, "no-encryption");
     const data = readJson(file);
     if (data === undefined) return stay(true, "absent-or-unreadable");
@@ -105,14 +103,14 @@ export function createSecretStore(box?: SecretBox) {
     try {
       changed = Number(transform(data));
     } catch (error) {
-      return stay(false, `transform-failed:${messageOf(error)}`);
+      return stay(false, `transform-failed:${reasonOf(error)}`);
     }
     if (!changed) return stay(true);
     if (!opensWhole(data)) return stay(false, "roundtrip-failed");
     try {
       writeJsonAtomic(file, data);
     } catch (error) {
-      return stay(false, `write-failed:${messageOf(error)}`);
+      return stay(false, `write-failed:${reasonOf(error)}`);
     }
     return { ok: true, migrated: true, changed };
   }

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { reasonOf } from "../../common/values";
 import type { Host, Tray, TrayItem } from "../../host";
 import type { Life } from "./life";
 
@@ -79,7 +80,7 @@ export function createTrayMenu(options: TrayMenuOptions) {
         tray = host.createTray({ icon, onClick: showMainWindow });
         refresh();
       } catch (error) {
-        log(`[kelvo] Tray init failed: ${error instanceof Error ? error.message : error}`);
+        log(`[kelvo] Tray init failed: ${reasonOf(error)}`);
       }
     },
     destroy() {
@@ -98,6 +99,6 @@ export async function applyAutoStart(
   try {
     if ((await host.loginItems.enabled().catch(() => false)) !== wanted) await host.loginItems.set(wanted);
   } catch (error) {
-    log(`[kelvo] 开机自启动未能更改：${error instanceof Error ? error.message : error}`);
+    log(`[kelvo] 开机自启动未能更改：${reasonOf(error)}`);
   }
 }

@@ -8,6 +8,7 @@ import type {
   DeliveryItem,
   FolderReply,
 } from "../../common/records/folders";
+import { reasonOf } from "../../common/values";
 import type { WorkspaceManager } from "../agent/workspace-guard";
 import { relativeTo } from "../agent/workspace-paths";
 import { type FolderList, isDirectory } from "./folder-list";
@@ -27,8 +28,6 @@ const MEDIA_ENDING = /\.(?:png|jpe?g|webp|gif|bmp|mp4|mov|webm|mp3|wav|m4a)$/i;
 const MEDIA_DEFAULT: Record<string, string> = { image: ".png", video: ".mp4", audio: ".mp3" };
 
 const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value));
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 /** A table as spreadsheet programs open it: with a byte-order mark, every cell quoted. */
 export function formatTableAsCsv({ columns, rows }: { columns?: unknown; rows?: unknown }): string {
   const line = (cells: unknown[]) => cells.map((cell) => `"${textOf(cell).replaceAll('"', '""')}"`).join(",");
@@ -114,7 +113,7 @@ export function createCanvasArchive({ folders, workspace, mediaDir }: CanvasArch
       if (!source) return "媒体尚未生成或文件不可读";
       return { ext: source.ext === ".bin" ? MEDIA_DEFAULT[kind] : source.ext, content: source };
     } catch (error) {
-      return messageOf(error) || "读取失败";
+      return reasonOf(error) || "读取失败";
     }
   }
 
@@ -174,7 +173,7 @@ export function createCanvasArchive({ folders, workspace, mediaDir }: CanvasArch
       const [first] = delivery.skipped;
       return { ok: false, error: `没有成功归档的交付物${first ? `（${first.reason}）` : ""}` };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return { ok: false, error: reasonOf(error) };
     }
   };
 }

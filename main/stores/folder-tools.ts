@@ -1,11 +1,10 @@
 import { copyFile, mkdir } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { FileKind } from "../../common/records/folders";
-import { trimmedText } from "../../common/values";
+import { cutTo, trimmedText } from "../../common/values";
 import { readPiece } from "../agent/pieces";
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
 import type { WorkspaceManager } from "../agent/workspace-guard";
-import { cutTo } from "../chat/types";
 import type { DocumentReader } from "../documents/reader";
 import { mediaAddress } from "../gateway/media-folder";
 import { mediaName } from "../media/names";

@@ -1,3 +1,4 @@
+import { reasonOf } from "../../common/values";
 import { previousName, readJson, writeJsonKeepingPrevious } from "../shell/json-files";
 
 export const isRecord = (value: unknown): value is Record<string, any> =>
@@ -16,7 +17,7 @@ export function createMirrorFile(path: string, onFailure: (message: string) => v
       writeJsonKeepingPrevious(path, unwritten);
       unwritten = undefined;
     } catch (error) {
-      onFailure(error instanceof Error ? error.message : String(error));
+      onFailure(reasonOf(error));
     }
   }
 

@@ -15,6 +15,7 @@ import {
   type ProjectSaveRequest,
   packDocument,
 } from "../../common/records/projects";
+import { reasonOf } from "../../common/values";
 import { previousName } from "../shell/json-files";
 import { checksum, removeVersions, type Staged, stageFile } from "./large-files";
 import {
@@ -71,7 +72,6 @@ const missing = (message: string): ProjectRefusal => ({ ...refuse("NO_PROJECT", 
 const denied = () => refuse("PROJECT_OWNER_DENIED", "当前账号没有该画布的访问权限");
 const changed = () => refuse("PROJECT_CHANGED", "目标项目已改名或删除，请重新定位");
 
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 const folderIdOf = (value: unknown) => trimmed(value).slice(0, 80);
 

@@ -1,5 +1,4 @@
-import { asText, isGiven, isRecord, trimmedText } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { asText, cutTo, isGiven, isRecord, trimmedText } from "../../../common/values";
 
 /** Models name arguments in many ways. */
 const ALIASES = {

@@ -1,5 +1,5 @@
 import type { AgentEvent } from "../../../common/records/agent";
-import { isRecord, trimmedText } from "../../../common/values";
+import { isRecord, reasonOf, trimmedText } from "../../../common/values";
 import { findObject, stripFences } from "../protocol/json";
 import type { AgentGateway, CodeAgent } from "../types";
 import type { WorkspaceManager } from "../workspace-guard";
@@ -45,8 +45,6 @@ const TOOLS: Record<string, CodeTool> = { ...fileTools, ...commandTools };
 /** Whatever else a model says of its end is no success. */
 const SUCCESS = /^(?:completed?|done|success(?:ful)?|succeeded|finished|ok|已?完成|成功)?$/i;
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 function readEnvelope(content: string) {
   const value = findObject(stripFences(content))?.value;
   const tool = typeof value?.tool === "string" ? value.tool.trim() : "";
@@ -77,7 +75,7 @@ async function runTool(task: CodeTask, tool: string, args: Args): Promise<ToolOu
   try {
     return await run(task, args);
   } catch (error) {
-    return { result: { ok: false, error: messageOf(error) }, brief: `${tool} 执行异常` };
+    return { result: { ok: false, error: reasonOf(error) }, brief: `${tool} 执行异常` };
   }
 }
 
@@ -90,7 +88,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
     try {
       emit(event);
     } catch (error) {
-      log(`[codeAgent] emit error ${messageOf(error)}`);
+      log(`[codeAgent] emit error ${reasonOf(error)}`);
     }
   }
 
@@ -154,7 +152,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         content = answer.content.trim();
       } catch (failure) {
         if (signal?.aborted) return CANCELLED;
-        const error = messageOf(failure);
+        const error = reasonOf(failure);
         return { status: "error", summary: `模型调用失败：${error}`, error };
       }
       if (signal?.aborted) return CANCELLED;

@@ -1,8 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
-import { asText, trimmedText } from "../../../common/values";
-import { reasonOf } from "../run/texts";
+import { asText, reasonOf, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../types";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";

@@ -1,5 +1,4 @@
-import { asText } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { asText, cutTo } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
 import { callOf, callsOf, extractJsonObject } from "./calls";
 import { findObject } from "./json";

@@ -1,6 +1,5 @@
 import type { QuestionCard, QuestionOption, QuestionSlider } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { cutTo, isRecord } from "../../../common/values";
 
 const MAX_OPTIONS = 24;
 const LETTERS = "oizeasgtbg";

@@ -1,4 +1,5 @@
 import type { AgentRunSummary } from "../../../common/records/agent";
+import { reasonOf } from "../../../common/values";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
 import { normalizeMessageEntry } from "./messages";
@@ -15,7 +16,7 @@ import {
   type RunEvent,
 } from "./state";
 import { takeSteps } from "./steps";
-import { clampNumber, reasonOf, truncate } from "./texts";
+import { clampNumber, truncate } from "./texts";
 
 const EMPTY_REPLIES: Record<string, string> = {
   max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",

@@ -1,5 +1,4 @@
-import { isRecord } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { cutTo, isRecord } from "../../../common/values";
 import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";

@@ -1,10 +1,10 @@
 import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
+import { isRecord, reasonOf } from "../../../common/values";
 import type { CodeAgent, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { pausedFor } from "./pause";
 import type { Run } from "./state";
-import { reasonOf, truncate } from "./texts";
+import { truncate } from "./texts";
 
 type TaskResult = Awaited<ReturnType<CodeAgent["run"]>>;
 type Delegated<Kind extends StepAction["action"]> = Extract<StepAction, { action: Kind }>;

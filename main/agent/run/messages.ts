@@ -1,7 +1,6 @@
 import type { ChatImagePart, ChatTextPart } from "../../../common/chat";
 import type { AgentHistoryEntry } from "../../../common/records/agent";
-import { asText, isRecord } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { asText, cutTo, isRecord } from "../../../common/values";
 import { isImageAddress } from "./digests";
 import type { Message, Run } from "./state";
 import { truncate } from "./texts";

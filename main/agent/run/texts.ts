@@ -1,6 +1,5 @@
 import type { QuestionAnswer } from "../../../common/records/agent";
-import { asText, isRecord } from "../../../common/values";
-import { cutTo } from "../../chat/types";
+import { asText, cutTo, isRecord, reasonOf } from "../../../common/values";
 
 const ANSWER_CHARS = 4000;
 const ANSWER_ITEMS = 8;
@@ -34,5 +33,3 @@ export function clampNumber(value: unknown, fallback: number, min: number, max: 
 /** A failure for the user's eyes, with what can be done about it. */
 export const reasonWithHint = (error: any): string =>
   [reasonOf(error), asText(error?.hint)].filter(Boolean).join("。");
-
-export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

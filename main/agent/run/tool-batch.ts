@@ -1,9 +1,8 @@
-import { isRecord } from "../../../common/values";
+import { isRecord, reasonOf } from "../../../common/values";
 import { isTransientModelError } from "../model-retry";
 import type { ToolResult } from "../types";
 import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
-import { reasonOf } from "./texts";
 
 /** Tools whose results are shown with the run's answer. */
 const GENERATED_MEDIA_TOOLS = new Set([
