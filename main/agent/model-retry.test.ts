@@ -1,12 +1,6 @@
 import { expect, test } from "vitest";
-import {
-  couldBeUpstreamSoftErrorPrefix,
-  detectUpstreamSoftError,
-  growBudget,
-  isFirstTokenTimeoutMessage,
-  isTransientModelError,
-  withModelRetry,
-} from "./model-retry";
+import { couldBeUpstreamSoftErrorPrefix, detectUpstreamSoftError } from "../gateway/upstream-soft-error";
+import { growBudget, isFirstTokenTimeoutMessage, isTransientModelError, withModelRetry } from "./model-retry";
 
 test.each([
   [{ status: 503 }, true],

@@ -1,4 +1,5 @@
 import { asText } from "../../common/values";
+
 /** What is read of a failed model call; anything thrown may be asked. */
 export interface ModelError {
   code?: unknown;
@@ -128,5 +129,3 @@ export async function withModelRetry<T>(
     }
   }
 }
-
-export { couldBeUpstreamSoftErrorPrefix, detectUpstreamSoftError } from "./upstream-soft-error";

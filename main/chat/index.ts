@@ -1,5 +1,4 @@
 import type { AuthService } from "../account/auth-service";
-import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
 import type { GatewayCore } from "../gateway/core";
 import type { Materials } from "../media/material";
 import type { Sight } from "../media/sight";
@@ -58,7 +57,6 @@ export function createChat(options: ChatOptions) {
     scanImageLayers: createLayerScan(looking),
     parseStoryboardShots,
     detectAdultContent,
-    detectUpstreamSoftError,
     buildChatMessages,
     computeDynamicChatTimeouts,
     computeNonStreamChatTimeoutMs,

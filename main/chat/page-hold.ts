@@ -1,4 +1,4 @@
-import { couldBeUpstreamSoftErrorPrefix, detectUpstreamSoftError } from "../agent/upstream-soft-error";
+import { couldBeUpstreamSoftErrorPrefix, detectUpstreamSoftError } from "../gateway/upstream-soft-error";
 
 const HOLD_MAX = 500;
 

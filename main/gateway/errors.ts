@@ -1,5 +1,5 @@
 import { isRecord, trimmedText } from "../../common/values";
-import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
+import { detectUpstreamSoftError } from "./upstream-soft-error";
 
 export interface MiraboErrorOptions {
   status?: number;

@@ -1,6 +1,5 @@
 import type { KeyCredits } from "../../common/channels/mirabo";
 import type { Host } from "../../host";
-import { detectUpstreamSoftError } from "../agent/upstream-soft-error";
 import type { MainChannels } from "../channels";
 import { ASR_MAX_SECONDS, ASR_MODEL } from "./audio";
 import { registerGatewayChannels } from "./channels";
@@ -34,7 +33,6 @@ function createGatewayServices(options: GatewayOptions) {
     publicVideoProviders: providers.publicProviders,
     migrateProviders: providers.migrateProviders,
     resolveVideoModelId,
-    detectUpstreamSoftError,
     ASR_MODEL,
     ASR_MAX_SECONDS,
   };
