@@ -16,3 +16,6 @@ export const cutTo = (text: string, length: number) => text.slice(0, length).rep
 
 /** Why something failed, whatever was thrown. */
 export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** The number within its bounds. */
+export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));

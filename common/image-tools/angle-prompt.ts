@@ -1,3 +1,4 @@
+import { clamp } from "../values";
 import { CAMERA_PRESETS } from "./camera-presets";
 
 export interface AngleDraft {
@@ -9,7 +10,6 @@ export interface AngleDraft {
   presetId: string;
 }
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const numberOf = (value: unknown) => Number(value) || 0;
 
 /** Folded into half a turn to either side. */

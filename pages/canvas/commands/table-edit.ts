@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { TABLE_CELL_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "../core/constants";
 import { normalizeTableData, tableCellText } from "../core/tables";
@@ -173,7 +174,6 @@ export function installTableEditing(canvas: Canvas) {
     const node = canvas.nodeById(edit?.nodeId);
     if (!edit || !node) return;
     const table = normalizeTableData(node.columns, node.rows, { keepEmptyRows: true });
-    const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
     const next = table.ok && {
       row: clamp(edit.row + rows, -1, table.rows.length - 1),
       col: clamp(edit.col + columns, 0, table.columns.length - 1),

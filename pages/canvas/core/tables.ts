@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import { TABLE_CELL_LIMIT, TABLE_HEADER_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "./constants";
 
 export type TableData = { ok: true; columns: string[]; rows: string[][] } | { ok: false; error: string };
@@ -43,8 +44,6 @@ export function normalizeTableData(
   if (rows.length === 0) return { ok: false, error: "表格所有数据行都是空的，没有可展示的内容" };
   return { ok: true, columns, rows };
 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** A box that grows with what the table holds. */
 export function tableNodeSize(columns: string[], rows: string[][]): { width: number; height: number } {

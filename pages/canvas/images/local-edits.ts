@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { type AnnotationShape, drawAnnotationShape, getMosaicPatternCanvas } from "./annotations";
 import { drawingSurface, loadNativeImage, storeDrawing } from "./pixels";
@@ -14,7 +15,6 @@ const ANNOTATE_MAX_SIDE = 2048;
 const WATERMARK = "KELVO DESIGN";
 const FONT = '"PingFang SC", "Microsoft YaHei", sans-serif';
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 /** Agents write numbers as texts, and 0 where they mean nothing in particular. */
 const chosen = (value: unknown, usual: number) => Number(value) || usual;
 

@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
@@ -8,7 +9,6 @@ import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
 

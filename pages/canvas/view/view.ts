@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { MAX_ZOOM, MIN_ZOOM } from "../core/constants";
 import type { CanvasNode } from "../core/types";
@@ -22,7 +23,6 @@ declare module "../core/canvas" {
 const REVEAL_MARGIN = 24;
 const GROUND_CELL = 24;
 export const SETTLE_MS = 120;
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 export function installView(canvas: Canvas) {
   const { state, page } = canvas;

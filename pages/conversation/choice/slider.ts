@@ -1,11 +1,11 @@
 import type { QuestionSlider } from "../../../common/records/agent";
+import { clamp } from "../../../common/values";
 import { escapeHtml } from "../../markup";
 
 const given = (value: unknown, fallback: number): number => {
   const number = value === "" || value === null ? Number.NaN : Number(value);
   return Number.isFinite(number) ? number : fallback;
 };
-const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
 export function sliderDisplayLabel(value: unknown, unit = "s"): string {
   const seconds = Number(value);

@@ -1,4 +1,5 @@
 import { foldAngle } from "../../../../common/image-tools/angle-prompt";
+import { clamp } from "../../../../common/values";
 import { arrowOf } from "../panel/arrows";
 import type { ToolControl, ToolGesture } from "../tools";
 import { type BallState, markerPlace, RADIUS, SIZE } from "./ball";
@@ -12,8 +13,6 @@ const DEGREES_BY_PIXEL = 180 / (Math.PI * RADIUS);
 const FOLLOW = 0.2;
 const MAX_PITCH = (85 * Math.PI) / 180;
 const KEY_STEP = 5;
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** Placing by hand: on the ball, with the arrow keys on its marker, or with the sliders. */
 export function placing<Draft extends PlacedDraft>(start: Draft, lowest: number, highest: number) {

@@ -1,3 +1,4 @@
+import { clamp } from "../../../../common/values";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -23,7 +24,6 @@ const WHOLE_BUT_MARGIN: CropArea = { x: 0.08, y: 0.08, w: 0.84, h: 0.84 };
 const SMALLEST = 0.08;
 const STEP = 0.01;
 const ASPECTS = ["1:1", "4:3", "3:2", "16:9", "9:16"];
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The area moved or pulled at a corner ("nw" … "se") by a share of the picture. */
 export function draggedArea({ x, y, w, h }: CropArea, handle: string, dx: number, dy: number): CropArea {

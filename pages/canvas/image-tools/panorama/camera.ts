@@ -1,3 +1,4 @@
+import { clamp } from "../../../../common/values";
 import type { CanvasNode } from "../../core/types";
 
 export interface PanoramaCamera {
@@ -13,7 +14,6 @@ export const FRONT: PanoramaCamera = { yaw: 0, pitch: 0, fov: 90 };
 const FOV = { min: 30, max: 110 };
 const MAX_PITCH = 1.2;
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
 /** The node's own camera, to be changed in place. */
