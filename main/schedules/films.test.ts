@@ -28,7 +28,7 @@ function rig() {
   });
   const built = buildTask(
     { name: "短片", prompt: "做短片", pipeline: { autoRenderVideo: true } },
-    { now: Date.now(), defaultMaxCredits: 10, canPublish: false },
+    { now: Date.now(), defaultMaxCredits: 10 },
   );
   if ("error" in built) throw new Error(built.error);
   const start = (left: number) =>

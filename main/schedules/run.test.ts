@@ -45,7 +45,7 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
   });
   const built = buildTask(
     { name: "早报", prompt: "画早报", projectNameTemplate: "早报", ...input },
-    { now: Date.now(), defaultMaxCredits: 10, canPublish: false },
+    { now: Date.now(), defaultMaxCredits: 10 },
   );
   if ("error" in built) throw new Error(built.error);
   const stop = new AbortController();

@@ -33,7 +33,6 @@ export interface SchedulerOptions {
   onProjectSync(task: ScheduledTask, run: ScheduleRun): void;
   /** Answers how to let the computer sleep again. */
   keepAwake(): (() => void) | false;
-  canPublish?: boolean;
   log(line: string): void;
   now?: () => number;
   retryWait?: number;
@@ -332,7 +331,6 @@ export function createScheduler(options: SchedulerOptions) {
   const rules = () => ({
     now: now(),
     defaultMaxCredits: file.settings.defaultMaxCredits,
-    canPublish: options.canPublish === true,
   });
 
   function stopRun(id: unknown): Answer<ScheduleRun> {

@@ -11,7 +11,6 @@ export interface ScheduleFile {
   tasks: ScheduledTask[];
 }
 
-const MAX_RUNS = 200;
 const records = (value: unknown): any[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 export function readSettings(given: any, old?: ScheduleSettings): ScheduleSettings {
@@ -59,7 +58,7 @@ export function createScheduleStore({
     },
     saveTasks: (data: ScheduleFile) =>
       tasksFile.save({ ...data, tasks: data.tasks.map((task) => withSecret(task, secrets.seal)) }),
-    saveRuns: (runs: ScheduleRun[]) => runsFile.save({ runs: runs.slice(0, MAX_RUNS) }),
+    saveRuns: (runs: ScheduleRun[]) => runsFile.save({ runs }),
     flush() {
       tasksFile.flush();
       runsFile.flush();

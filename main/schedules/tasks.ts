@@ -111,8 +111,6 @@ const notifyOf = (given: TaskInput["notify"] = {}): ScheduleNotify => ({
 export interface TaskRules {
   now: number;
   defaultMaxCredits: number;
-  /** False while no part of the program can publish. */
-  canPublish: boolean;
 }
 
 /** What was given, laid over the old task. */
@@ -130,7 +128,7 @@ function laidOver(input: TaskInput, old: ScheduledTask | undefined): TaskInput {
 }
 
 /** Every field with a value that the program can work with; whether the task can run is another question. */
-function shaped(input: TaskInput, { now, defaultMaxCredits }: Omit<TaskRules, "canPublish">): ScheduledTask {
+function shaped(input: TaskInput, { now, defaultMaxCredits }: TaskRules): ScheduledTask {
   const stamp = new Date(now).toISOString();
   return {
     id: trimmedText(input.id) || `sched-${now.toString(36)}-${randomBytes(2).toString("hex")}`,
@@ -198,11 +196,11 @@ export function buildTask(
     nextRunAt: "",
   };
   const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
-  const error = problemOf(task, now, rules.canPublish, old !== undefined && !enabled);
+  const error = problemOf(task, now, old !== undefined && !enabled);
   return error ? { error } : { task: plan(task, now) };
 }
 
-function problemOf(task: ScheduledTask, now: number, canPublish: boolean, allowPast: boolean): string {
+function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string {
   const { notify, autoPublish } = task;
   if (!task.name) return "请填写任务名称";
   if (!task.prompt) return "请填写任务指令（Prompt）";
@@ -212,10 +210,7 @@ function problemOf(task: ScheduledTask, now: number, canPublish: boolean, allowP
   if (task.canvasMode === "existing-project" && !task.targetProject) {
     return "选择「追加到指定项目」时请指定目标项目";
   }
-  if (autoPublish.enabled && autoPublish.platforms.length === 0) {
-    return "启用自动发布时，请至少选择一个目标平台";
-  }
-  if (autoPublish.enabled && !canPublish) return "自动发布需要内置浏览器，这个版本还没有";
+  if (autoPublish.enabled) return "自动发布需要内置浏览器，这个版本还没有";
   if (notify.webhookEnabled) {
     const checked = validateWebhookUrl(notify.webhookUrl);
     if (!checked.ok) return checked.error;
