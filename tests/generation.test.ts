@@ -25,6 +25,7 @@ const mirabo = (member: string, request?: unknown): Promise<any> =>
 const paid = async (kind: string) => (await program.practice.paid())[kind] ?? 0;
 
 const IMAGE = { prompt: "雪山下的湖", size: "256x256" };
+const path = "/v1/images/generations";
 
 test("an image that was paid but not fetched is fetched again without paying again", async () => {
   await program.practice.fail({ path: "/files/", times: 0, status: 500 });
@@ -33,6 +34,16 @@ test("an image that was paid but not fetched is fetched again without paying aga
   await program.practice.clear();
   expect((await mirabo("recoverImage", lost.recoveryId)).files).toHaveLength(1);
   expect(await paid("image")).toBe(1);
+});
+
+test.each([
+  ["lost on the way back", { lose: "reply" }, "NETWORK"],
+  ["broken off in the middle", { cut: 10 }, "NETWORK"],
+] as const)("a reply %s is never paid for twice", async (_, fault, code) => {
+  const before = await paid("image");
+  await program.practice.fail({ path, ...fault });
+  expect(await mirabo("image", IMAGE)).toMatchObject({ code });
+  await expect.poll(() => paid("image"), { timeout: 10_000 }).toBe(before + 1);
 });
 
 test("a film and a speech outlive the program that asked for them", async () => {

@@ -10,6 +10,21 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
+test("a project that the page saved opens after the program was killed", async () => {
+  const page = await program.page();
+  const saved = await page.evaluate(() =>
+    window.kelvoDesktop!.projects.save({ projectName: "短片", doc: { nodes: [{ id: "n1", text: "猫" }] } }),
+  );
+  expect(saved).toMatchObject({ ok: true });
+  await program.restart();
+  const again = await program.page();
+  const opened = await again.evaluate(() => window.kelvoDesktop!.projects.load({}));
+  expect(opened).toMatchObject({
+    ok: true,
+    doc: { projectName: "短片", doc: { nodes: [{ id: "n1", text: "猫" }], edges: [] } },
+  });
+});
+
 test("a folder picked in the page is bound, takes a delivery and is still bound after a restart", async () => {
   const folder = join(program.userData, "片场");
   mkdirSync(folder);
