@@ -72,7 +72,7 @@ test("a redraw leaves finished messages and their reader alone", async () => {
   expect([...target.querySelectorAll(".chat-user, .chat-assistant")].slice(0, 2)).toEqual(drawn);
   page.setProject("乙");
   page.setProject("甲");
-  expect(target.scrollTop).toBe(1000);
+  await expect.poll(() => target.scrollTop).toBe(1000);
 });
 
 test("a reply is copied as it is read, or its refusal is told", async () => {

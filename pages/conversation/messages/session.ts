@@ -130,8 +130,10 @@ export function installChatSession(shell: Shell): void {
         if (entry === newest) drawn.push(resultLine(history, index));
       }
     }
-    const stays = drawnProject === projectName && !isChatNearBottom(list);
-    const top = list.scrollTop;
+    // Measuring a list that nobody has read yet would lay out the whole canvas that opens beside it.
+    const opens = drawnProject !== projectName || list.childElementCount === 0;
+    const stays = !opens && !isChatNearBottom(list);
+    const top = stays ? list.scrollTop : 0;
     if (drawnProject !== projectName) openQuietly(list);
     drawnProject = projectName;
     place(
@@ -141,6 +143,7 @@ export function installChatSession(shell: Shell): void {
     if (record?.streamText) shell.paintStreamedReply(projectName);
     if (record?.status && !railRuns) list.append(shell.agentStatusLine(record.status.text, record.status));
     if (stays) list.scrollTop = top;
+    else if (opens) requestAnimationFrame(() => scrollChatToBottomIfPinned(list));
     else scrollChatToBottomIfPinned(list);
     shell.updateChatSuggestion(projectName);
     shell.renderChatQueue(projectName);
