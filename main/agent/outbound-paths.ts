@@ -1,16 +1,20 @@
 import { basename, resolve } from "node:path";
-import { contains, realpathLoose } from "./workspace-paths";
+import { contains, isDeniedName, realpathLoose } from "./workspace-paths";
 
-const BLOCKED_BASENAMES = new Set([
+/** The program's own stores, and what browsers and remote shells keep of their user. */
+const PRIVATE_NAMES = new Set([
   "mirabo.json",
   "mirabo-session.json",
   "channels.json",
   "schedules.json",
   "local state",
   "workspaces.json",
+  "known_hosts",
+  "cookies",
+  "login data",
+  "web data",
+  "secrets.json",
 ]);
-const BLOCKED_NAME_RE =
-  /^(?:\.env(?:\..*)?|id_rsa|id_ed25519|id_ecdsa|known_hosts|cookies|login data|web data|\.npmrc|\.netrc|credentials\.json|secrets\.json)$/i;
 const SENSITIVE_DIR_SEGMENTS = new Set([".ssh", ".aws", ".gnupg"]);
 
 export interface OutboundPlaces {
@@ -27,8 +31,7 @@ export function isHarmlessFile(
   const inside = (folder: string, target: string) =>
     folder !== "" && [resolve(folder), realpathLoose(resolve(folder))].some((one) => contains(one, target));
   return [path, realpathLoose(path)].every((form) => {
-    const name = basename(form).toLowerCase();
-    if (BLOCKED_BASENAMES.has(name) || BLOCKED_NAME_RE.test(name)) return false;
+    if (isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase())) return false;
     if (
       form
         .toLowerCase()

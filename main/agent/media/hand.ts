@@ -22,7 +22,7 @@ const TELL_EVERY_MS = 1000;
 export const titled = (given: unknown, usual: string) => (trimmedText(given) || usual).slice(0, TITLE);
 
 /** Canvases come from models, from outside agents and with projects of others; none of them may name a file elsewhere. */
-export function storedAddress(address: string, mediaDir: string): string {
+export function ownAddress(address: string, mediaDir: string): string {
   if (/^(?:kelvo-media:\/\/|data:)/.test(address)) return address;
   try {
     const path = /^file:/i.test(address) ? fileURLToPath(address) : address;
@@ -34,7 +34,7 @@ export function storedAddress(address: string, mediaDir: string): string {
 
 /** As it can be sent to a model: pictures of the web and of the gallery are no files of this computer. */
 export const sendableAddress = (address: string, mediaDir: string): string =>
-  /^(?:https?|kelvo-gallery):\/\//i.test(address) ? address : storedAddress(address, mediaDir);
+  /^(?:https?|kelvo-gallery):\/\//i.test(address) ? address : ownAddress(address, mediaDir);
 
 export type Hand = ReturnType<typeof createHand>;
 
@@ -61,7 +61,7 @@ export function createHand(context: ToolContext, tool: string) {
       const reason = type === "link" ? "请先解析该链接" : "尚未生成完成";
       throw new MediaError(`节点 ${nodeId} 还没有可用的本地媒体（${reason}）`, "NO_MEDIA");
     }
-    const address = storedAddress(given, mediaDir);
+    const address = ownAddress(given, mediaDir);
     if (!address) throw new MediaError(`节点 ${nodeId} 的文件不在媒体库里，请先导入`, "NOT_LOCAL");
     return { ...node, id: String(node.id ?? nodeId), type, title: trimmedText(node.title), address };
   }

@@ -1,6 +1,7 @@
+import { DRAMA_SKILL_IDS } from "../../../common/skill-groups";
 import { allProjectsLine, canvasSummary, workspaceDigest } from "./digests";
 import type { Run } from "./state";
-import { DRAMA_CORE_TOOLS, DRAMA_SKILL_IDS, EXTRA_TOOL_INTENT } from "./vocabulary";
+import { DRAMA_CORE_TOOLS, EXTRA_TOOL_INTENT } from "./vocabulary";
 
 /** What the model is told of this step: its tools, the skill, and what lies around it now. */
 export async function systemPrompt(run: Run): Promise<string> {

@@ -3,20 +3,7 @@
 /** Models whose replies are fetched in one piece. */
 export const STREAM_EXCLUDED: ReadonlySet<string> = new Set();
 
-/** Staged productions with long instructions of their own; the model sees fewer tools beside them. */
-export const DRAMA_SKILL_IDS: ReadonlySet<string> = new Set([
-  "duanju-daihuo",
-  "daihuo-shipin",
-  "juben-daoyan",
-  "duanju-poxi",
-  "duanju-xianxia",
-  "duanju-dushi",
-  "duanju-gongdou",
-  "duanju-gudaimaihuo",
-  "duanju-xiaoyuan",
-  "duanju-chouxiang",
-]);
-
+/** All that the model sees beside the long instructions of a staged production. */
 export const DRAMA_CORE_TOOLS = [
   "list_skills",
   "load_skill",
