@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { TaskInput } from "../../common/records/schedules";
 import type { Outcome } from "./run";
-import { createScheduler, HIDDEN_SECRET, type SchedulerOptions } from "./scheduler";
-import { createScheduleStore } from "./store";
+import { HIDDEN_SECRET, type SchedulerOptions } from "./scheduler";
+import { schedulerOver } from "./scheduler.fixture";
 
 const MINUTE = 60_000;
 const done: Outcome = {
@@ -38,23 +38,8 @@ afterEach(() => {
 
 /** A start of the program over the same folder. */
 function start(given: Partial<SchedulerOptions> = {}) {
-  const store = createScheduleStore({
-    userData,
-    secrets: { seal: (text) => `sealed:${text}`, open: (text) => String(text).replace("sealed:", "") },
-    log: () => {},
-  });
   const run = vi.fn<SchedulerOptions["run"]>(async () => done);
-  const scheduler = createScheduler({
-    store,
-    run,
-    tell: async () => [],
-    onChanged: () => {},
-    onSettingsChanged: () => {},
-    onProjectSync: () => {},
-    keepAwake: () => false,
-    log: () => {},
-    ...given,
-  });
+  const scheduler = schedulerOver(userData, { run, ...given });
   scheduler.start();
   return { scheduler, run: (given.run as typeof run) ?? run };
 }

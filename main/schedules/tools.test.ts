@@ -3,31 +3,21 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ToolContext } from "../agent/types";
-import { createScheduler } from "./scheduler";
-import { createScheduleStore } from "./store";
+import type { Scheduler, SchedulerOptions } from "./scheduler";
+import { schedulerOver } from "./scheduler.fixture";
 import { createScheduleTools } from "./tools";
 
 let userDataDir: string;
 let mediaDir: string;
-let scheduler: ReturnType<typeof createScheduler>;
-let run: Parameters<typeof createScheduler>[0]["run"];
+let scheduler: Scheduler;
+let run: SchedulerOptions["run"];
 
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), "schedule-tools-"));
   mediaDir = join(userDataDir, "media");
   mkdirSync(mediaDir);
   run = async () => ({ ...failed });
-  const plain = { seal: String, open: String };
-  scheduler = createScheduler({
-    store: createScheduleStore({ userData: userDataDir, secrets: plain, log: () => {} }),
-    run: (task, order) => run(task, order),
-    tell: async () => [],
-    onChanged: () => {},
-    onSettingsChanged: () => {},
-    onProjectSync: () => {},
-    keepAwake: () => false,
-    log: () => {},
-  });
+  scheduler = schedulerOver(userDataDir, { run: (task, order) => run(task, order) });
 });
 afterEach(() => {
   scheduler.stop();

@@ -1,33 +1,20 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
-import { createMediaFolder } from "../gateway/media-folder";
-import { createFfmpeg, createLanes } from "../media/ffmpeg";
-import { createMaterials } from "../media/material";
+import { createLanes } from "../media/ffmpeg";
 import { runProgram } from "../shell/run-program";
-import { createVideoTools } from ".";
 import { type CropRequest, cropPlan } from "./edits";
 import { sheetPlan } from "./second-frames";
 import { pickSceneCuts, representativeTime, sceneReader } from "./shots";
+import { filmTools } from "./video.fixture";
 
-const root = mkdtempSync(join(tmpdir(), "kelvo-video-"));
-const [mediaDir, workDir] = ["media", "work"].map((name) => join(root, name));
-mkdirSync(mediaDir);
+const { root, mediaDir, tools, transcribeAudio, at } = filmTools();
+const workDir = join(root, "work");
 mkdirSync(workDir);
 vi.stubEnv("TMPDIR", workDir);
 // Films take their time on a busy machine.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
-const transcribeAudio = vi.fn();
-const tools = createVideoTools({
-  folder: createMediaFolder(mediaDir),
-  materials: createMaterials({ mediaDir: () => mediaDir, galleryFile: async () => "" }),
-  ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
-  transcribeAudio,
-});
-const at = (name: string) => `kelvo-media://media/${name}`;
 
 async function run(...args: string[]) {
   const { code, stderr } = await runProgram("ffmpeg", args);

@@ -1,25 +1,11 @@
-import { mkdirSync, mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { expect, test, vi } from "vitest";
-import { createMediaFolder } from "../gateway/media-folder";
-import { createFfmpeg } from "../media/ffmpeg";
-import { createMaterials } from "../media/material";
+import { expect, test } from "vitest";
 import { runProgram } from "../shell/run-program";
-import { createVideoTools } from ".";
 import { pickVoices, withinBudget } from "./dialogue";
+import { filmTools } from "./video.fixture";
 
-const mediaDir = join(mkdtempSync(join(tmpdir(), "kelvo-voices-")), "media");
-mkdirSync(mediaDir);
-const at = (name: string) => `kelvo-media://media/${name}`;
-const transcribeAudio = vi.fn();
-const tools = createVideoTools({
-  folder: createMediaFolder(mediaDir),
-  materials: createMaterials({ mediaDir: () => mediaDir, galleryFile: async () => "" }),
-  ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
-  transcribeAudio,
-});
+const { mediaDir, tools, transcribeAudio, at } = filmTools();
 
 const line = (start: number, end: number, text = "") => ({ start, end, text });
 const hundredths = (number: number) => Math.round(number * 1000) / 1000;

@@ -2,22 +2,10 @@
 import { expect, test, vi } from "vitest";
 import type { SkillCard, SkillFile } from "../../common/channels/agent";
 import { key, openPage, press, type } from "../../tests/page";
+import { skillCard } from "../conversation/skills/skill.fixture";
 import { desktop } from "../shell/account/account.fixture";
 import { formatBytes } from "./materials";
 
-const skill = (id: string, name: string, change: Partial<SkillCard> = {}): SkillCard => ({
-  id,
-  name,
-  description: `${name}的说明`,
-  triggers: [],
-  categories: [],
-  cover: "",
-  showcase: [],
-  author: "",
-  guide: "",
-  isFeatured: false,
-  ...change,
-});
 const file = (path: string, text = true): SkillFile => ({ path, bytes: 1536, text });
 const text = (selector: string) => document.querySelector(selector)?.textContent ?? "";
 const rows = () => [...document.querySelectorAll(".skill-row strong")].map((name) => name.textContent);
@@ -41,9 +29,13 @@ async function open(library: SkillCard[], group: Record<string, any> = {}) {
 
 test("the library is browsed by category and searched", async () => {
   await open([
-    skill("other", "带货", { categories: ["短剧带货"] }),
-    skill("duanju-dushi", "都市", { categories: ["短剧带货"] }),
-    skill("poster", "海报", { categories: ["没有分类"], isFeatured: true, cover: "https://a.example/x.png" }),
+    skillCard("other", "带货", { categories: ["短剧带货"] }),
+    skillCard("duanju-dushi", "都市", { categories: ["短剧带货"] }),
+    skillCard("poster", "海报", {
+      categories: ["没有分类"],
+      isFeatured: true,
+      cover: "https://a.example/x.png",
+    }),
   ]);
   expect(text("#skillsFilter")).toBe("全部短剧带货精选");
   expect([text("#skillsSkillsPanel h2"), rows()]).toEqual(["全部技能3 项", ["带货", "都市", "海报"]]);
@@ -65,7 +57,7 @@ test("a library that could not be read is not an empty one", async () => {
 });
 
 test("a skill goes with the next message", async () => {
-  const { replica } = await open([skill("three-shot-film", "三镜短片", { author: "<i>甲</i>" })]);
+  const { replica } = await open([skillCard("three-shot-film", "三镜短片", { author: "<i>甲</i>" })]);
   press(".skill-row");
   expect(document.activeElement!.getAttribute("aria-label")).toBe("关闭详情");
   expect(text(".skill-facts")).toContain("主画面和三个前后连贯的视频节点。");
@@ -87,7 +79,7 @@ test("materials come when they are asked for, and only the last chosen file is s
         resolve({ ok: true, data: { path, bytes: 30_000, binary: false, content, truncated: true } }),
       );
     });
-  await open([skill("poster", "海报")], { files, read });
+  await open([skillCard("poster", "海报")], { files, read });
   press(".skill-row");
   expect(files).not.toHaveBeenCalled();
   press("[data-tab='files']");
@@ -109,7 +101,10 @@ test("materials come when they are asked for, and only the last chosen file is s
 });
 
 test("a guided production is settled before it begins", async () => {
-  const { replica, canvas } = await open([skill("caishen-laicai", "财神来财"), skill("duanju-poxi", "婆媳")]);
+  const { replica, canvas } = await open([
+    skillCard("caishen-laicai", "财神来财"),
+    skillCard("duanju-poxi", "婆媳"),
+  ]);
   replica.sendChatMessage = vi.fn(async () => true);
   const use = () => document.querySelector<HTMLButtonElement>("[data-use-skill]")!;
   const choose = (selector: string) => {

@@ -35,14 +35,20 @@ test("messages wait for their project's run and for its user, each with its own 
   expect(runs).toHaveLength(2);
 });
 
-test("a queued message that cannot start is handed back", async () => {
-  const { replica, page, runs } = await openPane();
-  void replica.sendChatMessage!("一");
+/** "二" waited for the end of "一" and is on its way now. */
+async function secondRunFromQueue() {
+  const pane = await openPane();
+  void pane.replica.sendChatMessage!("一");
   await settled();
-  await replica.sendChatMessage!("二");
-  await runs[0].end();
+  await pane.replica.sendChatMessage!("二");
+  await pane.runs[0].end();
   await frame();
   await settled();
+  return pane;
+}
+
+test("a queued message that cannot start is handed back", async () => {
+  const { page, runs } = await secondRunFromQueue();
   await runs[1].refuse("workspace_denied", "工作区未授权：已移走");
   expect(page.setDraft).toHaveBeenCalledWith("二");
   await frame();
@@ -50,13 +56,7 @@ test("a queued message that cannot start is handed back", async () => {
 });
 
 test("a queued message that cannot start while its user is elsewhere waits once", async () => {
-  const { replica, page, runs } = await openPane();
-  void replica.sendChatMessage!("一");
-  await settled();
-  await replica.sendChatMessage!("二");
-  await runs[0].end();
-  await frame();
-  await settled();
+  const { page, runs } = await secondRunFromQueue();
   page.setProject("乙");
   await runs[1].refuse("busy", "「甲」上一条指令还在执行，请稍候");
   page.setProject("甲");

@@ -5,25 +5,17 @@ import { openPane, settled } from "../pane.fixture";
 import { skillDocument } from "./create";
 import { skillPreviewBox } from "./preview";
 import { commandRanges, withCommand, withoutCommands } from "./ranges";
+import { skillCard } from "./skill.fixture";
 import { skillTabList } from "./tabs";
 
-const card = (id: string, name: string, change = {}) => ({
-  id,
-  name,
-  description: `${name}的说明`,
-  triggers: [],
-  categories: ["影视短片"],
-  cover: "",
-  showcase: [],
-  author: "",
-  guide: "",
-  isFeatured: false,
-  ...change,
-});
 const cards = [
-  card("abc", "分镜", { guide: "写一张分镜表" }),
-  card("abc-def", "短片", { categories: ["新类别"], isFeatured: true, cover: "https://a.example/seen.mp4" }),
-  card("custom-1", "自己的", { categories: ["爆款涨粉"] }),
+  skillCard("abc", "分镜", { categories: ["影视短片"], guide: "写一张分镜表" }),
+  skillCard("abc-def", "短片", {
+    categories: ["新类别"],
+    isFeatured: true,
+    cover: "https://a.example/seen.mp4",
+  }),
+  skillCard("custom-1", "自己的", { categories: ["爆款涨粉"] }),
 ];
 
 async function open(canvas = {}) {
