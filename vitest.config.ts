@@ -1,21 +1,27 @@
 import { defineConfig } from "vitest/config";
 
+// A poll ends as soon as its state is there; the limit only has to outlast a busy machine.
+const expect = { poll: { timeout: 30_000 } };
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
           name: "modules",
-          include: ["{common,host,main,pages,practice,plugins,build}/**/*.test.ts"],
-          testTimeout: 20_000,
+          include: ["{common,host,main,pages,practice,plugins,skills,build}/**/*.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect,
         },
       },
       {
         test: {
           name: "browser",
           include: ["tests/**/*.test.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect,
           // Every file starts a program and a browser of its own; more at once only makes all of them slow.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },

@@ -1,9 +1,9 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { decide, hears, openProject, say } from "./hands";
-import { startLastingGateway } from "./lasting-gateway";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { decide, hears, openProject, say } from "./support/hands";
+import { startLastingGateway } from "./support/lasting-gateway";
+import { type Program, startProgram } from "./support/rig";
 
 let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
 let program: Program;

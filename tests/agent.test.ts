@@ -1,9 +1,9 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { pressButton } from "./boxes";
-import { newCanvas, say } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { pressButton } from "./support/boxes";
+import { newCanvas, say } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

@@ -1,6 +1,6 @@
 import type { KeyInput, MouseButton, Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

@@ -4,10 +4,10 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { OptimizeRequest } from "../common/chat";
-import { startChat } from "../main/chat/chat-rig";
+import { startChat } from "../main/chat/chat.fixture";
 import { startGateway } from "../practice/server";
-import { signIn } from "./account";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

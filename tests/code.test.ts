@@ -3,10 +3,10 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { choosePath, pressButton } from "./boxes";
-import { newCanvas, say } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { choosePath, pressButton } from "./support/boxes";
+import { newCanvas, say } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

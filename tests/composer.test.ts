@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 const folder = mkdtempSync(join(tmpdir(), "composer-"));

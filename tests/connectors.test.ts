@@ -3,9 +3,9 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { decide, newCanvas, say } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { decide, newCanvas, say } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {
@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
-const SERVER = resolve(import.meta.dirname, "outside-server.mjs");
+const SERVER = resolve(import.meta.dirname, "support/outside-server.mjs");
 
 const call = (tool: string, args: object) => `执行 ${JSON.stringify({ tool, args })}`;
 

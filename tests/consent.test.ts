@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

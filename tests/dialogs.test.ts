@@ -4,9 +4,9 @@ import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Host } from "../host";
-import { boxComplains, choosePath, pressButton } from "./boxes";
-import { startBareHost } from "./host";
-import { launchBrowser } from "./rig";
+import { boxComplains, choosePath, pressButton } from "./support/boxes";
+import { startBareHost } from "./support/host";
+import { launchBrowser } from "./support/rig";
 
 let folder: string;
 let host: Host;

@@ -3,9 +3,9 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { mediaFile, openProject } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { mediaFile, openProject } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { mediaFile, openProject } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { mediaFile, openProject } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

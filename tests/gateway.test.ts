@@ -1,7 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { servedAddress } from "../common/addresses";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

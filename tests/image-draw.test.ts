@@ -3,10 +3,10 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { mediaFile, openProject } from "./hands";
-import { startLastingGateway } from "./lasting-gateway";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { mediaFile, openProject } from "./support/hands";
+import { startLastingGateway } from "./support/lasting-gateway";
+import { type Program, startProgram } from "./support/rig";
 
 let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
 let program: Program;

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./account";
-import { pressButton } from "./boxes";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { pressButton } from "./support/boxes";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { mediaFile, openProject } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { mediaFile, openProject } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-films-"));
 const film = join(folder, "雨.mp4");

@@ -2,9 +2,9 @@ import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
 import type { RemoteControl } from "../practice/control";
-import { signIn } from "./account";
-import { startLastingGateway } from "./lasting-gateway";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { startLastingGateway } from "./support/lasting-gateway";
+import { type Program, startProgram } from "./support/rig";
 
 let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
 let practice: RemoteControl;

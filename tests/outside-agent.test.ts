@@ -1,8 +1,8 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { agentOf, freePort } from "../main/mcp/service.fixture";
-import { openProject } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { openProject } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

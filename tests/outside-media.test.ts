@@ -3,10 +3,10 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { agentOf, connectAgent, freePort } from "../main/mcp/service.fixture";
-import { signIn } from "./account";
-import { choosePath, pressButton } from "./boxes";
-import { openProject, say } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { choosePath, pressButton } from "./support/boxes";
+import { openProject, say } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

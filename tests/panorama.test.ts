@@ -1,8 +1,8 @@
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { mediaFile, openProject } from "./hands";
-import { type Program, startProgram } from "./rig";
+import { mediaFile, openProject } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

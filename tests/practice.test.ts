@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { KELVO_CATALOG, KELVO_CHAT_MODELS, KELVO_VIDEO_CAPS } from "../common/models/catalogue";
 import { MODELS } from "../practice/models";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

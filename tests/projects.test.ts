@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { choosePath } from "./boxes";
-import { type Program, startProgram } from "./rig";
+import { choosePath } from "./support/boxes";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let folder: string;

@@ -1,6 +1,6 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { choosePath } from "./boxes";
-import { type Program, startProgram } from "./rig";
+import { choosePath } from "./support/boxes";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {

@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type Program, startProgram } from "./rig";
+import { type Program, startProgram } from "./support/rig";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-release-"));
 const site = createServer((request, response) => response.end(release[request.url!.split("?")[0]]));

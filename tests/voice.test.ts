@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { signIn } from "./account";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { type Program, startProgram } from "./support/rig";
 
 const WORDS = "一只猫在雨中的石板路上慢慢散步。";
 

@@ -5,8 +5,8 @@ import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Host, PageWindow } from "../host";
 import { findBrowser } from "../host/browser/find";
-import { startBareHost } from "./host";
-import { openBrowser, openScreen } from "./screen";
+import { startBareHost } from "./support/host";
+import { openBrowser, openScreen } from "./support/screen";
 
 /** Real windows need a screen; where the system has none that a test can open, this file is skipped. */
 const screen = await openScreen();

@@ -1,8 +1,8 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
-import { signIn } from "./account";
-import { type Program, startProgram } from "./rig";
+import { signIn } from "./support/account";
+import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 let page: Page;

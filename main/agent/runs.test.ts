@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AgentEvent } from "../../common/records/agent";
 import { createProjectMoves } from "../stores/project-moves";
 import { createMissedRuns } from "./missed-runs";
-import { done, paidTool, startAgent } from "./run/run-rig";
+import { done, paidTool, startAgent } from "./run/run.fixture";
 import type { AgentRunInput } from "./run/state";
 import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startChat, whole } from "./chat-rig";
+import { startChat, whole } from "./chat.fixture";
 import { livePromptIssue, reversePromptIssue } from "./image-prompts";
 import { addCredits } from "./two-tries";
 

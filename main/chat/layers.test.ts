@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startChat, whole } from "./chat-rig";
+import { startChat, whole } from "./chat.fixture";
 import { parseLayerCandidates } from "./layers";
 
 const layer = (name: string, box: unknown = [0, 0, 100, 100], rest = {}) => ({ name, box, ...rest });

@@ -2,8 +2,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { failure } from "../gateway/generation-rig";
-import { startChat, whole } from "./chat-rig";
+import { failure } from "../gateway/generation.fixture";
+import { startChat, whole } from "./chat.fixture";
 
 const picture = (colour: string) =>
   sharp({ create: { width: 8, height: 8, channels: 3, background: colour } })

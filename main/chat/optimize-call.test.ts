@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createFriendlyError } from "../gateway/friendly-error";
-import { delta, slowly } from "./chat-rig";
+import { delta, slowly } from "./chat.fixture";
 import { createOptimizeCall } from "./optimize-call";
 
 const chat = [

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testClock } from "./chat-rig";
+import { testClock } from "./chat.fixture";
 import { createOptimizeReferences } from "./optimize-references";
 
 test("notes are taken one by one while there is time, and a failed one is left out", async () => {

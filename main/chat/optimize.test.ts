@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { OptimizeRequest } from "../../common/chat";
 import { MiraboAuthError } from "../account/errors";
-import { failure } from "../gateway/generation-rig";
-import type { Answer, Received } from "../gateway/test-rig";
-import { delta, startChat, streaming, whole } from "./chat-rig";
+import type { Answer, Received } from "../gateway/gateway.fixture";
+import { failure } from "../gateway/generation.fixture";
+import { delta, startChat, streaming, whole } from "./chat.fixture";
 
 const PICTURE = "data:image/jpeg;base64,/9j/AA==";
 const META = "没有收到图片，可以再发一次吗？";

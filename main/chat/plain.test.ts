@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { failure } from "../gateway/generation-rig";
-import { startChat, whole } from "./chat-rig";
+import { failure } from "../gateway/generation.fixture";
+import { startChat, whole } from "./chat.fixture";
 
 const refused = (status: number, code = "", message = "") => ({
   status,

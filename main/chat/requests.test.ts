@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { skillsDir } from "./chat-rig";
+import { skillsDir } from "./chat.fixture";
 import { buildChatCompletionBody, buildChatMessages, CHAT_MODELS } from "./requests";
 import type { ChatCall } from "./types";
 

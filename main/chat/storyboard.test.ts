@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startChat, whole } from "./chat-rig";
+import { startChat, whole } from "./chat.fixture";
 import { parseStoryboardShots, storyboardShotsIssue } from "./storyboard";
 
 const nine = Array.from({ length: 9 }, (_, at) => `近景平视，人物A推开第${"一二三四五六七八九"[at]}扇门`);

@@ -1,7 +1,7 @@
 import { getEventListeners } from "node:events";
 import { expect, test } from "vitest";
-import { failure } from "../gateway/generation-rig";
-import { delta, slowly, startChat, stream, streaming, whole } from "./chat-rig";
+import { failure } from "../gateway/generation.fixture";
+import { delta, slowly, startChat, stream, streaming, whole } from "./chat.fixture";
 import type { TimingRecord } from "./timing";
 import type { ChatCall } from "./types";
 

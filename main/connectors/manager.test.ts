@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { catalogueLine } from "../agent/tools/catalogue";
 import { createMcpManager, type McpManager, type McpManagerOptions } from "./manager";
 
-const SERVER = resolve(import.meta.dirname, "../../tests/outside-server.mjs");
+const SERVER = resolve(import.meta.dirname, "../../tests/support/outside-server.mjs");
 const server = (...args: string[]) => ({ command: process.execPath, args: [SERVER, ...args] });
 
 let dir: string;

@@ -2,9 +2,9 @@ import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { publicAudioModels } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
-import { failure, startGeneration } from "./generation-rig";
+import type { Received } from "./gateway.fixture";
+import { failure, startGeneration } from "./generation.fixture";
 import { speechBody } from "./speech-bodies";
-import type { Received } from "./test-rig";
 import { normalizeTranscription } from "./transcription";
 
 const POLL = "/v1/audio/tasks/t1?sig=1";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createSecretStore } from "../shell/secret-store";
-import { createTestCore, testBox } from "./test-rig";
+import { createTestCore, testBox } from "./gateway.fixture";
 
 const GATEWAY = "http://gateway.test";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
-import { startGateway } from "./test-rig";
+import { startGateway } from "./gateway.fixture";
 
 test("a redirect is followed, and the key stays with the gateway that it is for", async () => {
   const storage = await startGateway(() => ({ body: "film", headers: { "x-kind": "video" } }));

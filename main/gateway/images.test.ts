@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { settings } from "../settings";
-import { failure, startGeneration } from "./generation-rig";
+import type { Received } from "./gateway.fixture";
+import { failure, startGeneration } from "./generation.fixture";
 import { configuredGenerationPacing, createBatchIntervalWaiter } from "./pacing";
-import type { Received } from "./test-rig";
 
 const IMAGES = "/v1/images/generations";
 const inline = (text: string) => ({ b64_json: Buffer.from(text).toString("base64") });

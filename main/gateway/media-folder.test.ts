@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createTestCore, startGateway } from "./gateway.fixture";
 import { createMediaFolder } from "./media-folder";
-import { createTestCore, startGateway } from "./test-rig";
 
 function open(files: Record<string, string>) {
   const root = mkdtempSync(join(tmpdir(), "kelvo-media-"));

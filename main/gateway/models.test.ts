@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { createTestCore, startGateway } from "./gateway.fixture";
 import { toCatalogue } from "./models";
-import { createTestCore, startGateway } from "./test-rig";
 
 const video = (id: string, pricing?: object | null, more = {}) => ({ id, type: "video", pricing, ...more });
 

@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createSecretStore } from "../shell/secret-store";
-import { failure, startGeneration } from "./generation-rig";
+import { testBox } from "./gateway.fixture";
+import { failure, startGeneration } from "./generation.fixture";
 import { createProviderSettings } from "./provider-settings";
 import { toServerBody } from "./providers";
-import { testBox } from "./test-rig";
 
 test("a request that names a provider runs over the gateway, once, and is followed by its own kind of key", async () => {
   const { submitVideo, providers, posts, ledger, config } = await startGeneration(({ method }) =>

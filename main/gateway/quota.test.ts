@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { type Answer, createTestCore, fullQuota, startGateway } from "./gateway.fixture";
 import { withGenerationKeys } from "./generation-keys";
-import { type Answer, createTestCore, fullQuota, startGateway } from "./test-rig";
 
 async function connect(answer: Answer) {
   const gateway = await startGateway(answer);

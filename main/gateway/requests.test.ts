@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
-import { type Answer, createTestCore, fullQuota, startGateway } from "./test-rig";
+import { type Answer, createTestCore, fullQuota, startGateway } from "./gateway.fixture";
 import type { BillingScope } from "./types";
 
 async function connect(answer: Answer, apiKeys = ["k1"]) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createTestCore, startGateway } from "./test-rig";
+import { createTestCore, startGateway } from "./gateway.fixture";
 
 async function connect(owner: string) {
   const gateway = await startGateway(({ key }) =>

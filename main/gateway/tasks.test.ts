@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { createTestCore, startGateway } from "./gateway.fixture";
 import { createTasks, type ProviderTask } from "./tasks";
-import { createTestCore, startGateway } from "./test-rig";
 
 async function connect(task: (url: string) => unknown, queryProvider: any = () => expect.fail()) {
   const gateway = await startGateway(({ path }) =>

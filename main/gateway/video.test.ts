@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { settings } from "../settings";
-import { failure, startGeneration } from "./generation-rig";
-import type { Received } from "./test-rig";
+import type { Received } from "./gateway.fixture";
+import { failure, startGeneration } from "./generation.fixture";
 import { resolveVideoModelId, secondsRange } from "./video-models";
 
 const VIDEOS = "/v1/videos/generations";

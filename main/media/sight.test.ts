@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import sharp from "sharp";
 import { expect, test, vi } from "vitest";
-import { startGateway } from "../gateway/test-rig";
+import { startGateway } from "../gateway/gateway.fixture";
 import { runProgram } from "../shell/run-program";
 import { createMaterials } from "./material";
 import { createSight } from "./sight";

@@ -6,7 +6,7 @@ import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { formatTableAsCsv } from "./canvas-archive";
 import { sniffMediaExtension } from "./file-kinds";
-import { folderRig } from "./folder-rig";
+import { folderRig } from "./folder.fixture";
 import { resolveMediaSource } from "./media-source";
 
 let jpeg: Buffer;

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { folderRig } from "./folder.fixture";
 import { sanitizeOutputSubdir } from "./folder-records";
-import { folderRig } from "./folder-rig";
 
 const errorOf = (reply: any) => reply.error ?? "ok";
 

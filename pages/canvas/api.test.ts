@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { createCanvasApi } from "./api";
+import { fakeProjects, testCanvas } from "./canvas.fixture";
 import type { Canvas } from "./core/canvas";
 import { modules } from "./modules";
-import { fakeProjects, testCanvas } from "./testing";
 
 let canvas: Canvas;
 let toasts: string[];

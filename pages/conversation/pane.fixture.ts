@@ -1,6 +1,6 @@
 import { afterAll, vi } from "vitest";
 import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
-import { openPage } from "../../tests/page";
+import { openPage } from "../../tests/support/page";
 import { desktop, signedIn } from "../shell/account/account.fixture";
 
 export const summary = (change: Partial<AgentRunSummary> = {}): AgentRunSummary => ({

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { KELVO_CATALOG, LEGACY_IMAGE_MODEL_ALIASES } from "../../common/models/catalogue";
-import { openPage } from "../../tests/page";
+import { openPage } from "../../tests/support/page";
 
 const chosen = async (defaults: Record<string, unknown>) => {
   const { state } = await openPage({ stored: { "kelvo-default-models": defaults } });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { openPage } from "../../tests/page";
+import { openPage } from "../../tests/support/page";
 
 test("what the scheduler reports reaches the library, the conversation and the screen", async () => {
   const tell: Record<string, (payload: any) => void> = {};

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { SkillCard, SkillFile } from "../../common/channels/agent";
-import { key, openPage, press, type } from "../../tests/page";
+import { key, openPage, press, type } from "../../tests/support/page";
 import { skillCard } from "../conversation/skills/skill.fixture";
 import { desktop } from "../shell/account/account.fixture";
 import { formatBytes } from "./materials";

@@ -1,5 +1,5 @@
 import type { Page } from "puppeteer-core";
-import { startProgram } from "../rig";
+import { startProgram } from "../support/rig";
 import type { Row } from "./rows";
 
 const NODES = 1000;

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../../host/browser/find";
 import { startBrowser } from "../../host/browser/start";
-import { startProgram } from "../rig";
-import { openScreen } from "../screen";
+import { startProgram } from "../support/rig";
+import { openScreen } from "../support/screen";
 import { median, type Row, timed } from "./rows";
 
 const WINDOW_RUNS = 5;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { createToolRegistry } from "../tools";
 import type { GenerationTools } from "../types";
-import { done, paidTool, type Script, sentText, startAgent } from "./run-rig";
+import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
 
 const paint = { tool: "paint", args: { prompt: "雨中的猫" } };
 const list = { tool: "canvas_list_nodes", args: {} };

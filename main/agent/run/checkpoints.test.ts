@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createAgentRunStore } from "./run-store";
 import type { Message } from "./state";
-import { testRun } from "./testing";
+import { testRun } from "./state.fixture";
 
 function newStore() {
   const dir = mkdtempSync(join(tmpdir(), "kelvo-runs-"));

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RunCanvas, ToolContext, ToolDefinition } from "../types";
 import { allProjectsLine, canvasSummary, estimateCredits, formatVideoMeta, workspaceDigest } from "./digests";
-import { paidTool } from "./run-rig";
+import { paidTool } from "./run.fixture";
 import type { AgentServices } from "./state";
 
 const titled = (count: number) =>

@@ -4,7 +4,7 @@ import { partialReply } from "../protocol";
 import { callModel } from "./model-call";
 import { isContextOverflowError, isModelUnavailableError } from "./model-errors";
 import type { AgentRunInput, AgentSettings, Message } from "./state";
-import { testRun } from "./testing";
+import { testRun } from "./state.fixture";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { QuestionCard } from "../../../common/records/agent";
 import { askUserQuestion } from "./questions";
-import { testRun } from "./testing";
+import { testRun } from "./state.fixture";
 
 const card: QuestionCard = {
   header: "时长",

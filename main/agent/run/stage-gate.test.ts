@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { done, paidTool, sentText, startAgent } from "./run-rig";
+import { done, paidTool, sentText, startAgent } from "./run.fixture";
 
 const args = { prompt: { type: "string" }, path: { type: "string" } } as const;
 const tools = [

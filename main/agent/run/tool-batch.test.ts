@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { ToolResult } from "../types";
-import { type TestTool, testRun } from "./testing";
+import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
 
 const done = async (): Promise<ToolResult> => ({ ok: true });

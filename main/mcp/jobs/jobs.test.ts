@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createCanvas, setUp } from "./jobs-rig";
+import { createCanvas, setUp } from "./jobs.fixture";
 
 const lake = { project_id: "p1", request_id: "r1", prompt: "清晨的湖" };
 

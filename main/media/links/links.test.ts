@@ -3,7 +3,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSy
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "../../gateway/test-rig";
+import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "../../gateway/gateway.fixture";
 import { createSecretStore } from "../../shell/secret-store";
 import { createLinks } from ".";
 import { createGatewayLinks } from "./gateway";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { testCanvas } from "../testing";
+import { testCanvas } from "../canvas.fixture";
 import { installContextMenu } from "./context-menu";
 import { installNodeRename } from "./rename";
 

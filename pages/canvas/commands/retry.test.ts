@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import { job } from "../generation/canvas.fixture";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 
 test("starting anew gives up a paid picture that could not be saved, until it is taken back", () => {
   const { canvas } = testCanvas(...modules);

@@ -1,6 +1,6 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { installOrphanCheck } from "../project/orphans";
-import { fakeProjects, testCanvas } from "../testing";
 import { generationModules } from ".";
 
 /** A canvas whose gateway is a few functions; `sent` holds every paid request. */

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 import { mapHit, mapLayout } from "../view/minimap";
 import { findAlignment } from "./guides";
 import { resizedBox } from "./resize";

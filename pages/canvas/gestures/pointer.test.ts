@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 
 test.each([
   ["a right-click, asked for at the press", ["pointerdown", "contextmenu", "pointerup"], true],

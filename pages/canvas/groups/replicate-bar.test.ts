@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 
 test.each([
   { shots: ["ready", "empty"], label: "开始复刻", hint: "提交 1 个镜头", disabled: false },

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { fakeProjects, testCanvas } from "../testing";
+import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { installOrphanCheck } from "./orphans";
 
 test("only a generation that nobody follows is given up, and not before a second look", async () => {

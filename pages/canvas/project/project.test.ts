@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
+import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
-import { fakeProjects, testCanvas } from "../testing";
 
 let canvas: Canvas;
 let toasts: string[];

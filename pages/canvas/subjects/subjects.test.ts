@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 import { addSubjectMembers, ensureSubjectNode } from "./members";
 
 let canvas: Canvas;

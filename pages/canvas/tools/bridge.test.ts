@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
+import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
-import { fakeProjects, testCanvas } from "../testing";
 
 let canvas: Canvas;
 let disk: ReturnType<typeof fakeProjects>;

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
+import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
-import { testCanvas } from "../testing";
 import { relayoutLegacyStrips } from "./legacy-strips";
 import type { ToolResult } from "./registry";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { openPage, press } from "../../../tests/page";
+import { openPage, press } from "../../../tests/support/page";
 import { attachmentKindForFile } from "./kinds";
 import { parseShortcutUrlText } from "./read-file";
 import { normalizedChatAttachment } from "./record";

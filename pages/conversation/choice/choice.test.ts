@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { key, press, type } from "../../../tests/page";
+import { key, press, type } from "../../../tests/support/page";
 import { list, openQuestion, option, settled } from "../pane.fixture";
 import { choiceLayout } from "./layout";
 import { splitChoiceOptions } from "./options";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { KELVO_CATALOG, KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
-import { frame, key, openPage, press, type } from "../../../tests/page";
+import { frame, key, openPage, press, type } from "../../../tests/support/page";
 import { chatPrice, modelPickerDescription } from "./model-texts";
 import { pickerBox } from "./placement";
 import { inlineComposerToken } from "./text";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { press } from "../../../tests/page";
+import { press } from "../../../tests/support/page";
 import { list, openPane, settled, toast } from "../pane.fixture";
 import { CANVAS_META } from "../run/ending";
 

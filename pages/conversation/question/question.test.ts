@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { press } from "../../../tests/page";
+import { press } from "../../../tests/support/page";
 import { formatChoiceCountdown } from "../choice/countdown";
 import { list, openQuestion, option, settled, toast } from "../pane.fixture";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { frame, press } from "../../../tests/page";
+import { frame, press } from "../../../tests/support/page";
 import { list, openPane, settled, summary, toast } from "../pane.fixture";
 
 const hint = () => document.querySelector("#chatQueueHint")!.textContent;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { frame, press } from "../../../tests/page";
+import { frame, press } from "../../../tests/support/page";
 import { list, openPane, settled, toast } from "../pane.fixture";
 
 test("a message becomes one run, whose news and reply become the conversation", async () => {

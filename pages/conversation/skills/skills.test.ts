@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { frame, key, openPage, press, type } from "../../../tests/page";
+import { frame, key, openPage, press, type } from "../../../tests/support/page";
 import { openPane, settled } from "../pane.fixture";
 import { skillDocument } from "./create";
 import { skillPreviewBox } from "./preview";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { press, type } from "../../../tests/page";
+import { press, type } from "../../../tests/support/page";
 import { anna, signedIn } from "../../shell/account/account.fixture";
 import { openPane, openQuestion, option, settled, toast } from "../pane.fixture";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { press, type } from "../../../tests/page";
+import { press, type } from "../../../tests/support/page";
 import { openPane, settled, toast } from "../pane.fixture";
 import { nextSteps } from "./rules";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { key } from "../../../tests/page";
+import { key } from "../../../tests/support/page";
 import { openPane } from "../pane.fixture";
 
 test("after a press that was let go beside the send key, Enter on it sends", async () => {

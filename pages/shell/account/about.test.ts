@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { UpdateInfo } from "../../../common/channels/shell";
-import { key, openPage, press, type } from "../../../tests/page";
+import { key, openPage, press, type } from "../../../tests/support/page";
 import { data, desktop, refusal, signedIn, text, title, toast } from "./account.fixture";
 
 const status = {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { McpPreferences, McpStatus } from "../../../common/channels/external-mcp";
-import { frame, key, openPage, press, type } from "../../../tests/page";
+import { frame, key, openPage, press, type } from "../../../tests/support/page";
 import { data, desktop, signedIn, text } from "./account.fixture";
 
 /** The service as the pane knows it; `busyPort` cannot be listened on. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { frame, openPage, press, type } from "../../../tests/page";
+import { frame, openPage, press, type } from "../../../tests/support/page";
 import { desktop, text, title, toast } from "./account.fixture";
 import { offeredImages, offeredVideos } from "./model-center";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { key, openPage, press } from "../../../tests/page";
+import { key, openPage, press } from "../../../tests/support/page";
 import { data, delivered, desktop, order, overview, refusal, text, toast } from "./account.fixture";
 import { deliveredQuotaText } from "./payment";
 

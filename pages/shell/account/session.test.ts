@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { openPage, press, type } from "../../../tests/page";
+import { openPage, press, type } from "../../../tests/support/page";
 import { anna, data, desktop, overview, refusal, signedIn, text, title, toast } from "./account.fixture";
 
 const label = () => text("#accountLabel");

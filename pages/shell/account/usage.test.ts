@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { openPage, press } from "../../../tests/page";
+import { openPage, press } from "../../../tests/support/page";
 import { data, desktop, text } from "./account.fixture";
 import { formatCredits, quotaAmount, quotaClockText, quotaRow } from "./quota";
 import { quotaUsedFor } from "./usage";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { frame, openPage, press } from "../../../tests/page";
+import { frame, openPage, press } from "../../../tests/support/page";
 
 const project = (name: string, fields = {}) => ({
   id: `project-${name}`,

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { frame, key, openPage, press, type } from "../../../tests/page";
+import { frame, key, openPage, press, type } from "../../../tests/support/page";
 
 afterEach(() => void vi.useRealTimers());
 

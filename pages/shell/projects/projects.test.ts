@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { key, openPage, press, type } from "../../../tests/page";
+import { key, openPage, press, type } from "../../../tests/support/page";
 
 const project = (name: string, folderId = "") => ({ id: `id-${name}`, name, folderId });
 const shown = () => document.querySelector("#toastRegion")!.textContent;

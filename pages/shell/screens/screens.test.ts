@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { frame, openPage, press, type } from "../../../tests/page";
+import { frame, openPage, press, type } from "../../../tests/support/page";
 import { formatDate } from "./format";
 
 const time = (day: number) => `2026-03-0${day}T00:00:00.000Z`;

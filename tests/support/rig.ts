@@ -3,8 +3,8 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join, resolve } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
-import { LEGAL_VERSION } from "../main/shell/legal/docs";
-import { type RemoteControl, remoteControl } from "../practice/control";
+import { LEGAL_VERSION } from "../../main/shell/legal/docs";
+import { type RemoteControl, remoteControl } from "../../practice/control";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
 export interface Program {
@@ -75,7 +75,7 @@ export async function startProgram(
   /** `consented`: as somebody who agreed to the terms earlier; else the first page asks. */
   { canvasCalls = false, consented = true, script = "" } = {},
 ): Promise<Program> {
-  script ||= canvasCalls ? "tests/canvas-calls.mjs" : "dist/main/index.js";
+  script ||= canvasCalls ? "tests/support/canvas-calls.mjs" : "dist/main/index.js";
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
   if (consented) {
     writeFileSync(join(userData, "preferences.json"), JSON.stringify({ legal: { version: LEGAL_VERSION } }));

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import puppeteer, { type Browser } from "puppeteer-core";
-import { findProgram } from "../host/system/run";
+import { findProgram } from "../../host/system/run";
 
 export interface Screen {
   display: string;

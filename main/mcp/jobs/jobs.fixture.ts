@@ -12,7 +12,7 @@ import { createImageJob } from "../../agent/generation/image-job";
 import { createVideoSubmission } from "../../agent/generation/submit-video";
 import { writeVideoNode } from "../../agent/generation/video-node";
 import { createGateway } from "../../gateway";
-import { testBox } from "../../gateway/test-rig";
+import { testBox } from "../../gateway/gateway.fixture";
 import { settings } from "../../settings";
 import { createSecretStore } from "../../shell/secret-store";
 import { createGenerationLedger } from "../../stores/generation-ledger";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { type Host, type HostOptions, startHost } from "../host";
+import { type Host, type HostOptions, startHost } from "../../host";
 
 /** The desktop alone, without the program on it. */
 export const startBareHost = (
@@ -10,7 +10,7 @@ export const startBareHost = (
     id: "test.kelvo",
     command: [],
     domain: "kelvo.localhost",
-    wireDir: join(import.meta.dirname, "../dist/host"),
+    wireDir: join(import.meta.dirname, "../../dist/host"),
     browserSetting: "",
     announce: () => undefined,
     ...options,

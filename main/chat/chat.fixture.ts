@@ -3,7 +3,7 @@ import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { GatewayCoreOptions } from "../gateway/core";
-import { type Answer, createTestCore, fullQuota, startGateway } from "../gateway/test-rig";
+import { type Answer, createTestCore, fullQuota, startGateway } from "../gateway/gateway.fixture";
 import type { GatewayRequests } from "../gateway/types";
 import { createMaterials } from "../media/material";
 import { createSight } from "../media/sight";

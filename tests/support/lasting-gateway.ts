@@ -2,16 +2,20 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { remoteControl } from "../practice/control";
+import { remoteControl } from "../../practice/control";
 
 /** A gateway that goes on when the program is killed, as the real one does. */
 export async function startLastingGateway() {
   const token = "lasting";
   const folder = mkdtempSync(join(tmpdir(), "kelvo-gateway-"));
-  const gateway = spawn(process.execPath, [join(import.meta.dirname, "../dist/practice/index.js"), folder], {
-    env: { ...process.env, KELVO_PRACTICE_TOKEN: token },
-    stdio: ["ignore", "pipe", "inherit"],
-  });
+  const gateway = spawn(
+    process.execPath,
+    [join(import.meta.dirname, "../../dist/practice/index.js"), folder],
+    {
+      env: { ...process.env, KELVO_PRACTICE_TOKEN: token },
+      stdio: ["ignore", "pipe", "inherit"],
+    },
+  );
   const origin = await new Promise<string>((resolve) => {
     let printed = "";
     gateway.stdout?.on("data", (chunk) => {

@@ -3,8 +3,8 @@ import { expect } from "vitest";
 import { settings } from "../settings";
 import { createSecretStore } from "../shell/secret-store";
 import type { GatewayCoreOptions } from "./core";
+import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "./gateway.fixture";
 import { createGeneration } from "./generation";
-import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "./test-rig";
 import type { GenerationSubmission } from "./types";
 
 /** The generation services over a small gateway whose quota never ends, with what they submitted there. */

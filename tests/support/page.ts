@@ -1,6 +1,6 @@
 import { vi } from "vitest";
-import { assemble } from "../build/markup.mjs";
-import type { Replica } from "../pages/shell/replica";
+import { assemble } from "../../build/markup.mjs";
+import type { Replica } from "../../pages/shell/replica";
 
 interface Surroundings {
   /** Local storage as an earlier visit left it; everything but text is stored as JSON. */
@@ -30,7 +30,7 @@ export async function openPage({ stored = {}, desktop, canvas }: Surroundings = 
   document.body.innerHTML = assemble("shell/markup.html");
   Object.assign(window, { kelvoDesktop: desktop, canvasDemo: canvas });
   vi.resetModules();
-  await import("../pages/shell/index");
+  await import("../../pages/shell/index");
   return window.replica!;
 }
 
