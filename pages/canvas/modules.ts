@@ -18,6 +18,7 @@ import { installLookups } from "./core/lookups";
 import { installMediaProbes } from "./core/media-probe";
 import { installMediaSize } from "./core/media-size";
 import { installModel } from "./core/model";
+import { installDerivedPlacement } from "./core/placement";
 import { installWash } from "./core/wash";
 import { generationModules } from "./generation";
 import { installCardOpening } from "./generation/card/opening";
@@ -39,6 +40,7 @@ import { installMediaNodes } from "./nodes/media";
 import { installPluginNodes } from "./nodes/plugin";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
+import { operationModules } from "./operations";
 import { installBackgroundProjects } from "./project/background";
 import { installProjectDocument } from "./project/document";
 import { installDrafts } from "./project/drafts";
@@ -49,7 +51,7 @@ import { installResults } from "./project/results";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
 import { subjectModules } from "./subjects";
-import { toolModules } from "./tools";
+import { toolbarModules } from "./toolbar";
 import { videoToolModules } from "./video-tools";
 import { installAddMenu } from "./view/add-menu";
 import { installCulling } from "./view/culling";
@@ -65,6 +67,7 @@ export const coreModules: CanvasModule[] = [
   installMediaSize,
   installMediaProbes,
   installModel,
+  installDerivedPlacement,
   installEdges,
   installWash,
   installDrawing,
@@ -116,7 +119,8 @@ export const modules: CanvasModule[] = [
   installCardOpening,
   ...linkModules,
   ...panoramaModules,
-  ...toolModules,
+  ...operationModules,
+  ...toolbarModules,
   ...imageToolModules,
   ...videoToolModules,
   installTableEditing,

@@ -1,8 +1,8 @@
 import { dataOf } from "../../answer";
+import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode, Point } from "../core/types";
-import { unionBox } from "../groups/geometry";
 
 interface OwnCopy {
   /** The selected nodes, and of selected groups their children, as they were. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
-import { overlaps } from "../groups/geometry";
+import { overlaps } from "../core/boxes";
 import { installContextMenu } from "./context-menu";
 import { installSelectionCommands } from "./selection";
 

@@ -1,8 +1,8 @@
+import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
-import { canImportPortrait, importPortrait } from "../portrait";
 
 declare module "../core/canvas" {
   interface Canvas {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
-import { overlaps } from "../groups/geometry";
+import { overlaps } from "./boxes";
 import type { Canvas } from "./canvas";
 import { normalizeTableData } from "./tables";
 

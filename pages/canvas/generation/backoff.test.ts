@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
+import { friendlyMessage } from "../core/friendly-message";
 import { runWithImageBackoff } from "./backoff";
-import { friendlyMessage } from "./friendly-message";
 import { blendSeam } from "./panorama";
 import { createGenerationPool, runConcurrentPool } from "./pool";
 

@@ -4,8 +4,8 @@ import { mergeCatalog } from "../../../common/models/catalogue-rules";
 import { type GenerationRules, rulesFor } from "../../../common/models/rules";
 import type { ModelCatalog, Scene } from "../../../common/models/types";
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
 import { normalizeTableData } from "../core/tables";
-import { friendlyMessage } from "./friendly-message";
 
 declare module "../core/canvas" {
   /** Every generation rule that looks around on the canvas: `canvas.ensureGeneration(node)`, `canvas.modelListFor("video")` … */

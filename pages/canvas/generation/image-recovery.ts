@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
 import type { CanvasNode } from "../core/types";
-import { friendlyMessage } from "./friendly-message";
 import { runImageGeneration } from "./image-run";
 
 declare module "../core/canvas" {

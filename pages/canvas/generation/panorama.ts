@@ -1,5 +1,5 @@
 import type { Canvas } from "../core/canvas";
-import { drawingSurface, loadNativeImage, storeDrawing } from "../images/pixels";
+import { drawingSurface, loadNativeImage, storeDrawing } from "../core/pixels";
 
 const PANORAMA_TARGET_WIDTH = 2048;
 /** How much of the width is blended at each edge. */

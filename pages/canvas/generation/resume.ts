@@ -1,7 +1,7 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
 import { followAudioTask } from "./audio-run";
-import { friendlyMessage } from "./friendly-message";
 import { isLastTask, isRunning } from "./ledger";
 import type { Run } from "./runs";
 import { followVideoTask } from "./video-run";

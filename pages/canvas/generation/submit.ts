@@ -1,10 +1,10 @@
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
 import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { followAudioTask, runAudioGeneration } from "./audio-run";
 import { missingInput, type Refusal, refusedRequest } from "./checks";
-import { friendlyMessage } from "./friendly-message";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
 import type { PoolPlace } from "./pool";

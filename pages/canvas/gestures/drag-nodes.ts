@@ -1,7 +1,7 @@
+import { unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { GUIDE_THRESHOLD } from "../core/constants";
 import type { CanvasNode } from "../core/types";
-import { unionBox } from "../groups/geometry";
 import { distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
 import { findAlignment } from "./guides";
 

@@ -1,3 +1,4 @@
+import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import {
   GROUP_HEADER_HEIGHT,
@@ -20,24 +21,6 @@ declare module "../core/canvas" {
     /** Refits every group that a batch of moved nodes touches. */
     syncGroupsOf(nodeIds: Iterable<string>): void;
   }
-}
-
-export interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-export const overlaps = (a: Box, b: Box) =>
-  a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
-
-export function unionBox(boxes: Box[]) {
-  const left = Math.min(...boxes.map((box) => box.x));
-  const top = Math.min(...boxes.map((box) => box.y));
-  const right = Math.max(...boxes.map((box) => box.x + box.width));
-  const bottom = Math.max(...boxes.map((box) => box.y + box.height));
-  return { left, top, right, bottom, centerX: (left + right) / 2, centerY: (top + bottom) / 2 };
 }
 
 export function installGroupGeometry(canvas: Canvas) {

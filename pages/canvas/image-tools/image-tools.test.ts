@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { picture } from "../generation/canvas.fixture";
+import { follow } from "../toolbar/follow";
+import { movedTool, normalizeLayout } from "../toolbar/layout";
+import { panelPlace, toolbarPlace } from "../toolbar/place";
 import { areaOfAspect, draggedArea } from "./derived/crop";
-import { follow } from "./follow";
-import { panelPlace, toolbarPlace } from "./place";
-import { movedTool, normalizeLayout } from "./toolbar/layout";
 import { startTools } from "./tools.fixture";
 
 const SRC = "kelvo-media://media/hill.png";

@@ -1,6 +1,7 @@
 import { startCanvas } from "../generation/canvas.fixture";
 import { installGestures } from "../gestures/gesture";
-import { toolModules } from "../tools";
+import { operationModules } from "../operations";
+import { toolbarModules } from "../toolbar";
 import { videoToolModules } from "../video-tools";
 import { imageToolModules } from ".";
 import { panoramaModules } from "./panorama";
@@ -9,7 +10,13 @@ import { panoramaModules } from "./panorama";
 export async function startTools(gateway: Parameters<typeof startCanvas>[0] = {}) {
   const started = await startCanvas(gateway);
   const { canvas } = started;
-  const modules = [...panoramaModules, ...toolModules, ...imageToolModules, ...videoToolModules];
+  const modules = [
+    ...panoramaModules,
+    ...operationModules,
+    ...toolbarModules,
+    ...imageToolModules,
+    ...videoToolModules,
+  ];
   for (const install of [installGestures, ...modules]) install(canvas);
   const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
   return { ...started, press, panel: canvas.element("imageToolPanel") };

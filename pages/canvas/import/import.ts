@@ -1,11 +1,11 @@
 import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
+import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import type { MediaSize } from "../core/media-probe";
 import type { CanvasNode, Point } from "../core/types";
 import { remeasure } from "../generation/landing";
-import { overlaps } from "../groups/geometry";
 import { dropKindOf, type FileEntry, isPlainText } from "./files";
 
 export type ImportResult =

@@ -1,10 +1,10 @@
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { dataOf, type Refused } from "../../answer";
+import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { MediaSize } from "../core/media-probe";
 import type { CanvasNode } from "../core/types";
-import { overlaps } from "../groups/geometry";
 import { clockLabel } from "../nodes/media";
 import { ensureLinkNode, type LinkNode } from "./link-node";
 

@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage, plainMessage } from "../core/friendly-message";
 import type { CanvasNode } from "../core/types";
-import { friendlyMessage, plainMessage } from "../generation/friendly-message";
 
 declare module "../core/canvas" {
   interface Canvas {

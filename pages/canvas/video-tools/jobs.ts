@@ -4,9 +4,9 @@ import type { FilmRequest } from "../../../common/channels/video-tools";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
-import { friendlyMessage } from "../generation/friendly-message";
 
 export type VideoBridge = KelvoDesktop["videoTools"];
 

@@ -2,7 +2,7 @@ import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { options } from "../generation/card/sheet";
-import { rangeControl, rangeRow } from "../image-tools/panel/range-row";
+import { rangeControl, rangeRow } from "../toolbar/panel/range-row";
 import { shortTitle, type VideoToolJob } from "./jobs";
 import { filmStage, showSameMoment } from "./stage";
 

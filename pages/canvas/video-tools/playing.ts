@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { openFullWindow } from "../image-tools/full-window";
+import { openFullWindow } from "../toolbar/full-window";
 
 declare module "../core/canvas" {
   interface Canvas {

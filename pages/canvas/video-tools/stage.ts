@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { shapeOf } from "../image-tools/place";
+import { shapeOf } from "../toolbar/place";
 
 /** The film in a tool's panel, as it would become. */
 export function filmStage(

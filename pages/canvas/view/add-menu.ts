@@ -1,7 +1,7 @@
+import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { PendingConnection, Point } from "../core/types";
-import { canImportPortrait, importPortrait } from "../portrait";
 import { hideMenu, walkMenu } from "./menu-keys";
 
 export interface AddMenuOptions {

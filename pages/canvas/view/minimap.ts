@@ -1,6 +1,6 @@
+import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Point } from "../core/types";
-import { unionBox } from "../groups/geometry";
 import { themeColors } from "./theme-colors";
 
 declare module "../core/canvas" {

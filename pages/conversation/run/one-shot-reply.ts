@@ -1,5 +1,5 @@
 import { isRecord } from "../../../common/values";
-import type { ChatAction } from "../../canvas/tools/chat-actions";
+import type { ChatAction } from "../../canvas/operations/chat-actions";
 import { extractMarkdownTables } from "../markdown/tables";
 
 /** What a plain reply says, and what it puts on the canvas. */

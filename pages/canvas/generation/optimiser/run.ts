@@ -1,11 +1,11 @@
 import type { OptimizeResult } from "../../../../common/chat";
 import { looksLikePromptQuestion, optimizeChainOf } from "../../../../common/models/prompt-labels";
 import { type Canvas, extend } from "../../core/canvas";
+import { friendlyMessage } from "../../core/friendly-message";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../access";
 import { onAction } from "../card/controls";
-import { friendlyMessage } from "../friendly-message";
 import { lastOptimizeModel } from "./models";
 import { noteEvent, type OptimizeLive, startLive } from "./progress";
 

@@ -1,8 +1,8 @@
 import { promptMarkers } from "../../../../common/models/prompt-tokens";
 import { escapeHtml } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
+import { drawingSurface, loadNativeImage } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
-import { drawingSurface, loadNativeImage } from "../../images/pixels";
 
 declare module "../../core/canvas" {
   interface Canvas {

@@ -1,9 +1,9 @@
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
+import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";
 import { section } from "../card/sheet";
-import { friendlyMessage } from "../friendly-message";
 
 declare module "../../core/canvas" {
   interface Canvas {

@@ -3,7 +3,7 @@ import { CAMERA_PRESETS } from "../../../../common/image-tools/camera-presets";
 import { icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
-import { type Range, rangeRow } from "../panel/range-row";
+import { type Range, rangeRow } from "../../toolbar/panel/range-row";
 import { type BallState, cameraBall } from "./ball";
 import { placing } from "./ball-hands";
 import { cameraModel } from "./camera-model";

@@ -1,7 +1,7 @@
 import { foldAngle } from "../../../../common/image-tools/angle-prompt";
 import { clamp } from "../../../../common/values";
-import { arrowOf } from "../panel/arrows";
-import type { ToolControl, ToolGesture } from "../tools";
+import { arrowOf } from "../../toolbar/panel/arrows";
+import type { ToolControl, ToolGesture } from "../../toolbar/tools";
 import { type BallState, markerPlace, RADIUS, SIZE } from "./ball";
 
 interface PlacedDraft extends BallState {

@@ -3,7 +3,7 @@ import { kelvinColor, type RelightDraft, relightPrompt } from "../../../../commo
 import { icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
-import { type Range, rangeRow } from "../panel/range-row";
+import { type Range, rangeRow } from "../../toolbar/panel/range-row";
 import { type BallState, lightBall, markerPlace } from "./ball";
 import { placing } from "./ball-hands";
 

@@ -1,7 +1,8 @@
 import { type Canvas, extend } from "../../core/canvas";
+import type { Drawn } from "../../core/pixels";
+import { drawingSurface, loadNativeImage } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
-import { type Drawn, renderImageLocalEditPng } from "../../images/local-edits";
-import { drawingSurface, loadNativeImage } from "../../images/pixels";
+import { renderImageLocalEditPng } from "../local/local-edits";
 
 declare module "../../core/canvas" {
   interface Canvas {

@@ -3,8 +3,8 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
-import { arrowOf } from "../panel/arrows";
-import { shapeOf } from "../place";
+import { arrowOf } from "../../toolbar/panel/arrows";
+import { shapeOf } from "../../toolbar/place";
 
 /** In fractions of the picture. */
 export interface CropArea {

@@ -4,7 +4,7 @@ import type { CatalogEntry } from "../../../../common/models/types";
 import { escapeHtml } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import type { ImageTool } from "../tools";
+import type { ImageTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
   interface Canvas {

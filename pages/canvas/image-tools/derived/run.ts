@@ -4,7 +4,7 @@ import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
-import type { ImageTool } from "../tools";
+import type { ImageTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
   interface Canvas {

@@ -4,7 +4,7 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
-import type { ToolControl } from "../tools";
+import type { ToolControl } from "../../toolbar/tools";
 
 interface WishDraft {
   prompt: string;

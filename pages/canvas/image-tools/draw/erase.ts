@@ -1,11 +1,11 @@
 import { eraseOrder } from "../../../../common/image-tools/cutting-orders";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
+import { drawingSurface, loadNativeImage, storeDrawing } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
-import { drawingSurface, loadNativeImage, storeDrawing } from "../../images/pixels";
+import { arrowOf } from "../../toolbar/panel/arrows";
+import { rangeControl, rangeRow } from "../../toolbar/panel/range-row";
 import { maskingModels } from "../derived/models";
-import { arrowOf } from "../panel/arrows";
-import { rangeControl, rangeRow } from "../panel/range-row";
 import { freshSurface, stageMarkup } from "./stage";
 import { isStroke, paintStrokes, type Stroke, withPoint } from "./strokes";
 

@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { shapeOf } from "../place";
+import { shapeOf } from "../../toolbar/place";
 
 /** The picture as large as the panel allows, with `over` laid exactly on it. */
 export function stageMarkup(canvas: Canvas, node: CanvasNode, alt: string, over: string, attributes = "") {

@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
-import { rangeControl, rangeRow } from "../panel/range-row";
+import { rangeControl, rangeRow } from "../../toolbar/panel/range-row";
 import { stageMarkup } from "./stage";
 
 interface WatermarkDraft {

@@ -4,10 +4,10 @@ import { closestVideoRatioFromSize } from "../../../../common/models/image-size"
 import type { LivePhotoRequest } from "../../../../common/records/media";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
+import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import { options } from "../../generation/card/sheet";
-import { friendlyMessage } from "../../generation/friendly-message";
 import { createPaidLook } from "./paid-look";
 
 interface LiveDraft {

@@ -1,8 +1,8 @@
 import type { Envelope } from "../../../../common/channels/define";
 import type { Canvas } from "../../core/canvas";
+import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
-import { friendlyMessage } from "../../generation/friendly-message";
 
 interface Look {
   isBusy: boolean;

@@ -5,7 +5,7 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
 import { brandMark } from "../../generation/optimiser/brand-marks";
-import type { ImageTool } from "../tools";
+import type { ImageTool } from "../../toolbar/tools";
 import { chosenLookingModel, LOOKING_MODELS } from "./models";
 import { createPaidLook } from "./paid-look";
 

@@ -1,6 +1,6 @@
 import type { Canvas } from "../../core/canvas";
-import type { Drawn } from "../../images/local-edits";
-import { drawingSurface, storeDrawing } from "../../images/pixels";
+import type { Drawn } from "../../core/pixels";
+import { drawingSurface, storeDrawing } from "../../core/pixels";
 import type { PanoramaCamera } from "./camera";
 import type { Size } from "./painter";
 

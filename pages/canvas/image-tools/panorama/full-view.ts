@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { openFullWindow } from "../full-window";
+import { openFullWindow } from "../../toolbar/full-window";
 import { dragged, FRONT, type PanoramaCamera, widened } from "./camera";
 import { looked, WHEEL } from "./looking";
 import { surfaceSize } from "./viewer";

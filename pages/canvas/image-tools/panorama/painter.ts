@@ -1,5 +1,5 @@
 import { type Canvas, extend } from "../../core/canvas";
-import { loadNativeImage } from "../../images/pixels";
+import { loadNativeImage } from "../../core/pixels";
 import type { PanoramaCamera } from "./camera";
 import { createSphere, type Sphere, sphereImage } from "./sphere";
 

@@ -10,7 +10,7 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
-import type { ToolControl } from "../tools";
+import type { ToolControl } from "../../toolbar/tools";
 import { field, isTier, SHEET_RATIOS, TIERS } from "./fields";
 import { installNineReferences } from "./nine-references";
 import { installShotWriter } from "./shot-writer";

@@ -9,7 +9,7 @@ import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
-import type { ToolControl } from "../tools";
+import type { ToolControl } from "../../toolbar/tools";
 
 type Picture = Partial<Pick<NineReference, "name">> & { src: string };
 

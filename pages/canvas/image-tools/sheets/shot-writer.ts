@@ -9,8 +9,8 @@ import {
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import type { ToolControl } from "../../toolbar/tools";
 import { createPaidLook } from "../looks/paid-look";
-import type { ToolControl } from "../tools";
 
 const CELLS = 9;
 

@@ -1,12 +1,8 @@
 import type { Canvas } from "../../../core/canvas";
 import { clonePlain } from "../../../core/clone";
-import {
-  drawAnnotationShape,
-  getMosaicPatternCanvas,
-  getShapePixelBounds,
-} from "../../../images/annotations";
-import { arrowOf } from "../../panel/arrows";
-import type { ToolControl, ToolGesture } from "../../tools";
+import { arrowOf } from "../../../toolbar/panel/arrows";
+import type { ToolControl, ToolGesture } from "../../../toolbar/tools";
+import { drawAnnotationShape, getMosaicPatternCanvas, getShapePixelBounds } from "../../local/annotations";
 import { freshSurface, stageMarkup } from "../stage";
 import type { Point } from "../strokes";
 import {

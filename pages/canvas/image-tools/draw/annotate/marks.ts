@@ -1,4 +1,4 @@
-import type { AnnotationShape } from "../../../images/annotations";
+import type { AnnotationShape } from "../../local/annotations";
 import { onPicture, type Point, withPoint } from "../strokes";
 
 /** A mark that the user has drawn. Marks are never changed, only replaced: undo steps keep the old ones. */

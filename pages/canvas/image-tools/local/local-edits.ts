@@ -1,15 +1,9 @@
-import { clamp } from "../../../common/values";
-import type { Canvas } from "../core/canvas";
+import { clamp } from "../../../../common/values";
+import type { Canvas } from "../../core/canvas";
+import { type Drawn, drawingSurface, loadNativeImage, storeDrawing } from "../../core/pixels";
 import { type AnnotationShape, drawAnnotationShape, getMosaicPatternCanvas } from "./annotations";
-import { drawingSurface, loadNativeImage, storeDrawing } from "./pixels";
 
 /** Edits of a picture that need no service: they are drawn in the page and make a new picture. */
-
-export interface Drawn {
-  src: string;
-  width: number;
-  height: number;
-}
 
 const ANNOTATE_MAX_SIDE = 2048;
 const WATERMARK = "KELVO DESIGN";

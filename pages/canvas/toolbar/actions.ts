@@ -1,6 +1,6 @@
-import type { Canvas } from "../../core/canvas";
-import type { CanvasNode } from "../../core/types";
-import type { Medium } from "../chosen";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { Medium } from "./chosen";
 
 export interface ToolbarAction {
   id: string;

@@ -1,7 +1,7 @@
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
-import { overlaps } from "../groups/geometry";
 import { bottom, HEADER_RISE, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */

@@ -1,8 +1,8 @@
+import { type Box, overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Point } from "../core/types";
-import { type Box, overlaps } from "../groups/geometry";
 import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
 
 interface Size {

@@ -1,5 +1,4 @@
 import type { Canvas } from "../core/canvas";
-import { installDerivedPlacement } from "../images/placement";
 import { installSplitLayout } from "../planners/split-layout";
 import { installToolBridge } from "./bridge";
 import { installChatActions } from "./chat-actions";
@@ -11,18 +10,17 @@ import { installInsertion } from "./insert";
 import { relayoutLegacyStrips } from "./legacy-strips";
 import { installNodeTools } from "./nodes";
 import { installPanoramaTools } from "./panorama";
-import { installTools } from "./registry";
+import { installOperations } from "./registry";
 import { installSplitPlanTool } from "./split-plan";
 import { installStrips } from "./strips";
 import { installSubjectTool } from "./subjects";
 import "./neighbours";
 
-/** How agents and other programs work on the canvas. A subsystem with operations of its own calls `canvas.tools.add`. */
-export const toolModules: ((canvas: Canvas) => void)[] = [
-  installTools,
+/** How agents and other programs work on the canvas. A subsystem with operations of its own calls `canvas.operations.add`. */
+export const operationModules: ((canvas: Canvas) => void)[] = [
+  installOperations,
   installStrips,
   (canvas) => canvas.hooks.relayout.add(() => relayoutLegacyStrips(canvas)),
-  installDerivedPlacement,
   installSplitLayout,
   installNodeTools,
   installGraphTool,

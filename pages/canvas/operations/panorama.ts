@@ -145,7 +145,7 @@ export function installPanoramaTools(canvas: Canvas) {
     };
   }
 
-  canvas.tools.add(
+  canvas.operations.add(
     { name: "canvas_create_panorama", changes: true, run: create },
     { name: "canvas_open_image_tool", run: openImageTool },
   );

@@ -66,7 +66,7 @@ export async function keep(canvas: Canvas, project: string, reason: string, resu
 export async function runOutsideRequest(canvas: Canvas, request: CanvasToolRequest): Promise<ToolResult> {
   const { tool, args, workspace = "", workspaceId = "", durable } = request;
   const store = canvas.bridge?.projects;
-  if (!workspace || !canvas.tools.get(tool)?.outside || !store) {
+  if (!workspace || !canvas.operations.get(tool)?.outside || !store) {
     return refuse("外部画布操作缺少明确的目标项目或操作不可用", "INVALID_OPERATION");
   }
   await canvas.whenRestored();
@@ -79,6 +79,6 @@ export async function runOutsideRequest(canvas: Canvas, request: CanvasToolReque
   const options = { external: true, createOnly: CREATES.has(tool) };
   const result = await canvas.workIn(workspace, () => applyOnce(canvas, request, options));
   if (!result) return refuse("找不到指定项目，请重新读取项目列表", CHANGED);
-  if (!result.ok || !durable || !canvas.tools.changes(tool, args)) return result;
+  if (!result.ok || !durable || !canvas.operations.changes(tool, args)) return result;
   return keep(canvas, workspace, "external-agent", result);
 }

@@ -35,7 +35,7 @@ export function installToolBridge(canvas: Canvas) {
       applyOnce(canvas, { requestId: "", tool, args, ...marks }),
     );
     if (!result) return refuse(`项目「${project}」已被删除`);
-    if (!result.ok || !canvas.tools.changes(tool, args)) return result;
+    if (!result.ok || !canvas.operations.changes(tool, args)) return result;
     if (marks.durable) return keep(canvas, project, "agent", result);
     saveBehind(project);
     return result;

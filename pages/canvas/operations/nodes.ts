@@ -199,7 +199,7 @@ export function installNodeTools(canvas: Canvas) {
   /** Progress comes often and moves nothing. */
   const patched = ({ status, src, width }: any) => (status === "ready" || src || width ? true : "node");
 
-  canvas.tools.add(
+  canvas.operations.add(
     { name: "canvas_list_nodes", outside: true, run: list },
     { name: "canvas_get_node", outside: true, changes: (args) => args.ack_baseline && "node", run: read },
     { name: "canvas_write_node", outside: true, changes: true, run: write },

@@ -63,5 +63,5 @@ export function installSubjectTool(canvas: Canvas) {
     return { ok: true, node_id: node.id, data: { node_id: node.id, ...report } };
   }
 
-  canvas.tools.add({ name: "canvas_subject_op", changes: true, run });
+  canvas.operations.add({ name: "canvas_subject_op", changes: true, run });
 }

@@ -132,7 +132,7 @@ export function installGraphTool(canvas: Canvas) {
     return { ok: true, data: { count, layout } };
   }
 
-  canvas.tools.add({
+  canvas.operations.add({
     name: "canvas_graph_op",
     changes: true,
     run(args) {

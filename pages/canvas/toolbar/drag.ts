@@ -1,5 +1,5 @@
-import { icon } from "../../../markup";
-import type { Canvas } from "../../core/canvas";
+import { icon } from "../../markup";
+import type { Canvas } from "../core/canvas";
 import type { Zone } from "./layout";
 
 interface Drop {

@@ -153,5 +153,5 @@ export function installSplitPlanTool(canvas: Canvas) {
     return { ok: true, node_id: group.id, data };
   }
 
-  canvas.tools.add({ name: "canvas_apply_split_plan", changes: true, run });
+  canvas.operations.add({ name: "canvas_apply_split_plan", changes: true, run });
 }

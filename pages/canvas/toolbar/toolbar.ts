@@ -1,16 +1,16 @@
-import { escapeHtml, icon } from "../../../markup";
-import { type Canvas, extend } from "../../core/canvas";
-import type { CanvasNode } from "../../core/types";
-import type { Medium } from "../chosen";
-import { follow } from "../follow";
-import { toolbarPlace } from "../place";
-import type { ImageTool } from "../tools";
+import { escapeHtml, icon } from "../../markup";
+import { type Canvas, extend } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
 import { type ToolbarAction, toolbarActions } from "./actions";
+import type { Medium } from "./chosen";
 import { installToolbarDrag } from "./drag";
+import { follow } from "./follow";
 import { installToolbarKeys } from "./keys";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
+import { toolbarPlace } from "./place";
+import type { ImageTool } from "./tools";
 
-declare module "../../core/canvas" {
+declare module "../core/canvas" {
   interface Canvas {
     /** Draws the toolbar of the selected picture or film, or takes it away. */
     renderImageToolbar(): void;

@@ -1,10 +1,11 @@
 import { clamp } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import type { Drawn } from "../core/pixels";
 import type { CanvasNode } from "../core/types";
+import { renderImageLocalEditPng } from "../image-tools/local/local-edits";
 import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
 import { renderPanoramaCaptureOffscreen } from "../image-tools/panorama/captures";
-import { type Drawn, renderImageLocalEditPng } from "../images/local-edits";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
@@ -91,7 +92,7 @@ export function installImageTools(canvas: Canvas) {
     };
   }
 
-  canvas.tools.add(
+  canvas.operations.add(
     { name: "image_local_edit", changes: true, run: edit },
     { name: "canvas_panorama_op", changes: true, run: panorama },
   );

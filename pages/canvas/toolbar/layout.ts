@@ -1,4 +1,4 @@
-import type { ImageTool } from "../tools";
+import type { ImageTool } from "./tools";
 
 /** Where the user has put the tools, and which new ones they have opened. Kept in the page's local storage. */
 export interface ToolbarLayout {

@@ -96,5 +96,5 @@ export function installEditorTool(canvas: Canvas) {
     return done(report);
   }
 
-  canvas.tools.add({ name: "canvas_editor_op", changes: true, run });
+  canvas.operations.add({ name: "canvas_editor_op", changes: true, run });
 }

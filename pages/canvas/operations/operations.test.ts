@@ -241,7 +241,7 @@ test("undoing a drag takes back the drag alone, though an agent worked meanwhile
 });
 
 test("an operation that breaks leaves nothing behind, on the shown project and on another", async () => {
-  canvas.tools.add({
+  canvas.operations.add({
     name: "broken",
     changes: true,
     run() {

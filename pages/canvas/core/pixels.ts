@@ -1,6 +1,13 @@
 import { storeMedia } from "../../store-media";
-import type { Canvas } from "../core/canvas";
-import { readableOrigin } from "../core/media-probe";
+import type { Canvas } from "./canvas";
+import { readableOrigin } from "./media-probe";
+
+/** A picture that the page has drawn and stored. */
+export interface Drawn {
+  src: string;
+  width: number;
+  height: number;
+}
 
 const UNREADABLE = "图片读取失败，可能是跨域或文件损坏";
 

@@ -26,7 +26,7 @@ export interface ToolOptions {
 export type ToolChange = boolean | "node";
 
 /** What agents and other programs can ask of a canvas. The subsystem that owns the work registers it. */
-export interface CanvasTool {
+export interface CanvasOperation {
   name: string;
   /** A success is saved; "node" when it touches only the card of the node that it answers. */
   changes?: ToolChange | ((args: any) => ToolChange);
@@ -47,9 +47,9 @@ export const refuse = (error: string, code?: string): ToolResult => ({
 
 declare module "../core/canvas" {
   interface Canvas {
-    readonly tools: {
-      add(...tools: CanvasTool[]): void;
-      get(name: string): CanvasTool | undefined;
+    readonly operations: {
+      add(...tools: CanvasOperation[]): void;
+      get(name: string): CanvasOperation | undefined;
       changes(name: string, args: any): ToolChange;
     };
     /** Runs an operation on the canvas as it stands; only those that read or draw pictures answer later. */
@@ -65,9 +65,9 @@ declare module "../core/canvas" {
 
 const EDITOR = "input, textarea, select, [contenteditable]:not([contenteditable='false'])";
 
-export function installTools(canvas: Canvas) {
+export function installOperations(canvas: Canvas) {
   const { state, page } = canvas;
-  const tools = new Map<string, CanvasTool>();
+  const tools = new Map<string, CanvasOperation>();
   let presented = "";
 
   function handsOn(): boolean {
@@ -146,7 +146,7 @@ export function installTools(canvas: Canvas) {
   }
 
   extend(canvas, {
-    tools: {
+    operations: {
       add: (...more) => {
         for (const tool of more) tools.set(tool.name, tool);
       },

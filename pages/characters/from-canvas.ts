@@ -1,4 +1,4 @@
-import type { CanvasNode } from "./core/types";
+import type { CanvasNode } from "../canvas/core/types";
 
 const gallery = () => window.kelvoCharactersPage;
 

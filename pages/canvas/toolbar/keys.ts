@@ -1,4 +1,4 @@
-import type { Canvas } from "../../core/canvas";
+import type { Canvas } from "../core/canvas";
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 

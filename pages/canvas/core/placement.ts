@@ -1,9 +1,9 @@
-import { type Canvas, extend } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
-import type { Box } from "../groups/geometry";
-import type { Drawn } from "./local-edits";
+import type { Box } from "./boxes";
+import { type Canvas, extend } from "./canvas";
+import type { Drawn } from "./pixels";
+import type { CanvasNode } from "./types";
 
-declare module "../core/canvas" {
+declare module "./canvas" {
   interface Canvas {
     /** A free place for what was made from a node: beside it, below what is there already. */
     derivedPlacement(source: Box & { id?: string }, width: number, height: number): Box;
