@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { assemble } from "./markup.mjs";
+import { buildSkills } from "./skills.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const dist = resolve(root, process.env.KELVO_DIST ?? "dist");
@@ -40,10 +41,15 @@ const nodeEntries = {
   "bench/index": join(root, "tests/bench/index.ts"),
 };
 
-rmSync(dist, { recursive: true, force: true });
+/** Folders whose own build knows what is out of date. */
+const KEPT = ["skills"];
+for (const name of existsSync(dist) ? readdirSync(dist) : []) {
+  if (!KEPT.includes(name)) rmSync(join(dist, name), { recursive: true });
+}
 mkdirSync(join(dist, "pages"), { recursive: true });
 
 await Promise.all([
+  buildSkills(join(root, "skills"), join(dist, "skills")),
   build({
     ...shared,
     entryPoints: Object.fromEntries(Object.entries(nodeEntries).filter(([, file]) => existsSync(file))),
@@ -104,6 +110,3 @@ await Promise.all([
 
 writeFileSync(join(dist, "pages/index.html"), assemble("index.html"));
 cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });
-for (const name of ["plugins", "skills"]) {
-  if (folders(join(root, name)).length > 0) cpSync(join(root, name), join(dist, name), { recursive: true });
-}

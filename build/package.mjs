@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import { dist, root, version } from "./build.mjs";
+import { buildSkills } from "./skills.mjs";
 import { zip } from "./zip.mjs";
 
 const platform = `${process.platform}-${process.arch}`;
@@ -39,8 +40,10 @@ function packageFiles() {
   });
 }
 
+await buildSkills(join(root, "skills"), join(dist, "skills"), { release: true });
+
 const names = (base, files) => files.map((file) => [relative(base, file).replaceAll("\\", "/"), file]);
-const left = /^(?:bench|launcher)\/|\.(?:map|d\.ts|d\.mts)$/;
+const left = /^(?:bench|launcher)\/|\.(?:map|d\.ts|d\.mts|stamps\.json)$/;
 const files = new Map(
   [...names(dist, filesBelow(dist)), ...names(root, packageFiles())].filter(([name]) => !left.test(name)),
 );
