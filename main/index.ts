@@ -2,15 +2,15 @@ import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { startHost, takeInstanceLock } from "../host";
+import { removeUnfinished } from "./base/json-files";
+import { userDataFolder } from "./base/user-data";
 import { startServices } from "./services";
 import { settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
-import { removeUnfinished } from "./shell/json-files";
 import { createLife } from "./shell/life";
 import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
 import { startPractice } from "./shell/practice";
 import { removeOldVersions } from "./shell/updater/old-versions";
-import { userDataFolder } from "./shell/user-data";
 
 const script = fileURLToPath(import.meta.url);
 const appRoot = dirname(dirname(script));

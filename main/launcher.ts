@@ -15,9 +15,9 @@ import {
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { userDataFolder } from "./base/user-data";
 import { listZip, readZipEntry } from "./documents/zip";
 import { settings } from "./settings";
-import { userDataFolder } from "./shell/user-data";
 
 /**
  * Starts the packaged program: unpacks its archive where that has not been done yet, and runs what is in it. An

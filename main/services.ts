@@ -19,8 +19,7 @@ import { createImageAgentTools } from "./agent/images";
 import { createMediaAgentTools, createVideoAgentOps } from "./agent/media";
 import { createGalleryOp } from "./agent/media/people";
 import { createVoiceOp } from "./agent/media/voices";
-import { createSkillStore } from "./agent/skills";
-import { createWorkspaceManager } from "./agent/workspace-guard";
+import { createSecretStore } from "./base/secret-store";
 import { createMainChannels } from "./channels";
 import { createChat } from "./chat";
 import { registerChatChannels } from "./chat/channels";
@@ -48,9 +47,9 @@ import { answerWindowActions, type MainWindow } from "./shell/main-window";
 import { createPreferences } from "./shell/preferences";
 import { createRuntimes } from "./shell/runtimes";
 import { sealStoredSecrets } from "./shell/seal-secrets";
-import { createSecretStore } from "./shell/secret-store";
 import { createTrayMenu } from "./shell/tray";
 import { createUpdater } from "./shell/updater";
+import { createSkillStore } from "./skills";
 import { answerGenerations, answerKnowledge, answerProjects, answerWorkspace } from "./stores/channels";
 import { createFolderStore } from "./stores/folder-store";
 import { createFolderTools } from "./stores/folder-tools";
@@ -62,6 +61,7 @@ import { createProjectStore } from "./stores/project-store";
 import { createProjectTools } from "./stores/project-tools";
 import { createVideoTools } from "./video";
 import { registerVideoChannels } from "./video/channels";
+import { createWorkspaceManager } from "./workspace/guard";
 
 export interface Surroundings {
   host: Host;

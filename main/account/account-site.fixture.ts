@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { createSecretStore } from "../shell/secret-store";
+import { createSecretStore } from "../base/secret-store";
 import { createAuthService } from "./auth-service";
 
 export interface Seen {

@@ -8,7 +8,7 @@ import type {
   SmsSent,
 } from "../../common/channels/account";
 import { isRecord } from "../../common/values";
-import type { SecretStore } from "../shell/secret-store";
+import type { SecretStore } from "../base/secret-store";
 import { createCookieJar } from "./cookie-jar";
 import { createAccountEpoch } from "./epoch";
 import { codeOf, isNetworkFailure, MiraboAuthError, messageOf, statusOf } from "./errors";

@@ -1,10 +1,6 @@
-import type { AccountName } from "../gateway/types";
+import { accountName } from "../gateway/payer";
 import type { AuthService } from "./auth-service";
 import { MiraboAuthError } from "./errors";
-
-/** The name under which an account's keys are kept; empty for nobody. */
-export const accountName = (user: AccountName | null | undefined) =>
-  (user?.username || user?.phone || "").trim();
 
 export const currentAccount = (auth: Pick<AuthService, "_readState">) => accountName(auth._readState().user);
 

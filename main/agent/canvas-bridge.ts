@@ -1,5 +1,6 @@
 import { topLevel } from "../../common/channels";
-import type { CanvasToolRequest, CanvasToolResult } from "../../common/channels/canvas";
+import type { CanvasToolRequest } from "../../common/channels/canvas";
+import type { CanvasAnswer, CanvasCallOptions } from "../base/tools/record";
 import type { MainChannels, Page } from "../channels";
 
 /** What the page does for callers in the main process. */
@@ -27,23 +28,6 @@ export interface CanvasWindow {
   readonly closed: boolean;
   pages(): Page[];
 }
-
-export interface CanvasCallOptions {
-  /** The project's name; absent: the one that is shown. */
-  workspace?: string;
-  /** The project's id, by which programs outside name it. */
-  workspaceId?: string;
-  /** A change must be on disk before it is answered. */
-  durable?: boolean;
-  mutationKey?: string;
-  mutationFingerprint?: string;
-  timeoutMs?: number;
-  /** The page whose user has ordered this; another one is asked when it has gone. */
-  page?: Page;
-}
-
-/** A failure is an answer like any other. */
-export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error"> & { error: string };
 
 interface Pending {
   resolve(answer: CanvasAnswer): void;

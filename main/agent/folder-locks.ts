@@ -1,5 +1,5 @@
+import type { WorkspaceManager } from "../workspace/guard";
 import type { CodeAgent } from "./types";
-import type { WorkspaceManager } from "./workspace-guard";
 
 export interface FolderLocksOptions {
   workspace: Pick<WorkspaceManager, "resolve">;

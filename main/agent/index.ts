@@ -6,9 +6,11 @@ import type { Materials } from "../media/material";
 import type { Sight } from "../media/sight";
 import type { Life } from "../shell/life";
 import type { MainWindow } from "../shell/main-window";
+import { answerSkills } from "../skills";
 import type { FolderStore } from "../stores/folder-store";
 import type { ProjectMoves } from "../stores/project-moves";
 import type { ProjectStore } from "../stores/project-store";
+import type { WorkspaceManager } from "../workspace/guard";
 import type { CanvasBridge } from "./canvas-bridge";
 import { createDesk } from "./desk";
 import { createFolderLocks } from "./folder-locks";
@@ -20,10 +22,8 @@ import type { AgentServices } from "./run/state";
 import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
-import { answerSkills } from "./skills";
 import { createToolRegistry, type ToolServices } from "./tools";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
-import type { WorkspaceManager } from "./workspace-guard";
 
 /** What neighbours add to a run, as far as they are there. */
 type Neighbours = Partial<Pick<AgentServices, "sheetFor" | "askPlugin" | "flowFor">>;

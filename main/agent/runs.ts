@@ -2,10 +2,10 @@ import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from 
 import { reasonOf, trimmedText } from "../../common/values";
 import type { Page } from "../channels";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
+import type { WorkspaceManager } from "../workspace/guard";
 import type { Agent, Checkpoint, RunStore } from "./run/state";
 import type { Waits } from "./run/waits";
 import type { AskConfirm, AskQuestion, CodeAgent } from "./types";
-import type { WorkspaceManager } from "./workspace-guard";
 
 /** What callers inside the main process may add to a request. */
 export interface AgentRunOverrides {

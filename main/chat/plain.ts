@@ -1,5 +1,5 @@
 import type { ChatResult } from "../../common/chat";
-import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";

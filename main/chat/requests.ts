@@ -7,8 +7,8 @@ import {
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
 import { asText, cutTo, isRecord } from "../../common/values";
-import { skillFolder } from "../agent/skills/folder";
 import { MiraboError } from "../gateway/errors";
+import { skillFolder } from "../skills/folder";
 import { usableAttachments, userTurn } from "./attachments";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
 import { type BuiltRequest, type ChatCall, isBlank } from "./types";

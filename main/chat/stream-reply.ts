@@ -1,5 +1,5 @@
 import { asText, isRecord } from "../../common/values";
-import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import type { Clock } from "./clock";
 import { createPageHold } from "./page-hold";
 import { creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";

@@ -1,6 +1,6 @@
 import type { ChatResult } from "../../common/chat";
 import { asText } from "../../common/values";
-import { isFirstTokenTimeoutMessage } from "../agent/model-retry";
+import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import {
   isAbortLikeError,
   isKeyLevelError,

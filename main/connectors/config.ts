@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { asText, isRecord, trimmedText } from "../../common/values";
-import { readJson, writeFileAtomic } from "../shell/json-files";
+import { readJson, writeFileAtomic } from "../base/json-files";
 
 /** A server that may be connected. */
 export interface McpServer {

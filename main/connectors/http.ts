@@ -1,4 +1,4 @@
-import { redacted } from "../shell/redact";
+import { redacted } from "../base/redact";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
 import { FLOODED, STOPPED, type Transport, type TransportEvents, UNREACHED } from "./transport";

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { delimiter, join, sep, win32 } from "node:path";
 import { trimmedText } from "../../common/values";
-import { runProgram } from "../shell/run-program";
+import { runProgram } from "../base/run-program";
 import type { ConnectorRow } from "./catalogue-data";
 import { resolveLocalPlaywrightMcpCli } from "./commands";
 

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { catalogueLine } from "../agent/tools/catalogue";
+import { catalogueLine } from "../base/tools/catalogue";
 import { createMcpManager, type McpManager, type McpManagerOptions } from "./manager";
 
 const SERVER = resolve(import.meta.dirname, "../../tests/support/outside-server.mjs");

@@ -1,6 +1,6 @@
 import { cutTo, isRecord, reasonOf, trimmedText } from "../../common/values";
-import { catalogueLine } from "../agent/tools/catalogue";
-import type { ToolDefinition, ToolResult } from "../agent/types";
+import { catalogueLine } from "../base/tools/catalogue";
+import type { ToolDefinition, ToolResult } from "../base/tools/record";
 import { type ConfigOptions, createMcpConfig, type McpServer } from "./config";
 import { createHttpTransport } from "./http";
 import { oneLine, readArgs, sanitizeName, truncateResult } from "./outside-text";

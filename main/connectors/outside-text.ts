@@ -1,5 +1,5 @@
 import { asText, cutTo, isRecord } from "../../common/values";
-import type { ArgSpec } from "../agent/types";
+import type { ArgSpec } from "../base/tools/record";
 
 const MAX_TOOL_RESULT = 24_000;
 const MAX_ARGS = 50;

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { inheritedEnv } from "../shell/child-env";
-import { killLeftovers, killTree } from "../shell/process-tree";
-import { redacted } from "../shell/redact";
+import { inheritedEnv } from "../base/child-env";
+import { killLeftovers, killTree } from "../base/process-tree";
+import { redacted } from "../base/redact";
 import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";

@@ -1,5 +1,5 @@
 import { trimmedText } from "../../common/values";
-import type { ToolDefinition } from "../agent/types";
+import type { ToolDefinition } from "../base/tools/record";
 import { buildConnectorMcpEntry, type ConnectorCatalog, createBuiltinMcpServers } from "./catalogue";
 import { serverId } from "./config";
 import { connectConnector } from "./connect";

@@ -10,11 +10,11 @@ import {
 } from "../../common/records/gallery";
 import { isRecord, trimmedText } from "../../common/values";
 import type { Pictures } from "../../host";
+import { previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 import { contentRoute } from "../chat/text-rules";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "../media/errors";
 import type { Materials } from "../media/material";
-import { previousName, readJson, writeJsonKeepingPrevious } from "../shell/json-files";
 import { CUSTOM_FOLDER } from "./files";
 
 export interface PeopleOptions {

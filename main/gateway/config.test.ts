@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createSecretStore } from "../shell/secret-store";
+import { createSecretStore } from "../base/secret-store";
 import { createTestCore, testBox } from "./gateway.fixture";
 
 const GATEWAY = "http://gateway.test";

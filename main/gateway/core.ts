@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { SecretStore } from "../base/secret-store";
 import type { Settings } from "../settings";
-import type { SecretStore } from "../shell/secret-store";
 import { createChatQuota } from "./chat-quota";
 import { createConfiguration, endpointAddress } from "./config";
 import type { Delay } from "./deadline";

@@ -4,8 +4,8 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
+import { createSecretStore, type SecretBox } from "../base/secret-store";
 import { settings } from "../settings";
-import { createSecretStore, type SecretBox } from "../shell/secret-store";
 import { createGatewayCore, type GatewayCoreOptions } from "./core";
 
 export interface Received {

@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { expect } from "vitest";
+import { createSecretStore } from "../base/secret-store";
 import { settings } from "../settings";
-import { createSecretStore } from "../shell/secret-store";
 import type { GatewayCoreOptions } from "./core";
 import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "./gateway.fixture";
 import { createGeneration } from "./generation";

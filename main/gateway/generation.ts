@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import type { SecretStore } from "../base/secret-store";
 import type { Settings } from "../settings";
-import type { SecretStore } from "../shell/secret-store";
 import { createAudio } from "./audio";
 import type { GatewayCore } from "./core";
 import { createImages } from "./images";

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { runProgram } from "../shell/run-program";
+import { runProgram } from "../base/run-program";
 
 export interface ImageBudget {
   maxBytes: number;

@@ -1,6 +1,6 @@
-import { accountName } from "../account/held-account";
 import { MiraboError } from "./errors";
 import type {
+  AccountName,
   BillingScope,
   CapturedCredential,
   KeyProvisioning,
@@ -15,6 +15,10 @@ export interface PayerOptions {
   /** Only the maker's own gateway knows the accounts of outside agents. */
   defaultBaseUrl: string;
 }
+
+/** The name under which an account's keys are kept; empty for nobody. */
+export const accountName = (user: AccountName | null | undefined) =>
+  (user?.username || user?.phone || "").trim();
 
 const unconfirmed = () =>
   new MiraboError("尚未核对当前账号的额度，请重新登录后再试", { code: "ACCOUNT_QUOTA_REQUIRED" });

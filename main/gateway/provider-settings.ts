@@ -1,7 +1,7 @@
 import { join, resolve } from "node:path";
 import { isRecord } from "../../common/values";
-import { readJson } from "../shell/json-files";
-import type { SecretStore } from "../shell/secret-store";
+import { readJson } from "../base/json-files";
+import type { SecretStore } from "../base/secret-store";
 
 export interface VideoProviderSettings {
   gateway: { key: string; baseUrl: string };

@@ -1,6 +1,6 @@
 import type { MiraboVideoRequest } from "../../common/gateway";
 import { isGiven } from "../../common/values";
-import type { SecretStore } from "../shell/secret-store";
+import type { SecretStore } from "../base/secret-store";
 import { isAbortLikeError } from "./errors";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { channels as table } from "../../common/channels";
 import type { MessageOptions } from "../../host";
-import { createSecretStore } from "../shell/secret-store";
+import { createSecretStore } from "../base/secret-store";
 import { createProjectStore } from "../stores/project-store";
 import { registerKelvoMcpDesktop } from "./desktop";
 import { ANNA, freePort } from "./service.fixture";

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { McpGrants, McpPermission, McpPreferences } from "../../common/channels/external-mcp";
 import { asText, isRecord } from "../../common/values";
-import type { SecretStore } from "../shell/secret-store";
+import type { SecretStore } from "../base/secret-store";
 
 export const DEFAULT_PORT = 17_680;
 const SCHEMA_VERSION = 2;

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { isRecord } from "../../common/values";
-import type { CanvasAnswer, CanvasBridge } from "../agent/canvas-bridge";
+import type { CanvasBridge } from "../agent/canvas-bridge";
+import type { CanvasAnswer } from "../base/tools/record";
 import { UNNAMED } from "../stores/project-names";
 import type { ProjectStore } from "../stores/project-store";
 import { nodeItem } from "./node-item";

@@ -3,7 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { join } from "node:path";
 import type { McpPreferences, McpStatus } from "../../common/channels/external-mcp";
 import { tryListen } from "../../host/listen";
-import type { SecretStore } from "../shell/secret-store";
+import type { SecretStore } from "../base/secret-store";
 import { createEndpoint, HOST, type Route, revoked } from "./endpoint";
 import { agentPrompt, connectionRecord } from "./instructions";
 import { createPreferencesFile, createToken, normalizePreferences } from "./preferences";

@@ -12,11 +12,11 @@ import {
   type PickedFiles,
 } from "../../common/records/media";
 import type { Dialogs } from "../../host";
+import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
+import { fileNameFrom } from "../base/media-names";
 import { mediaFile } from "../gateway/local-paths";
-import { MIME_TO_EXT, sniffMediaExtension } from "../stores/file-kinds";
 import { bytesOf } from "./bytes";
 import { MediaError } from "./errors";
-import { fileNameFrom } from "./names";
 
 export interface ExchangeOptions {
   mediaDir: () => string;

@@ -1,4 +1,4 @@
-import { runProgram } from "../shell/run-program";
+import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
 
 export interface FfmpegPaths {

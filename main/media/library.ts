@@ -10,10 +10,10 @@ import {
   mediaKindOf,
   type SaveMediaRequest,
 } from "../../common/records/media";
+import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { bytesOf } from "./bytes";
 import { MediaError } from "./errors";
-import { mediaName } from "./names";
 
 export type ExtractDocumentText = (path: string) => Promise<DocumentText>;
 

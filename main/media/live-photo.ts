@@ -2,11 +2,11 @@ import { randomUUID } from "node:crypto";
 import { readFile, rm, writeFile } from "node:fs/promises";
 import type { LivePhoto, LivePhotoRequest } from "../../common/records/media";
 import type { Pictures } from "../../host";
+import { fileNameFrom, mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
 import { type Materials, temporaryFile } from "./material";
-import { fileNameFrom, mediaName } from "./names";
 import { motionMark, withPairMark } from "./photo-marks";
 
 export interface LivePhotoOptions {

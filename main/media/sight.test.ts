@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import sharp from "sharp";
 import { expect, test, vi } from "vitest";
+import { runProgram } from "../base/run-program";
 import { startGateway } from "../gateway/gateway.fixture";
-import { runProgram } from "../shell/run-program";
 import { createMaterials } from "./material";
 import { createSight } from "./sight";
 

@@ -1,8 +1,8 @@
 import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, extname, join } from "node:path";
+import { runProgram } from "../base/run-program";
 import { toDataUrl } from "../gateway/image-compression";
-import { runProgram } from "../shell/run-program";
 import { createFfmpeg, from } from "./ffmpeg";
 import { type Materials, temporaryFile } from "./material";
 

@@ -1,10 +1,10 @@
 import { stat } from "node:fs/promises";
 import type { MuxedVideo, MuxRequest } from "../../common/records/media";
+import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "./errors";
 import { type Ffmpeg, from, type Work } from "./ffmpeg";
 import type { Materials } from "./material";
-import { mediaName } from "./names";
 
 export interface SoundOptions {
   folder: Pick<MediaFolder, "addFile">;

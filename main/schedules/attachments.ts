@@ -3,10 +3,10 @@ import { copyFileSync, existsSync, mkdirSync, statSync, writeFileSync } from "no
 import { dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { asText, isGiven, isRecord, trimmedText } from "../../common/values";
-import { isHarmlessFile } from "../agent/outbound-paths";
-import type { ToolArgs, ToolContext } from "../agent/types";
+import { classifyFileKind, MIME_TO_EXT } from "../base/file-kinds";
+import type { ToolArgs, ToolContext } from "../base/tools/record";
 import { mediaAddress } from "../gateway/media-folder";
-import { classifyFileKind, MIME_TO_EXT } from "../stores/file-kinds";
+import { isHarmlessFile } from "../workspace/outbound-paths";
 
 const MAX_ATTACH_BYTES = 30 * 1024 * 1024;
 const INLINE_DATA_FALLBACK_MAX = 200 * 1024;

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { ToolCallRecord } from "../../common/records/agent";
-import type { ToolDefinition, ToolResult } from "../agent/types";
+import type { ToolDefinition, ToolResult } from "../base/tools/record";
 import { createFilmMaker } from "./films";
 import { buildTask } from "./tasks";
 

@@ -1,14 +1,8 @@
 import type { ToolCallRecord } from "../../common/records/agent";
 import type { ScheduledTask } from "../../common/records/schedules";
 import type { ToolServices } from "../agent/tools/built-in";
-import type {
-  AskConfirm,
-  RunCanvas,
-  ToolContext,
-  ToolDefinition,
-  ToolRegistry,
-  ToolResult,
-} from "../agent/types";
+import type { AgentContext, AgentTool, AskConfirm, ToolRegistry } from "../agent/types";
+import type { RunCanvas, ToolResult } from "../base/tools/record";
 
 export interface FilmOptions {
   registry: Pick<ToolRegistry, "get">;
@@ -66,8 +60,8 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
       ...{ ...services, mediaDir: services.mediaDir() },
       ...{ canvas, workspace, signal, runId, log, unattended: true, emit() {} },
       videoModelId: task.videoModelId,
-    } as unknown as ToolContext;
-    const call = (tool: ToolDefinition, args: object, callId: string, plannedCredits: number | null = null) =>
+    } as unknown as AgentContext;
+    const call = (tool: AgentTool, args: object, callId: string, plannedCredits: number | null = null) =>
       tool
         .run(args, { ...context, callId, plannedCredits })
         .catch((error): ToolResult => ({ ok: false, error: error?.message || "没有完成" }));

@@ -6,7 +6,8 @@ import type {
   ConfirmRequest,
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
-import type { AskConfirm, AskQuestion, RunCanvas } from "../agent/types";
+import type { AskConfirm, AskQuestion } from "../agent/types";
+import type { RunCanvas } from "../base/tools/record";
 import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
 import type { MakeFilms } from "./films";

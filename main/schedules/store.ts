@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { ScheduledTask, ScheduleRun, ScheduleSettings } from "../../common/records/schedules";
 import { isRecord } from "../../common/values";
-import type { SecretStore } from "../shell/secret-store";
+import type { SecretStore } from "../base/secret-store";
 import { createMirrorFile } from "../stores/mirror-file";
 import { storedTask } from "./tasks";
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { ToolContext } from "../agent/types";
+import type { ToolContext } from "../base/tools/record";
 import type { Scheduler, SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
 import { createScheduleTools } from "./tools";

@@ -5,7 +5,7 @@ import {
   type TaskInput,
 } from "../../common/records/schedules";
 import { isGiven, trimmedText } from "../../common/values";
-import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
+import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
 import { collectAttachments } from "./attachments";
 import { RUN_PREFIX, type Scheduler } from "./scheduler";
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord, reasonOf } from "../../common/values";
-import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "./json-files";
+import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
 export type Preferences = { update: Record<string, any> } & Partial<

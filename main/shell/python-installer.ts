@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, open, rm } from "node:fs/promises";
-import { runProgram } from "./run-program";
+import { runProgram } from "../base/run-program";
 
 export type RuntimeProgress =
   | { stage: "download"; url: string }

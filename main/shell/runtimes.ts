@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
+import { runProgram } from "../base/run-program";
 import { installPython, type PythonInstaller, type RuntimeProgress } from "./python-installer";
-import { runProgram } from "./run-program";
 
 export const PYTHON_VERSION = "3.12.7";
 const FIRST_USE_PACKAGES = ["numpy", "Pillow"];

@@ -1,5 +1,5 @@
 import { reasonOf } from "../../common/values";
-import type { MigrationResult } from "./secret-store";
+import type { MigrationResult } from "../base/secret-store";
 
 /** Seals what older versions stored plain, one row a settings file; a failure never stops the start. */
 export function sealStoredSecrets(rows: Record<string, () => MigrationResult>, log: (line: string) => void) {

@@ -9,8 +9,8 @@ import type {
   FolderReply,
 } from "../../common/records/folders";
 import { reasonOf } from "../../common/values";
-import type { WorkspaceManager } from "../agent/workspace-guard";
-import { relativeTo } from "../agent/workspace-paths";
+import type { WorkspaceManager } from "../workspace/guard";
+import { relativeTo } from "../workspace/paths";
 import { type FolderList, isDirectory } from "./folder-list";
 import { sanitizeFileSegment, sanitizeOutputSubdir } from "./folder-records";
 import { type MediaSource, resolveMediaBuffer } from "./media-source";

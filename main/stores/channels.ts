@@ -1,7 +1,7 @@
 import { channels as table } from "../../common/channels";
 import type { InflightNode } from "../../common/records/generation-jobs";
-import type { WorkspaceManager } from "../agent/workspace-guard";
 import type { MainChannels } from "../channels";
+import type { WorkspaceManager } from "../workspace/guard";
 import type { FolderStore } from "./folder-store";
 import type { GenerationLedger } from "./generation-ledger";
 import type { KnowledgeBase } from "./knowledge-base";

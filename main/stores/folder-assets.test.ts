@@ -4,8 +4,8 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { sniffMediaExtension } from "../base/file-kinds";
 import { formatTableAsCsv } from "./canvas-archive";
-import { sniffMediaExtension } from "./file-kinds";
 import { folderRig } from "./folder.fixture";
 import { resolveMediaSource } from "./media-source";
 

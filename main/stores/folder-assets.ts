@@ -6,8 +6,8 @@ import type {
   FolderReply,
 } from "../../common/records/folders";
 import type { Pictures } from "../../host";
-import type { WorkspaceManager } from "../agent/workspace-guard";
-import { classifyFileKind } from "./file-kinds";
+import { classifyFileKind } from "../base/file-kinds";
+import type { WorkspaceManager } from "../workspace/guard";
 import { type FolderList, isDirectory } from "./folder-list";
 
 const MAX_THUMBS = 30;

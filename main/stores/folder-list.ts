@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderMeta, FolderRecord } from "../../common/records/folders";
-import { pathKey } from "../agent/workspace-paths";
+import { pathKey } from "../workspace/paths";
 import { normalizeDirPath, sanitizeRecord } from "./folder-records";
 import { createMirrorFile, isRecord } from "./mirror-file";
 

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { realpathSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { FolderRecord } from "../../common/records/folders";
-import { pathKey } from "../agent/workspace-paths";
+import { pathKey } from "../workspace/paths";
 import { isRecord } from "./mirror-file";
 
 const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());

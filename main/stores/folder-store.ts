@@ -11,8 +11,8 @@ import type {
   OpenDirRequest,
 } from "../../common/records/folders";
 import type { Dialogs, Pictures } from "../../host";
-import type { WorkspaceManager } from "../agent/workspace-guard";
-import { contains, pathKey } from "../agent/workspace-paths";
+import type { WorkspaceManager } from "../workspace/guard";
+import { contains, pathKey } from "../workspace/paths";
 import { createCanvasArchive } from "./canvas-archive";
 import { createFolderAssets } from "./folder-assets";
 import { CONTEXT_FILES, createFolderList, folderMeta, isDirectory } from "./folder-list";

@@ -2,13 +2,13 @@ import { copyFile, mkdir } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { FileKind } from "../../common/records/folders";
 import { cutTo, trimmedText } from "../../common/values";
-import { readPiece } from "../agent/pieces";
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
-import type { WorkspaceManager } from "../agent/workspace-guard";
+import { classifyFileKind } from "../base/file-kinds";
+import { mediaName } from "../base/media-names";
+import { readPiece } from "../base/tools/pieces";
+import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
 import type { DocumentReader } from "../documents/reader";
 import { mediaAddress } from "../gateway/media-folder";
-import { mediaName } from "../media/names";
-import { classifyFileKind } from "./file-kinds";
+import type { WorkspaceManager } from "../workspace/guard";
 
 const MAX_IMPORT_BYTES = 1024 ** 3;
 const MAX_CANVAS_TEXT_CHARS = 12_000;

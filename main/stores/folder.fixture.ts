@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createPictures } from "../../host/pictures";
-import { createWorkspaceManager } from "../agent/workspace-guard";
+import { createWorkspaceManager } from "../workspace/guard";
 import { createFolderStore } from "./folder-store";
 
 /** A folder store over real directories; the dialog answers with `chosen`. */

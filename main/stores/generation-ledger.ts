@@ -8,7 +8,7 @@ import type {
   GenerationSelector,
   InflightNode,
 } from "../../common/records/generation-jobs";
-import { readJson, writeFileAtomic } from "../shell/json-files";
+import { readJson, writeFileAtomic } from "../base/json-files";
 import {
   type AttachRequest,
   isRateLimitError,

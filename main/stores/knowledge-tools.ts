@@ -1,6 +1,6 @@
 import type { KnowledgeInput } from "../../common/records/knowledge";
 import { isGiven } from "../../common/values";
-import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
+import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
 import type { KnowledgeBase } from "./knowledge-base";
 
 const PREVIEW = 220;

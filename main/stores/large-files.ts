@@ -12,7 +12,7 @@ import { copyFile, unlink } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import zlib from "node:zlib";
-import { damagedName, previousName } from "../shell/json-files";
+import { damagedName, previousName } from "../base/json-files";
 
 // What moves many bytes runs beside the program; the small steps between are quicker done than handed over.
 const read = promisify(fs.read);

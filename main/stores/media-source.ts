@@ -1,8 +1,8 @@
 import { open } from "node:fs/promises";
 import { basename, extname, isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { contains } from "../agent/workspace-paths";
-import { MIME_TO_EXT, sniffMediaExtension } from "./file-kinds";
+import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
+import { contains } from "../workspace/paths";
 
 const FETCH_LIMIT = 30_000;
 

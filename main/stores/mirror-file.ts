@@ -1,5 +1,5 @@
 import { reasonOf } from "../../common/values";
-import { previousName, readJson, writeJsonKeepingPrevious } from "../shell/json-files";
+import { previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 
 export const isRecord = (value: unknown): value is Record<string, any> =>
   typeof value === "object" && value !== null && !Array.isArray(value);

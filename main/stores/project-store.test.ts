@@ -14,7 +14,7 @@ import { join } from "node:path";
 import { build } from "esbuild";
 import { expect, test } from "vitest";
 import { packSave, unpackLoad } from "../../common/records/projects";
-import { previousName } from "../shell/json-files";
+import { previousName } from "../base/json-files";
 import { fileFor } from "./project-names";
 import { createProjectStore, MAX_DOC_BYTES } from "./project-store";
 

@@ -16,7 +16,7 @@ import {
   packDocument,
 } from "../../common/records/projects";
 import { reasonOf } from "../../common/values";
-import { previousName } from "../shell/json-files";
+import { previousName } from "../base/json-files";
 import { checksum, removeVersions, type Staged, stageFile } from "./large-files";
 import {
   type IndexEntry,

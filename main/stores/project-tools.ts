@@ -1,6 +1,6 @@
 import type { ProjectRow } from "../../common/records/projects";
 import { trimmedText } from "../../common/values";
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../agent/types";
+import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
 import type { ProjectStore } from "./project-store";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });

@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ProjectRecord } from "../../common/records/projects";
-import { previousName } from "../shell/json-files";
+import { previousName } from "../base/json-files";
 import { readLarge } from "./large-files";
 import type { IndexEntry, ProjectIndex } from "./project-index";
 import { fileFor } from "./project-names";

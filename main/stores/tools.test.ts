@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { ToolContext, ToolDefinition } from "../agent/types";
-import { createWorkspaceManager } from "../agent/workspace-guard";
+import type { ToolContext, ToolDefinition } from "../base/tools/record";
+import { createWorkspaceManager } from "../workspace/guard";
 import { createFolderTools } from "./folder-tools";
 import { createKnowledgeBase } from "./knowledge-base";
 import { createKnowledgeTools } from "./knowledge-tools";

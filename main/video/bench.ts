@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { SavedMediaFile } from "../../common/gateway";
+import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "../media/errors";
 import type { Ffmpeg, Film } from "../media/ffmpeg";
 import type { Materials } from "../media/material";
-import { mediaName } from "../media/names";
 
 export interface BenchOptions {
   folder: Pick<MediaFolder, "addFile">;

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { runProgram } from "../shell/run-program";
+import { runProgram } from "../base/run-program";
 import { pickVoices, withinBudget } from "./dialogue";
 import { filmTools } from "./video.fixture";
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { AgentEvent } from "../../../common/records/agent";
-import { createWorkspaceManager } from "../workspace-guard";
+import { createWorkspaceManager } from "../../workspace/guard";
 import { createCodeAgent } from ".";
 import { createCommandRunner } from "./command-runner";
 import type { CodeSettings } from "./task";

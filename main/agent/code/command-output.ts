@@ -1,5 +1,5 @@
 import { StringDecoder } from "node:string_decoder";
-import { redacted } from "../../shell/redact";
+import { redacted } from "../../base/redact";
 
 /** Keeps the first bytes of two streams together; the rest is drained and forgotten. */
 export function createCapture(limit: number) {

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
-import { contains, isDeniedName, realpathLoose } from "../workspace-paths";
+import { contains, isDeniedName, realpathLoose } from "../../workspace/paths";
 import { FOLDER_OPTIONS, VIEWERS } from "./command-words";
 
 /** Judged as written and where its links lead. */

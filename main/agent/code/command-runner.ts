@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { delimiter, resolve } from "node:path";
-import { inheritedEnv } from "../../shell/child-env";
-import { killLeftovers, killTree } from "../../shell/process-tree";
+import { inheritedEnv } from "../../base/child-env";
+import { killLeftovers, killTree } from "../../base/process-tree";
 import type { Runtimes } from "../../shell/runtimes";
 import { createCapture } from "./command-output";
 import { refusedFolder, refusedPaths } from "./command-paths";

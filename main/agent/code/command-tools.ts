@@ -1,5 +1,5 @@
 import { trimmedText } from "../../../common/values";
-import type { WorkspaceEntry } from "../workspace-guard";
+import type { WorkspaceEntry } from "../../workspace/guard";
 import { argOf, clamped, cut } from "./args";
 import type { CommandOrder, CommandResult } from "./command-runner";
 import { type CodeTool, invalidArgs } from "./file-tools";

@@ -1,5 +1,5 @@
 import { asText, trimmedText } from "../../../common/values";
-import { readPiece } from "../pieces";
+import { readPiece } from "../../base/tools/pieces";
 import { type Args, argOf, clamped, cut, editsOf, relativePath, sizeText } from "./args";
 import { type CodeTask, noteChange, type ToolOutcome } from "./task";
 

@@ -1,8 +1,8 @@
 import type { AgentEvent } from "../../../common/records/agent";
 import { isRecord, reasonOf, trimmedText } from "../../../common/values";
+import type { WorkspaceManager } from "../../workspace/guard";
 import { findObject, stripFences } from "../protocol/json";
 import type { AgentGateway, CodeAgent } from "../types";
-import type { WorkspaceManager } from "../workspace-guard";
 import { type Args, clamped, compacted, cut } from "./args";
 import type { CommandRunner } from "./command-runner";
 import { commandTools } from "./command-tools";

@@ -1,4 +1,4 @@
-import type { WorkspaceManager } from "../workspace-guard";
+import type { WorkspaceManager } from "../../workspace/guard";
 import type { CommandRunner } from "./command-runner";
 
 export const DEFAULTS = Object.freeze({

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { MiraboError } from "../../gateway/errors";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { clipAudioScript, createAudioTool } from "./audio";
 import { createCanvas } from "./canvas.fixture";
 
@@ -39,7 +39,7 @@ function setUp(
     tool(args, {
       ...{ canvas, workspace: "雨", mediaDir: "/media", callId: "c", emit: () => undefined },
       signal: context.signal,
-    } as unknown as ToolContext);
+    } as unknown as AgentContext);
   const patches = () =>
     canvas.calls.filter(({ tool }) => tool === "canvas_patch_node").map(({ args }) => args);
   return { speak, sent, canvas, patches };

@@ -4,10 +4,11 @@ import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { audioMaxChars, type NarrationBlock, narrationBlockFor } from "../../../common/models/narration";
 import type { Scene } from "../../../common/models/types";
 import { trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import { answering, type Hand } from "../media/hand";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { failed, unlessStopped } from "./failures";
 import { audioReferences, requireReferenceNodes, strayReference } from "./references";
@@ -58,7 +59,7 @@ async function speechOf(args: ToolArgs, hand: Hand): Promise<Speech> {
 
 /** Has a text read aloud. The task is followed like the user's own, so nothing here can lose it. */
 export function createAudioTool({ gateway, generations, wait = sleep }: AudioToolOptions) {
-  async function submit(args: ToolArgs, speech: Speech, nodeId: string, hand: Hand, context: ToolContext) {
+  async function submit(args: ToolArgs, speech: Speech, nodeId: string, hand: Hand, context: AgentContext) {
     const client = { nodeId, projectName: context.workspace };
     const { audios, voiceId: connectedVoice } = speech.references;
     const voiceDesc = trimmedText(args.voiceDesc);

@@ -1,4 +1,4 @@
-import type { CanvasAnswer } from "../canvas-bridge";
+import type { CanvasAnswer } from "../../base/tools/record";
 
 /** A canvas that answers reads from its nodes, and notes down what is written. */
 export function createCanvas(nodes: Record<string, any>[] = []) {

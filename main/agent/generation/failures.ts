@@ -1,5 +1,5 @@
+import type { ToolResult } from "../../base/tools/record";
 import { failure } from "../media/hand";
-import type { ToolResult } from "../types";
 
 /** The failure of a paid request. */
 export const failed = (error: any, usual: string): ToolResult => ({

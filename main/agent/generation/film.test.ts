@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import { MiraboError } from "../../gateway/errors";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createFilmTool } from "./film";
 
 const entry = {
@@ -47,7 +47,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
     run({ node_id: "clip", ...args }, {
       ...{ canvas, workspace: "雨", callId: "c", emit: () => undefined, signal: stop.signal },
       ...context,
-    } as unknown as ToolContext);
+    } as unknown as AgentContext);
   return { node, sent, jobs, stop, canvas, film, while_ };
 }
 

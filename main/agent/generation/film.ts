@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import type { RunCanvas, ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { failed, underWay, unlessStopped } from "./failures";
 import { createPrices, dearerThanPlanned } from "./prices";
@@ -41,7 +42,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
 
   /** From here on the page shows the node as being made, and never sends it by itself. */
   async function mark(
-    { canvas, signal, plannedCredits, mediaDir }: ToolContext,
+    { canvas, signal, plannedCredits, mediaDir }: AgentContext,
     { node, request }: Submission,
   ) {
     if (RUNNING.includes(node.status)) refuse(RUNS_ALREADY);
@@ -62,7 +63,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     refuse(marked.ok ? "已停止，没有提交" : `画布没有响应，没有提交：${marked.error}`);
   }
 
-  async function make(args: ToolArgs, run: ToolContext): Promise<ToolResult> {
+  async function make(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
     const client = { nodeId: String(args.node_id), projectName: run.workspace };
     const { signal, callId: id, emit } = run;
     const tell = (message: string) =>
@@ -98,7 +99,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
 
   async function follow(
     submitted: ToolResult,
-    { canvas, signal }: ToolContext,
+    { canvas, signal }: AgentContext,
     tell: (message: string) => void,
   ) {
     const { task_id, node_id, data } = submitted;
@@ -129,7 +130,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     return { ...submitted, data: { ...data, next_step } };
   }
 
-  return (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+  return (args: ToolArgs, context: AgentContext): Promise<ToolResult> => {
     const { workspace, signal } = context;
     // Another call of the run may switch the project meanwhile.
     const canvas: RunCanvas = {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { MiraboError } from "../../gateway/errors";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
 import { createImageTool } from "./image";
 import { createImageJob } from "./image-job";
@@ -64,7 +64,7 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
     wait: async (ms) => (ms > 5000 ? wait(ms) : undefined),
   });
   const run = (args: object, context: object = {}) =>
-    image(args, { canvas, workspace: "新名", emit: () => undefined, ...context } as unknown as ToolContext);
+    image(args, { canvas, workspace: "新名", emit: () => undefined, ...context } as unknown as AgentContext);
   return { image: run, job: createImageJob({ gateway }), canvas, sent, told, paidPictures };
 }
 

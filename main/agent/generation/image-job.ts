@@ -1,6 +1,6 @@
+import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
-import type { RunCanvas, ToolArgs, ToolResult } from "../types";
 import { type GeneratedImages, nodesFor } from "./picture-nodes";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { imageReferences, NO_REFERENCES, readReferenceNodes } from "./references";

@@ -2,11 +2,11 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { InflightNode } from "../../../common/records/generation-jobs";
 import { isRecord, reasonOf } from "../../../common/values";
+import { readJson, writeFileAtomic } from "../../base/json-files";
+import type { RunCanvas } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
-import { readJson, writeFileAtomic } from "../../shell/json-files";
 import { createProjectMoves, type ProjectMoves } from "../../stores/project-moves";
 import type { ProjectStore } from "../../stores/project-store";
-import type { RunCanvas } from "../types";
 import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
 
 /** One purchase on its way to the canvas. */

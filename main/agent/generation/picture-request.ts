@@ -3,10 +3,11 @@ import type { MiraboImageRequest } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { composePromptWithReferenceText, fitReferenceText } from "../../../common/models/reference-text";
 import { trimmedText } from "../../../common/values";
+import { withModelRetry } from "../../base/model-retry";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
-import { withModelRetry } from "../model-retry";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { isUnclear } from "./failures";
 import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
 import { countOf } from "./prices";
@@ -30,7 +31,7 @@ export interface Wish {
   size: string;
 }
 
-export interface PictureRequest extends Partial<Pick<ToolContext, "callId" | "signal" | "emit">> {
+export interface PictureRequest extends Partial<Pick<AgentContext, "callId" | "signal" | "emit">> {
   /** Only what has surely not been carried out is sent again. */
   attempts: number;
   /** Who pays, when it is not the user of the program. */

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
 import { createGridTool } from "./image-grid";
 import { createVoiceTool } from "./voices";
 
 const media = "kelvo-media://media/";
 const context = (canvas: ReturnType<typeof createCanvas>) =>
-  ({ canvas, workspace: "雨", mediaDir: "/media", emit: () => undefined }) as unknown as ToolContext;
+  ({ canvas, workspace: "雨", mediaDir: "/media", emit: () => undefined }) as unknown as AgentContext;
 
 test("voices stand beside their film and lead into the next ones; what was paid for is not lost with a node", async () => {
   const canvas = createCanvas([

@@ -1,9 +1,10 @@
 import { DEFAULT_IMAGE_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { quoteImageCredits } from "../../../common/models/prices";
 import { trimmedText } from "../../../common/values";
+import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { clampSeconds, resolveVideoModelId } from "../../gateway/video-models";
-import type { GenerationTools, RunCanvas, ToolResult } from "../types";
+import type { GenerationTools } from "../types";
 import { imageReferences, readReferenceNodes } from "./references";
 
 /** From one to four pictures. */

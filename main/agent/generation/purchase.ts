@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { RunCanvas, ToolResult } from "../types";
+import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { failed, underWay } from "./failures";
 import type { PaidPictures } from "./paid-pictures";
 import type { GeneratedImages, PictureOrder } from "./picture-nodes";

@@ -1,6 +1,6 @@
 import { isRecord, trimmedText } from "../../../common/values";
+import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { sendableAddress } from "../media/hand";
-import type { RunCanvas, ToolResult } from "../types";
 
 /** How many nodes are connected to a new one. */
 export const MAX_LINKS = 12;

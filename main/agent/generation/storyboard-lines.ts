@@ -1,5 +1,5 @@
 import { asText } from "../../../common/values";
-import type { RunCanvas } from "../types";
+import type { RunCanvas } from "../../base/tools/record";
 
 const MAX_TABLES = 8;
 const SPOKEN = /台词|对白|dialogue/i;

@@ -1,11 +1,12 @@
 import type { GenerationClient, MiraboVideoRequest } from "../../../common/gateway";
+import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
-import type { RunCanvas, ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { failed } from "./failures";
 import { prepareSubmission } from "./video-request";
 
-export interface SubmitVideoOptions extends Partial<Pick<ToolContext, "callId" | "emit" | "signal">> {
+export interface SubmitVideoOptions extends Partial<Pick<AgentContext, "callId" | "emit" | "signal">> {
   canvas: RunCanvas;
   /** The model chosen for the run, when neither the call nor the node names one. */
   videoModelId?: string;

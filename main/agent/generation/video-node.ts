@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
-import type { RunCanvas, ToolArgs, ToolResult } from "../types";
+import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";

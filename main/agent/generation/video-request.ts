@@ -2,7 +2,7 @@ import type { MiraboVideoRequest } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { trimmedText } from "../../../common/values";
-import type { RunCanvas, ToolArgs } from "../types";
+import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 
 interface Surroundings {
   canvas: RunCanvas;

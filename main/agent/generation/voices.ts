@@ -1,6 +1,6 @@
+import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
 import { answering } from "../media/hand";
-import type { ToolResult } from "../types";
 import { referenceIds } from "./references";
 
 /** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */

@@ -2,13 +2,14 @@ import type { MiraboImageRequest } from "../../../common/gateway";
 import { AI_TOOL_TITLES } from "../../../common/image-tools/edit-texts";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { unlessStopped } from "../generation/failures";
 import { createPictureSender } from "../generation/picture-request";
 import { dearerThanPlanned } from "../generation/prices";
 import { createPurchases, type PurchaseOptions } from "../generation/purchase";
 import { answering, titled } from "../media/hand";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { buildAiToolPrompt, is4K } from "./edit-prompts";
 import { isRatio, ratioOfNode, sizeFor } from "./shape";
 import { readPicture } from "./source";
@@ -18,7 +19,7 @@ const ATTEMPTS = 3;
 const CREATE_MS = 20_000;
 
 /** The model of an edit, which decides its price. */
-export function editModel({ tool, realism, model }: ToolArgs, { imageModelId }: Partial<ToolContext>) {
+export function editModel({ tool, realism, model }: ToolArgs, { imageModelId }: Partial<AgentContext>) {
   const usual = tool === "de-ai" && realism !== false ? REALISTIC_MODEL : imageModelId;
   return trimmedText(model) || usual || DEFAULT_IMAGE_MODEL;
 }

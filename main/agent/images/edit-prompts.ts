@@ -9,7 +9,7 @@ import {
 } from "../../../common/image-tools/edit-texts";
 import { enlargeOrder, outpaintOrder, redrawOrder } from "../../../common/image-tools/orders";
 import { trimmedText } from "../../../common/values";
-import type { ToolArgs } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
 import { ratioOfNode } from "./shape";
 
 type Node = Record<string, any>;

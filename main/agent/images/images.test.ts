@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { MiraboError } from "../../gateway/errors";
 import { createPaidPictures } from "../generation/paid-pictures";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createAiTool } from "./ai-tool";
 import { azimuthDescription, buildAiToolPrompt, elevationDescription } from "./edit-prompts";
 import { createLooking } from "./looking";
@@ -53,7 +53,7 @@ function createRig(answer: () => unknown = () => ({ credits: 2 })) {
   const context = {
     ...{ canvas, workspace: "甲", mediaDir: "/media", emit: () => undefined, log: () => undefined },
     generation: { creditsForImage: async () => 2 },
-  } as unknown as ToolContext;
+  } as unknown as AgentContext;
   const edit = createAiTool({
     gateway,
     paidPictures,

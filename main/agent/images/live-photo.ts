@@ -2,17 +2,18 @@ import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
 import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted } from "../generation/failures";
 import { dearerThanPlanned } from "../generation/prices";
 import { answering, titled } from "../media/hand";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { readPicture } from "./source";
 
 export interface LivePhotoToolOptions {
   chat: Pick<ChatServices, "optimizeLivePrompt">;
   /** Has a video node made, and answers when its film is there. */
-  submitVideoNode(args: ToolArgs, context: ToolContext): Promise<ToolResult>;
+  submitVideoNode(args: ToolArgs, context: AgentContext): Promise<ToolResult>;
   encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto>;
 }
 

@@ -1,8 +1,9 @@
 import { isRecord, trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted, unlessStopped } from "../generation/failures";
 import { answering, type Hand, titled } from "../media/hand";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { type ExtractFrame, readPicture } from "./source";
 
 export interface LookingOptions {
@@ -40,7 +41,7 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
   const paidLook = (
     tool: string,
     usual: string,
-    look: (args: ToolArgs, hand: Hand, context: ToolContext) => Promise<ToolResult>,
+    look: (args: ToolArgs, hand: Hand, context: AgentContext) => Promise<ToolResult>,
   ) =>
     answering(tool, usual, (args, hand, context) =>
       unlessStopped(look(args, hand, context), context.signal, "识别", "记在节点上"),

@@ -2,8 +2,8 @@ import { homedir } from "node:os";
 import { isAbsolute, join, resolve } from "node:path";
 import { trimmedText } from "../../../common/values";
 import type { MediaTools } from "../../media";
-import type { ToolContext } from "../types";
-import { contains } from "../workspace-paths";
+import { contains } from "../../workspace/paths";
+import type { AgentContext } from "../types";
 import { land } from "./films";
 import { answering, titled } from "./hand";
 
@@ -36,7 +36,7 @@ export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | 
   const exportMedia = answering(
     "canvas_export_media",
     "导出失败",
-    async (args, hand, { workspaceRoot, unattended }: ToolContext) => {
+    async (args, hand, { workspaceRoot, unattended }: AgentContext) => {
       const node = await hand.medium(args.node_id, SHOWN);
       const usual = workspaceRoot ? join(workspaceRoot, "exports") : join(homedir(), "Downloads");
       const request = {

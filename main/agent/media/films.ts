@@ -1,6 +1,6 @@
 import { isRecord, trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
-import type { ToolArgs, ToolResult } from "../types";
 import { answering, type Hand, type MediaNode, titled } from "./hand";
 
 interface Made {

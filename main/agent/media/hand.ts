@@ -1,11 +1,11 @@
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import { trimmedText } from "../../../common/values";
+import type { CanvasCallOptions, ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
-import type { CanvasCallOptions } from "../canvas-bridge";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
-import { contains, realpathLoose } from "../workspace-paths";
+import { contains, realpathLoose } from "../../workspace/paths";
+import type { AgentContext } from "../types";
 
 export interface MediaNode {
   id: string;
@@ -39,7 +39,7 @@ export const sendableAddress = (address: string, mediaDir: string): string =>
 export type Hand = ReturnType<typeof createHand>;
 
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
-export function createHand(context: ToolContext, tool: string) {
+export function createHand(context: AgentContext, tool: string) {
   const { canvas, workspace, mediaDir, signal, callId: id } = context;
   const call = (operation: string, args: ToolArgs, options?: CanvasCallOptions) =>
     canvas.call(operation, args, { ...options, workspace });
@@ -114,9 +114,9 @@ export const answering =
   (
     tool: string,
     usual: string,
-    run: (args: ToolArgs, hand: Hand, context: ToolContext) => Promise<ToolResult>,
+    run: (args: ToolArgs, hand: Hand, context: AgentContext) => Promise<ToolResult>,
   ) =>
-  async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+  async (args: ToolArgs, context: AgentContext): Promise<ToolResult> => {
     try {
       return await run(args ?? {}, createHand(context, tool), context);
     } catch (error) {

@@ -1,8 +1,8 @@
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { MediaTools } from "../../media";
 import type { VideoTools } from "../../video";
-import type { ToolArgs, ToolResult } from "../types";
 import { land } from "./films";
 import { answering, failure, type Hand, titled } from "./hand";
 

@@ -2,9 +2,10 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import { createExchange } from "../../media/exchange";
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { AgentContext } from "../types";
 import { createMediaAgentTools, createVideoAgentOps } from ".";
 
 const root = mkdtempSync(join(tmpdir(), "kelvo-agent-media-"));
@@ -102,7 +103,7 @@ const context = (more: object = {}) =>
     ...more,
   }) as any;
 const run = (name: keyof typeof ops, args: ToolArgs, more?: object): Promise<ToolResult> =>
-  ops[name](args, context(more) as ToolContext);
+  ops[name](args, context(more) as AgentContext);
 
 beforeEach(() => {
   refuse = "";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { Portrait } from "../../../common/records/gallery";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createGalleryOp } from "./people";
 
 const person = (id: string, 标题: string): Portrait => {
@@ -25,7 +25,7 @@ function createRig(node: object = {}) {
   const context = { canvas: { call }, workspace: "", mediaDir: "/media", emit: () => undefined };
   const { characterGalleryOp } = createGalleryOp(gallery);
   return {
-    run: (args: object) => characterGalleryOp(args, context as unknown as ToolContext),
+    run: (args: object) => characterGalleryOp(args, context as unknown as AgentContext),
     gallery,
     call,
   };

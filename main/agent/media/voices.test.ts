@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { createVoiceOp } from "./voices";
 
 const voice = { id: "v1", name: "阿明", durationSec: 3, previewUrl: "" };
@@ -21,7 +21,7 @@ function createRig(changes: object = {}) {
     },
   };
   const context = { canvas, workspace: "", mediaDir: "/media", emit: () => undefined };
-  const run = (args: object) => createVoiceOp(gateway).audioVoiceOp(args, context as unknown as ToolContext);
+  const run = (args: object) => createVoiceOp(gateway).audioVoiceOp(args, context as unknown as AgentContext);
   return { run, gateway, patched };
 }
 

@@ -1,7 +1,7 @@
 import { trimmedText } from "../../../common/values";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { unlessAborted, unlessStopped } from "../generation/failures";
-import type { ToolArgs, ToolResult } from "../types";
 import { answering, type Hand } from "./hand";
 
 type Voices = Pick<

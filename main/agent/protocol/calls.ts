@@ -1,5 +1,6 @@
 import { asText, isRecord } from "../../../common/values";
-import type { RequestedCall, ToolArgs } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
+import type { RequestedCall } from "../types";
 import { findObject, openingList, parseObject, stripFences } from "./json";
 
 /** The most calls that one reply can ask for. */

@@ -1,5 +1,6 @@
 import { asText } from "../../../common/values";
-import type { RequestedCall, ToolArgs } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
+import type { RequestedCall } from "../types";
 import { callOf, extractJsonObject, MAX_PARALLEL_CALLS } from "./calls";
 import { parseLeniently, parseObject } from "./json";
 

@@ -1,6 +1,7 @@
 import type { ConfirmAnswer } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
-import type { RequestedCall, ToolArgs, ToolDefinition } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
+import type { AgentTool, RequestedCall } from "../types";
 import { estimateCredits } from "./digests";
 import { pausedFor } from "./pause";
 import { generalSkillStageGuard } from "./stage-gate";
@@ -10,7 +11,7 @@ import type { Run } from "./state";
 export interface PreparedCall {
   callId: string;
   name: string;
-  tool: ToolDefinition | null;
+  tool: AgentTool | null;
   args: ToolArgs;
   /** What the model wrote and the tool does not know. */
   unknown: string[];

@@ -1,10 +1,11 @@
 import { asText } from "../../../common/values";
+import type { RunCanvas } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
-import type { RunCanvas, ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import type { Run } from "./state";
 
 /** The services and facts that every tool of this run gets. */
-export function createToolContext(run: Omit<Run, "context">): ToolContext {
+export function createToolContext(run: Omit<Run, "context">): AgentContext {
   const { input, services } = run;
   const names = services.projectMoves ?? createProjectMoves();
   let project = names.follow(input.workspace ?? "");
@@ -20,10 +21,10 @@ export function createToolContext(run: Omit<Run, "context">): ToolContext {
       return services.canvas.call(tool, args, { ...asked, workspace });
     },
   };
-  const context: ToolContext = {
+  const context: AgentContext = {
     ...services.toolContext,
     canvas,
-    generation: services.generation as ToolContext["generation"],
+    generation: services.generation as AgentContext["generation"],
     skills: services.skills,
     mirabo: services.mirabo,
     mediaDir: services.mediaDir ?? asText(services.toolContext?.mediaDir),

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { RunCanvas, ToolContext, ToolDefinition } from "../types";
+import type { RunCanvas } from "../../base/tools/record";
+import type { AgentContext, AgentTool } from "../types";
 import { allProjectsLine, canvasSummary, estimateCredits, formatVideoMeta, workspaceDigest } from "./digests";
 import { paidTool } from "./run.fixture";
 import type { AgentServices } from "./state";
@@ -51,12 +52,12 @@ test("a call is priced with the model that it will use, and never called free wh
     creditsForImage: async ({ model }: any) => (model === "dear" ? 9 : 1),
     creditsForVideo: async ({ modelId }: any) => (modelId === "dear" ? 90 : null),
   };
-  const cost = (more: Partial<ToolDefinition>) =>
+  const cost = (more: Partial<AgentTool>) =>
     paidTool(async () => ({ ok: true }), { estimateCredits: undefined, ...more });
   const fails = async () => {
     throw new Error("no price");
   };
-  const cases: [tool: ToolDefinition, context: object, credits: number | null][] = [
+  const cases: [tool: AgentTool, context: object, credits: number | null][] = [
     [cost({ sideEffect: "canvas", estimateCredits: async () => 3 }), { generation }, null],
     [cost({ estimateCredits: async () => 0 }), { generation }, 0],
     [cost({ estimateCredits: async () => null }), { generation }, null],
@@ -68,6 +69,6 @@ test("a call is priced with the model that it will use, and never called free wh
     [cost({}), { generation: { creditsForImage: fails } }, null],
   ];
   for (const [tool, context, credits] of cases) {
-    expect(await estimateCredits(tool, { model: "cheap" }, context as ToolContext)).toBe(credits);
+    expect(await estimateCredits(tool, { model: "cheap" }, context as AgentContext)).toBe(credits);
   }
 });

@@ -1,4 +1,5 @@
-import type { GenerationTools, RunCanvas, ToolArgs, ToolContext, ToolDefinition } from "../types";
+import type { RunCanvas, ToolArgs } from "../../base/tools/record";
+import type { AgentContext, AgentTool, GenerationTools } from "../types";
 import type { AgentServices } from "./state";
 
 /** Shown in a summary; more would only push out what the model needs. */
@@ -78,9 +79,9 @@ export function formatVideoMeta(sheet: ContactSheet | null | undefined): string 
 
 /** What a call will cost with the model that it will really use; null when nobody can say. */
 export async function estimateCredits(
-  tool: ToolDefinition,
+  tool: AgentTool,
   args: ToolArgs,
-  context: ToolContext,
+  context: AgentContext,
 ): Promise<number | null> {
   if (tool.sideEffect !== "cost") return null;
   try {
@@ -94,7 +95,7 @@ export async function estimateCredits(
   return price !== null && Number.isFinite(Number(price)) ? Number(price) : null;
 }
 
-async function standardPrice({ name }: ToolDefinition, args: ToolArgs, context: ToolContext) {
+async function standardPrice({ name }: AgentTool, args: ToolArgs, context: AgentContext) {
   const generation: GenerationTools | undefined = context.generation;
   if (!generation) return null;
   const { videoModelId, imageModelId } = context;

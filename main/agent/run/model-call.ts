@@ -1,7 +1,7 @@
 import type { ChatResult } from "../../../common/chat";
 import { KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
+import { isModelTimeout, withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
-import { isModelTimeout, withModelRetry } from "../model-retry";
 import { type FitOptions, fitConversation } from "./fitting";
 import { conversationChars, tasksOf } from "./messages";
 import { attemptStep, createStepScreen, isStopped, type StepScreen } from "./model-attempt";

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { asText, isRecord } from "../../../common/values";
-import { readJson, removeUnfinished, writeFileAtomic } from "../../shell/json-files";
+import { readJson, removeUnfinished, writeFileAtomic } from "../../base/json-files";
 import { latestMessages } from "./messages";
 import type { Checkpoint, RunStore } from "./state";
 

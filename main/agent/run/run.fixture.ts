@@ -2,9 +2,10 @@ import { mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentEvent } from "../../../common/records/agent";
+import type { ToolResult } from "../../base/tools/record";
 import * as protocol from "../protocol";
 import { createToolRegistry } from "../tools";
-import type { AgentGateway, ToolDefinition, ToolResult } from "../types";
+import type { AgentGateway, AgentTool } from "../types";
 import { createAgent } from "./agent";
 import { createAgentRunStore } from "./run-store";
 import type { AgentRunInput, AgentServices, AgentSettings } from "./state";
@@ -13,7 +14,7 @@ import type { AgentRunInput, AgentServices, AgentSettings } from "./state";
 export type Said = object | string | Error;
 export type Script = (Said | ((request: any) => Said))[];
 
-export const paidTool = (run: ToolDefinition["run"], more: Partial<ToolDefinition> = {}): ToolDefinition => ({
+export const paidTool = (run: AgentTool["run"], more: Partial<AgentTool> = {}): AgentTool => ({
   name: "paint",
   title: "画一张",
   description: "画一张图片并放到画布上",
@@ -26,11 +27,7 @@ export const paidTool = (run: ToolDefinition["run"], more: Partial<ToolDefinitio
 
 /** A real agent with its real tools and checkpoints; only the model and the canvas are played. */
 export function startAgent(
-  options: {
-    tools?: ToolDefinition[];
-    services?: Partial<AgentServices>;
-    settings?: Partial<AgentSettings>;
-  } = {},
+  options: { tools?: AgentTool[]; services?: Partial<AgentServices>; settings?: Partial<AgentSettings> } = {},
 ) {
   const dir = mkdtempSync(join(tmpdir(), "kelvo-agent-"));
   const runStore = createAgentRunStore({ dir, log: () => undefined });

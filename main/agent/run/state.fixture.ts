@@ -1,14 +1,14 @@
 import type { AgentEvent } from "../../../common/records/agent";
 import { createToolRegistry } from "../tools";
-import type { ToolDefinition } from "../types";
+import type { AgentTool } from "../types";
 import { createRun } from "./agent";
 import { type AgentRunInput, type AgentServices, type AgentSettings, DEFAULTS, type Run } from "./state";
 
-export type TestTool = Partial<ToolDefinition> & Pick<ToolDefinition, "name" | "run">;
+export type TestTool = Partial<AgentTool> & Pick<AgentTool, "name" | "run">;
 
 function registryOf(tools: TestTool[]) {
   const registry = createToolRegistry();
-  const complete = tools.map((tool): ToolDefinition => {
+  const complete = tools.map((tool): AgentTool => {
     const { name } = tool;
     return {
       title: name,

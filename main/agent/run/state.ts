@@ -11,11 +11,15 @@ import type {
   SubtaskRecord,
   ToolCallRecord,
 } from "../../../common/records/agent";
+import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
 import type { ProjectMoves } from "../../stores/project-moves";
+import type { WorkspaceManager } from "../../workspace/guard";
 import type {
+  AgentContext,
   AgentGateway,
+  AgentTool,
   AskConfirm,
   AskQuestion,
   AuditedTable,
@@ -23,15 +27,9 @@ import type {
   GenerationTools,
   Protocol,
   RequestedCall,
-  RunCanvas,
   SkillStore,
-  ToolArgs,
-  ToolContext,
-  ToolDefinition,
   ToolRegistry,
-  ToolResult,
 } from "../types";
-import type { WorkspaceManager } from "../workspace-guard";
 import type { ContactSheet } from "./digests";
 
 /** What a caller may set for all runs of its agent. */
@@ -194,7 +192,7 @@ export interface Run {
   /** The text of that skill. */
   skillPrompt: string;
   /** What tools get; each call adds its own `callId`. */
-  readonly context: ToolContext;
+  readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
   /** A storyboard table that may be written as it passed its check. */
@@ -254,7 +252,7 @@ export type CallModel = (
 
 export interface BatchEntry {
   toolName: string;
-  tool: ToolDefinition | null;
+  tool: AgentTool | null;
   args: ToolArgs;
   /** Of a call that was refused: `ok` false and the reason. */
   result: ToolResult;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ToolResult } from "../types";
+import type { ToolResult } from "../../base/tools/record";
 import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
 

@@ -1,6 +1,6 @@
 import { isRecord, reasonOf } from "../../../common/values";
-import { isTransientModelError } from "../model-retry";
-import type { ToolResult } from "../types";
+import { isTransientModelError } from "../../base/model-retry";
+import type { ToolResult } from "../../base/tools/record";
 import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
 

@@ -1,5 +1,6 @@
-import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../types";
-import { refusal } from "./answers";
+import { refusal } from "../../base/tools/answers";
+import type { ArgSpec, ToolArgs, ToolResult } from "../../base/tools/record";
+import type { AgentContext, AgentTool } from "../types";
 
 /** The audits of the short dramas. */
 export interface DramaAudits {
@@ -14,7 +15,7 @@ const WRITE_HINT =
 
 const audited = (desc: string): ArgSpec => ({ type: "boolean", desc });
 
-const auditTools = (audits: DramaAudits): ToolDefinition[] => [
+const auditTools = (audits: DramaAudits): AgentTool[] => [
   {
     name: "audit_dialogue",
     title: "质检分镜台词",
@@ -68,7 +69,7 @@ const auditTools = (audits: DramaAudits): ToolDefinition[] => [
 ];
 
 /** Makes a node for each clip that passed the audit, in their order, one after the other. */
-async function writeAuditedClips(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+async function writeAuditedClips(args: ToolArgs, context: AgentContext): Promise<ToolResult> {
   const cached: any[] = context.xijuGuard?.getAuditedVideoClips?.() ?? [];
   if (cached.length === 0) {
     return refusal(
@@ -121,7 +122,7 @@ async function writeAuditedClips(args: ToolArgs, context: ToolContext): Promise<
 }
 
 /** Adds the audits behind the table tool, and lets tables and clips that passed be taken over as they are. */
-export const withAudits = (tools: ToolDefinition[], audits: DramaAudits): ToolDefinition[] =>
+export const withAudits = (tools: AgentTool[], audits: DramaAudits): AgentTool[] =>
   tools.flatMap((tool) => {
     if (tool.name === "canvas_write_table") {
       const flag = audited("写入刚通过质检的分镜表，不用再传 columns 和 rows");

@@ -1,21 +1,22 @@
-import type { ArgSpec, ToolContext, ToolDefinition } from "../types";
+import type { ArgSpec } from "../../base/tools/record";
+import type { AgentContext, AgentTool } from "../types";
 
 /** The operations behind the tools, as every run's context carries them; what is missing cannot be done. */
 export interface ToolServices {
-  generation?: Partial<ToolContext["generation"]>;
-  mediaToolOps?: Partial<NonNullable<ToolContext["mediaToolOps"]>>;
-  imageTools?: Partial<NonNullable<ToolContext["imageTools"]>>;
-  videoOps?: Partial<NonNullable<ToolContext["videoOps"]>>;
+  generation?: Partial<AgentContext["generation"]>;
+  mediaToolOps?: Partial<NonNullable<AgentContext["mediaToolOps"]>>;
+  imageTools?: Partial<NonNullable<AgentContext["imageTools"]>>;
+  videoOps?: Partial<NonNullable<AgentContext["videoOps"]>>;
 }
 
 /** A tool with the operation that does its work; it is offered when that operation is there. */
-export type BuiltInTool = Omit<ToolDefinition, "run"> & {
+export type BuiltInTool = Omit<AgentTool, "run"> & {
   service: readonly [keyof ToolServices, string];
   /** Absent: the operation takes the arguments and the run's context, and its answer is the tool's. */
-  run?: ToolDefinition["run"];
+  run?: AgentTool["run"];
 };
 
-export function offered(tools: BuiltInTool[], services: ToolServices): ToolDefinition[] {
+export function offered(tools: BuiltInTool[], services: ToolServices): AgentTool[] {
   const isThere = ({ service: [group, operation] }: BuiltInTool) =>
     typeof (services[group] as Record<string, unknown> | undefined)?.[operation] === "function";
   return tools.filter(isThere).map(({ service: [group, operation], ...tool }) => ({

@@ -1,5 +1,5 @@
-import type { ToolDefinition } from "../types";
-import { onCanvas, refusal } from "./answers";
+import { onCanvas, refusal } from "../../base/tools/answers";
+import type { AgentTool } from "../types";
 import { nodeId, references, title } from "./built-in";
 
 /** Drawing a large picture takes the page longer than the bridge usually waits; a late edit would be made twice. */
@@ -15,7 +15,7 @@ const ONLY_A_PART =
   "这个节点太长，下面只有前一部分。不要据此重写它的全部正文或全部行：没有看到的内容会丢失。";
 
 /** Reading and writing nodes. */
-export const nodeTools: ToolDefinition[] = [
+export const nodeTools: AgentTool[] = [
   {
     name: "canvas_list_nodes",
     title: "查看画布节点",
@@ -114,7 +114,7 @@ export const nodeTools: ToolDefinition[] = [
 ];
 
 /** Canvas work beyond single nodes. */
-export const canvasTools: ToolDefinition[] = [
+export const canvasTools: AgentTool[] = [
   {
     name: "canvas_graph_op",
     title: "画布连线与编组排版",
@@ -220,7 +220,7 @@ export const canvasTools: ToolDefinition[] = [
   },
 ];
 
-export const panoramaTool: ToolDefinition = {
+export const panoramaTool: AgentTool = {
   name: "canvas_create_panorama",
   title: "生成全景图",
   description: "按场景描述或一张参考图生成可以环视的 360° 全景节点。会花费一张图片的积分。",
@@ -235,7 +235,7 @@ export const panoramaTool: ToolDefinition = {
   run: onCanvas("canvas_create_panorama", "提交全景生成失败"),
 };
 
-export const imagePanelTool: ToolDefinition = {
+export const imagePanelTool: AgentTool = {
   name: "canvas_open_image_tool",
   title: "打开图片工具",
   description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
@@ -247,7 +247,7 @@ export const imagePanelTool: ToolDefinition = {
   run: onCanvas("canvas_open_image_tool", "打开图片工具失败"),
 };
 
-export const quickCutTool: ToolDefinition = {
+export const quickCutTool: AgentTool = {
   name: "canvas_editor_op",
   title: "轻量视频剪辑工作台",
   description: "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。",

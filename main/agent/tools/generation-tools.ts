@@ -1,5 +1,5 @@
+import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../generation/picture-request";
-import { answered } from "./answers";
 import { type BuiltInTool, nodeId, references, title } from "./built-in";
 
 const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;

@@ -1,8 +1,9 @@
 import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edit-texts";
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
+import type { ToolArgs } from "../../base/tools/record";
 import { editModel } from "../images/ai-tool";
 import { LIVE_FILM } from "../images/live-photo";
-import type { ToolArgs, ToolContext } from "../types";
+import type { AgentContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
 /** Media from elsewhere, and back out. */
@@ -51,7 +52,7 @@ export const mediaTools: BuiltInTool[] = [
   },
 ];
 
-const aiToolCredits = async (args: ToolArgs, context: ToolContext) =>
+const aiToolCredits = async (args: ToolArgs, context: AgentContext) =>
   context.generation?.creditsForImage({ model: editModel(args, context), refCount: 1, count: 1 }) ?? null;
 
 /** Work on single pictures. */

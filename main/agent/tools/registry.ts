@@ -1,9 +1,9 @@
 import { trimmedText } from "../../../common/values";
-import type { ToolDefinition, ToolRegistry } from "../types";
+import { catalogueLine } from "../../base/tools/catalogue";
+import type { AgentTool, ToolRegistry } from "../types";
 import { type DramaAudits, withAudits } from "./audits";
 import { offered, type ToolServices } from "./built-in";
 import { canvasTools, imagePanelTool, nodeTools, panoramaTool, quickCutTool } from "./canvas-tools";
-import { catalogueLine } from "./catalogue";
 import { generationTools } from "./generation-tools";
 import { imageTools, mediaTools } from "./media-tools";
 import { selfCheck } from "./self-check";
@@ -22,7 +22,7 @@ export interface ToolOffers extends ToolServices {
   quickCut?: boolean;
 }
 
-function builtInTools({ skills, audits, imagePanels, quickCut, ...services }: ToolOffers): ToolDefinition[] {
+function builtInTools({ skills, audits, imagePanels, quickCut, ...services }: ToolOffers): AgentTool[] {
   const tools = [
     ...(skills ? skillTools : []),
     ...nodeTools,
@@ -44,8 +44,8 @@ const nameSet = (names: unknown): Set<string> | null => {
 /** All tools that the agent may call: the program's own, and groups that services add, replace and take away. */
 export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) => void = () => {}) {
   const builtIn = builtInTools(offers);
-  let groups: { groupId: string; tools: ToolDefinition[] }[] = [];
-  let byName = new Map<string, ToolDefinition>();
+  let groups: { groupId: string; tools: AgentTool[] }[] = [];
+  let byName = new Map<string, AgentTool>();
 
   const allTools = () => [...builtIn, ...groups.flatMap(({ tools }) => tools)];
   function regroup(next: typeof groups) {

@@ -1,11 +1,11 @@
 import { isRecord } from "../../../common/values";
-import type { ToolDefinition } from "../types";
-import { argEntries } from "./catalogue";
+import { argEntries } from "../../base/tools/catalogue";
+import type { AgentTool } from "../types";
 
 const SIDE_EFFECTS = ["none", "canvas", "cost", "external"];
 
 /** What is wrong with the declarations; tools also come from connectors and plugins. */
-export function selfCheck(tools: ToolDefinition[]): { ok: boolean; errors: string[]; count: number } {
+export function selfCheck(tools: AgentTool[]): { ok: boolean; errors: string[]; count: number } {
   const errors: string[] = [];
   const seen = new Set<string>();
   for (const tool of tools) {

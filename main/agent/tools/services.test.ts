@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
-import type { ToolArgs, ToolContext } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
+import type { AgentContext } from "../types";
 import { createToolRegistry } from ".";
 import type { ToolOffers } from "./registry";
 
@@ -15,9 +16,9 @@ const audits = {
 function set(offers: ToolOffers, context: object = {}) {
   const registry = createToolRegistry(offers);
   const run = (name: string, args: ToolArgs) =>
-    registry.get(name)!.run(args, { ...offers, ...context } as unknown as ToolContext);
+    registry.get(name)!.run(args, { ...offers, ...context } as unknown as AgentContext);
   const price = (name: string, args: ToolArgs) =>
-    registry.get(name)!.estimateCredits!(args, { ...offers, ...context } as unknown as ToolContext);
+    registry.get(name)!.estimateCredits!(args, { ...offers, ...context } as unknown as AgentContext);
   return { registry, run, price, names: registry.list().map(({ name }) => name) };
 }
 

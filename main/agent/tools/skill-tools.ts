@@ -1,6 +1,7 @@
-import { readPiece } from "../pieces";
-import type { SkillStore, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../types";
-import { answered, refusal } from "./answers";
+import { answered, refusal } from "../../base/tools/answers";
+import { readPiece } from "../../base/tools/pieces";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import type { AgentContext, AgentTool, SkillStore } from "../types";
 
 const id = { type: "string", required: true, maxLength: 80, desc: "技能 id" } as const;
 
@@ -10,7 +11,8 @@ const MOST_CHARS = 32_000;
 const READ_LIMIT = 36_000;
 
 const withSkills =
-  (run: (skills: SkillStore, args: ToolArgs) => ToolResult) => async (args: ToolArgs, context: ToolContext) =>
+  (run: (skills: SkillStore, args: ToolArgs) => ToolResult) =>
+  async (args: ToolArgs, context: AgentContext) =>
     context.skills ? run(context.skills, args) : refusal("技能目录不可用");
 
 function loadSkill(skills: SkillStore, args: ToolArgs): ToolResult {
@@ -45,7 +47,7 @@ function readSkillFile(skills: SkillStore, { id, path, offset, limit, section }:
 }
 
 /** The skills library. */
-export const skillTools: ToolDefinition[] = [
+export const skillTools: AgentTool[] = [
   {
     name: "list_skills",
     title: "查看可用技能",

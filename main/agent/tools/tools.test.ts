@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
-import type { ToolContext, ToolDefinition } from "../types";
+import type { AgentContext, AgentTool } from "../types";
 import { createToolRegistry, validateArgs } from ".";
 
-const tool = (name: string, more: Partial<ToolDefinition> = {}): ToolDefinition => ({
+const tool = (name: string, more: Partial<AgentTool> = {}): AgentTool => ({
   name,
   title: "工具",
   description: "做一件事情，供测试使用",
@@ -38,7 +38,7 @@ describe("the registry", () => {
     const count = registry.list().length;
     const mine = tool("canvas_get_node");
     registry.setToolGroup("x", [mine]);
-    registry.setToolGroup("y", [tool("b"), {} as ToolDefinition]);
+    registry.setToolGroup("y", [tool("b"), {} as AgentTool]);
     expect(registry.get(" canvas_get_node ")).toBe(mine);
     registry.setToolGroup("x", [mine]);
     expect(registry.groupIds()).toEqual(["y", "x"]);
@@ -118,7 +118,7 @@ describe("canvas tools", () => {
     const call = vi.fn(async () => answer);
     const result = await createToolRegistry()
       .get(name)!
-      .run(args, { canvas: { call } } as unknown as ToolContext);
+      .run(args, { canvas: { call } } as unknown as AgentContext);
     return { call, result };
   };
 

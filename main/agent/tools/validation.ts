@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { isGiven, isRecord } from "../../../common/values";
-import type { ArgSpec, AuditedTable, ToolArgs, ToolDefinition } from "../types";
-import { argEntries } from "./catalogue";
+import { argEntries } from "../../base/tools/catalogue";
+import type { ArgSpec, ToolArgs } from "../../base/tools/record";
+import type { AgentTool, AuditedTable } from "../types";
 import { normalizeTableRows } from "./table-rows";
 
 export interface Validation {
@@ -71,7 +72,7 @@ function applyAudit(tool: string, input: ToolArgs, table?: AuditedTable | null):
 
 /** Checks a model's arguments against a tool's declaration. Every message tells the model how to correct its call. */
 export function validateArgs(
-  tool: Pick<ToolDefinition, "name" | "args">,
+  tool: Pick<AgentTool, "name" | "args">,
   rawArgs: unknown,
   auditedTable?: AuditedTable | null,
 ): Validation {

@@ -1,6 +1,7 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
-import type { ToolArgs, ToolContext } from "../types";
+import type { ToolArgs } from "../../base/tools/record";
+import type { AgentContext } from "../types";
 import { type BuiltInTool, nodeId, title } from "./built-in";
 
 const MAX_PROMPT = 7500;
@@ -8,7 +9,7 @@ const MAX_PROMPT = 7500;
 const source = nodeId("视频节点或已解析的链接节点");
 
 /** What the submission will take, since the user agrees to this price. */
-async function submissionCredits(args: ToolArgs, context: ToolContext): Promise<number | null> {
+async function submissionCredits(args: ToolArgs, context: AgentContext): Promise<number | null> {
   if (!context?.generation) return 10;
   const node = (await context.canvas.call("canvas_get_node", { id: args.node_id })).data ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;

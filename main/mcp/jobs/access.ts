@@ -1,7 +1,8 @@
 import type { McpPermission, McpPreferences } from "../../../common/channels/external-mcp";
 import { isRecord } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
-import type { CanvasAnswer, CanvasBridge } from "../../agent/canvas-bridge";
+import type { CanvasBridge } from "../../agent/canvas-bridge";
+import type { CanvasAnswer } from "../../base/tools/record";
 import type { MediaJobsHost, ProjectItem } from "../types";
 import { Refusal } from "./records";
 

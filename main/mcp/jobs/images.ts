@@ -1,9 +1,9 @@
 import type { MiraboImageResult } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { quoteImageCredits } from "../../../common/models/prices";
-import type { CanvasAnswer } from "../../agent/canvas-bridge";
 import type { GeneratedImages } from "../../agent/generation/picture-nodes";
 import { countOf } from "../../agent/generation/prices";
+import type { CanvasAnswer } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { Access, Scope } from "./access";
 import type { JobLedger } from "./ledger";

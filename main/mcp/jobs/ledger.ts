@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "../../../common/values";
-import { writeFileAtomic } from "../../shell/json-files";
+import { writeFileAtomic } from "../../base/json-files";
 import type { PublicJob } from "../types";
 import { type Job, type JobStatus, Refusal } from "./records";
 

@@ -1,4 +1,4 @@
-import type { CanvasAnswer } from "../../agent/canvas-bridge";
+import type { CanvasAnswer } from "../../base/tools/record";
 import { type ProjectCanvas, readNode } from "./access";
 import { localMediaPath } from "./media-address";
 import { Refusal } from "./records";

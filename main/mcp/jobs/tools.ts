@@ -1,7 +1,7 @@
 import type { ImageJobOptions } from "../../agent/generation/image-job";
 import type { SubmitVideoOptions } from "../../agent/generation/submit-video";
 import type { VideoNodeOptions } from "../../agent/generation/video-node";
-import type { ToolArgs, ToolResult } from "../../agent/types";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 
 /** The agent's own tools, which do the work of the jobs. */
 export interface JobTools {

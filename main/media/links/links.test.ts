@@ -3,8 +3,8 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSy
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createSecretStore } from "../../base/secret-store";
 import { type Answer, createTestCore, fullQuota, startGateway, testBox } from "../../gateway/gateway.fixture";
-import { createSecretStore } from "../../shell/secret-store";
 import { createLinks } from ".";
 import { createGatewayLinks } from "./gateway";
 import { createLinkService } from "./settings";

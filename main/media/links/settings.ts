@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { readJson } from "../../shell/json-files";
-import type { SecretStore } from "../../shell/secret-store";
+import { readJson } from "../../base/json-files";
+import type { SecretStore } from "../../base/secret-store";
 
 export interface LinkServiceOptions {
   userData: string;

@@ -4,9 +4,9 @@ import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, extname, join } from "node:path";
 import type { YtdlpState } from "../../../common/records/media";
+import { writeFileAtomic } from "../../base/json-files";
+import { type ProgramOptions, type ProgramResult, runProgram } from "../../base/run-program";
 import { networkReason } from "../../gateway/network";
-import { writeFileAtomic } from "../../shell/json-files";
-import { type ProgramOptions, type ProgramResult, runProgram } from "../../shell/run-program";
 import { MediaError } from "../errors";
 import type { Fetch } from "../fetch-file";
 

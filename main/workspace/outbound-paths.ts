@@ -1,5 +1,5 @@
 import { basename, resolve } from "node:path";
-import { contains, isDeniedName, realpathLoose } from "./workspace-paths";
+import { contains, isDeniedName, realpathLoose } from "./paths";
 
 /** The program's own stores, and what browsers and remote shells keep of their user. */
 const PRIVATE_NAMES = new Set([

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
-import { createWorkspaceManager } from "./workspace-guard";
+import { createWorkspaceManager } from "./guard";
 
 function setUp(files: Record<string, string | Buffer> = {}, options = {}) {
   const base = realpathSync(mkdtempSync(join(tmpdir(), "kelvo-")));

@@ -1,5 +1,5 @@
-import { channels as table } from "../../../common/channels";
-import type { MainChannels } from "../../channels";
+import { channels as table } from "../../common/channels";
+import type { MainChannels } from "../channels";
 import type { SkillStore } from "./store";
 
 export { createSkillStore, type SkillStore } from "./store";

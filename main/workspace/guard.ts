@@ -2,14 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { cutTo, reasonOf, trimmedText } from "../../common/values";
-import {
-  applyEdits,
-  atomicWrite,
-  backUp,
-  type DiffSummary,
-  diffSummary,
-  type WorkspaceEdit,
-} from "./workspace-edits";
+import { applyEdits, atomicWrite, backUp, type DiffSummary, diffSummary, type WorkspaceEdit } from "./edits";
 import {
   contains,
   isAbsolutePath,
@@ -19,8 +12,8 @@ import {
   pathKey,
   realpathLoose,
   relativeTo,
-} from "./workspace-paths";
-import { entriesOf, type SearchMatch, searchFolder } from "./workspace-search";
+} from "./paths";
+import { entriesOf, type SearchMatch, searchFolder } from "./search";
 
 /** An authorised folder: its real path and its name. */
 export interface WorkspaceRoot {

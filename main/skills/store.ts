@@ -1,7 +1,7 @@
 import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { extname, join, resolve, sep } from "node:path";
-import type { SkillCard, SkillFile, SkillFileText, SkillSummary } from "../../../common/channels/agent";
-import { cutTo, trimmedText } from "../../../common/values";
+import type { SkillCard, SkillFile, SkillFileText, SkillSummary } from "../../common/channels/agent";
+import { cutTo, trimmedText } from "../../common/values";
 import { listOf, parseFrontMatter } from "./document";
 import { dramaSection } from "./drama-sections";
 import { isSkillId, skillFolder } from "./folder";

@@ -1,4 +1,4 @@
-import type { ArgSpec, ToolDefinition } from "../types";
+import type { ArgSpec, ToolDefinition } from "./record";
 
 export const argEntries = (tool: Pick<ToolDefinition, "args">): [string, ArgSpec][] =>
   Object.entries(tool.args ?? {});

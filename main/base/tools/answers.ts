@@ -1,4 +1,4 @@
-import type { ToolArgs, ToolContext, ToolResult } from "../types";
+import type { ToolArgs, ToolContext, ToolResult } from "./record";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
 

@@ -2,7 +2,7 @@ import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as others } from "node:timers/promises";
 import { cutTo } from "../../common/values";
-import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./workspace-paths";
+import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./paths";
 
 const SEARCH_FILE_BYTES = 512 * 1024;
 /** How long a search keeps everything else in the program waiting at a time. */

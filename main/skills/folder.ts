@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { trimmedText } from "../../../common/values";
+import { trimmedText } from "../../common/values";
 
 const ID = /^[a-z0-9][a-z0-9-]*$/i;
 

@@ -1,0 +1,97 @@
+import type { CanvasToolResult } from "../../../common/channels/canvas";
+import type { Page } from "../../../host";
+
+/** What a tool answers; the model reads all of it. An expected failure is an answer, never an exception. */
+export interface ToolResult {
+  ok: boolean;
+  data?: any;
+  node_id?: string | null;
+  credits?: number;
+  error?: string;
+  code?: string;
+  [field: string]: any;
+}
+
+export interface ArgSpec {
+  type?: "string" | "number" | "boolean" | "array" | "object";
+  required?: boolean;
+  enum?: readonly string[];
+  min?: number;
+  max?: number;
+  maxLength?: number;
+  /** One line for the model. */
+  desc?: string;
+  /** What an array holds: "string", "tableRow" or another word for the model's schema. */
+  items?: string;
+}
+
+export type ToolArgs = Record<string, any>;
+
+export interface ToolDefinition<Context = ToolContext> {
+  name: string;
+  /** Shown to the user. */
+  title: string;
+  /** For the model. */
+  description: string;
+  args: Record<string, ArgSpec>;
+  /** "cost" spends credits, "external" acts outside the workbench. */
+  sideEffect: "none" | "canvas" | "cost" | "external";
+  /** The user approves each call before it runs; only with "cost" or "external". */
+  needsConfirm?: boolean | ((args: ToolArgs) => boolean);
+  confirmEditableFields?: readonly string[];
+  /** What the user should know besides the arguments before approving. */
+  confirmDetails?(args: ToolArgs): Record<string, string>;
+  /** What a call does depends on its arguments alone, so no approval can stand for later ones. */
+  confirmEach?: boolean;
+  /** Null when the price is not known. */
+  estimateCredits?(args: ToolArgs, context: Context): Promise<number | null>;
+  /** How many characters of the result the model gets. */
+  resultLimit?: number;
+  group?: string;
+  run(args: ToolArgs, context: Context): Promise<ToolResult>;
+}
+
+/** The canvas as a run sees it: calls that name no project go to the run's own. Never rejects. */
+export interface RunCanvas {
+  call(tool: string, args?: ToolArgs, options?: CanvasCallOptions): Promise<CanvasAnswer>;
+}
+
+export interface CanvasCallOptions {
+  /** The project's name; absent: the one that is shown. */
+  workspace?: string;
+  /** The project's id, by which programs outside name it. */
+  workspaceId?: string;
+  /** A change must be on disk before it is answered. */
+  durable?: boolean;
+  mutationKey?: string;
+  mutationFingerprint?: string;
+  timeoutMs?: number;
+  /** The page whose user has ordered this; another one is asked when it has gone. */
+  page?: Page;
+}
+
+/** A failure is an answer like any other. */
+export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error"> & { error: string };
+
+/** What the run gives to every tool. Built once a run; each call adds its `callId`. */
+export interface ToolContext {
+  canvas: RunCanvas;
+  /** The project that the run works on at this moment. */
+  workspace: string;
+  setWorkspace(name: string): void;
+  runId: string;
+  callId: string;
+  /** The price for which this call was let through; null when nobody knew it. */
+  plannedCredits?: number | null;
+  signal?: AbortSignal;
+  unattended: boolean;
+  mediaDir: string;
+  emit(event: any): void;
+  log(line: string): void;
+  attachments: any[];
+  workspaceRoot: string;
+  /** The user's models for this run; empty when none was chosen. */
+  imageModelId: string;
+  videoModelId: string;
+  audioModelId: string;
+}
