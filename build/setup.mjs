@@ -64,9 +64,13 @@ function installTools() {
   if (!hasBrowser()) missing.push({ what: "a browser (Chrome, Edge or Chromium)", deb: "chromium" });
   if (!onPath("ffmpeg") || !onPath("ffprobe")) missing.push({ what: "ffmpeg", deb: "ffmpeg" });
   if (!hasCjkFonts()) missing.push({ what: "a Chinese font", deb: "fonts-noto-cjk" });
+  const mayInstall = process.platform === "linux" && process.getuid?.() === 0 && onPath("apt-get");
+  // The tests of real windows need a screen; where nobody may install one, they skip themselves.
+  if (mayInstall && process.argv.includes("--tests") && !onPath("Xvfb")) {
+    missing.push({ what: "a screen for tests", deb: "xvfb" });
+  }
   if (missing.length === 0) return;
 
-  const mayInstall = process.platform === "linux" && process.getuid?.() === 0 && onPath("apt-get");
   if (mayInstall) {
     say(`installing ${missing.map((one) => one.deb).join(", ")}`);
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };

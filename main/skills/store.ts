@@ -55,6 +55,9 @@ export type SkillStore = ReturnType<typeof createSkillStore>;
 const refuse = (error: string) => ({ ok: false, error }) as const;
 const byName = (one: string, other: string) => one.localeCompare(other);
 
+/** A skill's commands name its folder, which changes with each update. */
+const withPlace = (text: string, dir: string) => text.replaceAll("{{SKILL_DIR}}", () => dir);
+
 function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true }).sort((one, other) => byName(one.name, other.name));
@@ -104,7 +107,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
       const stamp = `${mtimeMs}:${size}`;
       const known = records.get(file);
       if (known?.stamp === stamp) return known.record;
-      const { meta, body } = parseFrontMatter(readFileSync(file, "utf8"));
+      const { meta, body } = parseFrontMatter(withPlace(readFileSync(file, "utf8"), dir));
       const record: SkillRecord = {
         id: trimmedText(id),
         name: meta.name || trimmedText(id),
@@ -188,7 +191,8 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
         const note = "二进制素材，只能按路径引用，无法作为文本读取";
         return { ok: true, data: { ...about, binary: true, content: "", note } };
       }
-      const whole = readFileSync(file, "utf8");
+      const stored = readFileSync(file, "utf8");
+      const whole = about.path === "SKILL.md" ? withPlace(stored, dir) : stored;
       const section = trimmedText(options.section);
       const isSectioned = drama && (drama.isGenreSkill(skill) || drama.sectionedSkillIds.includes(skill));
       const part = section && isSectioned ? dramaSection(about.path, whole, section) : null;

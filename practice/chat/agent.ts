@@ -1,4 +1,5 @@
 import { type Answer, type Asked, type Call, topicOf } from "./asked";
+import { skillStep } from "./skill";
 import { talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
 
@@ -32,6 +33,12 @@ export function agentStep(asked: Asked): Answer {
   const answer = after.findLast((turn) => turn.text.startsWith("[question_answer]"));
   if (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0)
     return { content: JSON.stringify(question(wish)) };
+
+  const skill = wish.match(/加载技能\s*([a-z][\w-]*)/i)?.[1];
+  if (skill && offered("load_skill")) {
+    const canDelegate = /"kind":"delegate"/.test(system);
+    return { content: JSON.stringify(skillStep({ id: skill, wish, after, canDelegate })) };
+  }
 
   const isCode = /脚本|代码|程序/.test(wish) && /文件|文件夹|图片列|CSV|JSON|统计|重命名/i.test(wish);
   if (isCode && /"kind":"delegate"/.test(system)) {

@@ -1,4 +1,5 @@
 import type { Answer, Asked } from "./asked";
+import { fieldOf, hasFailed } from "./results";
 
 const PICTURES = "png jpg jpeg webp gif svg";
 
@@ -13,7 +14,13 @@ writeFileSync("images.csv", "\\ufeff" + ["文件名,字节数", ...rows].join("\
 console.log("共 " + pictures.length + " 张图片");
 `;
 
-/** One step of a coding task: write the script, run it, report. It knows one kind of task and says so of others. */
+/** The arguments of each line that is a `node` command; quotes hold one together. */
+const commandsIn = (brief: string) =>
+  [...brief.matchAll(/^node (.+)$/gm)].map(([, line]) =>
+    [...line.matchAll(/"([^"]*)"|\S+/g)].map(([word, quoted]) => quoted ?? word),
+  );
+
+/** One step of a coding task. It runs listed commands, or writes and runs one kind of script, and says so of others. */
 export function codeStep({ turns }: Asked): Answer {
   const brief = turns[0]?.text ?? "";
   const results = turns.filter(({ text }) => text.startsWith("[tool:")).map(({ text }) => text);
@@ -22,8 +29,20 @@ export function codeStep({ turns }: Asked): Answer {
   });
   const end = (status: string, summary: string) => step("done", { status, summary }, "可以结束了");
 
+  const commands = commandsIn(brief);
+  if (commands.length > 0) {
+    const last = results.at(-1) ?? "";
+    const printed = `${fieldOf(last, "stdout")}\n${fieldOf(last, "stderr")}`.trim().slice(0, 600);
+    if (hasFailed(last)) {
+      return end("blocked", `第 ${results.length} 条命令没有成功：${printed || fieldOf(last, "error")}`);
+    }
+    const next = commands[results.length];
+    if (!next) return end("completed", `${commands.length} 条命令都已运行。最后的输出：${printed}`);
+    return step("run_command", { command: "node", argv: next, timeoutMs: 300_000 }, "运行下一条命令");
+  }
+
   if (!/图片/.test(brief)) return end("blocked", "练习网关的代码助手只会把图片列成表格。");
-  const failed = results.find((text) => /^\S+ \{"ok":false/.test(text));
+  const failed = results.find(hasFailed);
   if (failed)
     return end("blocked", `没有成功：${failed.match(/"(?:error|stderr)":"([^"]{1,80})/)?.[1] ?? "原因不明"}`);
   const folder = brief.match(/([\w-]+)\s*(?:文件夹|目录)?里的图片/)?.[1] ?? ".";

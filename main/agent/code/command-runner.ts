@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { delimiter, resolve } from "node:path";
+import { delimiter, dirname, resolve } from "node:path";
 import { inheritedEnv } from "../../base/child-env";
 import { killLeftovers, killTree } from "../../base/process-tree";
 import type { Runtimes } from "../../shell/runtimes";
@@ -79,7 +79,10 @@ export function createCommandRunner({
     const given = Object.entries(extra).filter(([, value]) => value !== undefined && value !== null);
     return {
       ...rest,
-      PATH: [...runtimes.pathPrefixEntries(), path].filter(Boolean).join(delimiter),
+      // Our own runtime comes last: it is the `node` of a computer that has none.
+      PATH: [...runtimes.pathPrefixEntries(), path, dirname(process.execPath)]
+        .filter(Boolean)
+        .join(delimiter),
       PYTHONUTF8: "1",
       PYTHONIOENCODING: "utf-8",
       LANG: "C.UTF-8",
