@@ -7,6 +7,7 @@ import { createPictures } from "../../host/pictures";
 import { createMediaFolder } from "../gateway/media-folder";
 import { createMaterials } from "../media/material";
 import { createCharacterGallery } from ".";
+import { createGalleryFiles } from "./files";
 
 const picture = (width: number, format: "png" | "gif" = "png") =>
   sharp({ create: { width, height: 300, channels: 3, background: "teal" } })
@@ -17,13 +18,13 @@ const data = (bytes: Buffer) => `data:image/png;base64,${bytes.toString("base64"
 async function open(fetch = vi.fn()) {
   const userData = mkdtempSync(join(tmpdir(), "kelvo-gallery-"));
   const media = createMediaFolder(join(userData, "media"));
+  const files = createGalleryFiles({ userData, hosts: ["pictures.example"], fetch });
   const gallery = createCharacterGallery({
     userData,
-    hosts: ["pictures.example"],
-    fetch,
+    files,
     pictures: createPictures(),
-    materials: () => createMaterials({ ...media, galleryFile: gallery.ensureCachedFile }),
-    media: () => media,
+    materials: createMaterials({ ...media, galleryFile: files.ensureCachedFile }),
+    media,
   });
   const small = data(await picture(200));
   const images = () => readdirSync(join(userData, "gallery-custom/images"));

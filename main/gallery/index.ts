@@ -1,16 +1,16 @@
 import { channels as table } from "../../common/channels";
 import type { MainChannels } from "../channels";
 import { answering } from "../media/errors";
-import { createGalleryFiles, type GalleryFilesOptions } from "./files";
+import type { createGalleryFiles } from "./files";
 import { createPeople, type PeopleOptions } from "./people";
 
 export type CharacterGallery = ReturnType<typeof createCharacterGallery>;
 
 /** The people whom the user keeps for later pictures. Theirs stay on this computer until somebody uses them. */
-export function createCharacterGallery(
-  options: GalleryFilesOptions & Omit<PeopleOptions, "ensureCachedFile">,
-) {
-  const files = createGalleryFiles(options);
+export function createCharacterGallery({
+  files,
+  ...options
+}: { files: ReturnType<typeof createGalleryFiles> } & Omit<PeopleOptions, "ensureCachedFile">) {
   const people = createPeople({ ...options, ...files });
 
   function registerIpc({ handle }: MainChannels) {

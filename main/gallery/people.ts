@@ -20,8 +20,8 @@ import { CUSTOM_FOLDER } from "./files";
 export interface PeopleOptions {
   userData: string;
   pictures: Pictures;
-  materials: () => Pick<Materials, "withMaterial">;
-  media: () => Pick<MediaFolder, "saveMedia">;
+  materials: Pick<Materials, "withMaterial">;
+  media: Pick<MediaFolder, "saveMedia">;
   ensureCachedFile(address: string): Promise<string>;
 }
 
@@ -85,7 +85,7 @@ export function createPeople({ userData, pictures, materials, media, ensureCache
     const name = nameFrom(request.title);
     const id = `person-${Date.now().toString(36)}-${randomBytes(4).toString("hex")}`;
     try {
-      const stored = await materials().withMaterial(trimmedText(request.src), (source) => store(source, id));
+      const stored = await materials.withMaterial(trimmedText(request.src), (source) => store(source, id));
       if (!stored) throw new MediaError("图片内容为空", "EMPTY_DATA");
       const person: Portrait = {
         id,
@@ -128,7 +128,7 @@ export function createPeople({ userData, pictures, materials, media, ensureCache
   async function copyCustomPortrait({ id }: { id: string }) {
     const person = find(id);
     const source = await ensureCachedFile(person.原图);
-    const saved = await media().saveMedia(await readFile(source), "person", extname(source));
+    const saved = await media.saveMedia(await readFile(source), "person", extname(source));
     return { ...saved, title: person.标题 };
   }
 

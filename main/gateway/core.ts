@@ -1,10 +1,9 @@
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { SecretStore } from "../base/secret-store";
 import type { Settings } from "../settings";
 import { createChatQuota } from "./chat-quota";
 import { createConfiguration, endpointAddress } from "./config";
-import type { Delay } from "./deadline";
+import { type Delay, sleepUnlessAborted } from "./deadline";
 import { createDownloads } from "./downloads";
 import { isKeyLevelError } from "./errors";
 import { createFriendlyError } from "./friendly-error";
@@ -43,8 +42,7 @@ export type GatewayCore = ReturnType<typeof createGatewayCore>;
 /** What every operation on the gateway stands on: configuration, requests, the media folder, the models. */
 export function createGatewayCore(options: GatewayCoreOptions) {
   const { userData, settings, secrets, env, now, warn = console.error } = options;
-  const delay: Delay =
-    options.delay ?? ((ms, signal) => sleep(ms, undefined, { signal: signal ?? undefined }));
+  const delay = options.delay ?? sleepUnlessAborted;
   const defaultBaseUrl = endpointAddress(options.gatewayUrl);
   const { host: site, origin } = new URL(defaultBaseUrl);
 

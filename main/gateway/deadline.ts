@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from "node:timers/promises";
+
 /** One signal for a caller's cancellation and a time limit; `stop` lets go of both when the work is done. */
 export function startDeadline(limit: number, signal?: AbortSignal | null) {
   const controller = new AbortController();
@@ -19,3 +21,6 @@ export function startDeadline(limit: number, signal?: AbortSignal | null) {
 
 /** A pause that a signal ends at once, by a rejection. */
 export type Delay = (ms: number, signal?: AbortSignal | null) => Promise<unknown>;
+
+export const sleepUnlessAborted: Delay = (ms, signal) =>
+  sleep(ms, undefined, { signal: signal ?? undefined });

@@ -6,10 +6,16 @@ import { registerGatewayChannels } from "./channels";
 import { createGatewayCore, type GatewayCoreOptions } from "./core";
 import { createGeneration, type GenerationOptions } from "./generation";
 import { createTasks } from "./tasks";
+import type { KeyProvisioning, SignedInAccount } from "./types";
 import { resolveVideoModelId } from "./video-models";
 
 export interface GatewayOptions extends GatewayCoreOptions, Omit<GenerationOptions, "core"> {
   host: Pick<Host, "server">;
+}
+
+interface Payer {
+  account: SignedInAccount;
+  points: KeyProvisioning;
 }
 
 export type Gateway = ReturnType<typeof createGateway>;
@@ -40,10 +46,23 @@ function createGatewayServices(options: GatewayOptions) {
 }
 
 /** The client of the cloud gateway: all that the rest of the main process may ask of it. */
-export function createGateway(options: GatewayOptions) {
-  const { core, references, services } = createGatewayServices(options);
+export function createGateway(options: Omit<GatewayOptions, "account" | "points">) {
+  let payer: Payer | undefined;
+  const paying = () => {
+    if (!payer) throw new Error("The gateway was used before an account was joined to it");
+    return payer;
+  };
+  const { core, references, services } = createGatewayServices({
+    ...options,
+    account: () => paying().account,
+    points: () => paying().points,
+  });
   return {
     ...services,
+    /** The account needs the gateway's address and keys, so it is made later and joins. */
+    payWith(joined: Payer) {
+      payer = joined;
+    },
     /** For the services that send requests of their own. */
     core,
     references,

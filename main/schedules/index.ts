@@ -40,8 +40,6 @@ export interface SchedulesOptions {
   mediaDir(): string;
   /** Shows a project or a route in the window. */
   openTarget(target: { workspace?: string; route?: string }): void;
-  /** Called after every change, when the page has been told. */
-  onChanged(): void;
   log(line: string): void;
 }
 
@@ -108,6 +106,7 @@ export function createSchedules(options: SchedulesOptions) {
     if (workspace) reports.add(told).catch((reason) => log(`[schedule] ${reason}`));
   }
 
+  const listeners: (() => void)[] = [];
   const scheduler = createScheduler({
     store: createScheduleStore(options),
     run,
@@ -117,7 +116,7 @@ export function createSchedules(options: SchedulesOptions) {
     }),
     onChanged(snapshot) {
       channels.send(schedules.onChanged, snapshot);
-      options.onChanged();
+      for (const listener of listeners) listener();
     },
     onSettingsChanged: ({ autoStart }) => void applyAutoStart(host, autoStart, log),
     onProjectSync: report,
@@ -130,6 +129,8 @@ export function createSchedules(options: SchedulesOptions) {
   host.power.onResume(scheduler.onSystemResume);
   return {
     ...scheduler,
+    /** Hears of every change, when the page has been told. */
+    onChanged: (listener: () => void) => void listeners.push(listener),
     projectMoved(from: string, to: string) {
       reports.projectMoved(from, to);
       scheduler.projectMoved(from, to);

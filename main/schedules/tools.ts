@@ -7,7 +7,8 @@ import {
 import { isGiven, trimmedText } from "../../common/values";
 import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
 import { collectAttachments } from "./attachments";
-import { RUN_PREFIX, type Scheduler } from "./scheduler";
+import { RUN_PREFIX } from "./executions";
+import type { Scheduler } from "./scheduler";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 

@@ -106,15 +106,17 @@ export async function setUp({ signedIn = false } = {}) {
     gatewayUrl,
     env: {},
     host: undefined as any,
-    // The user's own keys need no sign-in here; an account pays through its scope.
-    account: () => ({ requireSignedIn: async () => ({ user: null }), _readState: () => ({ user: null }) }),
-    points: () => ({ ensureKey: async () => ({ ownsKey: false }) }),
     appDir: home,
     ffmpegPath: () => "ffmpeg",
     galleryFile: async () => expect.fail("no gallery here"),
     pace: async () => {},
     delay: async () => {},
     warn: () => undefined,
+  });
+  gateway.payWith({
+    // The user's own keys need no sign-in here; an account pays through its scope.
+    account: { requireSignedIn: async () => ({ user: null }), _readState: () => ({ user: null }) },
+    points: { ensureKey: async () => ({ ownsKey: false }) },
   });
   gateway.writeConfig({ apiKeys });
   const media = gateway.publicConfig().mediaDir;

@@ -1,0 +1,81 @@
+import { join } from "node:path";
+import { createChat } from "../chat";
+import { registerChatChannels } from "../chat/channels";
+import { createDocumentReader } from "../documents/reader";
+import { createCharacterGallery } from "../gallery";
+import { createMediaTools } from "../media";
+import { registerMediaChannels } from "../media/channels";
+import { createFfmpeg } from "../media/ffmpeg";
+import { createMaterials } from "../media/material";
+import { createSight } from "../media/sight";
+import { createSkillStore } from "../skills";
+import { createVideoTools } from "../video";
+import { registerVideoChannels } from "../video/channels";
+import type { CloudStage } from "./cloud";
+
+export type MediaStage = CloudStage & ReturnType<typeof startMedia>;
+
+/** Work on pictures, films, sound and documents, and the chat that can look at them. */
+export function startMedia(earlier: CloudStage) {
+  const { host, life, settings, userData, appRoot, log, channels, runtimes } = earlier;
+  const { galleryFiles, gateway, linkService, account } = earlier;
+  const galleryFile = galleryFiles.ensureCachedFile;
+  const { media, requests } = gateway.core;
+  const materials = createMaterials({
+    ...media,
+    galleryFile,
+    fetch: requests.resilientFetch,
+    appDir: appRoot,
+  });
+  const gallery = createCharacterGallery({
+    ...{ userData, materials, media },
+    files: galleryFiles,
+    pictures: host.pictures,
+  });
+  gallery.registerIpc(channels);
+  const documents = createDocumentReader({ script: join(appRoot, "main/documents-worker.js") });
+  const ffmpeg = createFfmpeg(runtimes);
+  const mediaTools = createMediaTools({
+    core: gateway.core,
+    host,
+    runtimes,
+    ffmpeg,
+    linkService,
+    settings,
+    userData,
+    galleryFile,
+    appDir: appRoot,
+    extractDocumentText: documents.extractDocumentText,
+  });
+  const videoTools = createVideoTools({ folder: media, materials, ffmpeg, ...gateway });
+  registerMediaChannels(channels, mediaTools);
+  registerVideoChannels(channels, videoTools);
+  const tikhub = linkService.status().keySource === "none" ? "off" : "on";
+  log(
+    `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
+  );
+  const sight = createSight({ materials, ...runtimes });
+  const skillsDir = join(appRoot, "skills");
+  const chat = createChat({
+    core: gateway.core,
+    account,
+    materials,
+    sight,
+    settings,
+    skillsDir,
+    log,
+  });
+  registerChatChannels(channels, chat);
+  life.onCleanUp(chat.refundUnfinished);
+  return {
+    materials,
+    gallery,
+    documents,
+    ffmpeg,
+    mediaTools,
+    videoTools,
+    sight,
+    skills: createSkillStore({ skillsDir }),
+    chat,
+  };
+}
