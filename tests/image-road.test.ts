@@ -131,7 +131,7 @@ test("a picture comes to life, as a film on the canvas and as a photo for the ph
     ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
     live: { outputs: [{ target: "google" }] },
   });
-  const [{ filePath, bytes }] = (await result()).live.outputs;
+  const [{ filePath, bytes }] = (await result()).live!.outputs!;
   const { xmp, width, format } = await sharp(filePath).metadata();
   expect([format, width]).toEqual(["jpeg", 900]);
   const length = Number(String(xmp).match(/Item:Length="(\d+)"/)![1]);

@@ -68,7 +68,7 @@ test("a panorama turns under the pointer and is left as it was looked at", async
   await press(id, "reset");
   await page.mouse.move(middle.x, middle.y);
   await page.mouse.wheel({ deltaY: 200 });
-  await vi.waitFor(async () => expect((await node(id)).panoramaCamera.fov).toBe(94));
+  await vi.waitFor(async () => expect((await node(id)).panoramaCamera?.fov).toBe(94));
 
   await press(id, "fullscreen");
   await page.waitForSelector(".full-window canvas");

@@ -1,3 +1,5 @@
+import type { PlannerMarks } from "../planning/marks";
+
 /** The records that the model catalogue and the generation rules work on. */
 
 export type MediaKind = "image" | "video" | "audio";
@@ -136,30 +138,20 @@ export interface ReferenceRecord {
   /** Added through the prompt: it lives only as long as its token stands there. */
   viaPrompt?: boolean;
   recorded?: boolean;
-  [field: string]: any;
 }
 
 /**
  * The generation fields that every media node of the canvas carries. They are optional because stored projects and
  * planners leave many of them out; `ensureGeneration` fills them.
  */
-export interface GenerationRecord {
-  id?: string;
-  type?: string;
-  title?: string;
-  src?: string;
-  status?: string;
-  mediaWidth?: number;
-  mediaHeight?: number;
-  mediaRatioLabel?: string;
-  durationSec?: number;
-
+export interface GenerationSettings {
   modelId?: string;
   model?: string;
   prompt?: string;
-  references?: ReferenceRecord[];
   count?: number;
   params?: string;
+  /** The chat model that rewrites its prompt. */
+  optimizeModel?: string;
 
   imageRatio?: string;
   imageTier?: string;
@@ -190,8 +182,40 @@ export interface GenerationRecord {
   audioVoiceCandidateId?: string;
   audioEmotionReferenceId?: string;
   generatedVoiceId?: string;
+  audioChannels?: number;
+  audioVolume?: number;
+  audioRate?: number;
+  audioPitch?: number;
+  audioBitRate?: number;
+  audioQuality?: number;
+  audioSeed?: number | string;
+  audioEnableCbr?: boolean;
+  audioEnableAigcTag?: boolean;
+  audioEmotion?: string;
+  audioEmotionVector?: Record<string, number>;
+  audioLanguage?: string;
+  audioMinimaxBitrate?: number;
+  audioMinimaxVol?: number;
+}
 
-  [field: string]: any;
+/** What the rules read of a node. */
+export interface GenerationRecord extends GenerationSettings, PlannerMarks {
+  id?: string;
+  type?: string;
+  title?: string;
+  src?: string;
+  poster?: string;
+  status?: string;
+  mediaWidth?: number;
+  mediaHeight?: number;
+  mediaRatioLabel?: string;
+  durationSec?: number;
+  references?: ReferenceRecord[];
+  text?: string;
+  columns?: string[];
+  rows?: string[][];
+  /** The pictures of a subject. */
+  members?: ReferenceRecord[];
 }
 
 export interface SceneEdge {

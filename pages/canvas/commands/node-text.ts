@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import { followTyping } from "../core/typing";
 
 export function installNodeText(canvas: Canvas) {
@@ -20,7 +21,7 @@ export function installNodeText(canvas: Canvas) {
       // With one step back a paid picture can be fetched again after all.
       canvas.pushHistory();
       // An earlier result stays to be seen; the failed task may still bring a newer one.
-      Object.assign(node, {
+      setFields(node, {
         status: node.src ? "ready" : "empty",
         progress: node.src ? 100 : 0,
         recoveryId: "",

@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { Snapshot } from "../core/types";
 import { draggedWith, paintMoved } from "../gestures/drag-nodes";
 
@@ -27,7 +28,7 @@ export function installNudge(canvas: Canvas) {
     const ids = draggedWith(canvas, state.selected);
     for (const id of ids) {
       const node = canvas.nodeById(id);
-      if (node) Object.assign(node, { x: node.x + x, y: node.y + y });
+      if (node) setFields(node, { x: node.x + x, y: node.y + y });
     }
     paintMoved(canvas, ids);
     canvas.hooks.changed.run(state);

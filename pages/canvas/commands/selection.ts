@@ -2,6 +2,7 @@ import { canImportPortrait, importPortrait } from "../../characters/from-canvas"
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { timeMark } from "../core/lookups";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 declare module "../core/canvas" {
@@ -16,7 +17,7 @@ declare module "../core/canvas" {
 }
 
 /** A copy has no run of its own: with these it would be followed, or paid for, a second time. */
-const RUN_MARKS = [
+const RUN_MARKS: (keyof CanvasNode)[] = [
   "progress",
   "taskId",
   "remoteTaskId",
@@ -26,7 +27,13 @@ const RUN_MARKS = [
   "resumePending",
   "autoResumeCount",
 ];
-const OWN_MARKS = ["editing", "isNew", "reveal", "mcpMutationKey", "mcpMutationFingerprint"];
+const OWN_MARKS: (keyof CanvasNode)[] = [
+  "editing",
+  "isNew",
+  "reveal",
+  "mcpMutationKey",
+  "mcpMutationFingerprint",
+];
 
 const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };
 const COPY_OFFSET = 35;
@@ -114,7 +121,7 @@ export function installSelectionCommands(canvas: Canvas) {
         child.x += x - node.x;
         child.y += y - node.y;
       }
-      Object.assign(node, { x, y });
+      setFields(node, { x, y });
     }
     for (const node of state.nodes) canvas.syncGroupBounds(node);
     canvas.renderAll();

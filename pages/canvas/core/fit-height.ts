@@ -4,7 +4,7 @@ import type { CanvasNode } from "./types";
 export interface FittingCards {
   type: string;
   /** The node's field that remembers for which content it was measured. */
-  field: string;
+  field: `${string}FitKey` & keyof CanvasNode;
   /** The content as far as it decides the height; nothing for a card that keeps its size. */
   key(node: CanvasNode): string | undefined;
   /** The element in the card that is as high as its content. */

@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "./canvas";
 import { clonePlain } from "./clone";
 import { HISTORY_LIMIT, RUN_FIELDS, TOOL_FIELDS } from "./constants";
+import { setFields } from "./set-fields";
 import type { CanvasNode, Snapshot } from "./types";
 
 declare module "./canvas" {
@@ -54,7 +55,7 @@ export function installHistory(canvas: Canvas) {
     if (!present || !(running(node) || running(present))) return node;
     for (const field of RUN_FIELDS) {
       if (present[field] === undefined) delete node[field];
-      else node[field] = clonePlain(present[field]);
+      else setFields(node, { [field]: clonePlain(present[field]) });
     }
     return node;
   }
@@ -62,7 +63,8 @@ export function installHistory(canvas: Canvas) {
   /** What was set in a node's tools, or bought with them, is no step of its own, so no step may take it away. */
   function keepToolFields(node: CanvasNode): CanvasNode {
     const present = canvas.nodeById(node.id);
-    for (const field of TOOL_FIELDS) if (present?.[field] !== undefined) node[field] = present[field];
+    for (const field of TOOL_FIELDS)
+      if (present?.[field] !== undefined) setFields(node, { [field]: present[field] });
     return node;
   }
 

@@ -1,6 +1,7 @@
 import { servedAddress } from "../../../common/addresses";
 import { type Canvas, extend } from "./canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "./constants";
+import { setFields } from "./set-fields";
 import type { CanvasNode } from "./types";
 
 declare module "./canvas" {
@@ -74,7 +75,7 @@ export function installMediaSize(canvas: Canvas) {
     const width = Math.max(120, Math.round(sourceWidth * scale));
     const height = Math.max(90, Math.round(sourceHeight * scale)) + NODE_HEADING;
     const changed = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
-    if (changed) Object.assign(node, { width, height });
+    if (changed) setFields(node, { width, height });
     node.mediaWidth = Math.round(sourceWidth);
     node.mediaHeight = Math.round(sourceHeight);
     node.mediaRatio = `${round3(sourceWidth)}:${round3(sourceHeight)}`;

@@ -2,6 +2,7 @@ import { type Canvas, extend } from "./canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
 import { timeMark } from "./lookups";
 import { freePlace } from "./room";
+import { setFields } from "./set-fields";
 import type { CanvasNode, PendingConnection, Point } from "./types";
 
 export interface AddNodeOptions extends Partial<CanvasNode> {
@@ -156,7 +157,7 @@ export function installModel(canvas: Canvas) {
       source.height > source.width &&
       (target.videoRatio ?? "16:9") === "16:9";
     // Some models know only the ratio, others only the orientation.
-    if (portrait) Object.assign(target, { videoRatio: "9:16", videoOrientation: "portrait" });
+    if (portrait) setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
     canvas.renderAll();
     canvas.hooks.edgesChanged.run();
     canvas.hooks.changed.run(state);

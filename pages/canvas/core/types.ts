@@ -1,3 +1,6 @@
+import type { ReferenceRecord } from "../../../common/models/types";
+import type { QuickCutState } from "../../../common/quickcut/timeline";
+
 /** The records of the canvas document. They are saved field for field. */
 
 export type NodeStatus =
@@ -12,20 +15,14 @@ export type NodeStatus =
   | "idle";
 export type MediaKind = "image" | "video" | "audio";
 
-export interface Reference {
-  id: string;
+export interface Reference extends ReferenceRecord {
   name: string;
-  src: string;
   kind: MediaKind;
-  durationSec?: number;
-  poster?: string;
-  mime?: string;
-  [field: string]: any;
 }
 
 /**
- * One item on the canvas. The common fields stand here; a node kind and the subsystems that work on it keep their
- * own fields beside them, and all of them are saved.
+ * One item on the canvas. The common fields stand here; each folder adds those that it owns in its `fields.ts`.
+ * A stored node may hold more than is declared anywhere: that is kept and saved as it came.
  */
 export interface CanvasNode {
   id: string;
@@ -49,28 +46,19 @@ export interface CanvasNode {
   durationSec?: number;
   progress?: number;
   error?: string;
+  errorHint?: string;
   /** The group that the node belongs to; where it lies decides nothing. */
   parentId?: string | null;
   /** The node's result was handed over to another node. */
   hidden?: boolean;
   /** New media has just landed. */
   reveal?: boolean;
-  queuedFor?: number;
-  resumed?: boolean;
-  resumePending?: boolean;
-  prompt?: string;
-  modelId?: string;
-  model?: string;
   columns?: string[];
   rows?: string[][];
-  label?: string;
-  groupColor?: string;
-  collapsed?: boolean;
   editing?: boolean;
   derivedFrom?: string;
   derivedKind?: string;
   derivedFor?: string;
-  [field: string]: any;
 }
 
 /** `from` is an input of `to`. */
@@ -113,7 +101,7 @@ export interface CanvasState {
   panY: number;
   tool: "select" | "hand";
   projectName: string;
-  quickcut: Record<string, any> | null;
+  quickcut: Partial<QuickCutState> | null;
   connection: Connection | null;
   generationOpenedFor: string | null;
   generationClosedFor: string | null;

@@ -3,13 +3,14 @@ import { EMOTION_FROM_AUDIO, EMOTION_FROM_VOICE } from "../../../common/models/a
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 /** What the node speaks, as the model that it names reads it. */
 export function audioPayloadFor(node: CanvasNode, canvas: Canvas): MiraboAudioRequest {
   // The gateway no longer speaks with these; the node says from now on what it is spoken with.
   if (isMinimaxAudioModel(node.modelId)) {
-    Object.assign(node, { modelId: DEFAULT_AUDIO_MODEL, model: "Qwen TTS" });
+    setFields(node, { modelId: DEFAULT_AUDIO_MODEL, model: "Qwen TTS" });
   }
   const references = canvas.referenceAudiosFor(node);
   const hasSeed = node.audioSeed !== "" && node.audioSeed !== undefined && node.audioSeed !== null;

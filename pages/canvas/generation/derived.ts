@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { normalizePanoramaImage } from "./panorama";
 
@@ -6,10 +7,10 @@ import { normalizePanoramaImage } from "./panorama";
 export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   const target = canvas.nodeById(node.derivedFor);
   if (!target || (target.type !== "panorama" && target.type !== "image")) return;
-  Object.assign(target, { src: node.src, status: "ready" });
+  setFields(target, { src: node.src, status: "ready" });
   node.hidden = true;
   if (target.type !== "panorama") return;
-  Object.assign(target, { error: "", panoramaNormalized: false });
+  setFields(target, { error: "", panoramaNormalized: false });
   // Whoever writes in another node's card must not lose it.
   if (!canvas.handsOn?.()) canvas.state.selected = new Set([target.id]);
   void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
@@ -22,7 +23,7 @@ async function normalizeTarget(canvas: Canvas, targetId: string, src: string, pr
   await canvas
     .landIn(project, "generation", () => {
       const target = canvas.nodeById(targetId);
-      if (target?.src === src) Object.assign(target, { src: address, panoramaNormalized: true });
+      if (target?.src === src) setFields(target, { src: address, panoramaNormalized: true });
     })
     .catch((error) => console.error("[panorama]", error));
 }

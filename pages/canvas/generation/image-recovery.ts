@@ -1,6 +1,7 @@
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { runImageGeneration } from "./image-run";
 
@@ -25,7 +26,7 @@ export function installImageRecovery(canvas: Canvas) {
     const { recoveryId } = node;
     if (node.type !== "image" || canvas.generationTasks.has(node.id)) return;
     if (!recoveryId || !canvas.bridge?.mirabo) {
-      Object.assign(node, { status: "empty", progress: 0, recoveryId: "" });
+      setFields(node, { status: "empty", progress: 0, recoveryId: "" });
       state.selected = new Set([node.id]);
       state.generationClosedFor = null;
       canvas.renderAll();
@@ -39,7 +40,7 @@ export function installImageRecovery(canvas: Canvas) {
       const message = friendlyMessage(error);
       await run
         .land("generation-error", (failed) =>
-          Object.assign(failed, {
+          setFields(failed, {
             status: "error",
             progress: 0,
             error: message,

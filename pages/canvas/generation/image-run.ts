@@ -1,5 +1,6 @@
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { type Pause, runWithImageBackoff } from "./backoff";
 import { handoffDerivedResult } from "./derived";
@@ -28,7 +29,7 @@ export const imageRequest = (node: CanvasNode, canvas: Canvas): MiraboImageReque
 export async function runImageGeneration(canvas: Canvas, run: Run, recoveryId = ""): Promise<void> {
   const progress = recoveryId ? 72 : 6;
   // On disk before it is paid for: after a crash the node must not look as if nothing had been sent.
-  await run.land("generating", (node) => Object.assign(node, { status: "generating", progress }));
+  await run.land("generating", (node) => setFields(node, { status: "generating", progress }));
   const stopTicker = startProgressTicker(run, { from: progress });
   try {
     const reply = recoveryId
@@ -84,7 +85,7 @@ async function landImages(canvas: Canvas, run: Run, { files, model, credits }: M
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
     canvas.syncLongfilmFrameRefsOf?.(node);
     if (isTransparent !== undefined)
-      Object.assign(node, { transparent: isTransparent, expectTransparent: false });
+      setFields(node, { transparent: isTransparent, expectTransparent: false });
     handoffDerivedResult(canvas, node);
     if (layers.length > 0) addLayers(canvas, node, picture, layers);
     playGenerationDoneSound("image");

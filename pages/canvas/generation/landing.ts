@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 const REVEAL_MS = 420;
@@ -9,7 +10,7 @@ export const AGENT_RUN = "agent-";
 /** Puts a new result on its node; the box follows once the media has been measured, and the picture fades in. */
 export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<CanvasNode>) {
   const { title } = node;
-  Object.assign(node, {
+  setFields(node, {
     ...result,
     // What the agent or a picture tool calls a result is its place in the work; the file's name says nothing.
     ...(title && (node.derivedKind || node.taskId?.startsWith(AGENT_RUN)) && { title }),

@@ -1,5 +1,6 @@
 import type { Canvas } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
+import { setFields } from "../core/set-fields";
+import type { CanvasNode, MediaKind } from "../core/types";
 import { handoffDerivedResult } from "./derived";
 
 const PREVIEW_MS = 1800;
@@ -11,7 +12,7 @@ export function previewGeneration(canvas: Canvas, node: CanvasNode) {
     return;
   }
   const fails = node.prompt?.includes("失败");
-  Object.assign(node, {
+  setFields(node, {
     status: fails ? "error" : "queued",
     progress: 0,
     resultDemo: true,
@@ -29,12 +30,12 @@ function finish(canvas: Canvas, nodeId: string) {
   const node = canvas.nodeById(nodeId);
   if (!node) return;
   const isVideo = node.type === "video";
-  Object.assign(node, {
+  setFields(node, {
     status: "ready",
     progress: 100,
     src: isVideo ? canvas.ui.ASSETS.city : canvas.ui.ASSETS.robot,
     title: isVideo ? "演示短片.mp4" : "演示图片.png",
-    mediaKind: node.type,
+    mediaKind: node.type as MediaKind,
     resultDemo: true,
   });
   handoffDerivedResult(canvas, node);

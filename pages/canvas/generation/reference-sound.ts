@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { remeasure } from "./landing";
 
@@ -37,7 +38,7 @@ export function installReferenceSound(canvas: Canvas) {
         const film = canvas.nodeById(id);
         // It may have been generated anew meanwhile.
         if (film?.src !== src || film.status !== "ready") return false;
-        Object.assign(film, { src: mediaUrl, audioRestored: true, audioNote: note });
+        setFields(film, { src: mediaUrl, audioRestored: true, audioNote: note });
         if (seconds) film.durationSec = seconds;
         remeasure(canvas, film);
         return true;

@@ -1,6 +1,7 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
+import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
 import { isLastTask, isRunning } from "./ledger";
 import type { Run } from "./runs";
@@ -85,8 +86,8 @@ export function installResumption(canvas: Canvas) {
     canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
     await canvas.inPool(run, canvas.enterGenerationPool(node), () =>
       node.type === "audio"
-        ? followAudioTask(canvas, run, pollUrl)
-        : followVideoTask(canvas, run, taskKey, node.videoSeconds),
+        ? followAudioTask(canvas, run, pollUrl ?? "")
+        : followVideoTask(canvas, run, taskKey ?? "", node.videoSeconds),
     );
   }
 
@@ -115,7 +116,7 @@ export function installResumption(canvas: Canvas) {
       // The request had left when the program ended: the gateway may have taken it, and charged it.
       throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
     }
-    if (node.autoResumeCount >= 1) {
+    if ((node.autoResumeCount ?? 0) >= 1) {
       canvas.traceResume("auto:skip", `${node.id} already retried`);
       throw new Interrupted(INTERRUPTED, "上次自动补投也中断了，先确认一下再点生成");
     }
@@ -140,7 +141,7 @@ export function installResumption(canvas: Canvas) {
       "auto-resume",
       (node) => {
         canvas.traceResume("auto:submit", `${node.id} type=${node.type}`);
-        Object.assign(node, {
+        setFields(node, {
           autoResumeCount: (node.autoResumeCount ?? 0) + 1,
           autoResumedAt: new Date().toISOString(),
           status: "queued",

@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { isRunning } from "./ledger";
 
@@ -116,7 +117,7 @@ export function installRuns(canvas: Canvas) {
       show(patch) {
         const found = isCurrent() ? node() : undefined;
         if (!found) return;
-        Object.assign(found, patch);
+        setFields(found, patch);
         if (isShown()) canvas.renderNode(found);
       },
       land: (reason, work, saved) =>

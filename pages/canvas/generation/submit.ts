@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
@@ -52,7 +53,7 @@ export function installSubmission(canvas: Canvas) {
   function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
     if (open === "params") node.picker = "params";
     if (failsEmptyNode && !node.src) {
-      Object.assign(node, { status: "error", progress: 0, error: message });
+      setFields(node, { status: "error", progress: 0, error: message });
       canvas.renderAll();
     }
     canvas.toast(message, "alert");
@@ -115,7 +116,7 @@ export function installSubmission(canvas: Canvas) {
     if (!isRecorded) canvas.pushHistory();
     const run = canvas.startRun("generation", node.id, project);
     const place = canvas.enterGenerationPool(node);
-    Object.assign(node, {
+    setFields(node, {
       status: "queued",
       progress: 0,
       taskId: run.id,
@@ -186,8 +187,8 @@ export function installSubmission(canvas: Canvas) {
     const node = run.node();
     const followed =
       node?.type === "audio"
-        ? followAudioTask(canvas, run, node.remotePollUrl)
-        : followVideoTask(canvas, run, node?.remoteTaskId, node?.videoSeconds);
+        ? followAudioTask(canvas, run, node.remotePollUrl ?? "")
+        : followVideoTask(canvas, run, node?.remoteTaskId ?? "", node?.videoSeconds);
     await followed.catch((error) => fail(run, error)).finally(run.end);
   }
 
@@ -203,7 +204,7 @@ export function installSubmission(canvas: Canvas) {
       if (wasHandled && !hasTask) {
         // Nothing was generated and nothing failed: the node is as it was.
         await run.land("generation", (node) =>
-          Object.assign(node, {
+          setFields(node, {
             status: node.src ? "ready" : "empty",
             progress: node.src ? 100 : 0,
             error: "",
@@ -214,7 +215,7 @@ export function installSubmission(canvas: Canvas) {
       }
       await run.land("generation-error", (node) => {
         const recoveryId = recoveryIdOf(error);
-        Object.assign(node, {
+        setFields(node, {
           status: "error",
           progress: 0,
           error: message,

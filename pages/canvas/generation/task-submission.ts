@@ -1,5 +1,6 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { Run } from "./runs";
 
 const MAX_WAITS = 24;
@@ -21,12 +22,12 @@ export async function submitTask<Answer extends AcceptedTask>(
 ): Promise<Answer | undefined> {
   for (let waits = 0; run.isCurrent(); waits += 1) {
     // Should the program end before the answer comes, nobody can know whether there is a task.
-    await run.land("submitting", (node) => Object.assign(node, { awaitingTask: true }));
+    await run.land("submitting", (node) => setFields(node, { awaitingTask: true }));
     try {
       const answer = await submit();
       // A deleted node may come back by an undo; its task is followed all the same.
       await run.land("task-submitted", (node) => {
-        Object.assign(node, {
+        setFields(node, {
           status: "queued",
           progress,
           remoteTaskId: answer.taskId,

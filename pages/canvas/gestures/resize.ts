@@ -1,5 +1,6 @@
 import type { Canvas } from "../core/canvas";
 import { RESIZE_MAX, RESIZE_MIN } from "../core/constants";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
 
 const CURSORS: Record<string, string> = {
@@ -49,7 +50,7 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
   root.style.cursor = CURSORS[direction] ?? "nwse-resize";
 
   function apply(target: CanvasNode, by: Point) {
-    Object.assign(target, resizedBox({ x, y, width, height }, direction, by));
+    setFields(target, resizedBox({ x, y, width, height }, direction, by));
     canvas.paintNodeGeometry(target);
     const group = canvas.nodeById(target.parentId);
     if (group) {

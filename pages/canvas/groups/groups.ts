@@ -8,6 +8,7 @@ import {
   GROUP_TIDY_CONFIRM_MS,
   GROUP_TIDY_GAP,
 } from "../core/constants";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 export type TidyKind = "grid" | "horizontal" | "vertical";
@@ -195,7 +196,7 @@ export function installGroups(canvas: Canvas) {
       // Only the places go back: what was written or generated since stays.
       for (const { id, ...box } of offer.before as (CanvasNode & { id: string })[]) {
         const node = canvas.nodeById(id);
-        if (node) Object.assign(node, canvas.isGroup(node) ? box : { x: box.x, y: box.y });
+        if (node) setFields(node, canvas.isGroup(node) ? box : { x: box.x, y: box.y });
       }
       canvas.syncGroupBounds(groupOf(offer.groupId));
     }

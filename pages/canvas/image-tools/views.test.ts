@@ -32,7 +32,7 @@ test("what is seen on the ball is what is ordered: a slider or the ball itself e
   const { canvas, source, panel, press, sent } = await start({ image: () => picture("side.png") });
   canvas.openImageTool("multi-angle", source);
   press('[data-camera-preset="back"]');
-  expect(source.toolDraft["multi-angle"]).toMatchObject({ presetId: "back", h: 180 });
+  expect(source.toolDraft?.["multi-angle"]).toMatchObject({ presetId: "back", h: 180 });
   const slider = panel.querySelector<HTMLInputElement>('[data-range="h"]')!;
   slider.value = "-90";
   slider.dispatchEvent(new Event("input", { bubbles: true }));
@@ -49,7 +49,7 @@ test("a sheet is ordered at its own shape and size with its own references", asy
   canvas.openImageTool("six-view", source);
   press('[data-six-plan="face"]');
   press('[data-six-subject="garment"]');
-  expect(source.toolDraft["six-view"]).toEqual({
+  expect(source.toolDraft?.["six-view"]).toEqual({
     subject: "garment",
     plan: "flat",
     ratio: "9:16",

@@ -4,6 +4,7 @@ import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import type { MediaSize } from "../core/media-probe";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
 import { remeasure } from "../generation/landing";
 import { dropKindOf, type FileEntry, isPlainText } from "./files";
@@ -110,7 +111,7 @@ export function installImport(canvas: Canvas) {
     const { title } = result;
     canvas.pushHistory();
     if (result.kind === "document") {
-      Object.assign(node, { text: result.text, title });
+      setFields(node, { text: result.text, title });
       return true;
     }
     const { src, kind } = result;
@@ -119,7 +120,7 @@ export function installImport(canvas: Canvas) {
       canvas.setPlevikSlotImage(node, src, title, { skipRender: true });
       return true;
     }
-    Object.assign(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, reveal: true });
+    setFields(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, reveal: true });
     delete node.mediaRatio;
     delete node.poster;
     remeasure(canvas, node);

@@ -211,7 +211,7 @@ export function installDerivedMedia(canvas: Canvas) {
       const ext = mimeType.includes("mp4") ? ".mp4" : ".webm";
       const saved = await storeMedia(canvas, clip, { prefix: "clip", ext, otherwise: "保存裁剪结果失败" });
       return (link) => {
-        link.trim.open = false;
+        ensureLinkNode(link).trim.open = false;
         const title = `${nameOf(link, 18, "片段")} · ${length.toFixed(1)}s`;
         const durationSec = Math.round(length * 10) / 10;
         return {

@@ -1,33 +1,20 @@
-import type { LinkRoute } from "../../../common/records/media";
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { clockLabel } from "../nodes/media";
+import type { LinkFields } from "./fields";
 import { trimPanelMarkup } from "./trim-panel";
 
-export type LinkNode = CanvasNode & {
-  /** What the user pasted: a link, a whole share text, or the number of a work. */
-  url: string;
-  /** What came of it last. Work under way is `canvas.linkWork`, never a field: no reload or undo can bring it back. */
-  linkStatus: "idle" | "ready" | "error";
-  linkTitle?: string;
-  linkVia?: LinkRoute | "";
-  platform?: string;
-  isImageNote?: boolean;
-  trim: { open: boolean; start: number; end: number };
-  errorCode?: string;
-  errorHint?: string;
-  errorTitle?: string;
-};
+export type LinkNode = CanvasNode & LinkFields;
 
 export function ensureLinkNode(node: CanvasNode): LinkNode {
   const link = node as LinkNode;
   if (typeof node.url !== "string") link.url = "";
-  if (!["idle", "ready", "error"].includes(node.linkStatus)) link.linkStatus = node.src ? "ready" : "idle";
+  if (!["idle", "ready", "error"].includes(node.linkStatus ?? ""))
+    link.linkStatus = node.src ? "ready" : "idle";
   if (typeof node.trim !== "object" || node.trim === null) link.trim = { open: false, start: 0, end: 0 };
   // Older documents may hold the marks of work that ended with its page.
-  delete node.linkBusy;
-  delete node.linkStage;
+  for (const mark of ["linkBusy", "linkStage"]) Reflect.deleteProperty(node, mark);
   return link;
 }
 

@@ -4,6 +4,7 @@ import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { MediaSize } from "../core/media-probe";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { clockLabel } from "../nodes/media";
 import { ensureLinkNode, type LinkNode } from "./link-node";
@@ -91,7 +92,7 @@ export function installLinkResolution(canvas: Canvas) {
       join(link, node, `-${index}`);
       return node;
     });
-    Object.assign(link, {
+    setFields(link, {
       src: pictures[0],
       bytes,
       durationSec: 0,
@@ -113,7 +114,7 @@ export function installLinkResolution(canvas: Canvas) {
     });
     placeDerivedNode(link, film);
     join(link, film);
-    Object.assign(link, {
+    setFields(link, {
       src: mediaUrl,
       bytes,
       durationSec,
@@ -181,8 +182,8 @@ export function installLinkResolution(canvas: Canvas) {
       await land((link) => {
         canvas.pushHistory();
         const { platform, via: linkVia, title: linkTitle } = found.info;
-        Object.assign(link, { platform, linkVia, linkTitle, linkStatus: "ready", status: "ready" });
-        for (const field of ["error", "errorCode", "errorHint", "errorTitle"]) delete link[field];
+        setFields(link, { platform, linkVia, linkTitle, linkStatus: "ready", status: "ready" });
+        for (const field of ["error", "errorCode", "errorHint", "errorTitle"] as const) delete link[field];
         if (linkTitle) link.title = linkTitle.slice(0, 40);
         found.land(link);
         link.resolvedMediaUrl = link.src;
@@ -192,7 +193,7 @@ export function installLinkResolution(canvas: Canvas) {
     } catch (error) {
       const { code = "", message, hint = "" } = error as Refused;
       await land((link) => {
-        Object.assign(link, {
+        setFields(link, {
           linkStatus: "error",
           status: undefined,
           error: message || "解析失败",

@@ -2,6 +2,7 @@ import type { LinkServiceStatus } from "../../../common/records/media";
 import { dataOf } from "../../answer";
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { ensureLinkNode } from "./link-node";
 
@@ -123,7 +124,7 @@ export function installLinkSettings(canvas: Canvas) {
     await canvas.landIn(owner, "link", () => {
       const node = canvas.nodeById(id);
       if (!node) return;
-      Object.assign(ensureLinkNode(node), { linkStatus: "idle", errorCode: "", status: undefined });
+      setFields(ensureLinkNode(node), { linkStatus: "idle", errorCode: "", status: undefined });
     });
   }
 

@@ -18,7 +18,7 @@ export function installLabelNodes(canvas: Canvas) {
       const title = escapeHtml(node.title);
       if (node.splitLane || node.plevikLane) return `<div class="node-lane">${title}</div>`;
       if (node.stripKey) return `<div class="node-strip">${title}</div>`;
-      return `<div class="node-sticker">${icon(STICKERS.has(node.sticker) ? node.sticker : "tag")}<span>${title}</span></div>`;
+      return `<div class="node-sticker">${icon(node.sticker && STICKERS.has(node.sticker) ? node.sticker : "tag")}<span>${title}</span></div>`;
     },
   });
 }

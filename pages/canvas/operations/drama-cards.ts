@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 /** A decision that an agent's run waits for, as a card on the canvas. */
@@ -39,7 +40,7 @@ export function installDramaCards(canvas: Canvas) {
   function update(card: DramaCard, open: boolean) {
     const node = cardOf(card) ?? (open ? create(card) : undefined);
     if (!node) return;
-    Object.assign(node, { height: card.height, text: card.text, dramaClosed: !open });
+    setFields(node, { height: card.height, text: card.text, dramaClosed: !open });
     if (page.backgroundToolContext) return;
     canvas.renderAll();
     if (open && !canvas.handsOn() && canvas.ui?.state?.route === "canvas") canvas.revealNode(node);

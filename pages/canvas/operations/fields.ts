@@ -1,105 +1,33 @@
-import type { CanvasNode } from "../core/types";
+import type { PanoramaCamera } from "../image-tools/panorama/camera";
 
-/*
- * Tools speak of every node in the same words ("seconds", "ratio"); the canvas keeps them in the fields of the kind's
- * own settings.
- */
+declare module "../core/types" {
+  interface CanvasNode {
+    /** The row of results in which an agent's node stands. */
+    stripKey?: string;
+    /** A table as its reader last took note of it. */
+    baseline?: { columns?: string[]; rows?: string[][] };
+    /** The view of a panorama that an agent has set. */
+    camera?: PanoramaCamera;
+    /** The request of a program outside that made it: the same request makes no second node. */
+    mcpMutationKey?: string;
+    mcpMutationFingerprint?: string;
+    /** The decision of a run that it shows. */
+    dramaDecision?: { id: string; runId: string; nextStage?: number };
+    dramaClosed?: boolean;
+    skillId?: string;
+    skillName?: string;
 
-const text = (value: unknown) => String(value);
-const number = (value: unknown) => Number(value) || 0;
-const same = (value: unknown) => value;
-
-/** Kept on the node under their own names. */
-const PLAIN: Record<string, (value: any) => unknown> = {
-  status: text,
-  progress: number,
-  error: text,
-  errorHint: text,
-  src: text,
-  resolvedMediaUrl: text,
-  durationSec: number,
-  credits: number,
-  title: (value) => text(value).trim().slice(0, 80),
-  prompt: text,
-  modelId: text,
-  model: text,
-  mediaKind: text,
-  path: text,
-  url: text,
-  directUrl: text,
-  platform: text,
-  author: text,
-  coverUrl: text,
-  isImage: Boolean,
-  via: text,
-  livePhoto: same,
-  live: same,
-  reversedPrompt: text,
-  layerScanCache: same,
-  audioVoiceId: text,
-  remoteTaskId: text,
-  remotePollUrl: text,
-  awaitingTask: Boolean,
-  videoSubjectToReplace: text,
-  derivedFrom: text,
-  dialogue: text,
-  segment_group: text,
-  segment_index: number,
-};
-/** An empty one of these means that the caller has nothing to say. */
-const NEVER_EMPTY = ["status", "title", "modelId", "model"];
-
-const STATUSES = "empty queued generating ready error parsing awaiting_user idle".split(" ");
-
-const isGiven = (value: unknown) => value !== undefined && value !== null;
-export const isKnownStatus = (status: unknown) => !status || STATUSES.includes(text(status));
-
-/** What a tool says about a node, as the node keeps it; absent words change nothing. */
-export function fieldsOf(type: string, args: Record<string, any>): Partial<CanvasNode> {
-  const fields: Partial<CanvasNode> = {};
-  for (const [name, read] of Object.entries(PLAIN)) if (isGiven(args[name])) fields[name] = read(args[name]);
-  for (const name of NEVER_EMPTY) if (fields[name] === "") delete fields[name];
-  // The gateway's number of a task is all that is needed to take it up again.
-  if (isGiven(args.task_id)) fields.remoteTaskId = text(args.remoteTaskId ?? args.task_id);
-  if (type === "text" && isGiven(args.content)) fields.text = text(args.content);
-  // What is read as a group's title is its label.
-  if (type === "group" && fields.title) {
-    fields.label = fields.title;
-    delete fields.title;
+    // Kept for the agent's tools, which read them back
+    path?: string;
+    directUrl?: string;
+    author?: string;
+    coverUrl?: string;
+    isImage?: boolean;
+    via?: string;
+    livePhoto?: unknown;
+    layerScanCache?: unknown;
+    dialogue?: string;
+    segment_group?: string;
+    segment_index?: number;
   }
-  if (type === "image") Object.assign(fields, imageSettings(args));
-  if (type === "video") Object.assign(fields, videoSettings(args));
-  return fields;
 }
-
-function imageSettings({ ratio, tier, quality, background }: Record<string, any>): Partial<CanvasNode> {
-  return {
-    ...(ratio && { imageRatio: text(ratio) }),
-    ...(tier && { imageTier: text(tier) }),
-    ...(quality && { imageQuality: text(quality) }),
-    ...(background && { imageBackground: text(background) }),
-  };
-}
-
-function videoSettings({ ratio, seconds, resolution }: Record<string, any>): Partial<CanvasNode> {
-  const settings: Partial<CanvasNode> = {};
-  if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
-  if (resolution) Object.assign(settings, { videoResolution: text(resolution), videoTier: "" });
-  if (ratio) {
-    const [width, height] = text(ratio).split(":").map(Number);
-    settings.videoRatio = text(ratio);
-    // Some models know only the orientation.
-    if (width && height) settings.videoOrientation = height > width ? "portrait" : "landscape";
-  }
-  return settings;
-}
-
-/** Clips that the node itself brings along, beside those that are connected to it. */
-export const videoReferences = (given: unknown): CanvasNode["references"] =>
-  (Array.isArray(given) ? given : []).map((one, index) => ({
-    id: `ref-${Date.now().toString(36)}-${index}`,
-    name: text(one?.name ?? `参考视频 ${index + 1}`),
-    src: text(one?.src ?? one),
-    kind: "video",
-    ...(Number(one?.durationSec) > 0 && { durationSec: Number(one.durationSec) }),
-  }));

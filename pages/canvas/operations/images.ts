@@ -2,6 +2,7 @@ import { clamp } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { Drawn } from "../core/pixels";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { renderImageLocalEditPng } from "../image-tools/local/local-edits";
 import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
@@ -71,7 +72,7 @@ export function installImageTools(canvas: Canvas) {
     const camera = aimedCamera(stored, args);
     if (action === "set_camera") {
       // The viewer takes its camera from the node at every drawing.
-      Object.assign(node, { camera, panoramaCamera: { ...camera } });
+      setFields(node, { camera, panoramaCamera: { ...camera } });
       return { ok: true, node_id: node.id, data: { node_id: node.id, camera: { ...camera } } };
     }
     if (!node.src) return refuse(shown ? "该全景节点还没有生成全景图片，无法截图" : "节点还没有图片内容");

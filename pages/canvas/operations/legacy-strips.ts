@@ -1,6 +1,7 @@
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { bottom, HEADER_RISE, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
 
@@ -68,7 +69,7 @@ export function relayoutLegacyStrips(canvas: Canvas): number {
 
   const headers = state.nodes.filter((node) => node.type === "label" && columnOf.has(node.stripKey ?? ""));
   for (const header of headers) {
-    Object.assign(header, { x: columnOf.get(header.stripKey), y: top - HEADER_RISE });
+    setFields(header, { x: columnOf.get(header.stripKey ?? ""), y: top - HEADER_RISE });
   }
   const lowest = Math.max(...frames.map(bottom));
   makeRoom(canvas, frames, { x: left, y: top, width: x - STRIP_COL_GAP - left, height: lowest - top });

@@ -1,15 +1,16 @@
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
+import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, remeasure, showResult } from "../generation/landing";
-import { fieldsOf, isKnownStatus, videoReferences } from "./fields";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
+import { fieldsOf, isKnownStatus, videoReferences } from "./words";
 
 /** What can be made without a hand on the canvas. */
 const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
@@ -116,7 +117,7 @@ export function installNodeTools(canvas: Canvas) {
     const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
     canvas.pushHistory();
     if (existing) {
-      Object.assign(existing, { status: fields.src ? "ready" : "empty" }, fields);
+      setFields(existing, { status: fields.src ? "ready" : "empty" }, fields);
       remeasure(canvas, existing);
     }
     const references = videoReferences(args.refVideos);
@@ -155,8 +156,8 @@ export function installNodeTools(canvas: Canvas) {
     const table = (columns || rows) && normalizeTableData(columns ?? node.columns, rows ?? node.rows);
     if (table && !table.ok) return refuse(table.error);
     canvas.pushHistory();
-    Object.assign(node, fieldsOf(node.type, { title, prompt, content }));
-    if (table) Object.assign(node, { columns: table.columns, rows: table.rows });
+    setFields(node, fieldsOf(node.type, { title, prompt, content }));
+    if (table) setFields(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
     const linked = [
@@ -173,18 +174,18 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     const before = node.src;
     const fields = fieldsOf(node.type, args);
-    if (isRunning(fields) && !isRunning(node)) Object.assign(node, newRun());
+    if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
     else {
-      Object.assign(node, fields);
+      setFields(node, fields);
       if (node.src !== before) remeasure(canvas, node);
     }
     if (Number(args.width) > 0 && Number(args.height) > 0) {
       const size = { width: Number(args.width), height: Number(args.height) };
       if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
-      else Object.assign(node, size);
+      else setFields(node, size);
     }
     followRun(node);
     const hasTask = Boolean(node.remoteTaskId || node.remotePollUrl);

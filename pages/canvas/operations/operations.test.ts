@@ -265,7 +265,7 @@ test("media join the project's cut one behind the other", () => {
   const edit = (action: string, args = {}) => run("canvas_editor_op", { action, ...args });
   const added = edit("add_clips", { source_node_ids: [picture.id, "x", clip.id] });
   expect(added).toMatchObject({ node_id: "quickcut", data: { addedClips: 2, durationSec: 15 } });
-  const clips = () => canvas.state.quickcut?.tracks[0].clips as any[];
+  const clips = () => canvas.state.quickcut?.tracks?.[0].clips as any[];
   const { id: clip_id } = clips()[1];
   expect(edit("split_clip", { clip_id, time: 3.1 }).error).toBe("分割时间点不在片段有效范围内，无法分割");
   expect(edit("split_clip", { clip_id, time: 9 }).ok).toBe(true);
@@ -295,7 +295,7 @@ test("a split video becomes one storyboard, once", () => {
   const steps = canvas.page.history.length;
   const { node_id, data } = run("canvas_apply_split_plan", plan);
   const group = canvas.nodeById(node_id) as CanvasNode;
-  expect([group.label, group.split.roles.length, data?.roles.length]).toEqual(["拆解分镜 · 海边", 7, 6]);
+  expect([group.label, group.split?.roles?.length, data?.roles.length]).toEqual(["拆解分镜 · 海边", 7, 6]);
   const shots = canvas.splitShots(group);
   expect(shots.map((shot) => shot.videoSeconds)).toEqual([4, 15, 4]);
   expect(new Set(shots.map((shot) => shot.y)).size).toBe(1);

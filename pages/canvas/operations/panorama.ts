@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { handoffDerivedResult } from "../generation/derived";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
@@ -29,7 +30,7 @@ export function installPanoramaTools(canvas: Canvas) {
           const panorama = canvas.nodeById(panoramaId);
           if (panorama?.status !== "generating") return;
           const reason = canvas.nodeById(pictureId)?.error;
-          Object.assign(panorama, { status: "error", error: reason || "这次没有提交生成，可以重试" });
+          setFields(panorama, { status: "error", error: reason || "这次没有提交生成，可以重试" });
         })
         .catch((error) => console.error("[panorama]", error));
     }
@@ -54,7 +55,7 @@ export function installPanoramaTools(canvas: Canvas) {
     const waiting = canvas.nodeById(text(args.panorama_id));
     const isWaiting = waiting?.type === "panorama" && !waiting.src && waiting.status !== "generating";
     const panorama = isWaiting
-      ? Object.assign(waiting, fields)
+      ? setFields(waiting, fields)
       : (canvas.addNode("panorama", {
           ...BOX,
           x: place.x,
@@ -114,7 +115,7 @@ export function installPanoramaTools(canvas: Canvas) {
     run({ node }) {
       const picture = node && pictureFor(node);
       if (!picture) return;
-      Object.assign(node, { status: "generating", error: "" });
+      setFields(node, { status: "generating", error: "" });
       canvas.followElsewhere(node.id);
       canvas.renderAll();
       void generate(state.projectName, picture.id, node.id);

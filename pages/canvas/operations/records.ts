@@ -79,7 +79,7 @@ const AS_THEY_ARE = `
 export function nodeRecord(canvas: Canvas, node: CanvasNode): Record<string, any> {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
-    ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
+    ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, Reflect.get(node, name)])),
     upstream: canvas.state.edges
       .filter((edge) => String(edge.to) === node.id)
       .flatMap((edge) => canvas.nodeById(edge.from) ?? [])

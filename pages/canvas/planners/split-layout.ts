@@ -1,13 +1,17 @@
+import type { SplitMark } from "../../../common/planning/marks";
 import { type Canvas, extend } from "../core/canvas";
 import { GROUP_PADDING, NODE_HEADING } from "../core/constants";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+
+export type SplitShot = CanvasNode & { split: SplitMark };
 
 declare module "../core/canvas" {
   interface Canvas {
     /** The storyboard that a source video was split into. */
     splitGroupOf(sourceId: string): CanvasNode | undefined;
     /** Its shots in their order. */
-    splitShots(group: CanvasNode): CanvasNode[];
+    splitShots(group: CanvasNode): SplitShot[];
     /** Lays a storyboard out as it is done today; what the user moved since stays, unless forced. */
     relayoutSplitGroup(group: CanvasNode, force?: boolean): boolean;
   }
@@ -83,8 +87,8 @@ export function installSplitLayout(canvas: Canvas) {
   const splitShots = (group: CanvasNode) =>
     canvas
       .groupChildren(group.id)
-      .filter((node) => node.type === "video" && node.split)
-      .sort((a, b) => a.split.shot - b.split.shot);
+      .filter((node): node is SplitShot => node.type === "video" && !!node.split)
+      .sort((a, b) => Number(a.split.shot) - Number(b.split.shot));
 
   const cards = (group: CanvasNode, kind: string) =>
     canvas
@@ -100,7 +104,7 @@ export function installSplitLayout(canvas: Canvas) {
       labels.find((node) => node.splitLane === lane) ?? labels.find((node) => node.title?.startsWith(mark));
     const label =
       known ?? canvas.addNode("label", { title, x: group.x, y: group.y, parentId: group.id, within: true });
-    return Object.assign(label as CanvasNode, { splitLane: lane });
+    return setFields(label as CanvasNode, { splitLane: lane });
   }
 
   function relayoutSplitGroup(group: CanvasNode, force = false): boolean {
@@ -122,7 +126,7 @@ export function installSplitLayout(canvas: Canvas) {
       height: split.height || source?.mediaHeight,
     });
     const put = (node: CanvasNode | undefined, x: number, y: number, width: number, height: number) => {
-      if (node) Object.assign(node, { x, y, width, height });
+      if (node) setFields(node, { x, y, width, height });
     };
     const putLane = (lane: Lane, box: { x: number; y: number; width: number }) =>
       put(laneLabel(group, lane), box.x, box.y, box.width, SPLIT_LABEL_H);

@@ -1,4 +1,5 @@
 import { normalizeKelvoMediaUrl } from "../../../common/addresses";
+import type { QuickCutState } from "../../../common/quickcut/timeline";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../core/types";
 import { type CanvasDocument, UNNAMED_PROJECT } from "./types";
@@ -30,10 +31,11 @@ const isRecord = (value: unknown): value is Record<string, any> =>
   typeof value === "object" && value !== null;
 
 /** An old document kept its timeline in a node of its own. */
-function quickcutOf(doc: Partial<CanvasDocument>, editors: CanvasNode[]): Record<string, any> | null {
+type OldEditor = CanvasNode & Partial<QuickCutState>;
+
+function quickcutOf(doc: Partial<CanvasDocument>, editors: OldEditor[]): Partial<QuickCutState> | null {
   if (isRecord(doc.quickcut)) return doc.quickcut;
-  const editor =
-    editors.find((node) => node.tracks?.some((track: any) => track?.clips?.length)) ?? editors[0];
+  const editor = editors.find((node) => node.tracks?.some((track) => track?.clips?.length)) ?? editors[0];
   if (!editor) return null;
   return {
     title: editor.title || "视频剪辑",

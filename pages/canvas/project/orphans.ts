@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage, plainMessage } from "../core/friendly-message";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 declare module "../core/canvas" {
@@ -44,7 +45,7 @@ export function installOrphanCheck(canvas: Canvas) {
     { background = false } = {},
   ) {
     const text = typeof detail === "string" ? plainMessage(detail) : detail ? friendlyMessage(detail) : "";
-    Object.assign(node, {
+    setFields(node, {
       status: "error",
       progress: 0,
       resumed: false,

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test } from "vitest";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 
 let canvas: Canvas;
 let toasts: string[];
@@ -32,12 +34,38 @@ test("every field that the user can change reaches the disk, the view alone does
     ["audioVoiceDesc", `${"低沉".repeat(100)}清亮${"低沉".repeat(99)}`],
   ];
   for (const [field, value] of edits) {
-    node[field] = value;
+    Object.assign(node, { [field]: value });
     expect(await canvas.flushProjectSave(), field).toBe(true);
   }
   canvas.state.zoom = 2;
   node.isNew = false;
   expect(canvas.flushProjectSave()).toBeUndefined();
+});
+
+test("fields that nobody declares are not written by mistake, yet survive a load and a save", async () => {
+  const later = { colourGrade: { lut: "暖", steps: [1, 2] } };
+  const reference = { id: "r", name: "a", src: "x", kind: "image", weight: 0.5 };
+  const nodes = [{ ...note("一"), ...later, references: [reference] }];
+  disk.files.set("乙", { projectId: "id-乙", doc: { nodes, edges: [] } });
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  const [node] = canvas.state.nodes;
+  canvas.pushHistory();
+  node.x = 90;
+  canvas.undo();
+  canvas.state.nodes[0].text = "二";
+  await canvas.flushProjectSave();
+  expect(disk.files.get("乙")?.doc.nodes).toMatchObject([{ text: "二", ...later, references: [reference] }]);
+
+  // The type check fails when one of these compiles.
+  // @ts-expect-error
+  node.videoSecnods = 5;
+  // @ts-expect-error
+  setFields(node, { videoSecnods: 5 });
+  // @ts-expect-error
+  canvas.addNode("video", { videoSecnods: 5 });
+  // @ts-expect-error
+  node.references[0].durationSecs = 5;
 });
 
 test("work begun before the stored document arrives is put on top of it", async () => {

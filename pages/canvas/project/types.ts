@@ -1,10 +1,10 @@
-import type { Background, CanvasEdge, CanvasNode, Snapshot } from "../core/types";
+import type { Background, CanvasEdge, CanvasNode, CanvasState, Snapshot } from "../core/types";
 
 /** What is saved of one canvas. */
 export interface CanvasDocument {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
-  quickcut: Record<string, any> | null;
+  quickcut: CanvasState["quickcut"];
   counter: number;
   zoom: number;
   panX: number;

@@ -1,16 +1,17 @@
 import { escapeHtml } from "../../markup";
 import { storeMedia } from "../../store-media";
 import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { followTyping } from "../core/typing";
 import { coverStyle, readyImages } from "./card";
+import type { SubjectMember } from "./fields";
 import {
   addSubjectMembers,
   ensureSubjectNode,
   type NewMember,
   nextRole,
   removeSubjectMember,
-  type SubjectMember,
   type SubjectNode,
   swapVersion,
   versionOf,
@@ -139,7 +140,7 @@ export function installSubjectActions(canvas: Canvas) {
       show();
     },
     "cover-remove": (subject) =>
-      edit(() => Object.assign(subject, { coverId: subject.members[0]?.id ?? "", coverPanel: false })),
+      edit(() => setFields(subject, { coverId: subject.members[0]?.id ?? "", coverPanel: false })),
     "add-section": addSection,
     "new-version": uploadVersion,
     "add-file": addFromPicker,
@@ -226,7 +227,7 @@ export function installSubjectActions(canvas: Canvas) {
   for (const [attribute, field] of [
     ["data-subject-cover-zoom", "coverZoom"],
     ["data-subject-cover-offset", "coverOffsetY"],
-  ]) {
+  ] as const) {
     followTyping(canvas, {
       attribute,
       read: (node) => node[field],

@@ -1,7 +1,8 @@
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { ensureSubjectNode, type SubjectMember, type SubjectNode } from "./members";
+import type { SubjectMember } from "./fields";
+import { ensureSubjectNode, type SubjectNode } from "./members";
 
 /** What can be taken over from the canvas. */
 export const readyImages = (canvas: Canvas) =>

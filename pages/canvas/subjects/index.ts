@@ -5,12 +5,12 @@ import type { CanvasNode } from "../core/types";
 import { installSubjectActions } from "./actions";
 import { installAssetPicker } from "./asset-picker";
 import { subjectEditorMarkup } from "./card";
+import type { SubjectMember } from "./fields";
 import {
   addSubjectMembers,
   ensureSubjectNode,
   type NewMember,
   removeSubjectMember,
-  type SubjectMember,
   type SubjectNode,
 } from "./members";
 import { installReplacementSlots } from "./replacement";

@@ -1,40 +1,8 @@
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
+import type { SubjectFields, SubjectMember, SubjectVersion } from "./fields";
 
-/** An earlier picture of a member. */
-export interface SubjectVersion {
-  id: string;
-  src: string;
-  name: string;
-}
-
-export interface SubjectMember {
-  id: string;
-  name: string;
-  src: string;
-  role: string;
-  section: string;
-  /** The newest first. */
-  versions: SubjectVersion[];
-}
-
-export type SubjectNode = CanvasNode & {
-  members: SubjectMember[];
-  subjectRole: string;
-  subjectSections: string[];
-  /** The section that is shown; empty for all. */
-  subjectSection: string;
-  subjectLayout: "grid" | "gallery";
-  subjectView: "grid" | "preview";
-  subjectColumns: number;
-  coverId: string;
-  coverShape: "rounded" | "circle";
-  coverZoom: number;
-  coverOffsetY: number;
-  coverPanel?: boolean;
-  activeMemberId: string;
-  historyMemberId?: string;
-};
+export type SubjectNode = CanvasNode & SubjectFields;
 
 export const SUBJECT_ROLES = ["角色", "场景", "道具", "风格"];
 const NAME_LENGTH = 40;

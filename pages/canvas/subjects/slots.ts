@@ -1,6 +1,7 @@
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import type { PlevikSlot, SplitSlot } from "../planners/fields";
 import { ensureSubjectNode } from "./members";
 
 declare module "../core/canvas" {
@@ -25,9 +26,8 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
   const card = (filled: boolean, parts: string[]) =>
     `<div class="node-body node-slot${filled ? " is-filled" : ""}">${parts.join("")}</div>`;
 
-  function splitSlotMarkup(): string {
+  function splitSlotMarkup({ kind, preview }: SplitSlot): string {
     const { members } = ensureSubjectNode(node);
-    const { kind, preview } = node.splitSlot;
     const source = picture(preview, "原片");
     if (kind !== "role") {
       const pictures = members
@@ -45,7 +45,7 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
   }
 
   /** The segments of the source film in which the asset is seen. */
-  function segmentLabel({ frames, framesExplicit, bestFrame }: Record<string, any>): string {
+  function segmentLabel({ frames, framesExplicit, bestFrame }: PlevikSlot): string {
     const shared = canvas.nodeById(node.parentId)?.plevik?.shareMaterials;
     if (shared && !framesExplicit) return "全部分段";
     const segments = (Array.isArray(frames) ? frames : []).map(Number).filter((frame) => frame >= 1);
@@ -53,9 +53,8 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
     return bestFrame ? `段 ${bestFrame}` : "全部分段";
   }
 
-  function plevikSlotMarkup(): string {
+  function plevikSlotMarkup(slot: PlevikSlot): string {
     const { members } = ensureSubjectNode(node);
-    const slot = node.plevikSlot;
     const id = escapeHtml(node.id);
     const kind = slot.kind || "role";
     const tier = slot.tier || (kind === "product" ? "hero" : kind === "scene" ? "scene" : "lead");
@@ -87,5 +86,7 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
     ]);
   }
 
-  return node.plevikSlot ? plevikSlotMarkup() : splitSlotMarkup();
+  return node.splitSlot && !node.plevikSlot
+    ? splitSlotMarkup(node.splitSlot)
+    : plevikSlotMarkup(node.plevikSlot ?? {});
 }

@@ -53,7 +53,7 @@ test.each([
 test("members are kept by hand: cover, role, versions, name; each edit is one undo step", () => {
   const [a, b] = ["a", "b"].map((id) => ({ id, src: `${id}.png`, name: id, role: "角色" }));
   const version = { id: "v1", src: "old.png", name: "旧" };
-  const { id } = canvas.addNode("subject", { members: [a, { ...b, versions: [version] }] })!;
+  const { id } = canvas.addNode("subject", { members: [a, { ...b, versions: [version] }] as never })!;
   const node = () => canvas.nodeById(id)!;
   const history = canvas.page.history.length;
 
@@ -61,7 +61,7 @@ test("members are kept by hand: cover, role, versions, name; each edit is one un
   press('[data-subject-role="b"]');
   press('[data-subject-history="b"]');
   press('[data-subject-version="b|v1"]');
-  expect(node().members[1]).toMatchObject({
+  expect(node().members?.[1]).toMatchObject({
     src: "old.png",
     name: "b",
     role: "场景",
@@ -92,7 +92,11 @@ test("members are kept by hand: cover, role, versions, name; each edit is one un
 test("what is added while a section is shown is seen there", () => {
   canvas.addNode("image", { title: "正面", src: "a.png", status: "ready" });
   const members = [{ id: "b", src: "b.png", name: "背面" }];
-  const { id } = canvas.addNode("subject", { members, subjectSections: ["造型"], subjectSection: "造型" })!;
+  const { id } = canvas.addNode("subject", {
+    members: members as never,
+    subjectSections: ["造型"],
+    subjectSection: "造型",
+  })!;
   press('[data-subject-action="add-canvas"]');
   const fields = [
     ...document.querySelectorAll<HTMLInputElement>(`[data-node-id="${id}"] [data-subject-name]`),

@@ -106,10 +106,10 @@ test("a ratio that was typed is kept, and one that cannot be is not sent", async
   const send = () => document.querySelector<HTMLButtonElement>("[data-tool-send]")!;
   expect(pressed()).toBe("9:16");
   press('[data-ratio-preset="custom"]');
-  expect(film.videoDraft.ratio).toMatchObject({ w: 7, h: 3 });
+  expect(film.videoDraft?.ratio).toMatchObject({ w: 7, h: 3 });
   type("w", "2.5");
   press('[data-ratio-preset="custom"]');
-  expect([film.videoDraft.ratio.w, pressed()]).toEqual([2.5, "自定义"]);
+  expect([canvas.toolDraft<{ w: number }>(film, "ratio").w, pressed()]).toEqual([2.5, "自定义"]);
   type("h", "101");
   expect(send().disabled).toBe(true);
   type("w", "4");

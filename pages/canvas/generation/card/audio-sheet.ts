@@ -1,8 +1,10 @@
 import { EMOTION_FROM_AUDIO, EMOTION_FROM_VOICE } from "../../../../common/models/audio-roles";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL } from "../../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../../common/models/catalogue-rules";
+import type { GenerationSettings } from "../../../../common/models/types";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { section } from "./sheet";
 
@@ -17,6 +19,8 @@ const EMOTIONS = [
   ["surprised", "惊讶"],
   ["calm", "平静"],
 ];
+
+type Setting = keyof GenerationSettings;
 
 const NUMBERS = new Set([
   "audioSampleRate",
@@ -43,12 +47,12 @@ const select = (attributes: string, current: unknown, list: (string | number)[][
     )
     .join("")}</select>`;
 
-function slider(node: CanvasNode, name: string, label: string, [min, max, step]: number[]) {
+function slider(node: CanvasNode, name: Setting, label: string, [min, max, step]: number[]) {
   const value = escapeHtml(node[name] ?? min);
   return `<label class="field"><span>${label}<output>${value}</output></span><input type="range" data-audio-param="${name}" min="${min}" max="${max}" step="${step}" value="${value}" /></label>`;
 }
 
-const check = (node: CanvasNode, name: string, label: string) =>
+const check = (node: CanvasNode, name: Setting, label: string) =>
   `<label class="generation-check"><input type="checkbox" data-audio-param="${name}"${node[name] ? " checked" : ""} />${label}</label>`;
 
 const param = (name: string) => `data-audio-param="${name}"`;
@@ -127,7 +131,7 @@ export function installAudioSheet(canvas: Canvas) {
       ...voices,
     ]);
     const modes = [EMOTION_FROM_VOICE, EMOTION_FROM_AUDIO, EMOTION_FROM_VECTOR];
-    if (!modes.includes(node.audioEmotionMode)) modes.push(node.audioEmotionMode);
+    if (node.audioEmotionMode && !modes.includes(node.audioEmotionMode)) modes.push(node.audioEmotionMode);
     const mode = select(
       'id="audioEmotionMode" aria-label="情感"',
       node.audioEmotionMode,
@@ -166,7 +170,7 @@ export function installAudioSheet(canvas: Canvas) {
   function takeParam(node: CanvasNode, element: HTMLElement) {
     const name = element.dataset.audioParam ?? "";
     const value = entered(element);
-    node[name] = NUMBERS.has(name) && value !== "" ? Number(value) : value;
+    setFields(node, { [name]: NUMBERS.has(name) && value !== "" ? Number(value) : value });
     const output = element.closest("label")?.querySelector("output");
     if (output) output.textContent = String(value);
     canvas.updateGenerationMeta(node);

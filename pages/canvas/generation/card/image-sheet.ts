@@ -1,6 +1,7 @@
 import { IMAGE_QUALITIES, IMAGE_RATIOS, IMAGE_TIERS } from "../../../../common/models/catalogue";
 import { qualityLabel, tierOf } from "../../../../common/models/image-size";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption, section } from "./sheet";
 
@@ -30,7 +31,7 @@ export function installImageSheet(canvas: Canvas) {
   };
 
   const pick = (node: CanvasNode, fields: Partial<CanvasNode>) => {
-    Object.assign(node, fields);
+    setFields(node, fields);
     canvas.showCardEdit(node);
   };
   canvas.cardControls.push(

@@ -1,6 +1,7 @@
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import { friendlyMessage } from "../../core/friendly-message";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";
 import { section } from "../card/sheet";
@@ -63,7 +64,7 @@ export function installVoiceCloning(canvas: Canvas) {
       await canvas.landIn(project, "voice", () => {
         const now = canvas.nodeById(node.id);
         if (!now) return;
-        Object.assign(now, { audioVoiceId: voice.id, audioVoiceName, audioVoiceReferenceId: sample.id });
+        setFields(now, { audioVoiceId: voice.id, audioVoiceName, audioVoiceReferenceId: sample.id });
         // What became the voice cannot lend its emotion as well.
         if (now.audioEmotionReferenceId === sample.id) now.audioEmotionReferenceId = "";
       });

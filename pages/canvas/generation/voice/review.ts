@@ -5,6 +5,7 @@ import { formatClock } from "../../../sound/microphone";
 import { drawPeaks } from "../../../sound/wave";
 import { type Canvas, extend } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode, Reference } from "../../core/types";
 import { onAction } from "../card/controls";
 import { RECORD_MAX_SECONDS } from "./recorder";
@@ -107,7 +108,7 @@ export function installRecordingReview(canvas: Canvas) {
     }
     if (node.modelId !== CLONE_AUDIO_MODEL) return "已加为音色参考";
     // The recording that was cloned before would go first.
-    Object.assign(node, { audioVoiceCandidateId: reference.id, audioVoiceReferenceId: "" });
+    setFields(node, { audioVoiceCandidateId: reference.id, audioVoiceReferenceId: "" });
     return "已加为音色样本，点「克隆当前参考音频」建成音色";
   }
 

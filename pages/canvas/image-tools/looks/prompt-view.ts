@@ -2,6 +2,7 @@ import type { ImagePromptResult } from "../../../../common/chat";
 import { escapeHtml, icon } from "../../../markup";
 import { store } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
 import { brandMark } from "../../generation/optimiser/brand-marks";
@@ -43,7 +44,7 @@ export function installPromptView(canvas: Canvas) {
     land(node, { prompt, model: used, credits }) {
       const text = prompt.trim().slice(0, LONGEST);
       if (!text) throw new Error("模型这次没写出提示词");
-      Object.assign(node, {
+      setFields(node, {
         reversedPrompt: text,
         reversedPromptModel: used,
         reversedPromptCredits: credits ?? null,

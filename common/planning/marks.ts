@@ -1,0 +1,69 @@
+/**
+ * What the planners write on the nodes that they lay out. A group and its shots carry a mark under the same name, so
+ * each member may be absent.
+ */
+
+/** The stretch of a source film that a shot stands for, in seconds. */
+export interface Stretch {
+  start?: number;
+  end?: number;
+}
+
+/** A shot of the re-creation workbench. */
+export interface PlevikShot extends Stretch {
+  shot?: number;
+  /** It is as long as its stretch, whatever the card would allow. */
+  lockedSeconds?: boolean;
+  dialogue?: string;
+  dialogueNodeId?: string;
+}
+
+/** A storyboard that is shot anew, or one of its shots. */
+export interface ReplicateMark extends Stretch {
+  lockedSeconds?: boolean;
+  dialogue?: string;
+  /** On the group: the length of the source. */
+  total?: number;
+}
+
+/** A long film that is made in segments, or one of them. */
+export interface LongformMark extends Stretch {
+  /** "prompt" when it follows a plan, not a source film. */
+  kind?: string;
+  index?: number;
+  dialogue?: string;
+  /** Where the whole film's sound comes from; "segments" when each brings its own. */
+  audioSource?: string;
+}
+
+/** A film that was split into shots, or one of them. */
+export interface SplitMark extends Stretch {
+  shot?: number;
+  frameNodeId?: string;
+  frameSrc?: string;
+  roleNodeId?: string;
+  textNodeId?: string;
+  repaintedSrc?: string;
+  repaintNodeId?: string;
+
+  // On the group
+  sourceId?: string;
+  layout?: number;
+  shotCount?: number;
+  total?: number;
+  width?: number;
+  height?: number;
+  strategy?: string;
+  roles?: string[];
+  scenes?: string[];
+  describeNote?: string;
+  recap?: null;
+}
+
+/** The marks that the rules of a generation read. */
+export interface PlannerMarks {
+  plevikShot?: PlevikShot;
+  replicate?: ReplicateMark;
+  longform?: LongformMark;
+  split?: SplitMark;
+}

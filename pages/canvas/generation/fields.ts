@@ -1,0 +1,41 @@
+import type { GenerationSettings } from "../../../common/models/types";
+
+declare module "../core/types" {
+  interface CanvasNode extends GenerationSettings {
+    // The run
+    /** Tells this run from an earlier one of the node. */
+    taskId?: string;
+    /** The gateway's task: with one of these the run can be taken up again without paying. */
+    remoteTaskId?: string;
+    remotePollUrl?: string;
+    awaitingTask?: boolean;
+    /** A paid picture that can be fetched again. */
+    recoveryId?: string;
+    queuedFor?: number;
+    resumed?: boolean;
+    resumePending?: boolean;
+    autoResumeCount?: number;
+    autoResumedAt?: string;
+
+    // Its result
+    credits?: number | null;
+    resultDemo?: boolean;
+    expectTransparent?: boolean;
+    transparent?: boolean;
+    layerDecomposition?: boolean;
+    layerIndex?: number;
+    scriptChars?: number;
+    audioNote?: string;
+    /** The film gets the sound of its reference back. */
+    keepRefAudio?: boolean;
+    audioRestored?: boolean;
+
+    // The card
+    /** The sheet that is open on it. */
+    picker?: string | null;
+    expanded?: boolean;
+    showSeed?: boolean;
+    /** The prompt before a model rewrote it. */
+    previousPrompt?: string;
+  }
+}
