@@ -5,9 +5,7 @@ import { installContextMenu } from "./commands/context-menu";
 import { installConversation } from "./commands/conversation";
 import { installKeyboard } from "./commands/keyboard";
 import { installNodeText } from "./commands/node-text";
-import { installNudge } from "./commands/nudge";
 import { installPopover } from "./commands/popover";
-import { installNodeRename } from "./commands/rename";
 import { installSelectionCommands } from "./commands/selection";
 import { installTableEditing } from "./commands/table-edit";
 import type { CanvasModule } from "./core/canvas";
@@ -99,10 +97,8 @@ export const modules: CanvasModule[] = [
   installReplicateBar,
   installContextMenu,
   installSelectionCommands,
-  installNodeRename,
   installPopover,
   installKeyboard,
-  installNudge,
   installConnecting,
   installPointer,
   installNodeText,

@@ -24,7 +24,6 @@ const KEYS: [string, string][] = [
   ["Enter", "写提示词"],
   ["T", "图片工具"],
   ["Delete", "删除节点"],
-  ["方向键", "微移节点"],
   ["Ctrl G", "编组"],
 ];
 const STICKERS: [string, string][] = [

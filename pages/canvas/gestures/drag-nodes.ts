@@ -6,7 +6,7 @@ import { distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
 import { findAlignment } from "./guides";
 
 /** What moves along: a group takes its children with it. */
-export function draggedWith(canvas: Canvas, ids: Iterable<string>): Set<string> {
+function draggedWith(canvas: Canvas, ids: Iterable<string>): Set<string> {
   const all = new Set(ids);
   for (const id of [...all]) {
     if (canvas.isGroup(canvas.nodeById(id))) for (const child of canvas.groupChildren(id)) all.add(child.id);
@@ -15,7 +15,7 @@ export function draggedWith(canvas: Canvas, ids: Iterable<string>): Set<string> 
 }
 
 /** Moved nodes are shown where they are now, with the frames around them; nothing is redrawn. */
-export function paintMoved(canvas: Canvas, ids: Set<string>) {
+function paintMoved(canvas: Canvas, ids: Set<string>) {
   canvas.syncGroupsOf(ids);
   const touched = new Set(ids);
   for (const id of ids) touched.add(canvas.nodeById(id)?.parentId ?? "");

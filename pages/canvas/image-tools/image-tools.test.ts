@@ -58,6 +58,7 @@ test("the picture lands in the project where it was asked for; without leave to 
   const { canvas, sent, source, disk } = await start({ image: () => picture("wide.png") });
   const asked: ((allowed: boolean) => void)[] = [];
   canvas.ui.requireQuota = () => new Promise<boolean>((resolve) => asked.push(resolve));
+  source.toolDraft = { outpaint: { prompt: "海边" } };
   canvas.openImageTool("outpaint", source);
   canvas.sendImageTool();
   await vi.waitFor(() => expect(asked).toHaveLength(1));

@@ -28,11 +28,8 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
   });
 
   function cite(node: CanvasNode) {
-    const isFilm = canvas.mediumOf(node) === "film";
-    const title = node.title || (isFilm ? "画布视频" : "画布图片");
-    const kind = isFilm ? "video" : "image";
-    const { id, src, poster, durationSec } = node;
-    canvas.ui.addChatMention?.({ id, title, name: title, src, kind, poster, durationSec } as never);
+    const title = node.title || "画布图片";
+    canvas.ui.addChatMention?.({ id: node.id, title, name: title, src: node.src, kind: "image" } as never);
     canvas.element("chatInput").focus();
     canvas.ui.updateChatSuggestion?.(canvas.state.projectName);
   }
@@ -41,7 +38,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
     views("capture", "截图", "camera"),
     views("capture4", "4 视角", "grid"),
     views("capture12", "12 视角", "layout"),
-    { id: "chat", label: "添加到对话", icon: "message", on: [...PICTURES, "film"], run: cite },
+    { id: "chat", label: "添加到对话", icon: "message", on: PICTURES, run: cite },
     { id: "download", label: "下载图片", icon: "download", on: PICTURES, run: canvas.exportMediaNode },
     {
       id: "preview",

@@ -20,15 +20,6 @@ export function installCardOpening(canvas: Canvas) {
   }
 
   canvas.commands.add({ name: "generate", keys: ["Enter"], when: () => !!candidate(), run: open });
-  canvas.menuEntries.push({
-    action: "generate",
-    label: "用提示词生成",
-    icon: "sparkles",
-    menu: "node",
-    order: 10,
-    when: () => !!candidate(),
-    run: open,
-  });
   canvas.element("canvasNodes").addEventListener("dblclick", (event) => {
     const element = (event.target as Element).closest<HTMLElement>(
       "[data-node-status]:not([data-node-status='ready'])",

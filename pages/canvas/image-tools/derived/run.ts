@@ -19,7 +19,7 @@ declare module "../../core/canvas" {
 const REFERENCE = "ref-source";
 
 /** The ratio that is asked for: that of the picture itself, since its node is a little higher. */
-function ratioOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
+export function ratioOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
   return (
     ratioLabelFromSize(mediaWidth ?? 0, mediaHeight ?? 0) || imageRatio || ratioLabelFromSize(width, height)
   );

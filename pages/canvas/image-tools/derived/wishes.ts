@@ -1,14 +1,11 @@
 import { outpaintOrder, redrawOrder } from "../../../../common/image-tools/orders";
-import { ratioLabelFromSize } from "../../../../common/models/image-size";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
-import type { CanvasNode } from "../../core/types";
-import { options, ratioOption } from "../../generation/card/sheet";
 import type { ToolControl } from "../../toolbar/tools";
+import { ratioOf } from "./run";
 
 interface WishDraft {
   prompt: string;
-  ratio: string;
 }
 
 const asText = (value: unknown) => (typeof value === "string" ? value : "");
@@ -20,16 +17,8 @@ const wishControl: ToolControl<WishDraft> = {
   run: ({ draft, value }) => void (draft.prompt = value),
 };
 
-const FRAMES = ["1:1", "4:3", "3:4", "16:9", "9:16", "21:9"];
-
 /** Tools that take a wish in the user's own words. */
 export function installWishTools(canvas: Canvas) {
-  /** A frame of another shape, as the first choice: the same shape would leave nothing to add. */
-  function otherFrame({ mediaWidth = 1, mediaHeight = 1 }: CanvasNode) {
-    const own = ratioLabelFromSize(mediaWidth, mediaHeight);
-    return [mediaWidth < mediaHeight ? "1:1" : "16:9", "21:9"].find((label) => label !== own) ?? "1:1";
-  }
-
   canvas.imageTools.add(
     {
       id: "redraw",
@@ -53,32 +42,21 @@ export function installWishTools(canvas: Canvas) {
     {
       id: "outpaint",
       label: "扩图",
-      desc: "把画面向外延展到新的画幅",
+      desc: "把画面向外延展",
       icon: "expand",
       place: "bar",
       order: 50,
       approximate: true,
-      draft: ({ prompt, ratio }: Partial<WishDraft>, node) => ({
-        prompt: asText(prompt),
-        ratio: ratio && FRAMES.includes(ratio) ? ratio : otherFrame(node),
-      }),
+      draft: ({ prompt }: Partial<WishDraft>) => ({ prompt: asText(prompt) }),
       panel: {
-        body: (_, { prompt, ratio }: WishDraft) =>
-          options("新的画幅", "data-outpaint-ratio", ratio, FRAMES.map(ratioOption)) +
-          wishField(prompt, "描述扩展区域要出现什么，也可以不写。当前用图生图重绘边缘，不是原生扩图。"),
-        send: { label: "生成" },
-        controls: [
-          wishControl,
-          {
-            on: "click",
-            control: "[data-outpaint-ratio]",
-            run: ({ draft, value }) => void (draft.ratio = value),
-          },
-        ],
+        body: (_, { prompt }: WishDraft) =>
+          wishField(prompt, "描述扩展区域要出现什么。当前用图生图重绘边缘，不是原生扩图。"),
+        note: () => "沿用源图比例",
+        send: { label: "生成", isReady: (_, { prompt }) => !!prompt.trim() },
+        controls: [wishControl],
       },
       generation: {
-        prompt: (_, { prompt, ratio }: WishDraft) => outpaintOrder(ratio, prompt.trim()),
-        fields: (_, { ratio }: WishDraft) => ({ imageRatio: ratio }),
+        prompt: (node, { prompt }: WishDraft) => prompt.trim() && outpaintOrder(ratioOf(node), prompt.trim()),
       },
     },
     {
