@@ -1,3 +1,4 @@
+import { askForName, type NameQuestion } from "./dialog-parts";
 import { icon, inPlaceOf } from "./markup";
 import type { ModalOptions } from "./replica";
 import type { Shell } from "./shell";
@@ -107,6 +108,7 @@ export function installDialog(shell: Shell): void {
     modalRoot: root,
     openModal,
     closeModal,
+    askForName: (question: NameQuestion) => askForName(shell, question),
   });
 }
 

@@ -7,6 +7,7 @@ import type { ChatAttachment, SendOptions } from "../conversation/records";
 import type { SkillEntry } from "../conversation/skills/catalogue";
 import type { CommandRange } from "../conversation/skills/ranges";
 import type { PointsSnapshot } from "./account/quota";
+import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
 import type { ComposerScope, PickerKind, ShellState } from "./state";
 
@@ -46,6 +47,8 @@ interface Basics {
    */
   openModal(content: string, options?: ModalOptions): HTMLElement | undefined;
   closeModal(): void;
+  /** A dialog that asks for one name. */
+  askForName(question: NameQuestion): void;
   modalTitle(title: string, iconName: string): string;
 }
 

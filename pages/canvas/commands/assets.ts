@@ -14,7 +14,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** What of the shown canvas a message can refer to. */
     projectCitationAssets(): CitationAsset[];
-    renderAssets(): void;
   }
 }
 
@@ -110,5 +109,5 @@ export function installAssets(canvas: Canvas) {
     if (!panel.hidden && !panel.contains(document.activeElement)) show(false);
   });
 
-  extend(canvas, { projectCitationAssets, renderAssets });
+  extend(canvas, { projectCitationAssets });
 }

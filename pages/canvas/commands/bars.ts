@@ -2,6 +2,7 @@ import type { Canvas } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { hideMenu } from "../view/menu-keys";
+import { inner } from "./inner";
 
 /** How far one event zooms: a pinch comes in many small steps, a wheel's notch in one that must not leap. */
 function wheelDelta({ deltaY, deltaMode }: WheelEvent): number {
@@ -50,12 +51,12 @@ export function installBars(canvas: Canvas) {
   }
 
   const actions: Record<string, () => void> = {
-    layout: canvas.layoutNodes,
-    settings: () => canvas.showPopover("settings"),
+    layout: inner(canvas).layoutNodes,
+    settings: () => inner(canvas).showPopover("settings"),
     link: switches.link,
     magnet: switches.magnet,
-    tag: () => canvas.addSpecialNode("tag"),
-    stickers: () => canvas.showPopover("stickers"),
+    tag: () => inner(canvas).addSpecialNode("tag"),
+    stickers: () => inner(canvas).showPopover("stickers"),
     help: canvas.showHelp,
   };
 
@@ -63,7 +64,7 @@ export function installBars(canvas: Canvas) {
     const panel = find(event, "[data-close-panel]")?.dataset.closePanel;
     if (panel) hideMenu(canvas.element(panel), viewport);
     const tool = find(event, "[data-canvas-tool]")?.dataset.canvasTool;
-    if (tool) canvas.setTool(tool as "select" | "hand");
+    if (tool) inner(canvas).setTool(tool as "select" | "hand");
     const action = find(event, "[data-canvas-action]")?.dataset.canvasAction ?? "";
     actions[action]?.();
     if (action in switches) {
@@ -105,7 +106,7 @@ export function installBars(canvas: Canvas) {
     ) {
       canvas.closeAddMenu();
     }
-    if (!within("#canvasContextMenu")) canvas.closeContextMenu();
+    if (!within("#canvasContextMenu")) inner(canvas).closeContextMenu();
   });
 
   zoomLabel.addEventListener("click", () => {

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test } from "vitest";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
+import { inner } from "./inner";
 
 let canvas: Canvas;
 let toasts: string[];
@@ -31,13 +33,13 @@ test("a copied group brings its children into another project", async () => {
   const nodes = [0, 1].map((index) => canvas.addNode("text", { x: index * 300, y: 0, text: `第 ${index}` })!);
   canvas.state.selected = new Set(nodes.map((node) => node.id));
   canvas.createGroupFromSelection();
-  await canvas.copySelected();
+  await inner(canvas).copySelected();
   // Each further paste lands beside the last, not on top of it.
-  for (const _ of [1, 2]) await canvas.performPaste();
+  for (const _ of [1, 2]) await inner(canvas).performPaste();
   expect(canvas.state.nodes.map((node) => node.x)).toEqual([0, 300, -24, 16, 40, 340, 51, 75, 375]);
   canvas.setProject("乙");
   await canvas.whenProjectLoaded();
-  await canvas.performPaste();
+  await inner(canvas).performPaste();
   const group = canvas.state.nodes.find((node) => node.type === "group")!;
   expect(canvas.groupChildren(group.id).map((node) => node.text)).toEqual(["第 0", "第 1"]);
   expect(new Set(canvas.state.nodes.map((node) => node.id)).size).toBe(3);
@@ -45,17 +47,17 @@ test("a copied group brings its children into another project", async () => {
 
 test("a copied picture is pasted as the node it was; a later copied text as a text", async () => {
   canvas.addNode("image", { x: 0, y: 0, src: "kelvo-media://media/a.png", prompt: "猫" });
-  await canvas.copySelected();
-  await canvas.performPaste();
+  await inner(canvas).copySelected();
+  await inner(canvas).performPaste();
   expect(canvas.state.nodes[1]).toMatchObject({ type: "image", prompt: "猫" });
   await canvas.copyPlainText("一行字");
-  await canvas.performPaste();
+  await inner(canvas).performPaste();
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
 test("the mark of nodes that were copied before a reload is no text", async () => {
   held.data = { text: "kelvo-nodes:1798269511677" };
-  expect(await canvas.performPaste()).toBe(false);
+  expect(await inner(canvas).performPaste()).toBe(false);
   expect(canvas.state.nodes).toHaveLength(0);
 });
 
@@ -70,15 +72,15 @@ test("a paste that follows the copy at once finds what was copied, not what the 
   const [{ id }, other] = [0, 400].map((x) => canvas.addNode("image", { x, y: 0, src: `${x}.png` })!);
   for (const selected of [[id, other.id], [id]]) {
     canvas.state.selected = new Set(selected);
-    void canvas.copySelected();
-    await canvas.performPaste();
+    void inner(canvas).copySelected();
+    await inner(canvas).performPaste();
   }
   expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(5).fill("image"));
 });
 
 test("a screenshot goes into the media folder, and into the project it was pasted in", async () => {
   held.data = { image: { base64: "AAAA", mime: "image/png" } };
-  const pasting = canvas.performPaste();
+  const pasting = inner(canvas).performPaste();
   canvas.setProject("乙");
   await pasting;
   expect(canvas.state.nodes).toHaveLength(0);
@@ -90,7 +92,7 @@ test("a screenshot that cannot be stored is told, and never written into the pro
   held.data = { image: { base64: "AAAA", mime: "image/png" } };
   const error = { code: "ENOSPC", message: "磁盘已满", hint: "" };
   Object.assign(window.kelvoDesktop!.media, { save: async () => ({ ok: false, error }) });
-  expect(await canvas.performPaste()).toBe(false);
+  expect(await inner(canvas).performPaste()).toBe(false);
   expect([canvas.state.nodes, toasts.at(-1)]).toEqual([[], "磁盘已满"]);
 });
 
@@ -107,15 +109,15 @@ test("an edited cell is one undo step, an abandoned one none, and rows come and 
   // The progress of some generation redraws everything meanwhile.
   canvas.renderAll();
   expect(document.querySelector(".is-cell-editing")?.textContent).toBe(" a   b ");
-  canvas.endTableCellEdit();
+  inner(canvas).endTableCellEdit();
   expect(node.rows).toEqual([["a b", "2"]]);
   canvas.focusTableCell(node.id, -1, 1);
   type("");
-  canvas.endTableCellEdit();
+  inner(canvas).endTableCellEdit();
   expect(node.columns).toEqual(["A", "列 2"]);
   canvas.focusTableCell(node.id, 0, 1);
   type("weg");
-  canvas.endTableCellEdit("cancel");
+  inner(canvas).endTableCellEdit("cancel");
   expect(node.rows).toEqual([["a b", "2"]]);
   expect(canvas.page.history.length).toBe(steps + 2);
 

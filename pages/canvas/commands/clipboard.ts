@@ -3,6 +3,7 @@ import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode, Point } from "../core/types";
+import { inner } from "./inner";
 
 interface OwnCopy {
   /** The selected nodes, and of selected groups their children, as they were. */
@@ -13,11 +14,8 @@ interface OwnCopy {
 
 declare module "../core/canvas" {
   interface Canvas {
-    copySelected(): Promise<void>;
     /** Answers whether the text reached the system clipboard. */
     copyPlainText(text: string): Promise<boolean>;
-    /** Pastes what was copied last: nodes, files, a picture or a text; answers whether there was anything. */
-    performPaste(options?: { event?: ClipboardEvent; anchor?: Point | null }): Promise<boolean | undefined>;
     clipboardSnapshot(): {
       text: string;
       stale: boolean;
@@ -263,7 +261,6 @@ export function installClipboard(canvas: Canvas) {
   }
 
   extend(canvas, {
-    copySelected,
     async copyPlainText(text) {
       if (!text.trim()) return false;
       forgetOwnCopy();
@@ -271,7 +268,6 @@ export function installClipboard(canvas: Canvas) {
       copying = writing;
       return (await writing) || copyByHand(text);
     },
-    performPaste,
     forgetOwnCopy,
     clipboardSnapshot: () => ({
       text: copiedText,
@@ -287,6 +283,7 @@ export function installClipboard(canvas: Canvas) {
         .filter((entry) => entry.text !== ""),
     }),
   });
+  extend(inner(canvas), { copySelected, performPaste });
 
   document.addEventListener("paste", (event) => void performPaste({ event }));
   canvas.addActions.set("paste", () => {

@@ -2,6 +2,7 @@ import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { Point } from "../core/types";
 import { hideMenu, walkMenu } from "../view/menu-keys";
+import { inner } from "./inner";
 
 /** One line of the right-click menu; the module that owns the operation registers it. */
 export interface MenuEntry {
@@ -22,8 +23,6 @@ export interface MenuEntry {
 declare module "../core/canvas" {
   interface Canvas {
     menuEntries: MenuEntry[];
-    openContextMenu(event: MouseEvent, nodeId: string | undefined): void;
-    closeContextMenu(): void;
   }
 }
 
@@ -121,5 +120,6 @@ export function installContextMenu(canvas: Canvas) {
     } else if (!target.closest("[data-handle-id]")) canvas.openAfterPress(() => open(event, target));
   });
 
-  extend(canvas, { menuEntries, openContextMenu, closeContextMenu });
+  extend(canvas, { menuEntries });
+  extend(inner(canvas), { closeContextMenu });
 }

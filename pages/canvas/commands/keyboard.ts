@@ -1,8 +1,8 @@
 import { type Canvas, extend } from "../core/canvas";
+import { inner } from "./inner";
 
 declare module "../core/canvas" {
   interface Canvas {
-    setTool(tool: "select" | "hand"): void;
     /** Closes the menus and popovers of the canvas. */
     closeMenus(): void;
   }
@@ -24,7 +24,7 @@ export function installKeyboard(canvas: Canvas) {
 
   function closeMenus() {
     if (!canvas.element("addNodeMenu").hidden) canvas.closeAddMenu();
-    canvas.closeContextMenu();
+    inner(canvas).closeContextMenu();
     canvas.closeZoomMenu();
     canvas.hooks.closePanels.run();
   }
@@ -116,5 +116,6 @@ export function installKeyboard(canvas: Canvas) {
   // The release may happen in another window.
   window.addEventListener("blur", release);
 
-  extend(canvas, { setTool, closeMenus });
+  extend(canvas, { closeMenus });
+  extend(inner(canvas), { setTool });
 }

@@ -1,14 +1,11 @@
 import { icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { Background } from "../core/types";
+import { inner } from "./inner";
 
 declare module "../core/canvas" {
   interface Canvas {
-    showPopover(kind: "help" | "stickers" | "settings"): void;
     showHelp(): void;
-    /** A small visual mark on the canvas. */
-    addSpecialNode(kind: string): void;
-    setBackground(pattern: Background): void;
   }
 }
 
@@ -90,7 +87,7 @@ export function installPopover(canvas: Canvas) {
     if (!control) return;
     const { sticker, backgroundChoice, canvasColor } = control.dataset;
     if (sticker) {
-      canvas.addSpecialNode(sticker);
+      inner(canvas).addSpecialNode(sticker);
       popover.hidden = true;
     } else if (backgroundChoice) setBackground(backgroundChoice as Background);
     else if (canvasColor !== undefined) setColor(canvasColor);
@@ -116,9 +113,9 @@ export function installPopover(canvas: Canvas) {
   canvas.hooks.settingsLoaded.add(
     () => void (viewport.dataset.background = state.background === "plain" ? "" : state.background),
   );
-  extend(canvas, {
+  extend(canvas, { showHelp: () => showPopover("help") });
+  extend(inner(canvas), {
     showPopover,
-    showHelp: () => showPopover("help"),
     addSpecialNode(kind) {
       canvas.page.pendingPosition = canvas.viewportCenter();
       canvas.addNode("label", {
@@ -126,6 +123,5 @@ export function installPopover(canvas: Canvas) {
         title: STICKERS.find(([own]) => own === kind)?.[1] ?? "标签",
       });
     },
-    setBackground,
   });
 }

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
+
 import { expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import { job } from "../generation/canvas.fixture";
+import { cardOf } from "../generation/card/inner";
+import { inner } from "../generation/inner";
 import { modules } from "../modules";
 
 test("starting anew gives up a paid picture that could not be saved, until it is taken back", () => {
@@ -27,9 +30,9 @@ test("a film that could not be made anew is still there", async () => {
   const { id } = canvas.addNode("video", { x: 0, y: 0, error: "出片超时", ...film })!;
   canvas.nodeElement(id)!.querySelector<HTMLElement>("[data-retry-node]")!.click();
   expect(canvas.nodeElement(id)!.innerHTML).toContain("old.mp4");
-  expect(canvas.selectedGenerationNode()?.id).toBe(id);
+  expect(cardOf(canvas).selectedGenerationNode()?.id).toBe(id);
   // The task that timed out may finish after all.
   const late = job({ nodeId: id, taskKey: "t" });
-  await canvas.onGenerationWatchEvent({ type: "succeeded", job: late });
+  await inner(canvas).onGenerationWatchEvent({ type: "succeeded", job: late });
   expect(canvas.nodeById(id)!.src).toBe("kelvo-media://media/late.mp4");
 });

@@ -4,13 +4,12 @@ import { clonePlain } from "../core/clone";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 
 declare module "../core/canvas" {
   interface Canvas {
     deleteSelected(): void;
     duplicateSelected(): void;
-    /** Lays all top-level nodes out on a grid. */
-    layoutNodes(): void;
     /** An independent copy with an id of its own, which no running generation and no outside caller owns. */
     copyNode(node: CanvasNode, changes?: Partial<CanvasNode>): CanvasNode;
   }
@@ -130,7 +129,8 @@ export function installSelectionCommands(canvas: Canvas) {
     canvas.toast("已整理演示节点布局");
   }
 
-  extend(canvas, { deleteSelected, duplicateSelected, layoutNodes, copyNode });
+  extend(canvas, { deleteSelected, duplicateSelected, copyNode });
+  extend(inner(canvas), { layoutNodes });
 
   const groupable = () =>
     state.nodes.filter(

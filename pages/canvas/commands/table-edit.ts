@@ -3,6 +3,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { TABLE_CELL_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "../core/constants";
 import { normalizeTableData, tableCellText } from "../core/tables";
 import type { CanvasNode, Snapshot } from "../core/types";
+import { inner } from "./inner";
 
 interface CellPlace {
   nodeId: string;
@@ -21,7 +22,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** Starts editing a cell; false when it is not on the page. */
     focusTableCell(nodeId: string, row: number, col: number): boolean;
-    endTableCellEdit(mode?: "commit" | "cancel", next?: { row: number; col: number }): void;
   }
 }
 
@@ -255,5 +255,6 @@ export function installTableEditing(canvas: Canvas) {
     });
   });
 
-  extend(canvas, { focusTableCell: (nodeId, row, col) => begin({ nodeId, row, col }), endTableCellEdit });
+  extend(canvas, { focusTableCell: (nodeId, row, col) => begin({ nodeId, row, col }) });
+  extend(inner(canvas), { endTableCellEdit });
 }

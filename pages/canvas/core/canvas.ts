@@ -6,9 +6,9 @@ import { createKinds, type Kinds } from "./kinds";
 import type { CanvasPage, CanvasState } from "./types";
 
 /**
- * The canvas as its modules see it: one object that each module extends with the operations it owns. A module
- * declares them (`declare module "…/core/canvas" { interface Canvas { … } }`), installs them with `extend`, and calls
- * the others' through the same object, so that no module imports another and the order of installing hardly matters.
+ * The canvas as its folders see it: one object that carries what one folder offers to another, and nothing else. A
+ * module declares such members (`declare module "…/core/canvas" { interface Canvas { … } }`) and installs them with
+ * `extend`. What only one folder uses is a plain function, or stands in that folder's `inner.ts`.
  */
 export interface Canvas {
   readonly state: CanvasState;
@@ -88,7 +88,17 @@ export function createCanvas(): Canvas {
   return canvas as Canvas;
 }
 
-/** Adds a module's operations to the canvas. */
-export function extend(canvas: Canvas, members: Partial<Canvas>) {
-  Object.defineProperties(canvas, Object.getOwnPropertyDescriptors(members));
+/** Adds a module's operations to the canvas, or to its folder's inner part. */
+export function extend<Whole extends object>(whole: Whole, members: NoInfer<Partial<Whole>>) {
+  Object.defineProperties(whole, Object.getOwnPropertyDescriptors(members));
+}
+
+/** An object that a folder keeps for itself beside each canvas; its modules `extend` it as they do the canvas. */
+export function innerPart<Part extends object>(): (canvas: Canvas) => Part {
+  const parts = new WeakMap<Canvas, Part>();
+  return (canvas) => {
+    const part = parts.get(canvas) ?? ({} as Part);
+    parts.set(canvas, part);
+    return part;
+  };
 }

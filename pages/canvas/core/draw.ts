@@ -15,15 +15,12 @@ declare module "./canvas" {
     renderSelection(): void;
     /** Makes a node the selection, or adds it; an additive press on a selected node takes it out. */
     selectNode(id: string, additive?: boolean): void;
-    /** The markup of one node, as a text. */
-    nodeMarkup(node: CanvasNode): string;
     /** The element of the node under the pointer, also where a drawing stands for the nodes. */
     nodeElementAt(event: Pick<MouseEvent, "target" | "clientX" | "clientY">): HTMLElement | null;
     /** The drawn element of a node. */
     nodeElement(id: string): HTMLElement | null;
     /** Writes a node's box to its element without redrawing it. */
     paintNodeGeometry(node: CanvasNode): void;
-    resizeHandlesMarkup(node: CanvasNode): string;
     effectiveStatus(node: CanvasNode): NodeStatus;
   }
 }
@@ -148,12 +145,6 @@ export function installDrawing(canvas: Canvas) {
     }
   }
 
-  function nodeMarkup(node: CanvasNode) {
-    const element = document.createElement("div");
-    paintElement(element, planOf(node));
-    return element.outerHTML;
-  }
-
   function renderNodes() {
     if (page.backgroundToolContext) return;
     const host = canvas.element("canvasNodes");
@@ -226,7 +217,6 @@ export function installDrawing(canvas: Canvas) {
     },
     renderSelection,
     selectNode,
-    nodeMarkup,
     nodeElementAt(event) {
       const under = (event.target as Element | null)?.closest<HTMLElement>("[data-node-id]");
       if (under || !canvas.element("canvasViewport").classList.contains("is-far")) return under ?? null;
@@ -237,7 +227,6 @@ export function installDrawing(canvas: Canvas) {
       const element = elements.get(node.id);
       if (element) paintBox(element, node);
     },
-    resizeHandlesMarkup,
     effectiveStatus,
   });
 

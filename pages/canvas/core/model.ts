@@ -192,5 +192,5 @@ export function installModel(canvas: Canvas) {
     return true;
   }
 
-  extend(canvas, { addActions, addNode, connectNodes, disconnectNodes, updateMediaNode, toast });
+  extend(canvas, { updateMediaNode, addActions, addNode, connectNodes, disconnectNodes, toast });
 }

@@ -4,6 +4,7 @@ import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor } from "./audio-request";
 import { unansweredTask } from "./failures";
+import { inner } from "./inner";
 import { showResult } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";
@@ -76,7 +77,7 @@ async function landAudio(
 ) {
   const file = task.files.find(({ kind }) => kind === "audio") ?? task.files[0];
   if (!file) throw new Error("音频任务成功但没有取到音频文件");
-  const acknowledge = () => canvas.ackGenerationJob({ pollUrl });
+  const acknowledge = () => inner(canvas).ackGenerationJob({ pollUrl });
   const landed = await run.land(
     "generation",
     (node) => {
@@ -97,5 +98,5 @@ async function landAudio(
   if (landed) canvas.toast("音频已生成");
   else if (run.isCurrent()) acknowledge();
   // The new voice can be chosen at once.
-  if (task.voiceId && isMinimaxAudioModel(run.node()?.modelId)) void canvas.loadMinimaxVoices(true);
+  if (task.voiceId && isMinimaxAudioModel(run.node()?.modelId)) void inner(canvas).loadMinimaxVoices(true);
 }

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { expect, test } from "vitest";
 import { startCanvas } from "./canvas.fixture";
+import { inner } from "./inner";
 
 test("the built-in models serve until the gateway answers, whoever asks how often", async () => {
   const { canvas } = await startCanvas();
@@ -18,7 +20,7 @@ test("the built-in models serve until the gateway answers, whoever asks how ofte
   answer = () => ({ image: [{ id: "new", displayName: "新" }], video: [], audio: [] });
   await Promise.all([canvas.loadCatalog(), canvas.loadCatalog()]);
   await canvas.loadCatalog();
-  expect(canvas.catalog).toMatchObject({ loaded: true, error: "" });
+  expect(inner(canvas).catalog).toMatchObject({ loaded: true, error: "" });
   expect(canvas.modelListFor("image")[0].id).toBe("new");
   expect(asked).toBe(2);
   await Promise.all([canvas.loadCatalog(true), canvas.loadCatalog(true)]);
@@ -30,11 +32,11 @@ test("a voice list that cannot be read is not asked for at every redraw, and kee
   const offline = Promise.reject(new Error("offline"));
   const answers: unknown[] = [{ voices: [{ id: "a" }] }, offline, [{ id: "b" }]];
   Object.assign(canvas.bridge!.mirabo, { minimaxVoices: async () => answers.shift() });
-  await canvas.loadMinimaxVoices();
-  expect(await canvas.loadMinimaxVoices(true)).toEqual([{ id: "a" }]);
-  expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "a" }]);
+  await inner(canvas).loadMinimaxVoices();
+  expect(await inner(canvas).loadMinimaxVoices(true)).toEqual([{ id: "a" }]);
+  expect(await inner(canvas).loadMinimaxVoices()).toEqual([{ id: "a" }]);
   canvas.refreshGatewayLists();
-  expect(await canvas.loadMinimaxVoices()).toEqual([{ id: "b" }]);
+  expect(await inner(canvas).loadMinimaxVoices()).toEqual([{ id: "b" }]);
 });
 
 test("the answer for a key that was changed meanwhile does not replace the new one's", async () => {
@@ -42,10 +44,10 @@ test("the answer for a key that was changed meanwhile does not replace the new o
   const answers: ((id: string) => void)[] = [];
   const ask = () => new Promise((resolve) => answers.push((id) => resolve([{ id }])));
   Object.assign(canvas.bridge!.mirabo, { audioVoices: ask });
-  const loads = [canvas.loadAudioVoices(), canvas.loadAudioVoices(true)];
+  const loads = [inner(canvas).loadAudioVoices(), inner(canvas).loadAudioVoices(true)];
   answers[1]("mine");
   await loads[1];
   answers[0]("a stranger's");
   await loads[0];
-  expect(canvas.audioVoices.list).toEqual([{ id: "mine" }]);
+  expect(inner(canvas).audioVoices.list).toEqual([{ id: "mine" }]);
 });

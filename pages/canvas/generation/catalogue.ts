@@ -6,20 +6,15 @@ import type { ModelCatalog, Scene } from "../../../common/models/types";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { normalizeTableData } from "../core/tables";
+import { inner } from "./inner";
 
 declare module "../core/canvas" {
   /** Every generation rule that looks around on the canvas: `canvas.ensureGeneration(node)`, `canvas.modelListFor("video")` … */
   interface Canvas extends GenerationRules {
     /** What the rules see of the canvas. */
     readonly scene: Scene;
-    readonly catalog: ModelCatalog;
     /** Reads the gateway's model lists, once unless forced. Never fails: without them the built-in models serve. */
     loadCatalog(force?: boolean): Promise<ModelCatalog>;
-    /** The account's cloned voices. */
-    readonly audioVoices: VoiceList<ClonedVoice>;
-    readonly minimaxVoices: VoiceList<MinimaxVoice>;
-    loadAudioVoices(force?: boolean): Promise<ClonedVoice[]>;
-    loadMinimaxVoices(force?: boolean): Promise<MinimaxVoice[]>;
     /** Another key may see other models and voices, and carry more at once. */
     refreshGatewayLists(): void;
   }
@@ -116,18 +111,20 @@ export function installCatalogue(canvas: Canvas) {
   extend(canvas, {
     ...rulesFor(scene),
     scene,
-    catalog,
     loadCatalog: (force = false) =>
       catalog.loaded && !force ? Promise.resolve(catalog) : requestCatalog(force),
-    audioVoices: cloned.voices,
-    minimaxVoices: minimax.voices,
-    loadAudioVoices: cloned.load,
-    loadMinimaxVoices: minimax.load,
     refreshGatewayLists() {
       cloned.voices.loaded = false;
       minimax.voices.loaded = false;
       void canvas.loadCatalog(true);
       void canvas.syncGenerationLimit();
     },
+  });
+  extend(inner(canvas), {
+    catalog,
+    audioVoices: cloned.voices,
+    minimaxVoices: minimax.voices,
+    loadAudioVoices: cloned.load,
+    loadMinimaxVoices: minimax.load,
   });
 }

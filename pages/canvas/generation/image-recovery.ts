@@ -4,6 +4,7 @@ import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { runImageGeneration } from "./image-run";
+import { inner } from "./inner";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -32,7 +33,7 @@ export function installImageRecovery(canvas: Canvas) {
       canvas.renderAll();
       return;
     }
-    const run = canvas.startRun("recover-image", node.id, canvas.ownerProject());
+    const run = inner(canvas).startRun("recover-image", node.id, canvas.ownerProject());
     run.show({ taskId: run.id, error: "" });
     try {
       await runImageGeneration(canvas, run, recoveryId);

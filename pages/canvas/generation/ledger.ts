@@ -1,23 +1,8 @@
-import type {
-  GenerationChange,
-  GenerationJob,
-  GenerationSelector,
-} from "../../../common/records/generation-jobs";
+import type { GenerationChange, GenerationJob } from "../../../common/records/generation-jobs";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { showResult, videoResultTitle } from "./landing";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** The result is on its node, or nobody wants it: the main process may forget the job. */
-    ackGenerationJob(selector: GenerationSelector): void;
-    generationJobs(nodeId?: string): Promise<GenerationJob[]>;
-    /** Takes in what the main process says about a settled task. */
-    onGenerationWatchEvent(change: GenerationChange): Promise<void>;
-    /** Puts a settled task's outcome on its node, unless the node has gone on since. */
-    settleGenerationJob(project: string, job: GenerationJob): Promise<void>;
-  }
-}
 
 export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
@@ -79,7 +64,7 @@ export function installLedger(canvas: Canvas) {
         return node ? take(node, job) : "ignored";
       },
       (settled) => {
-        if (settled !== "ignored") canvas.ackGenerationJob(job);
+        if (settled !== "ignored") inner(canvas).ackGenerationJob(job);
       },
     );
     if (outcome === "landed") canvas.toast("后台任务已完成，成片已接回");
@@ -97,7 +82,7 @@ export function installLedger(canvas: Canvas) {
     if (isOurs) await settleGenerationJob(project, job);
   }
 
-  extend(canvas, {
+  extend(inner(canvas), {
     ackGenerationJob({ key, taskKey, pollUrl, nodeId }) {
       const selector = key ? { key } : taskKey ? { taskKey } : pollUrl ? { pollUrl } : { nodeId };
       void ledger()

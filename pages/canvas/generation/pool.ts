@@ -1,8 +1,7 @@
 import type { MiraboPublicConfig } from "../../../common/channels/mirabo";
 import { isMossModelId } from "../../../common/models/catalogue-rules";
 import { type Canvas, extend } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
-import type { Run } from "./runs";
+import { inner } from "./inner";
 
 /** The most generations that ever talk to the gateway at once; planners start as many submissions. */
 export const GENERATION_LIMIT_MAX = 20;
@@ -69,9 +68,6 @@ export function createGenerationPool() {
 
 declare module "../core/canvas" {
   interface Canvas {
-    enterGenerationPool(node: CanvasNode | undefined): PoolPlace;
-    /** Does the run's work when it is its turn. Whoever has entered the pool must come here. */
-    inPool(run: Run, { slot }: PoolPlace, work: () => Promise<unknown>): Promise<void>;
     /** Reads the gateway's configuration, and from it how much its keys carry. Nothing when it cannot be read. */
     syncGenerationLimit(): Promise<MiraboPublicConfig | undefined>;
   }
@@ -84,17 +80,6 @@ const capacity = (keys: number, perKey: number, otherwise: number) =>
 export function installPool(canvas: Canvas) {
   const pool = createGenerationPool();
   extend(canvas, {
-    enterGenerationPool: (node) => pool.enter(isMossModelId(node?.modelId)),
-    async inPool(run, { slot }, work) {
-      const release = await slot;
-      try {
-        if (!run.isCurrent()) return;
-        run.show({ queuedFor: 0 });
-        await work();
-      } finally {
-        release();
-      }
-    },
     async syncGenerationLimit() {
       const config = await canvas.bridge?.mirabo?.config?.().catch(() => undefined);
       if (!config) return undefined;
@@ -105,6 +90,19 @@ export function installPool(canvas: Canvas) {
         isDirect ? capacity(mossKeyCount, mossKeyConcurrency, 0) : 0,
       );
       return config;
+    },
+  });
+  extend(inner(canvas), {
+    enterGenerationPool: (node) => pool.enter(isMossModelId(node?.modelId)),
+    async inPool(run, { slot }, work) {
+      const release = await slot;
+      try {
+        if (!run.isCurrent()) return;
+        run.show({ queuedFor: 0 });
+        await work();
+      } finally {
+        release();
+      }
     },
   });
 }

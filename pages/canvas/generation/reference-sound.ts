@@ -1,15 +1,8 @@
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { remeasure } from "./landing";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Puts the reference video's own sound under the node's film. Whatever goes wrong, the film stays as it is. */
-    restoreReferenceAudio(node: CanvasNode): Promise<void>;
-    isRestoringAudio(node: CanvasNode): boolean;
-  }
-}
 
 export function installReferenceSound(canvas: Canvas) {
   /** Not on the node: a mark that was saved or brought back by an undo would never end. */
@@ -52,5 +45,8 @@ export function installReferenceSound(canvas: Canvas) {
     }
   }
 
-  extend(canvas, { restoreReferenceAudio: restore, isRestoringAudio: (node) => restoring.has(node.id) });
+  extend(inner(canvas), {
+    restoreReferenceAudio: restore,
+    isRestoringAudio: (node) => restoring.has(node.id),
+  });
 }

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import type { CanvasNode } from "../core/types";
 import { job, picture, startCanvas } from "./canvas.fixture";
+import { inner } from "./inner";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -182,7 +184,7 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]
   const { canvas, disk, acknowledged } = await startCanvas();
   const node = { id: "n", type: "video", taskId: submittedAgo(0), references: [], ...stored };
   disk.files.set("乙", { projectId: "b", doc: { nodes: [node], edges: [] } });
-  await canvas.onGenerationWatchEvent({
+  await inner(canvas).onGenerationWatchEvent({
     type: "succeeded",
     job: job({ nodeId: "n", projectName: "乙", ...news }),
   });
@@ -201,7 +203,7 @@ test("a node that runs in a project known only from such news is taken up when i
   }));
   disk.files.set("乙", { projectId: "b", doc: { nodes, edges: [] } });
   jobs.push(job({ nodeId: "b", projectName: "乙", taskKey: "b", state: "pending" }));
-  await canvas.onGenerationWatchEvent({
+  await inner(canvas).onGenerationWatchEvent({
     type: "succeeded",
     job: job({ nodeId: "a", projectName: "乙", taskKey: "a" }),
   });
@@ -214,7 +216,7 @@ test("a result that cannot be saved yet is not forgotten by the ledger", async (
   const { canvas, disk, acknowledged } = await startCanvas();
   const node = canvas.addNode("video", { status: "error" })!;
   disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
-  await canvas.onGenerationWatchEvent({ type: "succeeded", job: job({ nodeId: node.id }) });
+  await inner(canvas).onGenerationWatchEvent({ type: "succeeded", job: job({ nodeId: node.id }) });
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: LATE });
   expect(acknowledged).toEqual([]);
 });

@@ -1,21 +1,12 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
-import { type Canvas, extend } from "../core/canvas";
+import type { Canvas } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
+import { inner } from "./inner";
 import { isLastTask, isRunning } from "./ledger";
 import type { Run } from "./runs";
 import { followVideoTask } from "./video-run";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /**
-     * Takes up the generations of the shown project that nobody follows since the page was loaded: what has a task is
-     * only ever asked about, never submitted again. Answers how many it took.
-     */
-    resumeInterruptedGenerations(): Promise<number>;
-  }
-}
 
 const INFLIGHT_WAIT_MS = 90_000;
 const INFLIGHT_POLL_MS = 1500;
@@ -66,7 +57,7 @@ export function installResumption(canvas: Canvas) {
   }
 
   async function takeUp(run: Run, job: GenerationJob | undefined) {
-    if (job && job.state !== "pending") return canvas.settleGenerationJob(run.project, job);
+    if (job && job.state !== "pending") return inner(canvas).settleGenerationJob(run.project, job);
     const node = run.node();
     if (!node) return;
     // The node's own key may be that of an older task.
@@ -84,7 +75,7 @@ export function installResumption(canvas: Canvas) {
       resumed: true,
     });
     canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
-    await canvas.inPool(run, canvas.enterGenerationPool(node), () =>
+    await inner(canvas).inPool(run, inner(canvas).enterGenerationPool(node), () =>
       node.type === "audio"
         ? followAudioTask(canvas, run, pollUrl ?? "")
         : followVideoTask(canvas, run, taskKey ?? "", node.videoSeconds),
@@ -111,7 +102,7 @@ export function installResumption(canvas: Canvas) {
     if (!node) return;
     if (node.awaitingTask) {
       // The answer may have come since the jobs were listed.
-      const job = jobOf(run, await canvas.generationJobs(run.nodeId));
+      const job = jobOf(run, await inner(canvas).generationJobs(run.nodeId));
       if (job) return takeUp(run, job);
       // The request had left when the program ended: the gateway may have taken it, and charged it.
       throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
@@ -125,7 +116,7 @@ export function installResumption(canvas: Canvas) {
 
   async function waitForGenerationJob(run: Run): Promise<GenerationJob | undefined> {
     for (const end = Date.now() + INFLIGHT_WAIT_MS; Date.now() < end; ) {
-      const job = jobOf(run, await canvas.generationJobs(run.nodeId));
+      const job = jobOf(run, await inner(canvas).generationJobs(run.nodeId));
       if (job || !(await run.wait(INFLIGHT_POLL_MS))) return job;
     }
     return undefined;
@@ -157,9 +148,11 @@ export function installResumption(canvas: Canvas) {
     if (!landed) return;
     if (!isCounted) throw new Interrupted("自动重投失败", "项目没能保存");
     canvas.toast("接着上次没跑完的生成，已在后台自动重新提交");
-    await canvas.generate(run).catch((error) => {
-      throw new Interrupted("自动重投失败", friendlyMessage(error));
-    });
+    await inner(canvas)
+      .generate(run)
+      .catch((error) => {
+        throw new Interrupted("自动重投失败", friendlyMessage(error));
+      });
   }
 
   async function settle(run: Run, jobs: GenerationJob[]) {
@@ -177,17 +170,21 @@ export function installResumption(canvas: Canvas) {
     }
   }
 
+  /**
+   * Takes up the generations of the shown project that nobody follows since the page was loaded: what has a task is
+   * only ever asked about, never submitted again. Answers how many it took.
+   */
   async function resumeInterruptedGenerations(): Promise<number> {
     const project = state.projectName;
     const pending = () => state.nodes.filter((node) => node.resumePending && isRunning(node));
     canvas.traceResume("resume:start", `pending=${pending().length} project=${project}`);
     if (pending().length === 0) return 0;
     const hasGateway = Boolean(canvas.bridge?.mirabo);
-    const jobs = hasGateway ? await canvas.generationJobs() : [];
+    const jobs = hasGateway ? await inner(canvas).generationJobs() : [];
     const runs = await canvas.workIn(project, () => {
       const free = pending().filter((node) => !canvas.generationTasks.has(node.id));
       for (const node of pending()) node.resumePending = false;
-      if (hasGateway) return free.map((node) => canvas.startRun("resume", node.id, project));
+      if (hasGateway) return free.map((node) => inner(canvas).startRun("resume", node.id, project));
       for (const node of free) canvas.failInterruptedNode(node, "桌面端接口不可用");
       return [];
     });
@@ -202,9 +199,9 @@ export function installResumption(canvas: Canvas) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
     await resumeInterruptedGenerations();
-    for (const job of await canvas.generationJobs()) {
+    for (const job of await inner(canvas).generationJobs()) {
       const isMissed = job.state === "succeeded" && canvas.nodeById(job.nodeId);
-      if (isMissed) await canvas.onGenerationWatchEvent({ type: "succeeded", job });
+      if (isMissed) await inner(canvas).onGenerationWatchEvent({ type: "succeeded", job });
     }
   }
 
@@ -218,7 +215,6 @@ export function installResumption(canvas: Canvas) {
     });
   }
 
-  extend(canvas, { resumeInterruptedGenerations });
   canvas.hooks.interrupted.add(scheduleCatchUp);
   canvas.hooks.projectShown.add(scheduleCatchUp);
 }

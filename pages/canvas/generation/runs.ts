@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { isRunning } from "./ledger";
 
 /**
@@ -43,8 +44,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** The generations that this page runs: node id → run id. A node has at most one. */
     readonly generationTasks: ReadonlyMap<string, string>;
-    /** Registers a run for a node; a run that the node had before ends at its next step. */
-    startRun(kind: "generation" | "recover-image" | "resume", nodeId: string, project: string): Run;
   }
 }
 
@@ -143,7 +142,8 @@ export function installRuns(canvas: Canvas) {
     };
   }
 
-  extend(canvas, { generationTasks, startRun });
+  extend(canvas, { generationTasks });
+  extend(inner(canvas), { startRun });
   canvas.hooks.changed.add(() => {
     for (const [nodeId, works] of missed) {
       const node = canvas.nodeById(nodeId);

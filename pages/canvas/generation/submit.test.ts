@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { expect, test, vi } from "vitest";
 import type { CanvasNode } from "../core/types";
 import { picture, startCanvas } from "./canvas.fixture";
+import { inner } from "./inner";
 
 const later = <T>() => {
   let resolve: (value: T) => void = () => undefined;
@@ -26,7 +28,7 @@ test.each<[string, string, Partial<CanvasNode>]>([
 ])("refuses with %s", async (message, type, fields) => {
   const { canvas, toasts, sent } = await startCanvas();
   // Offered by the gateway, but not to everybody.
-  if (fields.modelId === "z-image") canvas.catalog.image.push({ id: "z-image", displayName: "Z" });
+  if (fields.modelId === "z-image") inner(canvas).catalog.image.push({ id: "z-image", displayName: "Z" });
   const node = canvas.addNode(type, fields)!;
   const { status, src } = node;
   await canvas.submitGeneration(node);
@@ -225,8 +227,8 @@ test("the reference's own sound goes to the film it was made for, in the project
     return node;
   };
   const [kept, renewed] = [film("kelvo-media://media/a.mp4"), film("kelvo-media://media/b.mp4")];
-  const restoring = [canvas.restoreReferenceAudio(kept), canvas.restoreReferenceAudio(renewed)];
-  expect(canvas.isRestoringAudio(kept)).toBe(true);
+  const restoring = [inner(canvas).restoreReferenceAudio(kept), inner(canvas).restoreReferenceAudio(renewed)];
+  expect(inner(canvas).isRestoringAudio(kept)).toBe(true);
   renewed.src = "kelvo-media://media/newer.mp4";
   canvas.setProject("乙");
   await canvas.whenProjectLoaded();

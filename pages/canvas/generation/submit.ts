@@ -5,9 +5,11 @@ import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { followAudioTask, runAudioGeneration } from "./audio-run";
+import { cardOf } from "./card/inner";
 import { missingInput, type Refusal, refusedRequest } from "./checks";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
+import { inner } from "./inner";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
@@ -34,8 +36,6 @@ declare module "../core/canvas" {
      * over; how that went stands on the node.
      */
     submitGeneration(node: CanvasNode, options?: SubmitOptions): Promise<void>;
-    /** Sends what the run's node asks for, when it is its turn, and follows it to its end. */
-    generate(run: Run, place?: PoolPlace): Promise<void>;
     /** Follows the task that the agent has submitted for a node, as if the user had. */
     followSubmitted(nodeId: string, project: string): Promise<void>;
   }
@@ -91,7 +91,7 @@ export function installSubmission(canvas: Canvas) {
       node.type === "video" && !options.skipDirectRiskGuard
         ? canvas.analyzeDirectVideoRisks(node)
         : undefined;
-    if (risks?.hasRisks) return () => canvas.confirmDirectVideoSubmit(node, risks, options);
+    if (risks?.hasRisks) return () => cardOf(canvas).confirmDirectVideoSubmit(node, risks, options);
 
     const refused = refusedRequest(canvas, node);
     return refused && (() => refuse(node, refused));
@@ -114,8 +114,8 @@ export function installSubmission(canvas: Canvas) {
   /** From here on the node is busy. */
   function commit(node: CanvasNode, project: string, isRecorded = false): { run: Run; place: PoolPlace } {
     if (!isRecorded) canvas.pushHistory();
-    const run = canvas.startRun("generation", node.id, project);
-    const place = canvas.enterGenerationPool(node);
+    const run = inner(canvas).startRun("generation", node.id, project);
+    const place = inner(canvas).enterGenerationPool(node);
     setFields(node, {
       status: "queued",
       progress: 0,
@@ -154,7 +154,7 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
-    const allowed = await canvas.whileCardWaits(
+    const allowed = await cardOf(canvas).whileCardWaits(
       given.id,
       async () => (options.isPrepared || (await mayPay(given.type as MediaType))) && keepsResults(project),
     );
@@ -175,15 +175,15 @@ export function installSubmission(canvas: Canvas) {
       .finally(run.end);
   }
 
-  async function generate(run: Run, place = canvas.enterGenerationPool(run.node())) {
+  async function generate(run: Run, place = inner(canvas).enterGenerationPool(run.node())) {
     const runner = RUNNERS[run.node()?.type as MediaType];
     // For a node that is deleted while it waits. What is wrong with the request is said when it is sent.
     await run.read<unknown>(runner.request).catch(() => undefined);
-    await canvas.inPool(run, place, () => runner.start(canvas, run));
+    await inner(canvas).inPool(run, place, () => runner.start(canvas, run));
   }
 
   async function followSubmitted(nodeId: string, project: string) {
-    const run = canvas.startRun("generation", nodeId, project);
+    const run = inner(canvas).startRun("generation", nodeId, project);
     const node = run.node();
     const followed =
       node?.type === "audio"
@@ -229,5 +229,6 @@ export function installSubmission(canvas: Canvas) {
     canvas.toast(message, "alert");
   }
 
-  extend(canvas, { submitGeneration, generate, followSubmitted });
+  extend(canvas, { submitGeneration, followSubmitted });
+  extend(inner(canvas), { generate });
 }

@@ -1,8 +1,10 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboTask } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
+import { cardOf } from "./card/inner";
 import { playGenerationDoneSound } from "./done-sound";
 import { unansweredTask } from "./failures";
+import { inner } from "./inner";
 import { showResult, videoResultTitle } from "./landing";
 import { PROJECT_GONE, type Run } from "./runs";
 import { submitTask } from "./task-submission";
@@ -99,7 +101,7 @@ function failureText(message: string, wanted: number): string {
 async function landVideo(canvas: Canvas, run: Run, task: MiraboTask, taskKey: string, seconds: number) {
   const [film] = task.files;
   if (!film) throw new Error("任务成功但没有取到成片文件");
-  const acknowledge = () => canvas.ackGenerationJob({ taskKey });
+  const acknowledge = () => inner(canvas).ackGenerationJob({ taskKey });
   const landed = await run.land(
     "generation",
     (node) => {
@@ -123,5 +125,5 @@ async function landVideo(canvas: Canvas, run: Run, task: MiraboTask, taskKey: st
   canvas.toast(`成片已下载 · ${landed.value} 秒`);
   // In a project that is not shown the user can neither see nor hear it; the card offers it later.
   const node = canvas.nodeById(run.nodeId);
-  if (node && canvas.keepRefAudioOn?.(node)) void canvas.restoreReferenceAudio(node);
+  if (node && cardOf(canvas).keepRefAudioOn?.(node)) void inner(canvas).restoreReferenceAudio(node);
 }

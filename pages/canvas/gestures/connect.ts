@@ -1,12 +1,5 @@
-import { type Canvas, extend } from "../core/canvas";
+import type { Canvas } from "../core/canvas";
 import { distance } from "./gesture";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Marks the node that a connection would reach. */
-    updateConnectionTarget(id: string | null): void;
-  }
-}
 
 const MAGNET = { pull: 0.35, reach: 10 };
 
@@ -18,6 +11,7 @@ export function installConnecting(canvas: Canvas) {
   /** The click that follows a drag belongs to the drag. */
   let swallowClick = false;
 
+  /** Marks the node that a connection would reach. */
   function updateConnectionTarget(id: string | null) {
     if (target && target !== id) canvas.nodeElement(target)?.classList.remove("is-connection-target");
     if (id) canvas.nodeElement(id)?.classList.add("is-connection-target");
@@ -125,6 +119,4 @@ export function installConnecting(canvas: Canvas) {
     const y = pull(event.clientY - box.top - box.height / 2);
     knob.style.transform = `translate(${x}px, ${y}px)`;
   });
-
-  extend(canvas, { updateConnectionTarget });
 }

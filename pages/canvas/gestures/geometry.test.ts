@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { CanvasNode } from "../core/types";
+import { inner } from "../groups/inner";
 import { modules } from "../modules";
 import { mapHit, mapLayout } from "../view/minimap";
 import { findAlignment } from "./guides";
@@ -53,7 +55,7 @@ test("taking a tidy back keeps what was written since", () => {
   canvas.tidyGroup(group.id, "vertical");
   expect(new Set(nodes.map((node) => canvas.nodeById(node.id)!.x)).size).toBe(1);
   canvas.nodeById(nodes[0].id)!.text = "新写的";
-  canvas.confirmTidy(false);
+  inner(canvas).confirmTidy(false);
   expect(nodes.map((node) => canvas.nodeById(node.id)!.x)).toEqual([0, 500, 1000]);
   expect(canvas.nodeById(nodes[0].id)!.text).toBe("新写的");
 });

@@ -2,6 +2,7 @@ import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import { GROUP_FRAME_COLORS, GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 
 /** The frame around the nodes of a group, with its header and the bar of the planner that made it. */
 export function installGroupNodes(canvas: Canvas) {
@@ -64,7 +65,7 @@ export function installGroupNodes(canvas: Canvas) {
 
   canvas.hooks.doublePress.add((element) => {
     const id = element.closest<HTMLElement>("[data-group-title]")?.dataset.groupTitle;
-    return id ? { key: `title:${id}`, open: () => canvas.beginGroupRename(id) } : undefined;
+    return id ? { key: `title:${id}`, open: () => inner(canvas).beginGroupRename(id) } : undefined;
   });
 
   const host = canvas.element("canvasNodes");
@@ -76,13 +77,13 @@ export function installGroupNodes(canvas: Canvas) {
     const field = renameField(event);
     if (!field?.dataset.groupRename || event.isComposing) return;
     if (event.key === "Enter") canvas.element("canvasViewport").focus({ preventScroll: true });
-    else if (event.key === "Escape") canvas.endGroupRename(field.dataset.groupRename);
+    else if (event.key === "Escape") inner(canvas).endGroupRename(field.dataset.groupRename);
     else return;
     event.preventDefault();
     event.stopPropagation();
   });
   host.addEventListener("focusout", (event) => {
     const field = renameField(event);
-    if (field?.dataset.groupRename) canvas.endGroupRename(field.dataset.groupRename, field.value);
+    if (field?.dataset.groupRename) inner(canvas).endGroupRename(field.dataset.groupRename, field.value);
   });
 }

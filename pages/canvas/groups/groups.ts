@@ -10,6 +10,7 @@ import {
 } from "../core/constants";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 
 export type TidyKind = "grid" | "horizontal" | "vertical";
 
@@ -26,12 +27,6 @@ declare module "../core/canvas" {
     ungroupNode(id: string | undefined): void;
     toggleGroupCollapsed(id: string): void;
     tidyGroup(id: string, kind?: TidyKind): void;
-    /** Ends the offer to take a tidy back; with `keep` false the children return to their old places. */
-    confirmTidy(keep: boolean): void;
-    beginGroupRename(id: string): void;
-    /** Leaves the rename field; without a text the old name stays. */
-    endGroupRename(id: string, text?: string): void;
-    setGroupColor(id: string, color: string): void;
   }
 }
 
@@ -244,6 +239,8 @@ export function installGroups(canvas: Canvas) {
     ungroupNode,
     toggleGroupCollapsed,
     tidyGroup,
+  });
+  extend(inner(canvas), {
     confirmTidy,
     beginGroupRename,
     endGroupRename,

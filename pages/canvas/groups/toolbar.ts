@@ -1,15 +1,9 @@
 import { icon } from "../../markup";
-import { type Canvas, extend } from "../core/canvas";
+import type { Canvas } from "../core/canvas";
 import { GROUP_COLORS } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "./groups";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** The toolbar over the selected group. */
-    renderNodeToolbar(): void;
-  }
-}
+import { inner } from "./inner";
 
 const TIDY: [TidyKind, string][] = [
   ["grid", "宫格布局"],
@@ -78,6 +72,7 @@ export function installGroupToolbar(canvas: Canvas) {
     toolbar.classList.toggle("opens-up", top > MENU_ROOM);
   }
 
+  /** The toolbar over the selected group. */
   function renderNodeToolbar() {
     const group = canvas.selectedGroup();
     const next = group ? markup(group) : "";
@@ -105,11 +100,11 @@ export function installGroupToolbar(canvas: Canvas) {
       "tidy-menu": () => toggle("tidy"),
       "color-menu": () => toggle("color"),
       tidy: () => canvas.tidyGroup(group.id, (element.dataset.tidyKind as TidyKind) ?? "grid"),
-      color: () => canvas.setGroupColor(group.id, element.dataset.groupColor ?? "reset"),
+      color: () => inner(canvas).setGroupColor(group.id, element.dataset.groupColor ?? "reset"),
       collapse: () => canvas.toggleGroupCollapsed(group.id),
       ungroup: () => canvas.ungroupNode(group.id),
-      "tidy-undo": () => canvas.confirmTidy(false),
-      "tidy-keep": () => canvas.confirmTidy(true),
+      "tidy-undo": () => inner(canvas).confirmTidy(false),
+      "tidy-keep": () => inner(canvas).confirmTidy(true),
     };
     actions[action]?.();
   }
@@ -128,7 +123,6 @@ export function installGroupToolbar(canvas: Canvas) {
     renderNodeToolbar();
   });
 
-  extend(canvas, { renderNodeToolbar });
   canvas.hooks.selected.add(renderNodeToolbar);
   canvas.hooks.viewMoved.add(position);
 }

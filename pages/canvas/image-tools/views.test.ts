@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from "vitest";
 import { picture } from "../generation/canvas.fixture";
+import { inner } from "../project/inner";
 import { ballPoint, markerPlace } from "./camera/ball";
 import { cameraBasis, cameraModel } from "./camera/camera-model";
 import { normalizeNineGrid } from "./sheets/nine-grid";
@@ -147,7 +149,7 @@ test("a panorama that turns by itself gives no reason to save the project again 
   const node = canvas.addNode("panorama", { src: SRC })!;
   const saved = (yaw: number, panoramaAutoRotate: boolean) => {
     Object.assign(node, { panoramaCamera: { yaw, pitch: 0, fov: 90 }, panoramaAutoRotate });
-    return canvas.projectFingerprint();
+    return inner(canvas).projectFingerprint();
   };
   expect(saved(1, true)).toBe(saved(2, true));
   expect(saved(1, false)).not.toBe(saved(2, false));

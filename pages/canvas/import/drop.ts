@@ -2,6 +2,7 @@ import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
 import { awaitsResult } from "./import";
+import { inner } from "./inner";
 
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
 const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
@@ -76,7 +77,7 @@ export function installFileDrop(canvas: Canvas) {
     end();
     if (referrer) {
       const { files } = event.dataTransfer!;
-      void canvas
+      void inner(canvas)
         .addReferences(referrer, [...files])
         .catch((error) => canvas.toast(error?.message || "读取文件失败", "alert"));
       return;

@@ -5,8 +5,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** Saves a node's medium where the user wants it. */
     exportMediaNode(node: CanvasNode): Promise<void>;
-    /** Saves the files of a Live Photo, which belong together, into one folder. */
-    exportLiveNode(node: CanvasNode): Promise<void>;
   }
 }
 
@@ -28,6 +26,7 @@ export function installMediaExport(canvas: Canvas) {
     else if (!answer.canceled) canvas.toast(answer.error?.message || "导出媒体失败", "alert");
   }
 
+  /** Saves the files of a Live Photo, which belong together, into one folder. */
   async function exportLiveNode({ live }: CanvasNode) {
     const service = media();
     if (!service) {
@@ -53,5 +52,5 @@ export function installMediaExport(canvas: Canvas) {
       if (node) void (node.live?.outputs?.length ? exportLiveNode(node) : exportMediaNode(node));
     },
   });
-  extend(canvas, { exportMediaNode, exportLiveNode });
+  extend(canvas, { exportMediaNode });
 }

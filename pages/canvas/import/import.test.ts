@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test } from "vitest";
 import type { ImportedItem } from "../../../common/records/media";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
+import { inner } from "./inner";
 
 let canvas: Canvas;
 let toasts: string[];
@@ -137,7 +139,7 @@ test("references are taken as far as the model goes, and the rest is named", asy
   const file = (name: string, type: string, size = 1) =>
     Object.defineProperty(new File(["x"], name, { type }), "size", { value: size });
   const speech = canvas.addNode("audio")!;
-  canvas.pickReferences(speech);
+  inner(canvas).pickReferences(speech);
   choose(
     file("a.png", "image/png"),
     file("大.mp3", "audio/mpeg", 21 * 1024 ** 2),

@@ -4,15 +4,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { onAction } from "../generation/card/controls";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Lets the user add files to what a node's generation refers to. */
-    pickReferences(node: CanvasNode, accept?: string): void;
-    /** The same with files that are already at hand. */
-    addReferences(node: CanvasNode, files: File[]): Promise<void>;
-  }
-}
+import { inner } from "./inner";
 
 /** References travel inside the request. */
 const MAX_BYTES = 20 * 1024 ** 2;
@@ -121,5 +113,5 @@ export function installReferencePicker(canvas: Canvas) {
     onAction("reference", (node) => pickReferences(node)),
     onAction("add-refvideo", (node) => pickReferences(node, VIDEOS)),
   );
-  extend(canvas, { pickReferences, addReferences });
+  extend(inner(canvas), { pickReferences, addReferences });
 }

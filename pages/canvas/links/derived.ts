@@ -5,6 +5,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { mediaEvent, readableOrigin, releaseMedia } from "../core/media-probe";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { ensureLinkNode } from "./link-node";
 import type { LinkWork } from "./resolve";
 import { SHORTEST, trimRange } from "./trim-panel";
@@ -12,18 +13,6 @@ import { SHORTEST, trimRange } from "./trim-panel";
 interface SoundTrack {
   mediaUrl: string;
   durationSec: number;
-}
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** The sound of a node's film as a media file; fails in words for the user. */
-    extractAudioAsset(node: CanvasNode): Promise<SoundTrack>;
-    extractLinkAudio(node: CanvasNode): Promise<void>;
-    openLinkTrim(node: CanvasNode): void;
-    closeLinkTrim(node: CanvasNode): void;
-    /** Records the chosen part into a clip of its own, which takes as long as the part. */
-    applyLinkTrim(node: CanvasNode): Promise<void>;
-  }
 }
 
 const FORMATS = [
@@ -119,6 +108,7 @@ export function installDerivedMedia(canvas: Canvas) {
     }
   }
 
+  /** The sound of a node's film as a media file; fails in words for the user. */
   async function extractAudioAsset(node: CanvasNode): Promise<SoundTrack> {
     const tools = canvas.bridge?.videoTools;
     if (!tools) return decodeAudioInPage(node);
@@ -137,9 +127,9 @@ export function installDerivedMedia(canvas: Canvas) {
     failure: string,
     make: () => Promise<(link: CanvasNode) => { type: string; fields: Partial<CanvasNode>; done: string }>,
   ) {
-    if (canvas.linkWork.has(id)) return;
+    if (inner(canvas).linkWork.has(id)) return;
     const owner = canvas.projectMark();
-    canvas.linkWork.set(id, { kind });
+    inner(canvas).linkWork.set(id, { kind });
     canvas.renderAll();
     try {
       const describe = await make();
@@ -158,7 +148,7 @@ export function installDerivedMedia(canvas: Canvas) {
     } catch (error: any) {
       canvas.toast(error?.message || failure, "alert");
     } finally {
-      canvas.linkWork.delete(id);
+      inner(canvas).linkWork.delete(id);
       canvas.renderAll();
     }
   }
@@ -223,5 +213,5 @@ export function installDerivedMedia(canvas: Canvas) {
     });
   }
 
-  extend(canvas, { extractAudioAsset, extractLinkAudio, openLinkTrim, closeLinkTrim, applyLinkTrim });
+  extend(inner(canvas), { extractLinkAudio, openLinkTrim, closeLinkTrim, applyLinkTrim });
 }

@@ -4,6 +4,7 @@ import { fitHeights } from "../core/fit-height";
 import type { CanvasNode } from "../core/types";
 import { followTyping } from "../core/typing";
 import { installDerivedMedia } from "./derived";
+import { inner } from "./inner";
 import { ensureLinkNode, linkLook, linkNodeMarkup } from "./link-node";
 import { installLinkResolution } from "./resolve";
 import { installLinkSettings } from "./settings";
@@ -37,7 +38,7 @@ function installLinkNodes(canvas: Canvas) {
     },
     prepare(node) {
       ensureLinkNode(node);
-      void canvas.refreshTikhubStatus();
+      void inner(canvas).refreshTikhubStatus();
     },
   });
   fitHeights(canvas, {
@@ -57,7 +58,7 @@ function installLinkNodes(canvas: Canvas) {
       if (link.status === "parsing") delete link.status;
       ensureLinkNode(link);
     }
-    if (links.length > 0) void canvas.refreshTikhubStatus();
+    if (links.length > 0) void inner(canvas).refreshTikhubStatus();
   });
 
   followTyping(canvas, {
@@ -84,11 +85,11 @@ function installLinkNodes(canvas: Canvas) {
         if (node) void run(node);
       },
     });
-  press("data-link-resolve", canvas.resolveLinkNode);
-  press("data-link-install", canvas.installYtdlp);
-  press("data-link-tikhub", canvas.openTikhubSettings);
-  press("data-link-trim-apply", canvas.applyLinkTrim);
-  press("data-link-trim-cancel", canvas.closeLinkTrim);
+  press("data-link-resolve", inner(canvas).resolveLinkNode);
+  press("data-link-install", inner(canvas).installYtdlp);
+  press("data-link-tikhub", inner(canvas).openTikhubSettings);
+  press("data-link-trim-apply", inner(canvas).applyLinkTrim);
+  press("data-link-trim-cancel", inner(canvas).closeLinkTrim);
   for (const on of ["input", "change"] as const) {
     controls.add({
       on,
@@ -103,10 +104,10 @@ function installLinkNodes(canvas: Canvas) {
   }
 
   const actions: Record<string, (node: CanvasNode) => unknown> = {
-    "extract-audio": canvas.extractLinkAudio,
-    trim: canvas.openLinkTrim,
+    "extract-audio": inner(canvas).extractLinkAudio,
+    trim: inner(canvas).openLinkTrim,
     "add-to-clip": (node) => canvas.addLinkToClip?.(node),
-    reparse: canvas.resolveLinkNode,
+    reparse: inner(canvas).resolveLinkNode,
   };
   controls.add({
     on: "click",
@@ -132,7 +133,7 @@ function installLinkNodes(canvas: Canvas) {
       menu: "node",
       order,
       when: () => !!selectedFilm(),
-      disabled: () => canvas.linkWork.has(selectedFilm()?.id ?? ""),
+      disabled: () => inner(canvas).linkWork.has(selectedFilm()?.id ?? ""),
       run() {
         const node = selectedFilm();
         if (node) void actions[action](node);

@@ -3,6 +3,7 @@ import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { clockLabel } from "../nodes/media";
 import type { LinkFields } from "./fields";
+import { inner } from "./inner";
 import { trimPanelMarkup } from "./trim-panel";
 
 export type LinkNode = CanvasNode & LinkFields;
@@ -41,7 +42,7 @@ const PLATFORMS: Record<string, string> = {
 
 /** What the card shows. A link that an agent resolves says so in `status`. */
 export function linkLook(canvas: Canvas, node: CanvasNode): "idle" | "loading" | "ready" | "error" {
-  if (canvas.linkWork.get(node.id)?.kind === "resolve") return "loading";
+  if (inner(canvas).linkWork.get(node.id)?.kind === "resolve") return "loading";
   const byAgent = { parsing: "loading", error: "error", ready: "ready" } as const;
   return byAgent[node.status as keyof typeof byAgent] ?? node.linkStatus;
 }
@@ -50,9 +51,9 @@ export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): string {
   const link = ensureLinkNode(node);
   const id = escapeHtml(link.id);
   const look = linkLook(canvas, link);
-  const work = canvas.linkWork.get(link.id);
+  const work = inner(canvas).linkWork.get(link.id);
   const disabled = work?.kind === "resolve" ? " disabled" : "";
-  const ready = canvas.linkServiceReady;
+  const ready = inner(canvas).linkServiceReady;
   const hint = ready ? "粘贴作品链接或整段分享文案" : "粘贴作品链接 / 分享文案 / 短链";
   const parts = [
     `<div class="link-entry"><input class="input" data-link-url="${id}" value="${escapeHtml(link.url)}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} />` +

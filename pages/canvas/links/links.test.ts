@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test } from "vitest";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
+import { inner } from "./inner";
 import type { LinkNode } from "./link-node";
 import { moveTrimEnd, trimRange } from "./trim-panel";
 
@@ -49,12 +51,12 @@ const card = (node: { id: string }) => canvas.nodeElement(node.id)!;
 
 test("a link's film lands beside the card, the next one below, and an undo leaves no card at work", async () => {
   const node = link();
-  const running = canvas.resolveLinkNode(node);
+  const running = inner(canvas).resolveLinkNode(node);
   expect(card(node).querySelector<HTMLButtonElement>("[data-link-resolve]")?.disabled).toBe(true);
   // Whatever others record now remembers the card.
   canvas.addNode("text", { x: 900, y: 0 });
   await running;
-  await canvas.resolveLinkNode(node);
+  await inner(canvas).resolveLinkNode(node);
   const films = canvas.state.nodes.filter((one) => one.type === "video");
   expect(films).toMatchObject([
     { title: "山里的雨", durationSec: 65, poster: "kelvo-media://media/poster.jpg", x: 400, y: 40 },
@@ -63,7 +65,7 @@ test("a link's film lands beside the card, the next one below, and an undo leave
   expect(canvas.state.edges.map(({ from, to }) => [from, to])).toEqual(films.map(({ id }) => [node.id, id]));
   expect(node).toMatchObject({ title: "雨".repeat(40), linkTitle: "山里的雨", trim: { end: 65 } });
   expect(toasts).toContain("已下载 1:05，视频节点放到右侧了");
-  await canvas.extractLinkAudio(node);
+  await inner(canvas).extractLinkAudio(node);
   // A sound is lower than the films, and still covers neither.
   expect(canvas.state.nodes.at(-1)).toMatchObject({
     type: "audio",
@@ -82,7 +84,7 @@ test("what is downloaded, separated or fails after a switch lands in the card's 
   meanwhile = () => canvas.setProject("乙");
   info = { ...info, isImage: true, images: ["1", "2"] };
   download = { ...download, title: "周末", images: [{ mediaUrl: "a.png" }, { mediaUrl: "b.png" }] };
-  await canvas.resolveLinkNode(node);
+  await inner(canvas).resolveLinkNode(node);
   expect(canvas.state).toMatchObject({ projectName: "乙", nodes: [] });
   const stored = () => disk.files.get("甲")!.doc.nodes.map((one: any) => [one.type, one.title]);
   expect(stored().slice(1)).toEqual([
@@ -92,7 +94,7 @@ test("what is downloaded, separated or fails after a switch lands in the card's 
 
   canvas.setProject("甲");
   const card = canvas.nodeById(node.id)!;
-  const sound = canvas.extractLinkAudio(card);
+  const sound = inner(canvas).extractLinkAudio(card);
   canvas.setProject("乙");
   await sound;
   expect(canvas.state.nodes).toEqual([]);
@@ -103,7 +105,7 @@ test("pictures that are fetched again cover none of those from before", async ()
   const node = link();
   info = { ...info, isImage: true, images: ["1", "2"] };
   download = { ...download, images: [{ mediaUrl: "a.png" }, { mediaUrl: "b.png" }] };
-  for (const _ of [1, 2]) await canvas.resolveLinkNode(node);
+  for (const _ of [1, 2]) await inner(canvas).resolveLinkNode(node);
   const [, first, ...others] = canvas.state.nodes.map(({ x, y }) => [x, y]);
   const step = canvas.state.nodes[1].height + 30;
   expect(others).toEqual([1, 2, 3].map((place) => [first[0], first[1] + place * step]));
@@ -118,7 +120,7 @@ test.each([
 ])("a link that fails with %s says so and offers what helps", async (code, title, mends) => {
   info = refused(code, "<b>不行</b>");
   const node = link();
-  await canvas.resolveLinkNode(node);
+  await inner(canvas).resolveLinkNode(node);
   const notice = card(node).querySelector(".link-error")!;
   expect(notice.querySelector("strong")?.textContent).toBe(title);
   expect(notice.querySelector("p")?.textContent).toBe("<b>不行</b>");

@@ -7,6 +7,7 @@ import type { MediaSize } from "../core/media-probe";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { clockLabel } from "../nodes/media";
+import { inner } from "./inner";
 import { ensureLinkNode, type LinkNode } from "./link-node";
 
 export interface LinkWork {
@@ -17,10 +18,6 @@ export interface LinkWork {
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** What is being done for which link right now. */
-    readonly linkWork: Map<string, LinkWork>;
-    /** Finds the work behind a link and puts its film or pictures beside the card. */
-    resolveLinkNode(node: CanvasNode): Promise<void>;
     /** Places a node that was made from another: to its right, below those that were made before. */
     placeDerivedNode(source: CanvasNode, created: CanvasNode): void;
   }
@@ -208,5 +205,6 @@ export function installLinkResolution(canvas: Canvas) {
     }
   }
 
-  extend(canvas, { linkWork, resolveLinkNode, placeDerivedNode });
+  extend(canvas, { placeDerivedNode });
+  extend(inner(canvas), { linkWork, resolveLinkNode });
 }

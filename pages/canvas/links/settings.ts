@@ -4,17 +4,8 @@ import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { ensureLinkNode } from "./link-node";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Links can be resolved by a service; only the cards' words depend on it. */
-    readonly linkServiceReady: boolean;
-    refreshTikhubStatus(): Promise<boolean>;
-    openTikhubSettings(): Promise<void>;
-    installYtdlp(node: CanvasNode): Promise<void>;
-  }
-}
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
@@ -128,7 +119,7 @@ export function installLinkSettings(canvas: Canvas) {
     });
   }
 
-  extend(canvas, {
+  extend(inner(canvas), {
     get linkServiceReady() {
       return ready;
     },

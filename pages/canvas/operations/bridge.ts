@@ -1,5 +1,6 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import { type Canvas, extend } from "../core/canvas";
+import { type Inner, inner } from "./inner";
 import { applyOnce, keep, runOutsideRequest } from "./outside";
 import { refuse, type ToolResult } from "./registry";
 
@@ -7,13 +8,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** Listens for the operations that the main process asks for; each gets exactly one answer. */
     bindToolBridge(): void;
-    /** Runs an operation on a project by its name, shown or not, and sees to it that a change is saved. */
-    applyToolForWorkspace(
-      name: string,
-      args: any,
-      workspace?: string,
-      marks?: Pick<CanvasToolRequest, "durable" | "mutationKey">,
-    ): Promise<ToolResult>;
   }
 }
 
@@ -22,7 +16,7 @@ export function installToolBridge(canvas: Canvas) {
   /** Programs outside are served one after the other, whatever project they mean. */
   let outsideQueue: Promise<unknown> = Promise.resolve();
 
-  const applyToolForWorkspace: Canvas["applyToolForWorkspace"] = async (
+  const applyToolForWorkspace: Inner["applyToolForWorkspace"] = async (
     tool,
     args,
     workspace = "",
@@ -75,7 +69,6 @@ export function installToolBridge(canvas: Canvas) {
   }
 
   extend(canvas, {
-    applyToolForWorkspace,
     bindToolBridge() {
       const { bridge } = canvas;
       bridge?.onCanvasToolRequest?.(async (request) => {
@@ -94,4 +87,5 @@ export function installToolBridge(canvas: Canvas) {
       });
     },
   });
+  extend(inner(canvas), { applyToolForWorkspace });
 }

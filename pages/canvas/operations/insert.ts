@@ -47,6 +47,8 @@ export function installInsertion(canvas: Canvas) {
     return node;
   }
 
+  extend(canvas, { createNodeFromPrompt });
+
   window.kelvoCanvasInsertMedia = ({ kind: given, src, title, prompt, width, height }) => {
     const kind = given === "video" ? "video" : "image";
     const hasSize = Number(width) > 0 && Number(height) > 0;
@@ -61,6 +63,4 @@ export function installInsertion(canvas: Canvas) {
     if (result.ok) canvas.scheduleProjectSave("browser-import");
     return result;
   };
-
-  extend(canvas, { createNodeFromPrompt });
 }

@@ -3,6 +3,7 @@ import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { bottom, HEADER_RISE, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */
@@ -32,7 +33,7 @@ function programRows(images: CanvasNode[]): CanvasNode[][] {
 function byShot(canvas: Canvas, row: CanvasNode[]): [key: string, frames: CanvasNode[]][] {
   const shots = new Map<string, CanvasNode[]>();
   for (const frame of row) {
-    const key = canvas.stripKeyOf(frame);
+    const key = inner(canvas).stripKeyOf(frame);
     shots.set(key, [...(shots.get(key) ?? []), frame]);
   }
   return [...shots];

@@ -5,6 +5,7 @@ import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, remeasure, showResult } from "../generation/landing";
+import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
@@ -89,7 +90,7 @@ export function installNodeTools(canvas: Canvas) {
       ...(strip && { stripKey: strip.key }),
       within: true,
     }) as CanvasNode;
-    if (strip?.isNew) canvas.ensureStripLabel(strip.label, node);
+    if (strip?.isNew) inner(canvas).ensureStripLabel(strip.label, node);
     if (isWatched) canvas.followResult(node.id);
     return node;
   }

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
+import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
 import type { ToolResult } from "./registry";
 
@@ -252,7 +254,7 @@ test("an operation that breaks leaves nothing behind, on the shown project and o
   });
   note("好的");
   for (const project of ["", "别处"]) {
-    await expect(canvas.applyToolForWorkspace("broken", {}, project)).rejects.toThrow("坏了");
+    await expect(inner(canvas).applyToolForWorkspace("broken", {}, project)).rejects.toThrow("坏了");
   }
   expect(canvas.state.nodes.map((node) => node.text)).toEqual(["好的"]);
   expect(canvas.projectStates.get("别处")?.nodes).toEqual([]);

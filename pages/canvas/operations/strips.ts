@@ -3,6 +3,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Point } from "../core/types";
+import { inner } from "./inner";
 import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
 
 interface Size {
@@ -24,9 +25,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** Where a node that nobody places by hand lands; what lies below a new frame may move down. */
     autoPlacement(kind: string, title: string, size?: Size): Placement;
-    /** Puts the header over a new strip, once. */
-    ensureStripLabel(key: string, anchor: Point): CanvasNode | undefined;
-    stripKeyOf(node: CanvasNode): string;
   }
 }
 
@@ -181,5 +179,6 @@ export function installStrips(canvas: Canvas) {
     });
   }
 
-  extend(canvas, { autoPlacement, ensureStripLabel, stripKeyOf });
+  extend(canvas, { autoPlacement });
+  extend(inner(canvas), { ensureStripLabel, stripKeyOf });
 }

@@ -1,11 +1,10 @@
 import { type Canvas, extend } from "../core/canvas";
+import { inner } from "./inner";
 import { contentOf } from "./opening";
 import { type CanvasDocument, emptyProjectState, type ProjectState } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** A project that is not shown, read from disk when it is not in memory; nothing for the shown one. */
-    ensureBackgroundProjectState(name: string): Promise<ProjectState | undefined>;
     /**
      * Runs work with another project's state in the place of the shown one. The work must end before it returns:
      * never hold the swap across a wait.
@@ -59,8 +58,8 @@ export function installBackgroundProjects(canvas: Canvas) {
   async function load(name: string): Promise<ProjectState | undefined> {
     // It may be the one that is about to be shown.
     await canvas.whenRestored();
-    await canvas.renameUnderWay();
-    const answer = await canvas.bridge?.projects.load({ projectName: name, editor: canvas.editorId });
+    await inner(canvas).renameUnderWay();
+    const answer = await canvas.bridge?.projects.load({ projectName: name, editor: inner(canvas).editorId });
     // Only a project that the store does not know starts from nothing; any other failure must not be written over.
     if (answer && !answer.ok && !answer.empty) throw answer.error;
     if (name === state.projectName || canvas.projectNames.isForgotten(name)) return undefined;
@@ -71,7 +70,7 @@ export function installBackgroundProjects(canvas: Canvas) {
       : { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
     projectStates.set(name, project);
     // Every save carries the conversation; without it the stored one would be emptied.
-    if (answer?.ok) canvas.restoreChat(name, answer.doc.doc.chatHistory);
+    if (answer?.ok) inner(canvas).restoreChat(name, answer.doc.doc.chatHistory);
     return project;
   }
 
@@ -151,10 +150,10 @@ export function installBackgroundProjects(canvas: Canvas) {
 
   extend(canvas, {
     projectOfNode,
-    ensureBackgroundProjectState,
     withWorkspaceState,
     workIn,
     landIn,
     ownerProject: () => page.backgroundToolContext?.projectName ?? state.projectName,
   });
+  extend(inner(canvas), { ensureBackgroundProjectState });
 }

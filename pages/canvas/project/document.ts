@@ -1,23 +1,13 @@
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { projectFingerprint } from "./fingerprint";
-import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
+import { inner } from "./inner";
+import type { CanvasSaveRequest, ProjectState } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
     /** The shown project as a record of its own; the lists are the live ones. */
     captureProject(): ProjectState;
-    /** Names this page to the project store. */
-    readonly editorId: string;
-    /** The save request of a project in memory, the shown one when no state is given. */
-    projectDocument(reason: string, name?: string, project?: ProjectState): CanvasSaveRequest;
-    projectFingerprint(): string;
-    chatHistoryOf(projectName: string): Record<string, any>[];
-    /** Puts a stored conversation before what has been said since. */
-    restoreChat(projectName: string, stored: unknown): void;
-    hasQuickCutContent(quickcut: Record<string, any> | null | undefined): boolean;
-    /** Anything that the user would miss. */
-    hasContent(doc: Partial<CanvasDocument> | null | undefined): boolean;
   }
 }
 
@@ -81,9 +71,9 @@ export function installProjectDocument(canvas: Canvas) {
     };
   }
 
-  extend(canvas, {
+  extend(canvas, { captureProject });
+  extend(inner(canvas), {
     editorId,
-    captureProject,
     projectDocument,
     projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName)),
     chatHistoryOf,

@@ -1,19 +1,7 @@
 import type { ChatAttachment } from "../../conversation/records";
 import { readStoredJson, store } from "../../shell/storage";
 import { type Canvas, extend } from "../core/canvas";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** What stands in the conversation's text box belongs to this project from now on. */
-    keepDraft(projectName: string): void;
-    /** Puts a project's begun message into the text box. */
-    showDraft(projectName: string): void;
-    /** The same when the start has decided which project is shown; what was typed meanwhile stays. */
-    showFirstDraft(): void;
-    /** Nothing as the new name: the project is gone. */
-    moveDraft(from: string, to?: string): void;
-  }
-}
+import { inner } from "./inner";
 
 interface Draft {
   text: string;
@@ -83,5 +71,5 @@ export function installDrafts(canvas: Canvas) {
     if (!written) showDraft(state.projectName);
   }
 
-  extend(canvas, { keepDraft, showDraft, showFirstDraft, moveDraft });
+  extend(inner(canvas), { keepDraft, showDraft, showFirstDraft, moveDraft });
 }

@@ -2,24 +2,17 @@ import { normalizeKelvoMediaUrl } from "../../../common/addresses";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../core/types";
+import { inner } from "./inner";
 import { type CanvasDocument, UNNAMED_PROJECT } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** Shows a stored document; what the user has begun meanwhile stays on top of it. */
-    adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string): void;
     /** Brings back the project that was worked on last. */
     restoreProjectFromDisk(): Promise<boolean>;
     /** Settles when the start has decided which project is shown. */
     whenRestored(): Promise<unknown>;
-    /** Fills the shown canvas with its stored document. */
-    loadProjectDocFromDisk(name: string): Promise<boolean>;
     /** Settles when the shown project's document has been read, or it is known that there is none. */
     whenProjectLoaded(): Promise<void>;
-    /** Clears what belonged to the document that was shown before. */
-    resetCanvasView(): void;
-    /** Fits the view now, or when the canvas is next seen. */
-    fitWhenShown(): void;
     /** The canvas page has just been opened. */
     afterNavigate(): void;
   }
@@ -130,9 +123,10 @@ export function installOpening(canvas: Canvas) {
     canvas.fit();
   }
 
+  /** Shows a stored document; what the user has begun meanwhile stays on top of it. */
   function adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string) {
     const begun = { nodes: state.nodes, edges: state.edges, quickcut: state.quickcut, counter: page.counter };
-    const chatBegun = canvas.chatHistoryOf(state.projectName);
+    const chatBegun = inner(canvas).chatHistoryOf(state.projectName);
     const { nodes, edges, quickcut, hadEditors } = contentOf(doc);
     const interrupted = nodes.filter(markInterrupted).length;
     canvas.hooks.opening.run(nodes);
@@ -141,7 +135,7 @@ export function installOpening(canvas: Canvas) {
     Object.assign(state, {
       nodes: [...nodes, ...begun.nodes],
       edges: [...edges, ...begun.edges],
-      quickcut: canvas.hasQuickCutContent(begun.quickcut) ? begun.quickcut : quickcut,
+      quickcut: inner(canvas).hasQuickCutContent(begun.quickcut) ? begun.quickcut : quickcut,
       zoom: doc.zoom || 1,
       panX: doc.panX || 0,
       panY: doc.panY || 0,
@@ -153,7 +147,7 @@ export function installOpening(canvas: Canvas) {
     }
     page.history.length = 0;
     page.future.length = 0;
-    canvas.restoreChat(state.projectName, doc.chatHistory);
+    inner(canvas).restoreChat(state.projectName, doc.chatHistory);
 
     const before = canvas.takeSnapshot();
     const moved = canvas.hooks.relayout.askAll().reduce((sum, count) => sum + count, 0);
@@ -162,8 +156,8 @@ export function installOpening(canvas: Canvas) {
     canvas.hooks.settingsLoaded.run();
     canvas.renderAll();
     // Drawing fills in what old documents lack; that alone is no edit.
-    const changed = moved > 0 || hadEditors || canvas.hasContent(begun) || chatBegun.length > 0;
-    autosave.lastFingerprint = changed ? "" : canvas.projectFingerprint();
+    const changed = moved > 0 || hadEditors || inner(canvas).hasContent(begun) || chatBegun.length > 0;
+    autosave.lastFingerprint = changed ? "" : inner(canvas).projectFingerprint();
     autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
     if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);
     canvas.ui?.renderChatSession?.(state.projectName);
@@ -172,9 +166,9 @@ export function installOpening(canvas: Canvas) {
 
   /** The store's answer; a failure other than "nothing stored" is thrown. */
   async function read(projectName?: string): Promise<any> {
-    if (canvas.renameUnderWay()) await canvas.renameUnderWay();
+    if (inner(canvas).renameUnderWay()) await inner(canvas).renameUnderWay();
     const answer = await canvas.bridge?.projects.load({
-      editor: canvas.editorId,
+      editor: inner(canvas).editorId,
       ...(projectName !== undefined && { projectName }),
     });
     if (!answer?.ok && !answer?.empty) throw answer?.error ?? new Error("读取失败");
@@ -201,14 +195,14 @@ export function installOpening(canvas: Canvas) {
     warnedOfLoad = false;
     if (answer.projectId) page.activeProjectId = answer.projectId;
     const doc = answer.doc?.doc;
-    const found = Array.isArray(doc?.nodes) && canvas.hasContent(doc);
+    const found = Array.isArray(doc?.nodes) && inner(canvas).hasContent(doc);
     if (found) {
       adoptProjectDoc(doc, answer.doc.savedAt);
       fitWhenShown();
     } else
-      autosave.lastFingerprint = canvas.hasContent(canvas.projectDocument("auto").doc)
+      autosave.lastFingerprint = inner(canvas).hasContent(inner(canvas).projectDocument("auto").doc)
         ? ""
-        : canvas.projectFingerprint();
+        : inner(canvas).projectFingerprint();
     loaded();
     canvas.element("chatTitle").textContent = name;
     return found;
@@ -219,7 +213,7 @@ export function installOpening(canvas: Canvas) {
     const answer = await read().catch(() => null);
     if (state.projectName !== initial || autosave.loaded) return false;
     const record = answer?.doc;
-    if (!Array.isArray(record?.doc?.nodes) || !canvas.hasContent(record.doc)) return false;
+    if (!Array.isArray(record?.doc?.nodes) || !inner(canvas).hasContent(record.doc)) return false;
     state.projectName = record.projectName || initial || UNNAMED_PROJECT;
     canvas.projectNames.live(state.projectName);
     page.activeProjectId = answer.projectId ?? "";
@@ -241,7 +235,7 @@ export function installOpening(canvas: Canvas) {
     const adopting = adoptLastProject();
     restoring = adopting.catch(() => undefined);
     const isAdopted = await adopting;
-    canvas.showFirstDraft();
+    inner(canvas).showFirstDraft();
     if (isAdopted) return true;
     return autosave.loaded ? false : loadProjectDocFromDisk(initial);
   }
@@ -263,14 +257,11 @@ export function installOpening(canvas: Canvas) {
   }
 
   extend(canvas, {
-    adoptProjectDoc,
     restoreProjectFromDisk,
     whenRestored: () => restoring,
-    loadProjectDocFromDisk,
     whenProjectLoaded: () =>
       autosave.loaded ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve)),
-    resetCanvasView,
-    fitWhenShown,
     afterNavigate,
   });
+  extend(inner(canvas), { loadProjectDocFromDisk, resetCanvasView, fitWhenShown });
 }

@@ -1,5 +1,5 @@
-import type { ProjectSaveReply } from "../../../common/records/projects";
 import { type Canvas, extend } from "../core/canvas";
+import { type Inner, inner } from "./inner";
 import type { CanvasSaveRequest, ProjectState } from "./types";
 
 /** The write-keeper of the shown project. */
@@ -36,23 +36,6 @@ declare module "../core/canvas" {
       reason: string,
       background?: boolean,
     ): Promise<boolean>;
-    /**
-     * Has the store move a project to the request's name, between the writes under either name. `refused` gives the old
-     * name back before the next write looks for it.
-     */
-    storeNewName(
-      from: string,
-      request: CanvasSaveRequest,
-      refused: (answer: ProjectSaveReply | undefined) => void,
-    ): Promise<ProjectSaveReply | undefined>;
-    /** Settles when the store has heard of the last new name; until then it finds a project under its old one. */
-    renameUnderWay(): Promise<unknown> | null;
-    /** Has the store delete a project, also when a rename to its name is still on the way. */
-    forgetStored(projectName: string): void;
-    /** Runs a write of the shown project that must not meet another; saves asked for meanwhile follow it. */
-    writeAlone(job: () => Promise<boolean>): Promise<boolean>;
-    /** The first failure is shown, until something succeeds. */
-    reportSave(error: unknown): void;
   }
 }
 
@@ -103,6 +86,7 @@ export function installSaving(canvas: Canvas) {
     return renaming?.to === name ? renaming.from : name;
   }
 
+  /** The first failure is shown, until something succeeds. */
   function reportSave(error: unknown) {
     autosave.failure = error ? (error as Autosave["failure"]) : null;
     if (!error) {
@@ -119,11 +103,11 @@ export function installSaving(canvas: Canvas) {
 
   /** Whether an empty canvas would replace something. */
   async function wouldErase(request: CanvasSaveRequest, edited: boolean): Promise<boolean> {
-    if (edited || !GUARD_REASONS.has(request.reason) || canvas.hasContent(request.doc)) return false;
+    if (edited || !GUARD_REASONS.has(request.reason) || inner(canvas).hasContent(request.doc)) return false;
     const stored = await store()
       ?.load({ projectName: request.projectName })
       .catch(() => null);
-    return !!stored?.ok && canvas.hasContent(stored.doc.doc);
+    return !!stored?.ok && inner(canvas).hasContent(stored.doc.doc);
   }
 
   async function write(request: CanvasSaveRequest, edited: boolean): Promise<any> {
@@ -144,9 +128,9 @@ export function installSaving(canvas: Canvas) {
       autosave.dirty = true;
       return autosave.writing.then(() => autosave.writing ?? true);
     }
-    const digest = canvas.projectFingerprint();
+    const digest = inner(canvas).projectFingerprint();
     if (digest === autosave.lastFingerprint && reason !== "manual") return undefined;
-    const request = canvas.projectDocument(reason);
+    const request = inner(canvas).projectDocument(reason);
     if (page.activeProjectId) request.expectedProjectId = page.activeProjectId;
     const mark = canvas.projectMark(name);
     const edited = isEdited(page);
@@ -154,7 +138,7 @@ export function installSaving(canvas: Canvas) {
     return writeAlone(() =>
       inTurn(() => write({ ...request, projectName: storedName(mark) }, edited)).then(
         (answer) => {
-          if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo, answer.projectId);
+          if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId);
           if (state.projectName === canvas.resolveProjectName(mark)) {
             if (answer.projectId) page.activeProjectId = answer.projectId;
             if (!answer.skipped) autosave.lastFingerprint = digest;
@@ -183,7 +167,7 @@ export function installSaving(canvas: Canvas) {
   }
 
   const backgroundRequest = (name: string, project: ProjectState, reason: string, background: boolean) => {
-    const request = canvas.projectDocument(reason, name, project);
+    const request = inner(canvas).projectDocument(reason, name, project);
     // The store keeps the folder of a project that nobody looks at.
     if (background) Object.assign(request, { folderId: undefined, background });
     if (project.projectId) request.expectedProjectId = project.projectId;
@@ -201,7 +185,7 @@ export function installSaving(canvas: Canvas) {
         const request = backgroundRequest(canvas.resolveProjectName(mark), project, reason, background);
         return write({ ...request, projectName: storedName(mark) }, isEdited(project));
       });
-      if (answer.copiedTo) canvas.continueInCopy(mark, answer.copiedTo, answer.projectId);
+      if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId);
       if (answer.projectId) project.projectId = answer.projectId;
       if (asked.get(project) === count && !answer.skipped) project.unsaved = false;
       reportSave(null);
@@ -212,7 +196,7 @@ export function installSaving(canvas: Canvas) {
     }
   }
 
-  const storeNewName: Canvas["storeNewName"] = (from, request, refused) => {
+  const storeNewName: Inner["storeNewName"] = (from, request, refused) => {
     renaming = { from, to: request.projectName };
     const turn = inTurn(async () => {
       renaming = null;
@@ -242,13 +226,16 @@ export function installSaving(canvas: Canvas) {
     }
     let project: ProjectState | undefined;
     try {
-      project = await canvas.ensureBackgroundProjectState(name);
+      project = await inner(canvas).ensureBackgroundProjectState(name);
     } catch (error) {
       reportSave(error);
       return false;
     }
     if (!project) return flushProjectSaveFor(name, reason);
-    if (!isEdited(project) && !canvas.hasContent(canvas.projectDocument(reason, name, project).doc))
+    if (
+      !isEdited(project) &&
+      !inner(canvas).hasContent(inner(canvas).projectDocument(reason, name, project).doc)
+    )
       return false;
     return saveProjectState(name, project, reason);
   }
@@ -269,19 +256,15 @@ export function installSaving(canvas: Canvas) {
     scheduleProjectSave,
     flushProjectSaveFor,
     saveProjectState,
-    storeNewName,
-    renameUnderWay: () => renameUnderWay,
-    forgetStored,
-    writeAlone,
-    reportSave,
   });
+  extend(inner(canvas), { storeNewName, renameUnderWay: () => renameUnderWay, forgetStored, writeAlone });
 
   canvas.hooks.changed.add(() => {
     if (!page.backgroundToolContext) scheduleProjectSave("edit");
   });
   if (!store()) return;
 
-  const hasChanged = () => autosave.loaded && canvas.projectFingerprint() !== autosave.lastFingerprint;
+  const hasChanged = () => autosave.loaded && inner(canvas).projectFingerprint() !== autosave.lastFingerprint;
   const unsavedElsewhere = () =>
     [...projectStates].filter(([name, project]) => project.unsaved && name !== state.projectName);
 
@@ -304,7 +287,7 @@ export function installSaving(canvas: Canvas) {
     for (const { name, project, background } of rest) {
       const request = backgroundRequest(name, project, "unload", background);
       const isOurs = project.loaded && !canvas.projectNames.isForgotten(name);
-      if (isOurs && (isEdited(project) || canvas.hasContent(request.doc)))
+      if (isOurs && (isEdited(project) || inner(canvas).hasContent(request.doc)))
         void store()
           ?.save(request)
           .catch(() => undefined);
@@ -315,7 +298,8 @@ export function installSaving(canvas: Canvas) {
   window.addEventListener("beforeunload", (event) => {
     if (!hasChanged() && unsavedElsewhere().length === 0) return;
     void flushProjectSave("unload");
-    if (JSON.stringify(canvas.projectDocument("unload").doc).length > LAST_WORDS) event.preventDefault();
+    if (JSON.stringify(inner(canvas).projectDocument("unload").doc).length > LAST_WORDS)
+      event.preventDefault();
   });
   // Closing the window waits for this.
   canvas.bridge?.beforeClose?.(() =>

@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { inner } from "./inner";
 import { type CanvasSaveRequest, emptyProjectState, UNNAMED_PROJECT } from "./types";
 
 declare module "../core/canvas" {
@@ -12,8 +13,6 @@ declare module "../core/canvas" {
      * refuses. Answers whether the new name stays.
      */
     renameProject(from: string, to: string, renamed?: Renamed): Promise<boolean>;
-    /** Another window had changed the project: what was done here goes on in the copy that the store has made. */
-    continueInCopy(mark: string, copy: string, projectId: string): void;
     /** Drops a deleted project. */
     forgetProject(name: string): void;
     setDraft(text: string): void;
@@ -38,15 +37,16 @@ export function installSwitching(canvas: Canvas) {
       projectStates.delete(name);
       return;
     }
-    canvas.keepDraft(name);
+    inner(canvas).keepDraft(name);
     const project = canvas.captureProject();
     projectStates.set(name, project);
     if (!project.loaded) {
       // Begun before the stored document came: it is put on top of that as soon as it can be read.
-      project.unsaved = canvas.hasContent(canvas.projectDocument("switch-away").doc);
+      project.unsaved = inner(canvas).hasContent(inner(canvas).projectDocument("switch-away").doc);
       return;
     }
-    const pending = autosave.writing !== null || canvas.projectFingerprint() !== autosave.lastFingerprint;
+    const pending =
+      autosave.writing !== null || inner(canvas).projectFingerprint() !== autosave.lastFingerprint;
     if (pending) void canvas.saveProjectState(name, project, "switch-away", false);
   }
 
@@ -64,13 +64,13 @@ export function installSwitching(canvas: Canvas) {
     });
     autosave.loaded = project.loaded;
     autosave.dirty = false;
-    canvas.showDraft(name);
-    canvas.resetCanvasView();
+    inner(canvas).showDraft(name);
+    inner(canvas).resetCanvasView();
     canvas.renderAll();
     // What the last write did not take is still an edit.
-    autosave.lastFingerprint = project.unsaved ? "" : canvas.projectFingerprint();
-    canvas.fitWhenShown();
-    if (!project.loaded) void canvas.loadProjectDocFromDisk(name);
+    autosave.lastFingerprint = project.unsaved ? "" : inner(canvas).projectFingerprint();
+    inner(canvas).fitWhenShown();
+    if (!project.loaded) void inner(canvas).loadProjectDocFromDisk(name);
   }
 
   function refreshConversation() {
@@ -98,7 +98,9 @@ export function installSwitching(canvas: Canvas) {
   /** Another project that this page works on goes by the name; the store may not know it yet. */
   function isTaken(name: string) {
     const other = projectStates.get(name);
-    return name === state.projectName || (!!other && (other.projectId !== "" || canvas.hasContent(other)));
+    return (
+      name === state.projectName || (!!other && (other.projectId !== "" || inner(canvas).hasContent(other)))
+    );
   }
 
   function moveName(from: string, to: string, renamed?: Renamed) {
@@ -106,7 +108,7 @@ export function installSwitching(canvas: Canvas) {
     projectStates.delete(from);
     projectStates.delete(to);
     if (held) projectStates.set(to, held);
-    canvas.moveDraft(from, to);
+    inner(canvas).moveDraft(from, to);
     const isShown = state.projectName === from;
     if (isShown) state.projectName = to;
     renamed?.(from, to);
@@ -133,7 +135,7 @@ export function installSwitching(canvas: Canvas) {
     projectNames.renamed(from, to);
     moveName(from, to, renamed);
     if (!canvas.bridge?.projects) return { ok: true, projectId: "" } as const;
-    return canvas.storeNewName(from, request(), (answer) => {
+    return inner(canvas).storeNewName(from, request(), (answer) => {
       const taken = answer?.ok === false && answer.error.code === "PROJECT_EXISTS";
       projectNames.renameRefused(from, to, taken);
       moveName(to, from, renamed);
@@ -170,8 +172,8 @@ export function installSwitching(canvas: Canvas) {
     }
     autosave.lastFingerprint = "";
     // Until the store knows the new name it would refuse every other save.
-    return canvas.writeAlone(async () => {
-      const answer = await moveProject(from, to, () => canvas.projectDocument("rename"), renamed);
+    return inner(canvas).writeAlone(async () => {
+      const answer = await moveProject(from, to, () => inner(canvas).projectDocument("rename"), renamed);
       autosave.dirty = true;
       if (answer?.ok && state.projectName === to) page.activeProjectId = answer.projectId;
       if (!answer?.ok) canvas.toast(answer?.error.message || RENAME_FAILED, "alert");
@@ -181,7 +183,9 @@ export function installSwitching(canvas: Canvas) {
 
   async function renameMarked(mark: string, to: string, renamed?: Renamed): Promise<boolean> {
     // In memory it can be opened while the store does not know the new name yet.
-    const project = await canvas.ensureBackgroundProjectState(mark).catch(() => null);
+    const project = await inner(canvas)
+      .ensureBackgroundProjectState(mark)
+      .catch(() => null);
     const from = canvas.resolveProjectName(mark);
     // It has been deleted meanwhile.
     if (!from) return false;
@@ -191,7 +195,7 @@ export function installSwitching(canvas: Canvas) {
     if (from === to) return true;
     if (project && !isTaken(to)) {
       const request = () => ({
-        ...canvas.projectDocument("rename", to, project),
+        ...inner(canvas).projectDocument("rename", to, project),
         folderId: undefined,
         background: true,
       });
@@ -205,9 +209,9 @@ export function installSwitching(canvas: Canvas) {
     const name = given.trim();
     if (!name) return;
     projectNames.forget(name);
-    canvas.moveDraft(name);
+    inner(canvas).moveDraft(name);
     if (name !== state.projectName) projectStates.delete(name);
-    canvas.forgetStored(name);
+    inner(canvas).forgetStored(name);
   }
 
   function setDraft(text: string) {
@@ -234,9 +238,9 @@ export function installSwitching(canvas: Canvas) {
     if (!untouched) return false;
     state.nodes = [];
     state.edges = [];
-    canvas.resetCanvasView();
+    inner(canvas).resetCanvasView();
     canvas.renderAll();
-    canvas.fitWhenShown();
+    inner(canvas).fitWhenShown();
     return true;
   }
 
@@ -247,9 +251,9 @@ export function installSwitching(canvas: Canvas) {
       const mark = canvas.projectMark(from);
       return afterOthers(() => renameMarked(mark, to, renamed));
     },
-    continueInCopy,
     forgetProject,
     setDraft,
     clearDemoNodes,
   });
+  extend(inner(canvas), { continueInCopy });
 }

@@ -238,6 +238,4 @@ export function installSubjectActions(canvas: Canvas) {
       },
     });
   }
-
-  return handleSubjectAction;
 }

@@ -21,8 +21,6 @@ declare module "../core/canvas" {
     ensureSubjectNode(node: any): SubjectNode;
     addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[];
     removeSubjectMember(node: CanvasNode, memberId: string): boolean;
-    /** What a button of the card does, for those who have buttons of their own. */
-    handleSubjectAction(node: CanvasNode, action: string): void;
   }
 }
 
@@ -55,12 +53,8 @@ function installSubjectNodes(canvas: Canvas) {
     for (const node of canvas.state.nodes) if (node.type === "subject") canvas.renderNode(node);
   });
 
-  extend(canvas, {
-    ensureSubjectNode,
-    addSubjectMembers,
-    removeSubjectMember,
-    handleSubjectAction: installSubjectActions(canvas),
-  });
+  extend(canvas, { ensureSubjectNode, addSubjectMembers, removeSubjectMember });
+  installSubjectActions(canvas);
 }
 
 export const subjectModules: ((canvas: Canvas) => void)[] = [

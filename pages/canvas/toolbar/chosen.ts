@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import type { Frame, Size } from "./place";
+import { inner } from "./inner";
 
 export type Medium = "image" | "panorama" | "film";
 
@@ -12,10 +12,6 @@ declare module "../core/canvas" {
     mediumOf(node: CanvasNode): Medium | undefined;
     /** Why a tool cannot be opened on a node; empty when it can. */
     toolRefusal(node: CanvasNode, toolId: string): string;
-    /** The canvas area as it was last measured, and how much of its top the bars there need. */
-    readonly pictureArea: Size & { topRoom: number };
-    /** A node's box in the canvas area. */
-    screenFrame(node: CanvasNode): Frame;
   }
 }
 
@@ -52,6 +48,8 @@ export function installChosenPicture(canvas: Canvas) {
       return node && mediumOf(node) ? node : undefined;
     },
     toolRefusal,
+  });
+  extend(inner(canvas), {
     pictureArea,
     screenFrame: ({ x, y, width, height }) => ({
       left: x * state.zoom + state.panX,

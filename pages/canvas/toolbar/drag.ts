@@ -1,5 +1,6 @@
 import { icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
+import { inner } from "./inner";
 import type { Zone } from "./layout";
 
 interface Drop {
@@ -107,7 +108,7 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
       toolbar.addEventListener("click", swallow, { capture: true, once: true });
       setTimeout(() => toolbar.removeEventListener("click", swallow, true));
       if (!isDropped || !drop) return;
-      const isMoved = canvas.moveImageToolbarItem(id, drop.zone, drop.index);
+      const isMoved = inner(canvas).moveImageToolbarItem(id, drop.zone, drop.index);
       if (!isMoved || origin === drop.zone) return;
       const to = drop.zone === "bar" ? "固定到工具栏前面" : "移入「更多」栏";
       canvas.toast(`已将「${tool?.label ?? "该功能"}」${to}`);

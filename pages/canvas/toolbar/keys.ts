@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { inner } from "./inner";
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
@@ -16,8 +17,9 @@ export function installToolbarKeys(canvas: Canvas, closeMenu: () => void) {
     const isAlong = isBar === (key === "ArrowLeft" || key === "ArrowRight");
     const at = [...row.children].indexOf(button);
     // Past a neighbour is a place further than the neighbour's own.
-    if (isAlong) canvas.moveImageToolbarItem(id, isBar ? "bar" : "more", at + (STEPS[key] > 0 ? 2 : -1));
-    else canvas.moveImageToolbarItem(id, isBar ? "more" : "bar");
+    if (isAlong)
+      inner(canvas).moveImageToolbarItem(id, isBar ? "bar" : "more", at + (STEPS[key] > 0 ? 2 : -1));
+    else inner(canvas).moveImageToolbarItem(id, isBar ? "more" : "bar");
     focus(`[data-image-tool="${id}"], [data-toolbar-more]`);
   }
 

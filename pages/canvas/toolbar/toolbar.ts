@@ -5,6 +5,7 @@ import { type ToolbarAction, toolbarActions } from "./actions";
 import type { Medium } from "./chosen";
 import { installToolbarDrag } from "./drag";
 import { follow } from "./follow";
+import { inner } from "./inner";
 import { installToolbarKeys } from "./keys";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
 import { toolbarPlace } from "./place";
@@ -14,10 +15,6 @@ declare module "../core/canvas" {
   interface Canvas {
     /** Draws the toolbar of the selected picture or film, or takes it away. */
     renderImageToolbar(): void;
-    /** Moves a tool on the toolbar; answers whether it stands elsewhere now. */
-    moveImageToolbarItem(toolId: string, zone: Zone, index?: number): boolean;
-    /** Takes the mark of a new tool away for good. */
-    markToolSeen(toolId: string): void;
   }
 }
 
@@ -92,12 +89,12 @@ export function installImageToolbar(canvas: Canvas) {
     const group = canvas.nodeById(node.parentId);
     const header = group && { ...group, height: canvas.groupHeaderHeight(group) };
     const taken = [
-      canvas.imageToolPanelFrame(),
+      inner(canvas).imageToolPanelFrame(),
       canvas.generationCardFrame(),
-      header && canvas.screenFrame(header),
+      header && inner(canvas).screenFrame(header),
     ].filter((frame) => !!frame);
-    const area = canvas.pictureArea;
-    const at = toolbarPlace(canvas.screenFrame(node), size, area, area.topRoom, taken);
+    const area = inner(canvas).pictureArea;
+    const at = toolbarPlace(inner(canvas).screenFrame(node), size, area, area.topRoom, taken);
     toolbar.style.left = `${Math.round(at.left)}px`;
     toolbar.style.top = `${Math.round(at.top)}px`;
     toolbar.classList.toggle("is-covered", at.isCovered);
@@ -117,7 +114,7 @@ export function installImageToolbar(canvas: Canvas) {
     }
     toolbar.setAttribute("aria-label", side() === "film" ? "视频工具" : "图片工具");
     const next = markup(node);
-    const room = canvas.pictureArea.width - 16;
+    const room = inner(canvas).pictureArea.width - 16;
     const isSame = !toolbar.hidden && painted === `${room} ${next}`;
     toolbar.hidden = false;
     if (!isSame) {
@@ -166,8 +163,8 @@ export function installImageToolbar(canvas: Canvas) {
 
   installToolbarKeys(canvas, () => setMenu(""));
 
-  extend(canvas, {
-    renderImageToolbar,
+  extend(canvas, { renderImageToolbar });
+  extend(inner(canvas), {
     moveImageToolbarItem(toolId, zone, index) {
       const tool = canvas.imageTools.get(toolId);
       const next = tool && movedTool(layout(tool.on), toolId, zone, index);

@@ -1,15 +1,7 @@
 import { unionBox } from "../core/boxes";
-import { type Canvas, extend } from "../core/canvas";
+import type { Canvas } from "../core/canvas";
 import type { CanvasNode, Point } from "../core/types";
 import { themeColors } from "./theme-colors";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Asks for a redraw of the map on the next frame. */
-    renderMiniMap(): void;
-    setMiniMap(shown: boolean): void;
-  }
-}
 
 interface Box {
   x: number;
@@ -255,6 +247,7 @@ export function installMiniMap(canvas: Canvas) {
     if (pulsing || fading) renderMiniMap();
   }
 
+  /** Asks for a redraw of the map on the next frame. */
   function renderMiniMap() {
     if (!requested) requested = requestAnimationFrame(draw);
   }
@@ -351,17 +344,11 @@ export function installMiniMap(canvas: Canvas) {
     renderMiniMap();
   }
   toggle.addEventListener("click", () => {
-    canvas.setMiniMap(!state.miniMap);
+    state.miniMap = !state.miniMap;
+    show();
     canvas.hooks.changed.run(state);
   });
 
-  extend(canvas, {
-    renderMiniMap,
-    setMiniMap(shown) {
-      state.miniMap = shown;
-      show();
-    },
-  });
   canvas.hooks.viewMoved.add(renderMiniMap);
   canvas.hooks.selected.add(renderMiniMap);
   canvas.hooks.settingsLoaded.add(show);

@@ -1,6 +1,7 @@
 import { chooseEmotionReference } from "../../../../common/models/audio-roles";
 import type { Canvas } from "../../core/canvas";
 import { onAction } from "./controls";
+import { cardOf } from "./inner";
 
 /** The gateway makes no more pictures at once. */
 const MAX_COUNT = 4;
@@ -18,25 +19,27 @@ export function installCardActions(canvas: Canvas) {
 
   canvas.cardControls.push(
     onAction("close", () => canvas.closeGenerationPanel()),
-    onAction("params", (node) => canvas.openCardSheet(node, node.picker === "params" ? null : "params")),
+    onAction("params", (node) =>
+      cardOf(canvas).openCardSheet(node, node.picker === "params" ? null : "params"),
+    ),
     onAction("copy-prompt", copyPrompt),
     onAction("expand", (node) => {
       node.expanded = !node.expanded;
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     }),
     onAction("count", (node) => {
       node.count = (Number(node.count) % MAX_COUNT) + 1;
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     }),
     onAction("revert-prompt", (node) => {
       const before = node.previousPrompt ?? "";
       node.previousPrompt = "";
-      canvas.writePrompt(node, before);
+      cardOf(canvas).writePrompt(node, before);
     }),
     onAction("at", (node) => {
       canvas.focusPromptEditor();
-      if (canvas.openPromptPicker) canvas.openPromptPicker(node);
-      else canvas.insertIntoPrompt(node, "@");
+      if (cardOf(canvas).openPromptPicker) cardOf(canvas).openPromptPicker(node);
+      else cardOf(canvas).insertIntoPrompt(node, "@");
     }),
     {
       on: "click",
@@ -44,7 +47,7 @@ export function installCardActions(canvas: Canvas) {
       run(node, { dataset }) {
         canvas.pushHistory();
         chooseEmotionReference(node, dataset.emotionReference ?? "");
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
   );

@@ -6,6 +6,8 @@ import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
+import { inner } from "../inner";
+import { cardOf } from "./inner";
 import { section } from "./sheet";
 
 const EMOTION_FROM_VECTOR = "使用情感向量控制";
@@ -121,7 +123,7 @@ export function installAudioSheet(canvas: Canvas) {
   }
 
   function cloneSheet(node: CanvasNode) {
-    const voices = canvas.audioVoices.list.map(({ id, name }) => [id, name]);
+    const voices = inner(canvas).audioVoices.list.map(({ id, name }) => [id, name]);
     const isListed = voices.some(([id]) => id === node.audioVoiceId);
     const own =
       node.audioVoiceId && !isListed ? [[node.audioVoiceId, node.audioVoiceName || "已选音色"]] : [];
@@ -147,7 +149,7 @@ export function installAudioSheet(canvas: Canvas) {
         : "";
     return [
       section("音色", "", list),
-      canvas.voiceCloningMarkup?.(node) ?? "",
+      cardOf(canvas).voiceCloningMarkup?.(node) ?? "",
       section("情感", "", mode + sliders),
     ].join("");
   }
@@ -156,7 +158,7 @@ export function installAudioSheet(canvas: Canvas) {
   const minimaxSheet = (node: CanvasNode) =>
     `${description(node)}<p class="field-hint" data-voice-status>${escapeHtml(canvas.minimaxVoiceStatusText(node))}</p><p class="field-hint">这个模型已停用：生成时改由 Qwen TTS 念出，音色描述继续有效。</p>`;
 
-  canvas.cardSheets.audio = (node) => {
+  cardOf(canvas).cardSheets.audio = (node) => {
     if (node.modelId === DEFAULT_AUDIO_MODEL) return qwenSheet(node);
     if (node.modelId === CLONE_AUDIO_MODEL) return cloneSheet(node);
     return isMinimaxAudioModel(node.modelId) ? minimaxSheet(node) : seedSheet(node);
@@ -173,8 +175,8 @@ export function installAudioSheet(canvas: Canvas) {
     setFields(node, { [name]: NUMBERS.has(name) && value !== "" ? Number(value) : value });
     const output = element.closest("label")?.querySelector("output");
     if (output) output.textContent = String(value);
-    canvas.updateGenerationMeta(node);
-    canvas.noteCardEdit(node);
+    cardOf(canvas).updateGenerationMeta(node);
+    cardOf(canvas).noteCardEdit(node);
   }
 
   canvas.cardControls.push(
@@ -185,9 +187,9 @@ export function installAudioSheet(canvas: Canvas) {
         node.audioVoiceDesc = String(entered(element));
         // A described voice and a chosen one exclude each other there.
         if (node.audioVoiceDesc.trim() && isMinimaxAudioModel(node.modelId)) node.audioVoiceId = "";
-        canvas.updateMinimaxVoiceHint(node);
-        canvas.updateGenerationMeta(node);
-        canvas.noteCardEdit(node);
+        cardOf(canvas).updateMinimaxVoiceHint(node);
+        cardOf(canvas).updateGenerationMeta(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
     {
@@ -195,7 +197,7 @@ export function installAudioSheet(canvas: Canvas) {
       control: "#audioVoiceName",
       run(node, element) {
         node.audioVoiceName = String(entered(element));
-        canvas.noteCardEdit(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
     {
@@ -206,7 +208,7 @@ export function installAudioSheet(canvas: Canvas) {
         node.audioEmotionVector = { ...node.audioEmotionVector, [element.dataset.audioVector ?? ""]: value };
         const output = element.closest("label")?.querySelector("output");
         if (output) output.textContent = value.toFixed(1);
-        canvas.noteCardEdit(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
     { on: "input", control: "[data-audio-param]", run: takeParam },
@@ -217,7 +219,7 @@ export function installAudioSheet(canvas: Canvas) {
         node.audioVoiceId = String(entered(element));
         // This voice was not made from any recording of the node.
         node.audioVoiceReferenceId = "";
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
     {
@@ -225,9 +227,9 @@ export function installAudioSheet(canvas: Canvas) {
       control: "#audioEmotionMode",
       run(node, element) {
         node.audioEmotionMode = String(entered(element));
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
-    { on: "change", control: "[data-audio-param]", run: canvas.showCardEdit },
+    { on: "change", control: "[data-audio-param]", run: cardOf(canvas).showCardEdit },
   );
 }

@@ -3,6 +3,7 @@ import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "./controls";
+import { cardOf } from "./inner";
 import { paint } from "./paint";
 
 function hintMarkup(canvas: Canvas, node: CanvasNode): string {
@@ -63,8 +64,8 @@ export function installDuration(canvas: Canvas) {
     live("data-video-cost", escapeHtml(canvas.videoCostStrip(node)[0]));
     live("data-duration-hint", hintMarkup(canvas, node));
     live("data-longfilm-entry", longfilmEntryMarkup(canvas, node));
-    canvas.updateGenerationMeta(node);
-    canvas.noteCardEdit(node);
+    cardOf(canvas).updateGenerationMeta(node);
+    cardOf(canvas).noteCardEdit(node);
   }
 
   canvas.cardControls.push(
@@ -78,7 +79,7 @@ export function installDuration(canvas: Canvas) {
         follow(node);
       },
     },
-    { on: "change", control: "#videoDurationRange", run: canvas.showCardEdit },
+    { on: "change", control: "#videoDurationRange", run: cardOf(canvas).showCardEdit },
     {
       on: "click",
       control: "[data-duration-step]",
@@ -88,7 +89,7 @@ export function installDuration(canvas: Canvas) {
         const seconds = control.options[control.index + Number(dataset.durationStep)];
         if (!seconds) return;
         node.videoSeconds = seconds;
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
     {
@@ -98,7 +99,7 @@ export function installDuration(canvas: Canvas) {
         canvas.pushHistory();
         unlockDuration(node);
         canvas.renderAll();
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
     onAction("longfilm", (node) => canvas.openLongfilmSetup?.(node, {})),
@@ -106,7 +107,7 @@ export function installDuration(canvas: Canvas) {
     onAction("switch-video-value-direct", (node) => {
       const told = canvas.switchToValueDirect(node);
       if (!told) return;
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
       canvas.toast(told);
     }),
   );

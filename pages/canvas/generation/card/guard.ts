@@ -7,18 +7,8 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { SubmitOptions } from "../submit";
 import { onAction } from "./controls";
+import { cardOf } from "./inner";
 import { section } from "./sheet";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** Asks before a long take that is likely to go wrong is paid for; going on means submitting anew. */
-    confirmDirectVideoSubmit(node: CanvasNode, risks: DirectRisks, options: SubmitOptions): void;
-    /** Takes the late keyframes away and puts the characters first. */
-    sanitizeDirect30sNode(node: CanvasNode): { ok: boolean; droppedCount: number; charCount: number };
-    /** The user wants the reference video's own sound on the result. */
-    keepRefAudioOn(node: CanvasNode): boolean;
-  }
-}
 
 const MAX_CHARS = 1700;
 
@@ -46,7 +36,7 @@ export function videoRefGuardMarkup(canvas: Canvas, node: CanvasNode): string {
 export function videoRefAudioMarkup(canvas: Canvas, node: CanvasNode): string {
   const isTaken = videoCapsOf(node.modelId)?.maxRefVideos && canvas.videoVideoReferences(node).length > 0;
   if (!isTaken || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return "";
-  const isOn = canvas.keepRefAudioOn(node);
+  const isOn = cardOf(canvas).keepRefAudioOn(node);
   const hint =
     canvas.videoAudioReferences(node).length > 0
       ? "已连角色音频：贴回会把模型按音色生成的那条音轨整条换掉，并按参考时长截断。要保住音色就保持「保留平台音轨」。"
@@ -58,6 +48,7 @@ export function videoRefAudioMarkup(canvas: Canvas, node: CanvasNode): string {
 export function installVideoGuard(canvas: Canvas) {
   const { state, hooks } = canvas;
 
+  /** Takes the late keyframes away and puts the characters first. */
   function sanitizeDirect30sNode(node: CanvasNode) {
     const clean = canvas.sanitizedDirectVideo(node);
     const charCount = () => canvas.promptTextForModel(node).length;
@@ -135,7 +126,7 @@ export function installVideoGuard(canvas: Canvas) {
   const change = (action: string, run: (node: CanvasNode) => void) =>
     onAction(action, (node) => {
       run(node);
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     });
   canvas.cardControls.push(
     change("cap-ref-seconds", (node) => {
@@ -151,9 +142,5 @@ export function installVideoGuard(canvas: Canvas) {
     onAction("split-longfilm", split),
     onAction("sanitize-direct-30s", sanitizeDirect30sNode),
   );
-  extend(canvas, {
-    confirmDirectVideoSubmit,
-    sanitizeDirect30sNode,
-    keepRefAudioOn: (node) => Boolean(node.keepRefAudio),
-  });
+  extend(cardOf(canvas), { confirmDirectVideoSubmit, keepRefAudioOn: (node) => Boolean(node.keepRefAudio) });
 }

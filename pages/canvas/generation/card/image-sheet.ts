@@ -3,11 +3,12 @@ import { qualityLabel, tierOf } from "../../../../common/models/image-size";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "./inner";
 import { options, ratioOption, section } from "./sheet";
 
 /** What can be chosen for a picture. */
 export function installImageSheet(canvas: Canvas) {
-  canvas.cardSheets.image = (node) => {
+  cardOf(canvas).cardSheets.image = (node) => {
     const ratios = IMAGE_RATIOS.map((ratio) => ratio.label);
     const own = node.imageRatio ?? "";
     const tiers = IMAGE_TIERS.map(({ id, label }) => ({ value: id, label }));
@@ -32,7 +33,7 @@ export function installImageSheet(canvas: Canvas) {
 
   const pick = (node: CanvasNode, fields: Partial<CanvasNode>) => {
     setFields(node, fields);
-    canvas.showCardEdit(node);
+    cardOf(canvas).showCardEdit(node);
   };
   canvas.cardControls.push(
     {
@@ -58,8 +59,8 @@ export function installImageSheet(canvas: Canvas) {
         if (!quality) return;
         node.imageQuality = quality.id;
         canvas.element("pickedQuality").textContent = quality.label;
-        canvas.updateGenerationMeta(node);
-        canvas.noteCardEdit(node);
+        cardOf(canvas).updateGenerationMeta(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
   );

@@ -1,13 +1,7 @@
 import { promptMarkers } from "../../../../common/models/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** The user sends what the card shows. */
-    sendCard(node: CanvasNode): void;
-  }
-}
+import { cardOf } from "./inner";
 
 const CARET_KEYS = ["ArrowLeft", "ArrowRight", "ArrowUp", "ArrowDown", "Home", "End"];
 
@@ -21,7 +15,7 @@ export function installCardKeys(canvas: Canvas) {
   function sendCard(node: CanvasNode) {
     if (sending.has(node.id) && !canvas.generationTasks.has(node.id)) return;
     // The card shows the new words, but the node still has the old ones, and those would be paid for.
-    if (canvas.isOptimizing?.(node)) {
+    if (cardOf(canvas).isOptimizing?.(node)) {
       canvas.toast("提示词还在优化，等它写完再生成", "clock");
       return;
     }
@@ -30,7 +24,7 @@ export function installCardKeys(canvas: Canvas) {
   }
 
   function promptKey(event: KeyboardEvent, node: CanvasNode) {
-    if (canvas.mentionPickerKey?.(event)) return;
+    if (cardOf(canvas).mentionPickerKey?.(event)) return;
     if (event.key === "Enter" && (!event.shiftKey || event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       // A held key is one wish.
@@ -39,7 +33,7 @@ export function installCardKeys(canvas: Canvas) {
       event.preventDefault();
       canvas.closeGenerationPanel();
     } else if (CARET_KEYS.includes(event.key)) {
-      setTimeout(() => canvas.syncMentionPicker?.(node));
+      setTimeout(() => cardOf(canvas).syncMentionPicker?.(node));
     }
   }
 
@@ -47,10 +41,10 @@ export function installCardKeys(canvas: Canvas) {
     const node = shownNode();
     // 229: the key belongs to an input method, also the one that ends its word.
     if (!node || event.isComposing || event.keyCode === 229) return;
-    if (event.target === canvas.promptEditor()) promptKey(event, node);
+    if (event.target === cardOf(canvas).promptEditor()) promptKey(event, node);
     else if (event.key === "Escape") {
       event.preventDefault();
-      if (node.picker) canvas.openCardSheet(node, null);
+      if (node.picker) cardOf(canvas).openCardSheet(node, null);
       else canvas.closeGenerationPanel();
     }
     // The canvas's own keys would act on the node behind the card.
@@ -65,26 +59,28 @@ export function installCardKeys(canvas: Canvas) {
   async function pasteWithReferences(html: string, plain: string, nodeId: string) {
     const node = canvas.nodeById(nodeId);
     if (!node) return;
-    const found = await canvas.promptRefsFromClipboardHtml?.(html, node).catch(() => null);
+    const found = await cardOf(canvas)
+      .promptRefsFromClipboardHtml?.(html, node)
+      .catch(() => null);
     const now = canvas.nodeById(nodeId);
     if (!now) return;
     if (!found) {
       pastePlain(now, plain);
       return;
     }
-    canvas.insertIntoPrompt(now, `${found.text} `, { references: found.references });
+    cardOf(canvas).insertIntoPrompt(now, `${found.text} `, { references: found.references });
     if (found.reimported > 0) {
       canvas.toast(`已粘入提示词，并把 ${found.reimported} 张参考图重新放回画布`);
     }
   }
 
   function pastePlain(node: CanvasNode, plain: string) {
-    if (plain) canvas.insertIntoPrompt(node, plain, { replacesMention: false });
+    if (plain) cardOf(canvas).insertIntoPrompt(node, plain, { replacesMention: false });
   }
 
   card.addEventListener("paste", (event) => {
     const node = shownNode();
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     if (!node || !editor?.contains(event.target as Node)) return;
     // The canvas must not take the same paste for nodes and files.
     event.stopPropagation();
@@ -101,5 +97,5 @@ export function installCardKeys(canvas: Canvas) {
     // Anything else the editor takes itself, as plain text that its own undo knows.
   });
 
-  extend(canvas, { sendCard });
+  extend(cardOf(canvas), { sendCard });
 }

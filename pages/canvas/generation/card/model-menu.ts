@@ -4,15 +4,8 @@ import type { CatalogEntry } from "../../../../common/models/types";
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "./inner";
 import { createCardMenu } from "./menu";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** Puts the open menu beside the card's model button. */
-    positionVideoModelMenu(): void;
-    closeVideoModelMenu(): void;
-  }
-}
 
 export function installModelMenu(canvas: Canvas) {
   function row(node: CanvasNode, entry: CatalogEntry, iconName: string, name: string, detail: string) {
@@ -53,7 +46,7 @@ export function installModelMenu(canvas: Canvas) {
     const told =
       node.type === "video" ? canvas.switchVideoModel(node, entry) : switchGenerationModel(node, entry);
     if (!told) return;
-    canvas.showCardEdit(node);
+    cardOf(canvas).showCardEdit(node);
     canvas.toast(told);
   }
 
@@ -67,7 +60,7 @@ export function installModelMenu(canvas: Canvas) {
       else pick(node, dataset.pickImageModel ?? dataset.pickVideoModel ?? "");
     },
   });
-  extend(canvas, { positionVideoModelMenu: menu.position, closeVideoModelMenu: menu.close });
+  extend(cardOf(canvas), { positionVideoModelMenu: menu.position, closeVideoModelMenu: menu.close });
 
   // A press elsewhere closes the sheet too. A press on the card may redraw it, hence the path.
   document.addEventListener(
@@ -78,7 +71,7 @@ export function installModelMenu(canvas: Canvas) {
         path.includes(canvas.element(id)),
       );
       const node = isOnCard ? undefined : canvas.nodeById(canvas.overlayNodeId);
-      if (node?.picker) canvas.openCardSheet(node, null);
+      if (node?.picker) cardOf(canvas).openCardSheet(node, null);
     },
     { capture: true },
   );

@@ -1,17 +1,14 @@
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "./inner";
 import { promptCaretOffset, setPromptCaret } from "./prompt-dom";
 
 declare module "../../core/canvas" {
   interface Canvas {
     /** The node whose card is drawn. */
     readonly overlayNodeId: string | null;
-    /** The node that may show the card now. */
-    selectedGenerationNode(): CanvasNode | null;
     /** Shows, redraws or hides the card; called whenever the selection, the view or the document may have changed. */
     updateGenerationOverlay(): void;
-    /** Puts the card beside its node. */
-    positionGenerationOverlay(node: CanvasNode): void;
     /** Draws the card anew and places it, if it shows this node. */
     redrawCard(node: CanvasNode | undefined): void;
     /** Where the card stands in the canvas area; nothing while it is not shown. */
@@ -90,14 +87,14 @@ export function installCardPlacement(canvas: Canvas) {
   let caret: number | null = null;
 
   function leaveView() {
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     if (!card.hidden && editor && editor === document.activeElement) caret = promptCaretOffset(editor);
     show(false);
   }
 
   function comeBack() {
     const isFree = [null, document.body, viewport].includes(document.activeElement as HTMLElement);
-    if (caret !== null && isFree) setPromptCaret(canvas.promptEditor(), caret);
+    if (caret !== null && isFree) setPromptCaret(cardOf(canvas).promptEditor(), caret);
     caret = null;
   }
 
@@ -107,8 +104,8 @@ export function installCardPlacement(canvas: Canvas) {
     overlayNodeId = null;
     const hadKeyboard = card.contains(document.activeElement);
     show(false);
-    canvas.closeVideoModelMenu();
-    canvas.closeOptimizeModelMenu?.();
+    cardOf(canvas).closeVideoModelMenu();
+    cardOf(canvas).closeOptimizeModelMenu?.();
     if (hadKeyboard) viewport.focus({ preventScroll: true });
   }
 
@@ -124,7 +121,7 @@ export function installCardPlacement(canvas: Canvas) {
       return;
     }
     canvas.ensureGeneration(node);
-    if (overlayNodeId !== node.id || !canvas.isCardCurrent(node)) {
+    if (overlayNodeId !== node.id || !cardOf(canvas).isCardCurrent(node)) {
       overlayNodeId = node.id;
       canvas.renderGenerationPanel(node);
     }
@@ -141,6 +138,7 @@ export function installCardPlacement(canvas: Canvas) {
   const standing = ({ id, x, y, width, height, picker }: CanvasNode) =>
     [id, x, y, width, height, picker, state.zoom, state.panX, state.panY, frame.width, frame.height].join();
 
+  /** Puts the card beside its node. */
   function positionGenerationOverlay(node: CanvasNode) {
     const { x, y, width, height } = node;
     const { zoom, panX, panY } = state;
@@ -165,8 +163,8 @@ export function installCardPlacement(canvas: Canvas) {
     card.style.left = `${left}px`;
     card.style.top = `${Math.round(top)}px`;
     stands = { left, top, width: cardWidth, height: cardHeight };
-    canvas.positionVideoModelMenu();
-    canvas.positionOptimizeModelMenu?.();
+    cardOf(canvas).positionVideoModelMenu();
+    cardOf(canvas).positionOptimizeModelMenu?.();
   }
 
   const shown = () => (card.hidden ? undefined : canvas.nodeById(overlayNodeId));
@@ -185,9 +183,7 @@ export function installCardPlacement(canvas: Canvas) {
     get overlayNodeId() {
       return overlayNodeId;
     },
-    selectedGenerationNode,
     updateGenerationOverlay,
-    positionGenerationOverlay,
     generationCardFrame: () => (card.hidden ? undefined : stands),
     redrawCard(node) {
       if (!node || node.id !== overlayNodeId) return;
@@ -195,8 +191,8 @@ export function installCardPlacement(canvas: Canvas) {
       positionGenerationOverlay(node);
     },
     closeGenerationPanel() {
-      canvas.stopRecording?.(true);
-      canvas.stopRecordingPlayback?.();
+      cardOf(canvas).stopRecording?.(true);
+      cardOf(canvas).stopRecordingPlayback?.();
       const node = selectedGenerationNode();
       if (node) {
         state.generationClosedFor = node.id;
@@ -214,6 +210,7 @@ export function installCardPlacement(canvas: Canvas) {
       canvas.renderSelection();
     },
   });
+  extend(cardOf(canvas), { selectedGenerationNode });
 
   hooks.selected.add(updateGenerationOverlay);
   hooks.viewMoved.add(updateGenerationOverlay);

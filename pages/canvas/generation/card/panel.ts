@@ -4,8 +4,10 @@ import { isMinimaxAudioModel } from "../../../../common/models/catalogue-rules";
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { inner } from "../inner";
 import { referenceChipMarkup } from "./chips";
 import { videoRefGuardMarkup } from "./guard";
+import { type Card, cardOf } from "./inner";
 import { paint } from "./paint";
 import { promptEmptyMarkup } from "./prompt-markup";
 
@@ -13,20 +15,6 @@ declare module "../../core/canvas" {
   interface Canvas {
     /** Draws the card for a node; parts that have not changed are left alone. Placing it is another matter. */
     renderGenerationPanel(node: CanvasNode): void;
-    /** The same for what follows every letter and every step of a slider: counter, summary, price, send button. */
-    updateGenerationMeta(node: CanvasNode): void;
-    /** Whether the card shows the node as it is now. */
-    isCardCurrent(node: CanvasNode): boolean;
-    /** A control has changed the node and shows that already: nothing is redrawn, but saved. */
-    noteCardEdit(node: CanvasNode): void;
-    /** A control has changed the node in a way that the card must show. */
-    showCardEdit(node: CanvasNode): void;
-    /** Shows on the node's card that its request is being looked into. */
-    whileCardWaits<T>(nodeId: string, work: () => Promise<T>): Promise<T>;
-    /** The markup of the parameter sheet of a kind of node. */
-    readonly cardSheets: Partial<Record<string, (node: CanvasNode) => string>>;
-    /** Opens a sheet of the card, or closes the one that is open. */
-    openCardSheet(node: CanvasNode, sheet: string | null): void;
   }
 }
 
@@ -46,7 +34,7 @@ export function installCardPanel(canvas: Canvas) {
   );
   const part = (name: string) => parts.get(name)!;
   let drawnFor = "";
-  const cardSheets: Canvas["cardSheets"] = {};
+  const cardSheets: Card["cardSheets"] = {};
 
   /** Whoever changes the document without knowing of the card (an undo, an agent) shows on it all the same. */
   function signatureOf(node: CanvasNode): string {
@@ -60,10 +48,10 @@ export function installCardPanel(canvas: Canvas) {
   function addMarkup(node: CanvasNode) {
     const label = node.type === "audio" ? "添加参考音频" : "添加参考内容";
     const add = action("reference", label, icon("plus"), small);
-    if (node.type !== "audio" || !canvas.recordingOverlayMarkup) return add;
+    if (node.type !== "audio" || !cardOf(canvas).recordingOverlayMarkup) return add;
     const title = "录一段音（最多 30 秒），可当声音文件 / 音色参考 / 情感参考";
-    const isRecording = canvas.recordingNodeId === node.id;
-    const disabled = canvas.recordingSupported?.() ? "" : "disabled";
+    const isRecording = cardOf(canvas).recordingNodeId === node.id;
+    const disabled = cardOf(canvas).recordingSupported?.() ? "" : "disabled";
     return `${add}<button type="button" ${small} data-generation-action="record" aria-label="录一段音" title="${title}" aria-pressed="${isRecording}" ${disabled}>${icon("mic")}</button>`;
   }
 
@@ -124,19 +112,20 @@ export function installCardPanel(canvas: Canvas) {
     paint(part("narration"), narrationMarkup(node));
     paint(part("meta"), metaMarkup(node));
     paint(part("settings"), settingsMarkup(node));
-    paint(part("optimizer"), canvas.optimizeButton?.(node) ?? "");
+    paint(part("optimizer"), cardOf(canvas).optimizeButton?.(node) ?? "");
     paint(part("quota"), escapeHtml(canvas.quotaLabelForNode(node)));
     paint(part("send"), sendMarkup(node));
     card.classList.toggle("is-blank", !node.prompt);
-    canvas.syncMentionPicker?.(node);
+    cardOf(canvas).syncMentionPicker?.(node);
   }
 
   function renderGenerationPanel(node: CanvasNode) {
     const hadKeyboard = card.contains(document.activeElement);
     canvas.ensureGeneration(node);
-    canvas.closeOptimizeModelMenu?.();
+    cardOf(canvas).closeOptimizeModelMenu?.();
     // The microphone is never left open for a card that is gone.
-    if (canvas.recordingNodeId && canvas.recordingNodeId !== node.id) canvas.stopRecording?.(true);
+    if (cardOf(canvas).recordingNodeId && cardOf(canvas).recordingNodeId !== node.id)
+      cardOf(canvas).stopRecording?.(true);
     loadVoices(node);
 
     const sheet = node.picker ? (cardSheets[node.type]?.(node) ?? "") : "";
@@ -156,9 +145,9 @@ export function installCardPanel(canvas: Canvas) {
         action("close", "关闭", icon("x"), small),
     );
     paint(part("notice"), noticeMarkup(node));
-    canvas.drawPrompt(node);
+    cardOf(canvas).drawPrompt(node);
     paint(part("empty"), promptEmptyMarkup(node, canvas.promptPlaceholder(node)));
-    paint(part("recording"), (node.type === "audio" && canvas.recordingOverlayMarkup?.(node)) || "");
+    paint(part("recording"), (node.type === "audio" && cardOf(canvas).recordingOverlayMarkup?.(node)) || "");
     const picker = canvas.element("mentionPicker");
     picker.hidden = true;
     picker.replaceChildren();
@@ -169,7 +158,7 @@ export function installCardPanel(canvas: Canvas) {
     if (hadKeyboard && !card.contains(document.activeElement)) card.focus({ preventScroll: true });
 
     if (part("recording").childElementCount > 0) {
-      requestAnimationFrame(() => canvas.overlayNodeId === node.id && canvas.wireRecording?.());
+      requestAnimationFrame(() => canvas.overlayNodeId === node.id && cardOf(canvas).wireRecording?.());
     }
   }
 
@@ -177,9 +166,9 @@ export function installCardPanel(canvas: Canvas) {
   function loadVoices(node: CanvasNode) {
     if (node.type !== "audio") return;
     const isMinimax = isMinimaxAudioModel(node.modelId);
-    const voices = isMinimax ? canvas.minimaxVoices : canvas.audioVoices;
+    const voices = isMinimax ? inner(canvas).minimaxVoices : inner(canvas).audioVoices;
     if (voices.loaded) return;
-    void (isMinimax ? canvas.loadMinimaxVoices() : canvas.loadAudioVoices()).then(() => {
+    void (isMinimax ? inner(canvas).loadMinimaxVoices() : inner(canvas).loadAudioVoices()).then(() => {
       if (!voices.loaded) return;
       const now = canvas.nodeById(node.id);
       if (isMinimax ? isMinimaxAudioModel(now?.modelId) : now?.modelId === CLONE_AUDIO_MODEL) {
@@ -188,8 +177,8 @@ export function installCardPanel(canvas: Canvas) {
     });
   }
 
-  extend(canvas, {
-    renderGenerationPanel,
+  extend(canvas, { renderGenerationPanel });
+  extend(cardOf(canvas), {
     updateGenerationMeta,
     isCardCurrent: (node) => signatureOf(node) === drawnFor,
     noteCardEdit(node) {
@@ -198,7 +187,7 @@ export function installCardPanel(canvas: Canvas) {
     },
     showCardEdit(node) {
       canvas.redrawCard(node);
-      canvas.noteCardEdit(node);
+      cardOf(canvas).noteCardEdit(node);
     },
     async whileCardWaits(nodeId, work) {
       waiting.add(nodeId);

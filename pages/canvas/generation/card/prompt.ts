@@ -3,27 +3,13 @@ import { type PromptSlot, prunePromptReferences } from "../../../../common/model
 import { cutPrompt, promptMarkers } from "../../../../common/models/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
+import { type Card, cardOf } from "./inner";
 import { promptCaretOffset, readPromptContent, setPromptCaret } from "./prompt-dom";
 import { promptEditorMarkup } from "./prompt-markup";
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** The prompt editor of the card; nothing while no card was drawn. */
-    promptEditor(): HTMLElement | null;
     focusPromptEditor(): void;
-    /** Shows the node's prompt in the editor. What already stands there is left alone, with its caret. */
-    drawPrompt(node: CanvasNode): void;
-    /** Gives the node another prompt, shows it and puts the caret there; one undo step with what is typed around it. */
-    writePrompt(node: CanvasNode, prompt: string, caret?: number): void;
-    /**
-     * Puts stored text (tokens and all) at the caret, in place of a half-typed "@…" before it. `references` are those
-     * of its tokens that the node does not have yet.
-     */
-    insertIntoPrompt(
-      node: CanvasNode,
-      text: string,
-      options?: { replacesMention?: boolean; references?: Reference[] },
-    ): void;
   }
 }
 
@@ -49,7 +35,7 @@ export function installPrompt(canvas: Canvas) {
   function isShown(node: CanvasNode, slots: Map<string, PromptSlot>): boolean {
     if (!editor || shownFor !== node.id) return false;
     // The optimiser writes into the editor itself.
-    if (composing || canvas.isOptimizing?.(node)) return true;
+    if (composing || cardOf(canvas).isOptimizing?.(node)) return true;
     const prompt = node.prompt ?? "";
     if (readPromptContent(editor) !== prompt) return false;
     return promptMarkers(prompt).every(({ from, to }) => {
@@ -82,7 +68,7 @@ export function installPrompt(canvas: Canvas) {
       shownSlots = slots;
       shownNames = namesIn(node).join();
     }
-    const isLocked = canvas.isOptimizing?.(node) ?? false;
+    const isLocked = cardOf(canvas).isOptimizing?.(node) ?? false;
     editor?.setAttribute("contenteditable", isLocked ? "false" : "plaintext-only");
     editor?.setAttribute("aria-placeholder", canvas.promptPlaceholder(node));
     if (caret !== null) setPromptCaret(editor, caret);
@@ -103,7 +89,7 @@ export function installPrompt(canvas: Canvas) {
     hooks.changed.run(state);
   }
 
-  const insertIntoPrompt: Canvas["insertIntoPrompt"] = (
+  const insertIntoPrompt: Card["insertIntoPrompt"] = (
     node,
     text,
     { replacesMention = true, references = [] } = {},
@@ -140,7 +126,7 @@ export function installPrompt(canvas: Canvas) {
 
   /** The editor's text has changed under the user's hands. */
   function takeTyping(node: CanvasNode) {
-    if (!editor || canvas.isOptimizing?.(node)) return;
+    if (!editor || cardOf(canvas).isOptimizing?.(node)) return;
     const before = node.prompt ?? "";
     const typed = readPromptContent(editor);
     if (typed !== before) beginStep(node);
@@ -155,8 +141,8 @@ export function installPrompt(canvas: Canvas) {
     }
     // In the middle of a word of an input method nothing may be redrawn.
     if (!composing && followTokens(node)) canvas.redrawCard(node);
-    else canvas.updateGenerationMeta(node);
-    canvas.noteCardEdit(node);
+    else cardOf(canvas).updateGenerationMeta(node);
+    cardOf(canvas).noteCardEdit(node);
   }
 
   canvas.cardControls.push({ on: "input", control: "#generationPrompt", run: takeTyping });
@@ -182,9 +168,9 @@ export function installPrompt(canvas: Canvas) {
     if (relatedTarget) stepFor = "";
   });
 
-  extend(canvas, {
+  extend(canvas, { focusPromptEditor: () => setPromptCaret(editor, Number.POSITIVE_INFINITY) });
+  extend(cardOf(canvas), {
     promptEditor: () => (editor?.isConnected ? editor : null),
-    focusPromptEditor: () => setPromptCaret(editor, Number.POSITIVE_INFINITY),
     drawPrompt,
     writePrompt,
     insertIntoPrompt,

@@ -1,13 +1,7 @@
 import { dropReference } from "../../../../common/models/prompt-text";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** Takes a reference away from a node, with the connection or the subject's member from which it comes. */
-    removeReferenceById(node: CanvasNode, refId: string | undefined): boolean;
-  }
-}
+import { cardOf } from "./inner";
 
 const TOLD = {
   member: "已从主体移除这张素材",
@@ -73,5 +67,5 @@ export function installReferenceRemoval(canvas: Canvas) {
       run: (node, { dataset }) => removeReferenceById(node, dataset.removePromptToken),
     },
   );
-  extend(canvas, { removeReferenceById });
+  extend(cardOf(canvas), { removeReferenceById });
 }

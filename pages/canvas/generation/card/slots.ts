@@ -11,6 +11,7 @@ import type { ReferenceRecord } from "../../../../common/models/types";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "./inner";
 import { inlineMediaThumbMarkup, mediaGlyph } from "./prompt-markup";
 import { section } from "./sheet";
 
@@ -101,14 +102,14 @@ export function installSlots(canvas: Canvas) {
       control: "[data-move-slot]",
       run(node, { dataset: { moveSlot = "", moveKey = "", moveDir } }) {
         if (!canvas.moveVideoSlot(node, moveSlot, moveKey, Number(moveDir))) return;
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     },
     {
       on: "click",
       control: "[data-remove-refvideo]",
       run: (node, { dataset }) =>
-        canvas.removeReferenceById(node, dataset.removeRefvideo?.replace(/^video:/, "")),
+        cardOf(canvas).removeReferenceById(node, dataset.removeRefvideo?.replace(/^video:/, "")),
     },
   );
 }

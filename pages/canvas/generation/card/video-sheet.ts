@@ -13,6 +13,7 @@ import type { CanvasNode } from "../../core/types";
 import { onAction } from "./controls";
 import { videoDurationMarkup } from "./duration";
 import { videoRefAudioMarkup, videoRefGuardMarkup } from "./guard";
+import { cardOf } from "./inner";
 import { type Option, options, ratioOption, section } from "./sheet";
 import { videoRefVideoMarkup, videoSlotMarkup } from "./slots";
 
@@ -158,7 +159,7 @@ export function installVideoSheet(canvas: Canvas) {
     }
   }
 
-  canvas.cardSheets.video = (node) => {
+  cardOf(canvas).cardSheets.video = (node) => {
     const [spec, quota] = canvas.videoCostStrip(node);
     return [
       videoRefGuardMarkup(canvas, node),
@@ -174,7 +175,7 @@ export function installVideoSheet(canvas: Canvas) {
       control: `[${attribute}]`,
       run(node, element) {
         change(node, element.getAttribute(attribute) ?? "");
-        canvas.showCardEdit(node);
+        cardOf(canvas).showCardEdit(node);
       },
     });
   pick("data-pick-video-tier", (node, tier) => void (node.videoTier = tier));
@@ -187,11 +188,11 @@ export function installVideoSheet(canvas: Canvas) {
   canvas.cardControls.push(
     onAction("show-seed", (node) => {
       node.showSeed = true;
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     }),
     onAction("seed-random", (node) => {
       node.videoSeed = Math.floor(Math.random() * SEEDS);
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     }),
     {
       on: "input",
@@ -199,7 +200,7 @@ export function installVideoSheet(canvas: Canvas) {
       run(node, element) {
         const text = (element as HTMLInputElement).value.trim();
         node.videoSeed = text === "" ? "" : Math.max(0, Math.trunc(Number(text)) || 0);
-        canvas.noteCardEdit(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
     {
@@ -212,8 +213,8 @@ export function installVideoSheet(canvas: Canvas) {
         const error = canvas.element("videoTrackingError");
         error.textContent = issue;
         error.hidden = !issue;
-        canvas.updateGenerationMeta(node);
-        canvas.noteCardEdit(node);
+        cardOf(canvas).updateGenerationMeta(node);
+        cardOf(canvas).noteCardEdit(node);
       },
     },
   );

@@ -1,17 +1,10 @@
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "../card/inner";
 import { TYPED_MENTION } from "../card/prompt";
 import { promptBeforeCaret } from "../card/prompt-dom";
 import { mentionPickerMarkup, referenceTo, slotFor } from "./options";
 import { placePicker } from "./placement";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    syncMentionPicker(node: CanvasNode): void;
-    openPromptPicker(node: CanvasNode): void;
-    mentionPickerKey(event: KeyboardEvent): boolean;
-  }
-}
 
 /** The list that opens at an "@" in the prompt. The keyboard stays in the prompt all the while. */
 export function installMentions(canvas: Canvas) {
@@ -45,15 +38,15 @@ export function installMentions(canvas: Canvas) {
 
   /** What was typed behind an "@" up to the caret; null without one. */
   function typedQuery(): string | null {
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     if (!editor || document.activeElement !== editor) return null;
     return TYPED_MENTION.exec(promptBeforeCaret(editor) ?? "")?.[0].slice(1) ?? null;
   }
 
   function syncMentionPicker(node: CanvasNode) {
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     const wanted = typedQuery() ?? (isPinned ? "" : null);
-    if (wanted === null || !editor || canvas.isOptimizing?.(node)) {
+    if (wanted === null || !editor || cardOf(canvas).isOptimizing?.(node)) {
       close();
       return;
     }
@@ -87,7 +80,7 @@ export function installMentions(canvas: Canvas) {
       references = found.added;
     }
     isPinned = false;
-    canvas.insertIntoPrompt(node, `${slot.token} `, { references });
+    cardOf(canvas).insertIntoPrompt(node, `${slot.token} `, { references });
   }
 
   function mentionPickerKey(event: KeyboardEvent): boolean {
@@ -113,7 +106,7 @@ export function installMentions(canvas: Canvas) {
   card.addEventListener("input", () => void (dismissed = null), { capture: true });
   document.addEventListener("pointerdown", (event) => {
     const path = event.composedPath();
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     if (!picker.hidden && !path.includes(picker) && !(editor && path.includes(editor))) close();
   });
   canvas.cardControls.push({
@@ -122,7 +115,7 @@ export function installMentions(canvas: Canvas) {
     run: (node, { dataset }) => insertMention(node, dataset.mentionId ?? ""),
   });
 
-  extend(canvas, {
+  extend(cardOf(canvas), {
     syncMentionPicker,
     mentionPickerKey,
     openPromptPicker(node) {

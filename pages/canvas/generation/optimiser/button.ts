@@ -2,17 +2,10 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalo
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "../card/inner";
 import { brandMark } from "./brand-marks";
 import { optimizerOf } from "./models";
 import { advance, type OptimizeLive, progressLabel } from "./progress";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    optimizeButton(node: CanvasNode): string;
-    /** Shows in the open card what is being written there; soon, since news come many times a second. */
-    paintOptimizeLive(): void;
-  }
-}
 
 const TICK_MS = 200;
 
@@ -24,7 +17,7 @@ export function installOptimizeButton(canvas: Canvas) {
 
   function shown() {
     const node = canvas.nodeById(canvas.overlayNodeId);
-    return { node, live: canvas.optimizeRuns.get(node?.id ?? "") };
+    return { node, live: cardOf(canvas).optimizeRuns.get(node?.id ?? "") };
   }
 
   function titleOf(live: OptimizeLive) {
@@ -34,7 +27,7 @@ export function installOptimizeButton(canvas: Canvas) {
   }
 
   function paintProgress() {
-    for (const live of canvas.optimizeRuns.values()) advance(live);
+    for (const live of cardOf(canvas).optimizeRuns.values()) advance(live);
     const { live } = shown();
     const button = card.querySelector<HTMLElement>('[data-generation-action="optimize"]');
     const label = button?.querySelector("span");
@@ -44,7 +37,7 @@ export function installOptimizeButton(canvas: Canvas) {
       button.title = titleOf(live);
       button.style.setProperty("--done", `${live.percent}%`);
     }
-    if (canvas.optimizeRuns.size > 0) return;
+    if (cardOf(canvas).optimizeRuns.size > 0) return;
     clearInterval(ticker);
     ticker = undefined;
   }
@@ -52,7 +45,7 @@ export function installOptimizeButton(canvas: Canvas) {
   function paintText() {
     frame = 0;
     const { node, live } = shown();
-    const editor = canvas.promptEditor();
+    const editor = cardOf(canvas).promptEditor();
     const counter = card.querySelector("#generationLength");
     if (!node || !editor || !counter) return;
     const { label, max } = canvas.promptCounter(node);
@@ -80,7 +73,7 @@ export function installOptimizeButton(canvas: Canvas) {
   function optimizeButton(node: CanvasNode): string {
     const isVideo = node.type === "video";
     if ((!isVideo && node.type !== "image") || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return "";
-    const live = canvas.optimizeRuns.get(node.id);
+    const live = cardOf(canvas).optimizeRuns.get(node.id);
     if (live) {
       // The card may have come back to a node that is being written.
       ticker ??= setInterval(paintProgress, TICK_MS);
@@ -97,5 +90,5 @@ export function installOptimizeButton(canvas: Canvas) {
     return `<button type="button" ${look} data-generation-action="optimize" aria-label="优化提示词" title="${escapeHtml(title)}" ${live || !node.prompt?.trim() ? "disabled" : ""}>${content}</button><button type="button" class="icon-button small" data-generation-action="optimize-model" aria-label="${badge}" title="${badge}" aria-haspopup="menu" aria-expanded="false" ${live ? "disabled" : ""}>${brandMark(mark)}</button>`;
   }
 
-  extend(canvas, { optimizeButton, paintOptimizeLive });
+  extend(cardOf(canvas), { optimizeButton, paintOptimizeLive });
 }

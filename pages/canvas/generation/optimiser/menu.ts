@@ -1,16 +1,10 @@
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "../card/inner";
 import { createCardMenu } from "../card/menu";
 import { brandMark } from "./brand-marks";
 import { optimizerOf, rememberOptimizeModel } from "./models";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    positionOptimizeModelMenu(): void;
-    closeOptimizeModelMenu(): void;
-  }
-}
 
 /** Which model rewrites first. */
 export function installOptimizeMenu(canvas: Canvas) {
@@ -31,8 +25,8 @@ export function installOptimizeMenu(canvas: Canvas) {
     pick(node, { dataset }) {
       node.optimizeModel = dataset.pickOptimizeModel;
       rememberOptimizeModel(dataset.pickOptimizeModel ?? "");
-      canvas.showCardEdit(node);
+      cardOf(canvas).showCardEdit(node);
     },
   });
-  extend(canvas, { positionOptimizeModelMenu: menu.position, closeOptimizeModelMenu: menu.close });
+  extend(cardOf(canvas), { positionOptimizeModelMenu: menu.position, closeOptimizeModelMenu: menu.close });
 }

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { expect, test, vi } from "vitest";
 import { startCanvas } from "../canvas.fixture";
+import { cardOf } from "../card/inner";
 
 /** A canvas whose optimiser writes until it is told what. */
 async function startWriting() {
@@ -38,9 +40,9 @@ test("what is being rewritten is not sent as it was before", async () => {
   const node = canvas.addNode("image", { prompt: "山" })!;
   const run = canvas.runOptimize(node);
   await vi.waitFor(() => expect(asked).toHaveLength(1));
-  canvas.sendCard(node);
+  cardOf(canvas).sendCard(node);
   answer("晨雾里的山");
   await run;
-  canvas.sendCard(canvas.nodeById(node.id)!);
+  cardOf(canvas).sendCard(canvas.nodeById(node.id)!);
   await vi.waitFor(() => expect(sent.map(({ prompt }) => prompt)).toEqual(["晨雾里的山"]));
 });

@@ -6,6 +6,7 @@ import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../access";
 import { onAction } from "../card/controls";
+import { cardOf } from "../card/inner";
 import { lastOptimizeModel } from "./models";
 import { noteEvent, type OptimizeLive, startLive } from "./progress";
 
@@ -13,9 +14,6 @@ declare module "../../core/canvas" {
   interface Canvas {
     /** Has a node's prompt rewritten; settles when the prompt is there or the user knows why not. */
     runOptimize(node: CanvasNode): Promise<void>;
-    isOptimizing(node: CanvasNode): boolean;
-    /** The rewrites that are being written, by node. */
-    readonly optimizeRuns: ReadonlyMap<string, OptimizeLive>;
   }
 }
 
@@ -38,7 +36,7 @@ export function installOptimizeRuns(canvas: Canvas) {
       const live = [...runs.values()].find((one) => one.id === event.id);
       if (!live) return;
       noteEvent(live, event);
-      canvas.paintOptimizeLive();
+      cardOf(canvas).paintOptimizeLive();
     });
   }
 
@@ -105,7 +103,7 @@ export function installOptimizeRuns(canvas: Canvas) {
 
   function redraw(nodeId: string) {
     canvas.redrawCard(canvas.nodeById(nodeId));
-    canvas.paintOptimizeLive();
+    cardOf(canvas).paintOptimizeLive();
   }
 
   async function rewrite(node: CanvasNode) {
@@ -160,9 +158,6 @@ export function installOptimizeRuns(canvas: Canvas) {
   }
 
   canvas.cardControls.push(onAction("optimize", runOptimize));
-  extend(canvas, {
-    runOptimize,
-    isOptimizing: (node) => runs.has(node.id),
-    optimizeRuns: runs,
-  });
+  extend(canvas, { runOptimize });
+  extend(cardOf(canvas), { isOptimizing: (node) => runs.has(node.id), optimizeRuns: runs });
 }

@@ -1,14 +1,9 @@
 import { promptMarker } from "../../../../common/models/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, MediaKind, Reference } from "../../core/types";
+import { cardOf } from "../card/inner";
 import type { PastedPrompt } from "../card/neighbours";
 import { slotFor } from "../mentions/options";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    promptRefsFromClipboardHtml(html: string, node: CanvasNode): Promise<PastedPrompt | null>;
-  }
-}
 
 const REFERENCE = "data-kelvo-ref";
 const KINDS: string[] = ["image", "audio", "video"] satisfies MediaKind[];
@@ -95,5 +90,5 @@ export function installPromptPaste(canvas: Canvas) {
     return text.trim() ? { text, references: added, reimported } : null;
   }
 
-  extend(canvas, { promptRefsFromClipboardHtml });
+  extend(cardOf(canvas), { promptRefsFromClipboardHtml });
 }

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { expect, test } from "vitest";
 import { promptMarker } from "../../../../common/models/prompt-tokens";
 import { startCanvas } from "../canvas.fixture";
+import { cardOf } from "../card/inner";
 
 const PICTURE = "data:image/png;base64,AAAA";
 const OTHER = "data:image/png;base64,BBBB";
@@ -32,7 +34,7 @@ test("a copied prompt finds its references again in its own project", async () =
   expect(written[0].text).toBe("<b>像 @图1\n和 @图2，还有 @图1");
   const other = canvas.addNode("image", {})!;
   const count = canvas.state.nodes.length;
-  const pasted = await canvas.promptRefsFromClipboardHtml(written[0].html, other);
+  const pasted = await cardOf(canvas).promptRefsFromClipboardHtml(written[0].html, other);
   const [first, second] = [promptMarker(lake.id), promptMarker(cat.id)];
   expect(pasted).toMatchObject({
     text: `<b>像 ${first} \n和 ${second} ，还有 ${first} `,
@@ -48,7 +50,7 @@ test("in another project its pictures are put on the canvas again, and the selec
   await canvas.whenProjectLoaded();
   const node = canvas.addNode("image", {})!;
   const html = `${written[0].html}<span data-kelvo-ref="x" data-kelvo-kind="audio" data-kelvo-label="音1">@音1</span>`;
-  const pasted = await canvas.promptRefsFromClipboardHtml(html, node);
+  const pasted = await cardOf(canvas).promptRefsFromClipboardHtml(html, node);
   const [first, second] = pasted!.references;
   expect([pasted!.reimported, first.src, second.src]).toEqual([
     2,

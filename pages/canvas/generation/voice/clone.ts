@@ -4,17 +4,9 @@ import { friendlyMessage } from "../../core/friendly-message";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";
+import { cardOf } from "../card/inner";
 import { section } from "../card/sheet";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** Makes a voice of the account's out of the node's sample. */
-    cloneAudioVoice(node: CanvasNode): Promise<void>;
-    voiceCloningMarkup(node: CanvasNode): string;
-    /** The card says which voice a MiniMax speech node will speak with. */
-    updateMinimaxVoiceHint(node: CanvasNode): void;
-  }
-}
+import { inner } from "../inner";
 
 export function installVoiceCloning(canvas: Canvas) {
   /** Kept here and not on the node: saved with the project, a busy mark would outlive its request. */
@@ -37,6 +29,7 @@ export function installVoiceCloning(canvas: Canvas) {
     );
   }
 
+  /** Makes a voice of the account's out of the node's sample. */
   async function cloneAudioVoice(node: CanvasNode) {
     if (cloning.has(node.id)) return;
     const sample = sampleOf(node);
@@ -57,7 +50,7 @@ export function installVoiceCloning(canvas: Canvas) {
     try {
       const voice = await create({ name, audioBase64: sample.src });
       if (!voice?.id) throw new Error("音色服务没有返回音色 ID");
-      const { audioVoices } = canvas;
+      const { audioVoices } = inner(canvas);
       audioVoices.list = [voice, ...audioVoices.list.filter(({ id }) => id !== voice.id)];
       audioVoices.loaded = true;
       const audioVoiceName = voice.name || name;
@@ -71,7 +64,7 @@ export function installVoiceCloning(canvas: Canvas) {
       canvas.toast(`已克隆音色：${audioVoiceName}`);
     } catch (error) {
       // Without an answer the voice may be there, and paid for: the card asks for the list again.
-      canvas.audioVoices.loaded = false;
+      inner(canvas).audioVoices.loaded = false;
       if (!(await canvas.ui.handleModelAuthError?.(error))) canvas.toast(friendlyMessage(error), "alert");
     } finally {
       cloning.delete(node.id);
@@ -80,8 +73,7 @@ export function installVoiceCloning(canvas: Canvas) {
   }
 
   canvas.cardControls.push(onAction("clone-voice", cloneAudioVoice));
-  extend(canvas, {
-    cloneAudioVoice,
+  extend(cardOf(canvas), {
     voiceCloningMarkup,
     updateMinimaxVoiceHint(node) {
       const hint = canvas.element("generationOverlay").querySelector("[data-voice-status]");

@@ -10,6 +10,7 @@ import { drawLevels } from "../../../sound/wave";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";
+import { cardOf } from "../card/inner";
 
 /** A finished take that waits for its use. */
 export interface Recording {
@@ -18,21 +19,6 @@ export interface Recording {
   dataUrl: string;
   peaks: number[];
   durationSec: number;
-}
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    startRecording(node: CanvasNode): Promise<void>;
-    /** Ends the take, by default to keep it. */
-    stopRecording(cancelled?: boolean): void;
-    readonly recordingNodeId: string | null;
-    readonly recordingPhase: "opening" | "recording" | "processing" | null;
-    /** How long the take was when it was stopped. */
-    readonly recordingSeconds: number;
-    recordingSupported(): boolean;
-    /** The last take until it is used; there is one in the whole page. */
-    lastRecording: Recording | null;
-  }
 }
 
 export const RECORD_MAX_SECONDS = 30;
@@ -54,7 +40,7 @@ export function installRecorder(canvas: Canvas) {
 
   async function startRecording(node: CanvasNode) {
     if (node.type !== "audio" || session) return;
-    canvas.stopRecordingPlayback();
+    cardOf(canvas).stopRecordingPlayback();
     if (!recordingSupported()) {
       canvas.toast("当前环境不支持录音：缺少麦克风接口", "alert");
       return;
@@ -134,8 +120,7 @@ export function installRecorder(canvas: Canvas) {
       canvas.redrawCard(node);
     }),
   );
-  extend(canvas, {
-    startRecording,
+  extend(cardOf(canvas), {
     stopRecording,
     recordingSupported,
     get recordingNodeId() {

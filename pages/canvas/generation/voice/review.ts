@@ -8,15 +8,8 @@ import { timeMark } from "../../core/lookups";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode, Reference } from "../../core/types";
 import { onAction } from "../card/controls";
+import { type Card, cardOf } from "../card/inner";
 import { RECORD_MAX_SECONDS } from "./recorder";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    recordingOverlayMarkup(node: CanvasNode): string;
-    wireRecording(): void;
-    stopRecordingPlayback(): void;
-  }
-}
 
 type Use = "asset" | "voice" | "emotion";
 const GAP = 60;
@@ -34,10 +27,10 @@ export function installRecordingReview(canvas: Canvas) {
   let count = 0;
 
   function barMarkup() {
-    const isRecording = canvas.recordingPhase === "recording";
+    const isRecording = cardOf(canvas).recordingPhase === "recording";
     const hint = isRecording ? `录音中，最多 ${RECORD_MAX_SECONDS} 秒` : "正在转成音频…";
     const stop = `<button type="button" class="button small" data-generation-action="record-stop">${icon("stop")}停止</button>`;
-    return `<div class="recording-bar"><i class="recording-dot"></i><output data-recording-clock>${formatClock(canvas.recordingSeconds)}</output><canvas data-recording-wave></canvas><span>${hint}</span>${isRecording ? stop : ""}${button("record-cancel", "取消录音", "x", isRecording ? "" : "disabled")}</div>`;
+    return `<div class="recording-bar"><i class="recording-dot"></i><output data-recording-clock>${formatClock(cardOf(canvas).recordingSeconds)}</output><canvas data-recording-wave></canvas><span>${hint}</span>${isRecording ? stop : ""}${button("record-cancel", "取消录音", "x", isRecording ? "" : "disabled")}</div>`;
   }
 
   function reviewMarkup(node: CanvasNode, seconds: number) {
@@ -54,10 +47,11 @@ export function installRecordingReview(canvas: Canvas) {
   }
 
   const pendingOf = (node: CanvasNode | undefined) =>
-    node && canvas.lastRecording?.nodeId === node.id ? canvas.lastRecording : null;
+    node && cardOf(canvas).lastRecording?.nodeId === node.id ? cardOf(canvas).lastRecording : null;
 
   function recordingOverlayMarkup(node: CanvasNode) {
-    const isTaking = canvas.recordingNodeId === node.id && canvas.recordingPhase !== "opening";
+    const isTaking =
+      cardOf(canvas).recordingNodeId === node.id && cardOf(canvas).recordingPhase !== "opening";
     if (isTaking) return barMarkup();
     const pending = pendingOf(node);
     return pending ? reviewMarkup(node, pending.durationSec) : "";
@@ -88,7 +82,7 @@ export function installRecordingReview(canvas: Canvas) {
   function drop() {
     player.pause();
     player.removeAttribute("src");
-    canvas.lastRecording = null;
+    cardOf(canvas).lastRecording = null;
   }
 
   /** It stands to the left of the node that it was recorded on, and is wired to nothing. */
@@ -98,7 +92,7 @@ export function installRecordingReview(canvas: Canvas) {
     const placed = canvas.addNode("audio", { title: name, ...media, ...at, silent: true });
     if (placed) canvas.toast(`已放成音频素材「${name}」，可以连给任何节点`);
   }
-  type Sound = NonNullable<Canvas["lastRecording"]>;
+  type Sound = NonNullable<Card["lastRecording"]>;
 
   function addReference(node: CanvasNode, use: Use, reference: Reference): string {
     node.references = [...node.references, reference];
@@ -126,7 +120,7 @@ export function installRecordingReview(canvas: Canvas) {
     canvas.pushHistory();
     const id = `rec-${timeMark()}`;
     const told = addReference(node, use, { id, name, src: pending.dataUrl, kind: "audio", recorded: true });
-    canvas.showCardEdit(node);
+    cardOf(canvas).showCardEdit(node);
     canvas.toast(told);
   }
 
@@ -159,7 +153,7 @@ export function installRecordingReview(canvas: Canvas) {
       run: (node, { dataset }) => applyRecording(node, dataset.recordingUse as Use),
     },
   );
-  extend(canvas, {
+  extend(cardOf(canvas), {
     recordingOverlayMarkup,
     wireRecording,
     stopRecordingPlayback: () => player.pause(),

@@ -6,15 +6,6 @@ import { renderImageLocalEditPng } from "../local/local-edits";
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /**
-     * Draws away from the canvas, then lands the drawing beside its source, in the project where it began. `draw` may
-     * answer nothing: then nothing was to be made.
-     */
-    derivePicture(
-      source: CanvasNode,
-      kind: string,
-      draw: () => Promise<(Drawn & { title: string }) | undefined>,
-    ): Promise<void>;
     /** The same with an edit that needs no model; its action names the result. */
     deriveLocalEdit(source: CanvasNode, edit: { action: string; [setting: string]: unknown }): Promise<void>;
     /** Whether a picture is cut out: a few soft edges do not count. */
@@ -32,22 +23,10 @@ export function installBeside(canvas: Canvas) {
   const { state, page } = canvas;
 
   extend(canvas, {
-    async derivePicture(source, kind, draw) {
-      const project = canvas.projectMark();
-      const drawn = await draw();
-      if (!drawn) return;
-      await canvas.landIn(project, "image-tool", () => {
-        canvas.pushHistory();
-        // The source may be gone by now; its place and name are not.
-        const now = canvas.nodeById(source.id) ?? source;
-        const title = drawn.title.slice(0, 80);
-        canvas.showMade(canvas.addDrawingBeside(now, drawn, { title, derivedKind: kind }));
-      });
-    },
     deriveLocalEdit(source, edit) {
       const { title, src = "" } = source;
       const draw = () => renderImageLocalEditPng(canvas, { title: title || "图片", src }, edit);
-      return canvas.derivePicture(source, edit.action, draw);
+      return derivePicture(source, edit.action, draw);
     },
     async imageHasAlpha(src) {
       const image = await loadNativeImage(canvas, src);
@@ -69,4 +48,25 @@ export function installBeside(canvas: Canvas) {
       canvas.revealNode(node);
     },
   });
+
+  /**
+   * Draws away from the canvas, then lands the drawing beside its source, in the project where it began. `draw` may
+   * answer nothing: then nothing was to be made.
+   */
+  async function derivePicture(
+    source: CanvasNode,
+    kind: string,
+    draw: () => Promise<(Drawn & { title: string }) | undefined>,
+  ) {
+    const project = canvas.projectMark();
+    const drawn = await draw();
+    if (!drawn) return;
+    await canvas.landIn(project, "image-tool", () => {
+      canvas.pushHistory();
+      // The source may be gone by now; its place and name are not.
+      const now = canvas.nodeById(source.id) ?? source;
+      const title = drawn.title.slice(0, 80);
+      canvas.showMade(canvas.addDrawingBeside(now, drawn, { title, derivedKind: kind }));
+    });
+  }
 }

@@ -2,6 +2,7 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { FRONT, panoramaAngles, panoramaCameraOf, widened } from "./camera";
 import { renderPanoramaCaptureOffscreen } from "./captures";
+import { inner } from "./inner";
 import { surfaceSize } from "./viewer";
 
 declare module "../../core/canvas" {
@@ -46,7 +47,7 @@ export function installPanoramaActions(canvas: Canvas) {
   async function capture({ id }: CanvasNode, count: number) {
     const project = canvas.projectMark();
     const node = canvas.nodeById(id);
-    const surface = canvas.panoramaSurface(id);
+    const surface = inner(canvas).panoramaSurface(id);
     if (!node?.src || !surface) {
       canvas.toast("全景还没加载好，稍后再试");
       return;
@@ -59,7 +60,7 @@ export function installPanoramaActions(canvas: Canvas) {
     const cameras = panoramaAngles(count).map((angle) => ({ ...now, ...angle }));
     const { src, title } = node;
     try {
-      await Promise.race([canvas.panoramaPainter.load(src), late()]);
+      await Promise.race([inner(canvas).panoramaPainter.load(src), late()]);
       const drawn = await renderPanoramaCaptureOffscreen(canvas, src, cameras, surfaceSize(surface));
       await canvas.landIn(project, "panorama", () => {
         canvas.pushHistory();
@@ -79,7 +80,7 @@ export function installPanoramaActions(canvas: Canvas) {
   }
 
   function zoom(node: CanvasNode, degrees: number) {
-    canvas.applyPanoramaCamera(node, widened(panoramaCameraOf(node), degrees));
+    inner(canvas).applyPanoramaCamera(node, widened(panoramaCameraOf(node), degrees));
   }
 
   function preview(node: CanvasNode, isLive: boolean) {
@@ -89,14 +90,14 @@ export function installPanoramaActions(canvas: Canvas) {
 
   function flip(node: CanvasNode, field: "panoramaGuides" | "panoramaAutoRotate") {
     node[field] = !node[field];
-    canvas.paintPanorama(node);
+    inner(canvas).paintPanorama(node);
   }
 
   /** These change the node, and are saved with it. */
   const settings: Record<string, (node: CanvasNode) => void> = {
     "zoom-in": (node) => zoom(node, -ZOOM),
     "zoom-out": (node) => zoom(node, ZOOM),
-    reset: (node) => canvas.applyPanoramaCamera(node, FRONT),
+    reset: (node) => inner(canvas).applyPanoramaCamera(node, FRONT),
     guides: (node) => flip(node, "panoramaGuides"),
     autorotate: (node) => flip(node, "panoramaAutoRotate"),
     exit: (node) => preview(node, false),
@@ -106,7 +107,7 @@ export function installPanoramaActions(canvas: Canvas) {
     capture: (node) => capture(node, 1),
     capture4: (node) => capture(node, 4),
     capture12: (node) => capture(node, 12),
-    fullscreen: canvas.openPanoramaFullscreen,
+    fullscreen: inner(canvas).openPanoramaFullscreen,
     generate,
   };
 

@@ -2,6 +2,7 @@ import type { Canvas } from "../../core/canvas";
 import type { Drawn } from "../../core/pixels";
 import { drawingSurface, storeDrawing } from "../../core/pixels";
 import type { PanoramaCamera } from "./camera";
+import { inner } from "./inner";
 import type { Size } from "./painter";
 
 const AGENT_VIEW: Size = { width: 640, height: 480 };
@@ -33,10 +34,10 @@ export async function renderPanoramaCaptureOffscreen(
   cameras: Partial<PanoramaCamera>[],
   size: Size = AGENT_VIEW,
 ): Promise<Drawn & { count: number }> {
-  await canvas.panoramaPainter.load(src);
+  await inner(canvas).panoramaPainter.load(src);
   const views = cameras.map((camera) => {
     const surface = document.createElement("canvas");
-    if (!canvas.panoramaPainter.paint(surface, src, { ...AGENT_CAMERA, ...camera }, size))
+    if (!inner(canvas).panoramaPainter.paint(surface, src, { ...AGENT_CAMERA, ...camera }, size))
       throw new Error("全景图片无法读取");
     return surface;
   });

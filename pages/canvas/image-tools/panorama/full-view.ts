@@ -3,13 +3,12 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { openFullWindow } from "../../toolbar/full-window";
 import { dragged, FRONT, type PanoramaCamera, widened } from "./camera";
+import { inner } from "./inner";
 import { looked, WHEEL } from "./looking";
 import { surfaceSize } from "./viewer";
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** Looks into a panorama over the whole window. The node keeps the camera with which it is left. */
-    openPanoramaFullscreen(node: CanvasNode | undefined): void;
     /** Shows a node's picture over the whole window. */
     openImagePreview(node: CanvasNode | undefined): void;
   }
@@ -34,27 +33,29 @@ export function installFullViews(canvas: Canvas) {
       body: `<canvas class="panorama-full"></canvas><header><strong>${escapeHtml(title)}</strong><span>拖动环视 · 滚轮缩放</span></header>`,
       closed() {
         window.removeEventListener("resize", paint);
-        canvas.panoramaHeld = null;
+        inner(canvas).panoramaHeld = null;
         const left = canvas.nodeById(id);
         if (left) left.panoramaCamera = camera;
         canvas.renderAll();
         canvas.hooks.changed.run(canvas.state);
       },
     });
-    canvas.panoramaHeld = { id, covers: true };
+    inner(canvas).panoramaHeld = { id, covers: true };
     const surface = shown.host.querySelector("canvas") as HTMLCanvasElement;
 
     function paint() {
-      if (canvas.panoramaPainter.paint(surface, src as string, camera, surfaceSize(surface))) return;
-      canvas.panoramaPainter.load(src as string).then(
-        () => surface.isConnected && paint(),
-        (error: Error) => {
-          if (!surface.isConnected) return;
-          shown.close();
-          const isMissing = error.message === "WebGL 不可用";
-          canvas.toast(isMissing ? "当前环境不支持 WebGL，无法全屏环视" : error.message);
-        },
-      );
+      if (inner(canvas).panoramaPainter.paint(surface, src as string, camera, surfaceSize(surface))) return;
+      inner(canvas)
+        .panoramaPainter.load(src as string)
+        .then(
+          () => surface.isConnected && paint(),
+          (error: Error) => {
+            if (!surface.isConnected) return;
+            shown.close();
+            const isMissing = error.message === "WebGL 不可用";
+            canvas.toast(isMissing ? "当前环境不支持 WebGL，无法全屏环视" : error.message);
+          },
+        );
     }
     const look = (next: PanoramaCamera) => {
       camera = next;
@@ -90,7 +91,6 @@ export function installFullViews(canvas: Canvas) {
   }
 
   extend(canvas, {
-    openPanoramaFullscreen,
     openImagePreview(node) {
       if (!node?.src) return;
       const title = escapeHtml(node.title || "预览");
@@ -102,4 +102,5 @@ export function installFullViews(canvas: Canvas) {
       });
     },
   });
+  extend(inner(canvas), { openPanoramaFullscreen });
 }

@@ -1,6 +1,7 @@
 import type { Canvas } from "../../core/canvas";
 import { distance, PANE_CLICK_DISTANCE } from "../../gestures/gesture";
 import { dragged, type PanoramaCamera, panoramaCameraOf, widened } from "./camera";
+import { inner } from "./inner";
 
 /** Radians by pixel. */
 const DRAG = 0.006;
@@ -49,7 +50,7 @@ export function installPanoramaLooking(canvas: Canvas) {
       const start = { ...panoramaCameraOf(node) };
       const press = { x: event.clientX, y: event.clientY };
       let turned = false;
-      canvas.panoramaHeld = { id: node.id };
+      inner(canvas).panoramaHeld = { id: node.id };
       canvas.gesture.begin({
         pointerId: event.pointerId,
         move(now) {
@@ -57,10 +58,10 @@ export function installPanoramaLooking(canvas: Canvas) {
           const shown = canvas.nodeById(node.id);
           if (!shown || !turned) return;
           const right = (now.clientX - press.x) * DRAG;
-          canvas.applyPanoramaCamera(shown, dragged(start, right, (now.clientY - press.y) * DRAG));
+          inner(canvas).applyPanoramaCamera(shown, dragged(start, right, (now.clientY - press.y) * DRAG));
         },
         end(_, cancelled) {
-          canvas.panoramaHeld = null;
+          inner(canvas).panoramaHeld = null;
           if (turned) saveSoon();
           else if (!cancelled) canvas.selectNode(node.id, event.shiftKey);
         },
@@ -76,7 +77,10 @@ export function installPanoramaLooking(canvas: Canvas) {
       if (!node) return;
       event.preventDefault();
       event.stopPropagation();
-      canvas.applyPanoramaCamera(node, widened(panoramaCameraOf(node), Math.sign(event.deltaY) * WHEEL));
+      inner(canvas).applyPanoramaCamera(
+        node,
+        widened(panoramaCameraOf(node), Math.sign(event.deltaY) * WHEEL),
+      );
       saveSoon();
     },
     { capture: true, passive: false },
@@ -88,7 +92,7 @@ export function installPanoramaLooking(canvas: Canvas) {
     if (!camera) return;
     event.preventDefault();
     event.stopPropagation();
-    canvas.applyPanoramaCamera(node, camera);
+    inner(canvas).applyPanoramaCamera(node, camera);
     saveSoon();
   });
 }

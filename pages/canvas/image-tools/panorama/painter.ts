@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "../../core/canvas";
 import { loadNativeImage } from "../../core/pixels";
 import type { PanoramaCamera } from "./camera";
+import { inner } from "./inner";
 import { createSphere, type Sphere, sphereImage } from "./sphere";
 
 /**
@@ -17,12 +18,6 @@ export interface PanoramaPainter {
 export interface Size {
   width: number;
   height: number;
-}
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    readonly panoramaPainter: PanoramaPainter;
-  }
 }
 
 /** Pictures that stay ready though nobody turns them. */
@@ -103,5 +98,5 @@ export function createPanoramaPainter(
 }
 
 export function installPanoramaPainter(canvas: Canvas) {
-  extend(canvas, { panoramaPainter: createPanoramaPainter((src) => loadNativeImage(canvas, src)) });
+  extend(inner(canvas), { panoramaPainter: createPanoramaPainter((src) => loadNativeImage(canvas, src)) });
 }

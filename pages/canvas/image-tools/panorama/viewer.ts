@@ -1,16 +1,11 @@
 import { escapeHtml } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { FRONT, type PanoramaCamera, panoramaCameraOf } from "./camera";
+import { FRONT, panoramaCameraOf } from "./camera";
+import { inner } from "./inner";
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** Shows a panorama as this camera sees it. */
-    applyPanoramaCamera(node: CanvasNode, camera: PanoramaCamera): void;
-    /** Where a node's panorama is seen on the canvas. */
-    panoramaSurface(id: string): HTMLCanvasElement | undefined;
-    /** Shows what the node's switches and camera say now. */
-    paintPanorama(node: CanvasNode): void;
     /** For finding out why one is not seen. */
     panoramaReport(): {
       id: string;
@@ -19,8 +14,6 @@ declare module "../../core/canvas" {
       canvas: [number, number];
       inDom: boolean;
     }[];
-    /** The panorama that the user turns by hand, or that hides the canvas. */
-    panoramaHeld: { id: string; covers?: boolean } | null;
   }
 }
 
@@ -67,7 +60,7 @@ export function installPanoramaViewer(canvas: Canvas) {
 
   const isSeen = (node: CanvasNode) =>
     canvas.viewportBox().width > 0 &&
-    !canvas.panoramaHeld?.covers &&
+    !inner(canvas).panoramaHeld?.covers &&
     !viewport.classList.contains("is-far") &&
     canvas.isInView(node);
 
@@ -92,7 +85,7 @@ export function installPanoramaViewer(canvas: Canvas) {
     if (awaited.get(surface) === src) return;
     awaited.set(surface, src);
     try {
-      await canvas.panoramaPainter.load(src);
+      await inner(canvas).panoramaPainter.load(src);
     } catch (error) {
       if (surface.isConnected && node.src === src) showFlat(node, surface, error as Error);
       return;
@@ -114,7 +107,7 @@ export function installPanoramaViewer(canvas: Canvas) {
     const { yaw, pitch, fov } = camera;
     const look = [node.src, yaw, pitch, fov, node.width, node.height, window.devicePixelRatio, detail].join();
     if (shown.get(surface) === look) return;
-    if (canvas.panoramaPainter.paint(surface, node.src, camera, surfaceSize(surface, detail)))
+    if (inner(canvas).panoramaPainter.paint(surface, node.src, camera, surfaceSize(surface, detail)))
       shown.set(surface, look);
     else void fetchPicture(node, surface);
   }
@@ -148,7 +141,7 @@ export function installPanoramaViewer(canvas: Canvas) {
     const step = Math.min(MAX_STEP, Math.max(0, (now - lastStep) / 1000));
     lastStep = now;
     for (const node of nodes)
-      if (node.id !== canvas.panoramaHeld?.id) panoramaCameraOf(node).yaw += step * TURN;
+      if (node.id !== inner(canvas).panoramaHeld?.id) panoramaCameraOf(node).yaw += step * TURN;
     const end = performance.now() + FRAME_SHARE_MS;
     for (let painted = 0; painted < nodes.length && performance.now() < end; painted += 1) {
       nextToPaint = (nextToPaint + 1) % nodes.length;
@@ -181,7 +174,6 @@ export function installPanoramaViewer(canvas: Canvas) {
   hooks.viewMoved.add(follow);
 
   extend(canvas, {
-    panoramaHeld: null,
     panoramaReport: () =>
       [...surfaces].map(([id, surface]) => ({
         id,
@@ -190,6 +182,9 @@ export function installPanoramaViewer(canvas: Canvas) {
         canvas: [surface.width, surface.height],
         inDom: surface.isConnected,
       })),
+  });
+  extend(inner(canvas), {
+    panoramaHeld: null,
     panoramaSurface,
     paintPanorama(node) {
       dress(node);
@@ -198,7 +193,7 @@ export function installPanoramaViewer(canvas: Canvas) {
     },
     applyPanoramaCamera(node, camera) {
       node.panoramaCamera = { ...camera };
-      canvas.paintPanorama(node);
+      inner(canvas).paintPanorama(node);
     },
   });
 }

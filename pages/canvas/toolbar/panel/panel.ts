@@ -2,6 +2,7 @@ import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { follow } from "../follow";
+import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
 import type { ImageTool, ToolPanel } from "../tools";
 
@@ -21,8 +22,6 @@ declare module "../../core/canvas" {
     renderImageToolPanel(): void;
     /** The open tool with its node as it is now. */
     openTool(): OpenTool | undefined;
-    /** Where the open panel stands, for those who must not cover it. */
-    imageToolPanelFrame(): Frame | undefined;
     /** The send button's work, with the button at rest until it is done. */
     sendImageTool(): void;
   }
@@ -71,8 +70,13 @@ export function installToolPanel(canvas: Canvas) {
     frame = undefined;
     if (panel.classList.contains("is-modal")) Object.assign(panel.style, { left: "", top: "" });
     else {
-      const { topRoom } = canvas.pictureArea;
-      const { left, top } = panelPlace(canvas.screenFrame(node), size, canvas.pictureArea, topRoom);
+      const { topRoom } = inner(canvas).pictureArea;
+      const { left, top } = panelPlace(
+        inner(canvas).screenFrame(node),
+        size,
+        inner(canvas).pictureArea,
+        topRoom,
+      );
       panel.style.left = `${Math.round(left)}px`;
       panel.style.top = `${Math.round(top)}px`;
       frame = { left, top, ...size };
@@ -138,7 +142,7 @@ export function installToolPanel(canvas: Canvas) {
       start(tool, node);
       return;
     }
-    canvas.markToolSeen(toolId);
+    inner(canvas).markToolSeen(toolId);
     Object.assign(state, { imageTool: { id: toolId, nodeId: node.id }, imageToolbarMenu: "" });
     // The generation card would stand in the same place.
     state.generationOpenedFor = null;
@@ -193,12 +197,12 @@ export function installToolPanel(canvas: Canvas) {
     renderImageToolPanel,
     openTool,
     sendImageTool,
-    imageToolPanelFrame: () => frame,
     toolDraftChanged() {
       renderImageToolPanel();
       hooks.changed.run(state);
     },
   });
+  extend(inner(canvas), { imageToolPanelFrame: () => frame });
   hooks.selected.add(sync);
   hooks.viewMoved.add(place);
   hooks.projectShown.add(closeImageToolPanel);

@@ -1,0 +1,21 @@
+import type { CanvasToolRequest } from "../../../common/channels/canvas";
+import { innerPart } from "../core/canvas";
+import type { CanvasNode, Point } from "../core/types";
+import type { ToolResult } from "./registry";
+
+/** What the files of this folder offer one another, and nobody else. */
+export interface Inner {
+  /** Runs an operation on a project by its name, shown or not, and sees to it that a change is saved. */
+  applyToolForWorkspace(
+    name: string,
+    args: any,
+    workspace?: string,
+    marks?: Pick<CanvasToolRequest, "durable" | "mutationKey">,
+  ): Promise<ToolResult>;
+
+  /** Puts the header over a new strip, once. */
+  ensureStripLabel(key: string, anchor: Point): CanvasNode | undefined;
+  stripKeyOf(node: CanvasNode): string;
+}
+
+export const inner = innerPart<Inner>();
