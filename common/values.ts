@@ -19,3 +19,14 @@ export const reasonOf = (error: unknown) => (error instanceof Error ? error.mess
 
 /** The number within its bounds. */
 export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+
+/** Times and lengths are kept to this precision. */
+export const hundredths = (seconds: number) => Math.round(seconds * 100) / 100;
+
+/** 0 for what does not read as a number. */
+export const asNumber = (value: unknown) => Number(value) || 0;
+
+/** On one line, with single blanks. */
+export const cleanText = (value: unknown) => asText(value).replace(/\s+/g, " ").trim();
+
+export const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);

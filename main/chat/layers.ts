@@ -1,8 +1,8 @@
 import type { LayerCandidate, LayerScanResult } from "../../common/chat";
+import { outermostObject, withoutFence } from "../../common/lenient-json";
 import { asText, isRecord } from "../../common/values";
 import { type Complete, imagePart } from "./completion";
 import { allowedVisionModel, missingImage, unreadableImage, VISION_TIMEOUT } from "./image-prompts";
-import { outermostObject, withoutFence } from "./lenient-json";
 import { LAYER_SCAN_REINFORCE, LAYER_SCAN_SYSTEM } from "./prompts/layer-scan";
 import { addCredits } from "./two-tries";
 

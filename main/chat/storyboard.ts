@@ -1,9 +1,9 @@
 import type { StoryboardRequest, StoryboardResult } from "../../common/chat";
+import { outermostObject, withoutFence } from "../../common/lenient-json";
 import { asText, isRecord } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
 import { unreadableImage, VISION_TIMEOUT } from "./image-prompts";
-import { outermostObject, withoutFence } from "./lenient-json";
 import { STORYBOARD_SHEET_SYSTEM } from "./prompts";
 import { askTwice } from "./two-tries";
 

@@ -1,8 +1,8 @@
 import { channels as table } from "../../common/channels";
+import { outermostObject, withoutFence } from "../../common/lenient-json";
 import { type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
 import { isRecord, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
-import { outermostObject, withoutFence } from "../chat/lenient-json";
 import { sendWebhook } from "../shell/webhook";
 import { HIDDEN_SECRET, type Scheduler } from "./scheduler";
 import { checkSchedule, comingRuns, normalizeSchedule } from "./times";

@@ -1,5 +1,5 @@
+import { outermostObject, withoutFence } from "../../common/lenient-json";
 import { trimmedText } from "../../common/values";
-import { outermostObject, withoutFence } from "../chat/lenient-json";
 import type { DescribeFramesRequest } from "../chat/looking";
 
 export type DescribeFrames = (

@@ -1,3 +1,4 @@
+import { replicateTimeLabel } from "../../../common/models/duration-control";
 import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -7,13 +8,6 @@ declare module "../core/canvas" {
     /** Submits the shots of a re-creation that are neither ready nor running; the planner brings it. */
     runReplicateStoryboard?(group: CanvasNode): Promise<void>;
   }
-}
-
-/** A time in the source video or a length of it: 1:05.3 */
-export function replicateTimeLabel(seconds: number): string {
-  const tenths = Math.max(0, Math.round(seconds * 10));
-  const rest = String(Math.floor((tenths % 600) / 10)).padStart(2, "0");
-  return `${Math.floor(tenths / 600)}:${rest}.${tenths % 10}`;
 }
 
 /** The bar of a group that re-creates a video shot by shot: how far it is, and the button that goes on. */

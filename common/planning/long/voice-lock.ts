@@ -1,0 +1,110 @@
+import { promptMarker } from "../../models/prompt-tokens";
+import { hasField } from "../../models/structured-prompt";
+import { cleanText, trimmedText } from "../../values";
+import { lastTagNumber, REFERENCE_FIELDS } from "../prompt-format";
+
+/* Writes voice samples into a prompt that exists, so that people sound the same from segment to segment. */
+
+export interface VoiceLockEntry {
+  audioId?: string;
+  node?: { id?: string };
+  speakerName?: string;
+  label?: string;
+  /** The speaker's picture, and the name under which the prompt writes them. */
+  refNodeId?: string;
+  rawAlias?: string;
+}
+
+interface Voice {
+  entry: VoiceLockEntry;
+  token: string;
+  name: string;
+}
+
+const NOBODY = /场景空镜|产品|Keyframe|Featured product|Empty.*environment/i;
+
+/** Rewrites the entries of a field that stand on lines of their own. Nothing when there is no such field. */
+function withEntries(
+  text: string,
+  field: string,
+  rewrite: (lines: string[]) => string[],
+): string | undefined {
+  const following = REFERENCE_FIELDS.slice(REFERENCE_FIELDS.indexOf(field) + 1).join("|");
+  const block = new RegExp(
+    `((?:^|\\n)${field}\\s*[:：][^\\S\\n]*)(?=\\n)([\\s\\S]*?)(?=\\s*\\n(?:${following})\\s*[:：]|\\s*$)`,
+    "i",
+  );
+  if (!block.test(text)) return undefined;
+  return text.replace(
+    block,
+    (_, heading: string, body: string) => heading + rewrite(body.split(/\r?\n/)).join("\n"),
+  );
+}
+
+function withSpeakerNote(lines: string[], entry: VoiceLockEntry, name: string, tag: string): string[] {
+  const picture = trimmedText(entry.refNodeId);
+  const signs = [
+    name,
+    trimmedText(entry.rawAlias),
+    ...(picture ? [`@<ref:${picture}>`, promptMarker(picture)] : []),
+  ];
+  const speaker = lines.findIndex(
+    (line) =>
+      /^\s*<Subject\s*\d+>/i.test(line) &&
+      !NOBODY.test(line) &&
+      signs.some((sign) => sign && line.includes(sign)),
+  );
+  return lines.map((line, at) =>
+    at === speaker ? `${line.replace(/[;；.\s]+$/, "")}；对白音色参考 ${tag}` : line,
+  );
+}
+
+function intoFields(prompt: string, voices: Voice[]): string {
+  let text = prompt;
+  let number = lastTagNumber(prompt, "Audio");
+  for (const { entry, token, name: given } of voices) {
+    if (text.includes(token)) continue;
+    const tag = `<Audio ${++number}>`;
+    const name = given || `角色${number}`;
+    const definition = `${tag}：来自 ${token} 的角色音色参考（${name}），仅提供声线与语气，不提供画面、不复读原句。`;
+    text =
+      withEntries(text, "subject_definitions", (lines) => [
+        ...withSpeakerNote(lines, entry, name, tag),
+        definition,
+      ]) ?? text;
+
+    const lead = `${tag}（${name}对白）：reference - `;
+    const retained = withEntries(text, "retention_analysis", (lines) => [
+      ...lines,
+      `${lead}仅参考音色、共鸣与语速质感，严禁复制或复读参考音频原句。`,
+    ]);
+    if (retained) text = retained;
+    else if (text !== prompt) {
+      const field = `\n\nretention_analysis:\n${lead}仅参考音色与语速质感，严禁复制或复读原句。`;
+      text = text.replace(/\n\s*detailed_description\s*[:：]/i, (heading) => field + heading);
+    }
+  }
+  return text;
+}
+
+function inFront(prompt: string, voices: Voice[]): string {
+  const clauses = voices
+    .filter(({ token }) => !prompt.includes(token))
+    .map(({ token, name }) => `音色参考 ${token}（${name || "角色"}：仅参考声线质感与语速，不复读原句）`);
+  return clauses.length > 0 ? `${clauses.join("；")}。\n${prompt}` : prompt;
+}
+
+/** All or nothing: when the result would be too long, the prompt comes back untouched. */
+export function injectVoiceLockIntoPrompt(
+  prompt: string,
+  entries: VoiceLockEntry[] = [],
+  maxChars = 7500,
+): { changed: boolean; prompt: string } {
+  const voices = entries.flatMap((entry): Voice[] => {
+    const id = trimmedText(entry.audioId || entry.node?.id);
+    return id ? [{ entry, token: promptMarker(id), name: cleanText(entry.speakerName || entry.label) }] : [];
+  });
+  const extended = (hasField(prompt, "subject_definitions") ? intoFields : inFront)(prompt, voices);
+  const changed = prompt.trim() !== "" && extended !== prompt && extended.length <= maxChars;
+  return { changed, prompt: changed ? extended : prompt };
+}

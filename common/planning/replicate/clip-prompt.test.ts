@@ -1,0 +1,93 @@
+import { expect, it } from "vitest";
+import { promptFormatIssue } from "../prompt-format";
+import { type ClipPromptInput, compileH3Prompt } from "./clip-prompt";
+import { buildKeyframeSynthesisPrompt } from "./keyframe-prompt";
+
+const frame = { keyframes: [{ index: 1 }] };
+const clerk = { kind: "role", name: "店员·白衬衫", index: 2 };
+const labelled = (...labels: string[]) => labels.map((label) => ({ label }));
+
+it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
+  [
+    "a replaced person speaks and leaves the old outfit behind",
+    { ...frame, anchors: [clerk], seconds: 9.6, dialogue: '说"好"', shotVisual: "8K 穿白色衬衫的店员微笑。" },
+    [
+      /^subject_definitions:\n<Subject 1>: Scene keyframe.*\n<Subject 2>: Character \(店员\) from @图2/,
+      "This 10-second 9:16 sequence executes a grounded single-take performance, combining shot composition through <Subject 1>, character identity from <Subject 2>.",
+      "Scene staging: <Subject 2>(店员)微笑.",
+      "<Subject 2> (店员) replaces 店员·白衬衫 in <Subject 1>",
+      /<Subject 2> inhales quietly.*clip end\): "说'好'"/,
+    ],
+  ],
+  [
+    "turns go to their speakers, the voice to the first",
+    {
+      ...frame,
+      anchors: [clerk],
+      unreplacedRoles: ["顾客"],
+      voiceRoles: ["店员"],
+      dialogue: "店员：您好\n顾客：来一杯",
+    },
+    [
+      "intact while replacing ONLY 店员·白衬衫 with <Subject 2>",
+      '<Subject 2> (店员) speaks in Chinese using vocal timbre from <Audio 1> with natural conversational cadence: "您好"; 顾客 speaks in Chinese with natural conversational cadence: "来一杯".',
+    ],
+  ],
+  [
+    "the motion clip follows the pictures, and things are named in the timeline",
+    {
+      ...frame,
+      hasActionRef: true,
+      ratio: "16:9",
+      anchors: [
+        { kind: "product", index: 2 },
+        { kind: "scene", index: 3 },
+      ],
+    },
+    [
+      /<Subject 4>: Motion and pacing reference from @视频1.*original background/,
+      "16:9 widescreen",
+      /\[Shot 1\].*<Subject 2> appears clearly in frame.*lighting follow <Subject 3>\./,
+    ],
+  ],
+  [
+    "several frames share the span and the line",
+    {
+      keyframes: [{}, {}, {}],
+      hasSynthesizedKeyframe: true,
+      span: 9,
+      dialogue: "一。二。三。",
+      voiceDescription: "清亮",
+    },
+    [
+      "<Subject 2> (at beat 2): partially_preserved",
+      /\[Shot 2\] At 00:03\.000,.*cadence: "二。"\n\[Shot 3\] At 00:06\.000,.*clip end\): "三。"/,
+      "Spoken voice, consistent across segments: 清亮",
+    ],
+  ],
+])("%s", (_, input, expected) => {
+  const prompt = compileH3Prompt(input);
+  for (const part of expected) expect(prompt).toMatch(part);
+  expect(promptFormatIssue(prompt, labelled("图1", "图2", "图3", "音1", "视频1"))).toBe("");
+});
+
+const sound = compileH3Prompt(frame);
+it.each([
+  [sound.replace("summary:", "summary ："), ["图1"], ""],
+  [sound.replace("summary:", ""), ["图1"], "字段"],
+  [sound.replace("N/A", " "), ["图1"], "字段"],
+  [sound, [], "字段"],
+  [sound.replace("@图1", "@图12"), ["图1", "图2"], "素材 @图12。"],
+  ["integrated_multimodal_description: a\noverall_soundscape: b\nnon_diegetic_music: c", [], ""],
+])("the format check, case %#", (prompt, labels, issue) => {
+  expect(promptFormatIssue(prompt, labelled(...labels))).toMatch(issue || /^$/);
+});
+
+it("a keyframe's order counts only the slots that are sent", () => {
+  const order = buildKeyframeSynthesisPrompt({
+    slots: [clerk, { kind: "product", name: "杯子", src: "cup.png" }],
+  });
+  expect(order).toContain("Reference 2 defines the replacement product (杯子)");
+  expect(order).not.toMatch(/Reference 3|店员|watermarks|Rebuild/);
+  expect(buildKeyframeSynthesisPrompt({ slots: [clerk] })).toMatch(/Rebuild this shot.*watermarks/);
+});

@@ -1,0 +1,49 @@
+import { cleanText } from "../../values";
+import { type ClipSubjects, sanitizeCompiledClause } from "./clip-subjects";
+import { parseDialogueSpeakers } from "./dialogue";
+import { type RoleBinding, stripRoleAppearance } from "./roles";
+
+/* Who says a shot's line. Left unsaid, a model lets the wrong person mouth it. */
+
+export const taggedRole = ({ tag, roleLabel }: RoleBinding) => `${tag} (${roleLabel})`;
+
+const quoted = (line: string) => `"${cleanText(line).replaceAll('"', "'")}"`;
+
+export function speechClause(
+  dialogue: string,
+  isLast: boolean,
+  language: string,
+  subjects: ClipSubjects,
+): string {
+  if (!cleanText(dialogue)) {
+    return " Natural eye-lines, unhurried blinking, and authentic physical micro-movements carry the beat through to a calm final hold.";
+  }
+  const { roles, unreplaced, voices, motion } = subjects;
+  const hold = isLast ? " (finishing cleanly with >= 0.8s natural breathing hold before clip end)" : "";
+  const voice = voices.length > 0 ? ` using vocal timbre from ${voices.join(" and ")}` : "";
+  const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
+
+  const { allMatched, entries } = parseDialogueSpeakers(dialogue);
+  if (allMatched) {
+    const turns = entries.map(({ speaker, line }, at) => {
+      const role = roles.find(
+        ({ roleLabel, targetName }) =>
+          stripRoleAppearance(speaker) === roleLabel || cleanText(speaker) === targetName,
+      );
+      const who = role ? taggedRole(role) : sanitizeCompiledClause(speaker) || speakerTag;
+      return `${who} speaks in ${language}${at === 0 ? voice : ""} with natural conversational cadence: ${quoted(line)}`;
+    });
+    return ` Characters interact naturally in the scene${hold}: ${turns.join("; ")}.`;
+  }
+
+  const cast = [...roles.map(taggedRole), ...unreplaced.map(stripRoleAppearance)];
+  if (cast.length > 1) {
+    const lips = motion ? ` following the lip-movement and speaker turn-taking in ${motion}` : "";
+    return ` The on-screen characters (${cast.join(", ")}) deliver the dialogue in ${language} naturally in turn according to context${lips}${voice}${hold}, with each non-speaking character listening and reacting organically without the wrong person mouthing another character's lines: ${quoted(dialogue)}`;
+  }
+  const speaks =
+    unreplaced.length === 1
+      ? `${cast[0]} speaks naturally`
+      : `${speakerTag} inhales quietly, maintains natural eye contact, and speaks`;
+  return ` ${speaks} in ${language}${voice} with grounded conversational cadence${hold}: ${quoted(dialogue)}`;
+}

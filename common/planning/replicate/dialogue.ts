@@ -1,0 +1,55 @@
+import { spokenLength } from "../../models/structured-prompt";
+import { sum } from "../../values";
+
+/* Lines as users write them: one turn a line, perhaps with the speaker in front. */
+
+export interface DialogueSpeakers {
+  isMultiSpeaker: boolean;
+  allMatched: boolean;
+  entries: { speaker: string; line: string }[];
+}
+
+const linesOf = (dialogue: string | undefined) =>
+  (dialogue ?? "")
+    .split(/\r\n?|\n/)
+    .map((line) => line.replace(/[ \t]+/g, " ").trim())
+    .filter(Boolean);
+
+export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
+  const lines = linesOf(dialogue);
+  const entries = lines.flatMap((written) => {
+    const [, speaker, line] = written.match(/^([^:：]{1,14})[:：]\s*(.+)$/) ?? [];
+    return speaker ? [{ speaker: speaker.trim(), line }] : [];
+  });
+  const allMatched = lines.length > 0 && entries.length === lines.length;
+  return { isMultiSpeaker: allMatched && entries.length > 1, allMatched, entries };
+}
+
+/** Each piece goes to the share in which its middle is spoken, but no share is left out while pieces remain. */
+function shareOut(pieces: string[], count: number): string[][] {
+  const shares = Array.from({ length: count }, (): string[] => []);
+  const lengths = pieces.map((piece) => Math.max(1, spokenLength(piece)));
+  const total = sum(lengths);
+  let [before, last] = [0, -1];
+  pieces.forEach((piece, at) => {
+    const byTime = Math.floor(((before + lengths[at] / 2) / total) * count);
+    last = Math.min(last + 1, Math.max(byTime, count - (pieces.length - at)));
+    shares[last].push(piece);
+    before += lengths[at];
+  });
+  return shares;
+}
+
+/** Whole lines where there are several, else whole sentences, each share with its speaker. Shares may be empty. */
+export function splitDialogueEvenly(dialogue: string, count: number): string[] {
+  const lines = linesOf(dialogue);
+  if (lines.length !== 1) return shareOut(lines, count).map((share) => share.join("\n"));
+  const [turn] = parseDialogueSpeakers(lines[0]).entries;
+  const sentences = (turn?.line ?? lines[0]).split(
+    /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?=\s)/,
+  );
+  return shareOut(sentences, count).map((share) => {
+    const said = share.join("").trim();
+    return turn && said ? `${turn.speaker}：${said}` : said;
+  });
+}

@@ -1,0 +1,98 @@
+import { describe, expect, it } from "vitest";
+import { parseDialogueSpeakers, splitDialogueEvenly } from "./dialogue";
+import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
+import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
+import { bindReplacedRolesInVisual } from "./roles";
+import { evaluateSpeechRate } from "./speech-rate";
+
+it.each([
+  [40, 8, "贴合"],
+  [60, 8, "偏快 +58%"],
+  [20, 8, "偏慢 -47%"],
+  [357, 60, "贴合"],
+  [358, 60, "偏快 +26%"],
+  [30, 0, "贴合"],
+  [0, 8, "无台词"],
+])("%i characters in %i s read %s", (chars, span, label) => {
+  expect(evaluateSpeechRate(`${"字".repeat(chars)}……！`, span).label).toBe(label);
+});
+
+it("hashes as stored projects expect", () => {
+  expect([shortHash("abc"), shortHash(undefined), computeAssetHash(), computeCompileHash()]).toEqual([
+    "1a47e90b97952334",
+    "77074ba4a5efa126",
+    "f367b925253251dc",
+    "4f947cfbeb8468db",
+  ]);
+  const slots = [
+    { kind: "role", key: "A", src: "a" },
+    { kind: "product", key: "P", src: "p" },
+  ];
+  expect(computeAssetHash({ slots })).toBe(
+    computeAssetHash({ slots: [{ kind: "scene" }, ...slots.toReversed()] }),
+  );
+});
+
+it.each([
+  ["穿白色衬衫的店员站在柜台后，顾客在左侧", ["店员"], "<S0>(店员)站在柜台后，顾客在左侧"],
+  ["店员（白色衬衫）递给顾客一杯咖啡", ["店员"], "<S0>(店员)递给顾客一杯咖啡"],
+  ["店员，穿浅蓝针织衫，微笑", ["店员"], "<S0>(店员)，微笑"],
+  ["店员·白衬衫把杯子放下", ["店员"], "<S0>(店员)把杯子放下"],
+  ["妈妈的朋友和妈妈聊天", ["妈妈", "妈妈的朋友"], "<S1>(妈妈的朋友)和<S0>(妈妈)聊天"],
+  ["店员看着B", ["店员", "B"], "<S0>(店员)看着<S1>(B)"],
+])("binds the replaced people of %s", (visual, names, bound) => {
+  const bindings = names.map((name, at) => ({
+    tag: `<S${at}>`,
+    roleLabel: name,
+    targetName: `${name}·白衬衫`,
+  }));
+  expect(bindReplacedRolesInVisual(visual, bindings)).toBe(bound);
+});
+
+it.each([
+  ["A：你好\r\nB: 再见", 2, true, true],
+  ["店员：欢迎光临", 1, true, false],
+  ["店员：欢迎\n今天有优惠", 1, false, false],
+  [`${"长".repeat(15)}：不是人名`, 0, false, false],
+])("finds the speakers of %j", (dialogue, count, allMatched, isMultiSpeaker) => {
+  const found = parseDialogueSpeakers(dialogue);
+  expect({ ...found, entries: found.entries.length }).toEqual({ entries: count, allMatched, isMultiSpeaker });
+});
+
+it.each([
+  ["A：一\nB：二\nA：三\nB：四", 2, ["A：一\nB：二", "A：三\nB：四"]],
+  ["店员：欢迎光临！今天半价。", 2, ["店员：欢迎光临！", "店员：今天半价。"]],
+  ["It costs 3.5 yuan. Buy it.", 2, ["It costs 3.5 yuan.", "Buy it."]],
+  ["只有一句", 3, ["只有一句", "", ""]],
+  ["很长很长很长很长很长的一句。短。短。", 3, ["很长很长很长很长很长的一句。", "短。", "短。"]],
+])("shares %j out among %i frames", (dialogue, count, shares) => {
+  expect(splitDialogueEvenly(dialogue, count)).toEqual(shares);
+});
+
+describe("a rewrite", () => {
+  it.each([
+    ["zh", 8, "8s (建议 27–36 字)"],
+    ["en", 15, "15s (建议 26–37 词)"],
+    ["pt-BR", 2, "4s (建议 6–8 词)"],
+    ["it", 0, "8s (建议 27–36 字)"],
+    ["original", 7.5, "7.5s (按原片语速说完，段末留出收声时间)"],
+  ])("in %s gives %d s a budget", (language, span, budget) => {
+    const { message } = buildRewriteMessages({
+      language,
+      shots: [{ span }],
+      analysis: { shotRoles: ["钩子"] },
+    });
+    expect(message).toContain(`段 0: 时长 ${budget} | 原片职责:钩子 | 原台词: （无台词）`);
+  });
+
+  it.each([
+    [
+      '好的\n```JSON\n{"shots":[{"index":"2","text":" a\\nb "},{"text":"c"}]}\n```\n```{}```',
+      ["2 a b", "1 c"],
+    ],
+    ['{"shots":[]}', undefined],
+    ['{"shots":[{}]} 或 {"shots":[{}]}', undefined],
+  ])("is read from %j", (reply, lines) => {
+    expect(parseRewriteJson(reply)?.shots.map(({ index, text }) => `${index} ${text}`)).toEqual(lines);
+  });
+});
