@@ -1,0 +1,111 @@
+import { type Projection, towardViewer } from "../geometry/camera";
+import { clamp, times } from "../geometry/numbers";
+import { pathOf, type SolidPaths } from "../geometry/path-text";
+import { along, convexHull, edgeNormals, oriented, runsOf } from "../geometry/polygons";
+import type { Flat, Plane } from "../geometry/vectors";
+import { lifted } from "./placing";
+import { circleRing, type Plan, roundedPlan } from "./plans";
+
+export const SHADES = 4;
+
+export interface ExtrudeOptions {
+  /** False keeps the notches of the plan unpainted. */
+  convex?: boolean;
+  /** How far inside the front rim a second line runs. */
+  bevel?: number;
+}
+
+export function facingEdges(normals: readonly Plane[], P: Projection): boolean[] {
+  const [vx, vy] = towardViewer(P);
+  return normals.map(([x, y]) => x * vx + y * vy > 1e-9);
+}
+
+export const linesAlong = (points: readonly Flat[], runs: number[][]): string =>
+  runs.map((run) => pathOf(along(points, run))).join("");
+
+const face = (points: Flat[]) => pathOf(oriented(points), true);
+
+/** An upright prism. Which edges show follows from the camera alone. */
+export function extrude(
+  ring: readonly Plane[],
+  z: number,
+  height: number,
+  P: Projection,
+  { convex = true, bevel = 0 }: ExtrudeOptions = {},
+): SolidPaths {
+  const { normals, faces } = edgeNormals(ring);
+  const facing = facingEdges(normals, P);
+  const front = runsOf(facing);
+  const top = lifted(ring, z + height, P);
+  const bottom = lifted(ring, z, P);
+  const before = (i: number) => (i + ring.length - 1) % ring.length;
+
+  let outline = linesAlong(top, runsOf(facing.map((seen) => !seen)));
+  if (height > 0) {
+    outline += linesAlong(bottom, front);
+    outline += facing
+      .map((seen, i) => (seen === facing[before(i)] ? "" : pathOf([top[i], bottom[i]])))
+      .join("");
+  }
+
+  const [vx, vy] = towardViewer(P);
+  const shades = times(SHADES, () => "");
+  let sides = "";
+  normals.forEach(([nx, ny], i) => {
+    if (!facing[i] || !faces[i]) return;
+    const next = (i + 1) % ring.length;
+    const side = face([top[i], top[next], bottom[next], bottom[i]]);
+    const lit = (ny * vx - nx * vy + 1) / 2;
+    if (height > 0) shades[clamp(Math.floor(lit * SHADES), 0, SHADES - 1)] += side;
+    sides += side;
+  });
+
+  const paths: SolidPaths = {
+    fill: convex ? pathOf(convexHull([...top, ...bottom], 0), true) : face(top) + face(bottom) + sides,
+    outline,
+    crease: linesAlong(top, front),
+    top: face(top),
+    shades,
+  };
+  if (bevel > 0) {
+    const moved = ring.map(([x, y], i): Plane => {
+      const nx = normals[before(i)][0] + normals[i][0];
+      const ny = normals[before(i)][1] + normals[i][1];
+      const length = Math.hypot(nx, ny) || 1;
+      return [x - (nx / length) * bevel, y - (ny / length) * bevel];
+    });
+    const inner = lifted(moved, z + height, P);
+    paths.bevel = front
+      .map((run) => pathOf(run.map((i, j) => (j && j < run.length - 1 ? inner[i] : top[i]))))
+      .join("");
+  }
+  return paths;
+}
+
+export function slabOf(
+  plan: Plan,
+  z: number,
+  height: number,
+  P: Projection,
+  steps = 8,
+  bevel = 0,
+): SolidPaths {
+  return extrude(roundedPlan(plan, steps), z, height, P, { bevel });
+}
+
+export function cylinder(
+  cx: number,
+  cy: number,
+  radius: number,
+  z: number,
+  height: number,
+  P: Projection,
+  steps = 32,
+  bevel = 0,
+): SolidPaths {
+  return extrude(circleRing(cx, cy, radius, steps), z, height, P, { bevel });
+}
+
+/** What a page paints, blurred, as the shadow under a slab. */
+export const haloOf = (plan: Plan, z: number, height: number, P: Projection): string =>
+  slabOf(plan, z, height, P).fill;

@@ -1,0 +1,188 @@
+// The hull of its rings is right for most round parts. One with a waist is outlined along its true silhouette.
+import { type Projection, pointsAt, viewOf } from "../geometry/camera";
+import { type AxisFrame, angleToward, bearingOf, pointOf } from "../geometry/frames";
+import { clamp, TAU, wrapped } from "../geometry/numbers";
+import { pathOf } from "../geometry/path-text";
+import { chains, convexHull, distanceToEdge, hullOf } from "../geometry/polygons";
+import { type Flat, type Point3, sub3 } from "../geometry/vectors";
+import {
+  type Analytic,
+  type Meridian,
+  type OfS,
+  type Smooth,
+  shapeOf,
+  smoothingOf,
+  widestOf,
+} from "./meridian";
+import { solidSteps, stageOf } from "./stage";
+
+export type Rims = "all" | "first" | "last" | "ends" | "none";
+
+export interface OutlineOptions {
+  steps?: number;
+  /** "auto", "surface" or "hull". With any other word the shading is the fill, and there is no outline. */
+  fill?: string;
+  hole?: readonly [s: number, r: number] | null;
+  rims?: Rims;
+  smooth?: Smooth;
+  /** How many screen units the silhouette may lie inside the hull before the hull is given up. */
+  waist?: number;
+}
+
+export interface Outline {
+  fill: string;
+  outline: string;
+}
+
+export interface SilhouetteOptions extends Analytic {
+  samples?: number;
+}
+
+const keeps = (rims: Rims, end: "first" | "last") => rims === "all" || rims === "ends" || rims === end;
+
+/** The two lines along which the surface turns away from the viewer. Where it is too steep for that, they pause. */
+export function silhouettePoints(
+  profile: Meridian,
+  F: AxisFrame,
+  P: Projection,
+  { samples = 72, slope, radius }: SilhouetteOptions = {},
+): [left: Point3[], right: Point3[]] {
+  const view = bearingOf(F, viewOf(P));
+  const s0 = profile[0][0];
+  const s1 = profile[profile.length - 1][0];
+  const radiusAt: OfS =
+    radius ??
+    ((s) => {
+      let i = 1;
+      while (i < profile.length - 1 && profile[i][0] < s) i++;
+      const [[a, ra], [b, rb]] = [profile[i - 1], profile[i]];
+      return ra + ((rb - ra) * (s - a)) / (b - a || 1);
+    });
+  const h = (s1 - s0) / (2 * samples) || 0.01;
+  const slopeAt: OfS =
+    slope ??
+    ((s) => {
+      const [a, b] = [clamp(s - h, s0, s1), clamp(s + h, s0, s1)];
+      return (radiusAt(b) - radiusAt(a)) / (b - a || 1);
+    });
+  const lines: [Point3[], Point3[]] = [[], []];
+  for (let i = 0; i <= samples; i++) {
+    const s = s0 + ((s1 - s0) * i) / samples;
+    const cosine = (slopeAt(s) * view.a) / (view.flat || 1e-9);
+    if (Math.abs(cosine) > 1) continue;
+    lines[0].push(pointOf(F, s, radiusAt(s), view.phi + Math.acos(cosine)));
+    lines[1].push(pointOf(F, s, radiusAt(s), view.phi - Math.acos(cosine)));
+  }
+  return lines;
+}
+
+export const linesOf = (lines: readonly Point3[][], P: Projection): string =>
+  lines.map((line) => pathOf(pointsAt(line, P))).join("");
+
+export function silhouetteOf(
+  profile: Meridian,
+  F: AxisFrame,
+  P: Projection,
+  options: SilhouetteOptions = {},
+): string {
+  return linesOf(silhouettePoints(profile, F, P, options), P);
+}
+
+/** The meridian without its ends on the axis, when that is one rising line that could have a waist. */
+function sideOf(meridian: Meridian): Meridian | null {
+  const side = meridian.filter(([, r], i) => r > 1e-9 || (i > 0 && i < meridian.length - 1));
+  return side.length >= 3 && side.every(([s], i) => i === 0 || s - side[i - 1][0] > 1e-9) ? side : null;
+}
+
+const SAMPLES = 96;
+
+function surfaceOf(
+  side: Meridian,
+  F: AxisFrame,
+  P: Projection,
+  rims: Rims,
+  slope?: OfS | null,
+): (Outline & { gap: number }) | null {
+  const lines = silhouettePoints(side, F, P, { samples: SAMPLES, slope });
+  if (lines[0].length <= SAMPLES) return null;
+  const stage = stageOf(F, P);
+  const [first, last] = [side[0], side[side.length - 1]];
+  const rim = ([s, r]: Meridian[number], from: number, to: number, through: number) => {
+    let sweep = wrapped(to - from);
+    if (wrapped(through - from) > sweep) sweep -= TAU;
+    const count = Math.max(4, Math.ceil(Math.abs(sweep) / (TAU / SAMPLES)), stage.chords(r, Math.abs(sweep)));
+    return stage.arc(s, r, from, from + sweep, count);
+  };
+  const angleOf = (line: number, i: number) => angleToward(F, sub3(lines[line][i], F.o));
+  // An end that faces the viewer shows the back of its rim, one that faces away the front.
+  const { a, phi } = stage.view;
+  const top = rim(last, angleOf(0, SAMPLES), angleOf(1, SAMPLES), a > 0 ? phi + Math.PI : phi);
+  const bottom = rim(first, angleOf(1, 0), angleOf(0, 0), a < 0 ? phi + Math.PI : phi);
+  const [left, right] = lines.map((line) => pointsAt(line, P));
+  const hull = hullOf([
+    ...[first, last].flatMap((knot) => rim(knot, 0, TAU - 1e-6, Math.PI)),
+    ...left,
+    ...right,
+  ]);
+  const inside = (point: Flat) =>
+    hull.reduce(
+      (least, corner, i) => Math.min(least, distanceToEdge(point, corner, hull[(i + 1) % hull.length])),
+      Infinity,
+    );
+  return {
+    fill: pathOf([...left, ...top, ...[...right].reverse(), ...bottom], true),
+    outline:
+      pathOf(left) +
+      pathOf(right) +
+      (keeps(rims, "last") ? pathOf(top) : "") +
+      (keeps(rims, "first") ? pathOf(bottom) : ""),
+    gap: Math.max(...[...left, ...right].map(inside)),
+  };
+}
+
+/** Null when `fill` asks for the shading as the fill. */
+export function tracedOutline(
+  meridian: Meridian,
+  F: AxisFrame,
+  P: Projection,
+  options: OutlineOptions,
+): Outline | null {
+  const {
+    fill = "auto",
+    hole = null,
+    rims = "all",
+    waist = 0.5,
+    steps = solidSteps(widestOf(meridian), P),
+  } = options;
+  if (fill !== "auto" && fill !== "surface" && fill !== "hull") return null;
+  const smooth = smoothingOf(meridian, options.smooth ?? "auto");
+  const shape = shapeOf(meridian, P, smooth);
+
+  const side = fill !== "hull" && !hole && sideOf(shape);
+  const surface = side && surfaceOf(side, F, P, rims, smooth?.slope);
+  if (surface && (fill === "surface" || surface.gap > waist))
+    return { fill: surface.fill, outline: surface.outline };
+
+  const stage = stageOf(F, P);
+  const count = Math.min(320, Math.max(steps, stage.chords(widestOf(shape), TAU)));
+  const tagged = shape.flatMap(([s, r], knot) =>
+    stage.ring(s, r, count).map(([x, y]) => [x, y, knot] as const),
+  );
+  const hull = convexHull(tagged, 1e-9);
+  const corners = hull.map(([x, y]): Flat => [x, y]);
+  const holeRing = hole ? pathOf(stage.ring(hole[0], hole[1], count), true) : "";
+  const closed = pathOf(corners, true) + holeRing;
+  if (rims === "all") return { fill: closed, outline: closed };
+  const edges = hull.map(([, , knot], i): [Flat, Flat, boolean] => {
+    const next = (i + 1) % hull.length;
+    const end = knot === 0 ? "first" : knot === shape.length - 1 ? "last" : null;
+    return [corners[i], corners[next], knot !== hull[next][2] || !end || keeps(rims, end)];
+  });
+  return {
+    fill: closed,
+    outline:
+      chains(edges)
+        .map((line) => pathOf(line))
+        .join("") + holeRing,
+  };
+}

@@ -1,0 +1,194 @@
+import { describe, expect, test } from "vitest";
+import { extrude, type Plane, roundedPlan, type SolidPaths, slabOf } from "../kit/iso-kit";
+import * as G from "../kit/lathe";
+import { tubePieces } from "../kit/tube";
+import { type Drawing, judge, linesOf, painter, SOUND } from "./judge.fixture";
+import * as rays from "./ray-caster.fixture";
+
+const P: rays.View = { origin: [200, 150], scale: 4 };
+const { V, R, D } = rays.axesOf(P);
+const O: rays.Vec = [0, 0, 0];
+
+const drawingOf = ({ fill, shades, top, outline, crease }: SolidPaths): Drawing => ({
+  fill,
+  sheets: [...shades, top].map((d, tone) => [tone, d]),
+  lines: outline + crease,
+});
+
+const TRAPEZIUM: Plane[] = [
+  [-6, -4],
+  [-3, 5],
+  [4, 5],
+  [7, -4],
+];
+const barrel = (s: number) => 8 - (s * s) / 40;
+const dome = (s: number) => Math.sqrt(Math.max(0, 36 - Math.max(0, Math.abs(s) - 6) ** 2));
+const softly = (radius: (s: number) => number, stations: number[]): G.Meridian =>
+  stations.map((s) => [s, radius(s), 1]);
+const quarter = Array.from({ length: 13 }, (_, i) => 6 + 6 * Math.sin((i * Math.PI) / 24));
+
+const ON_AN_AXIS: Record<string, (F: G.AxisFrame) => [Drawing, rays.Solid]> = {
+  prism: (F) => [drawingOf(G.prismOf(F, TRAPEZIUM, -9, 9, P)), rays.prism(F, TRAPEZIUM, -9, 9)],
+  cylinder: (F) => [drawingOf(G.disc(-9, 9, 7, F, P)), rays.cone(F, -9, 7, 9, 7)],
+  cone: (F) => [
+    drawingOf(
+      G.solidOf(
+        [
+          [-9, 9],
+          [9, 3],
+        ],
+        F,
+        P,
+      ),
+    ),
+    rays.cone(F, -9, 9, 9, 3),
+  ],
+  barrel: (F) => [
+    drawingOf(G.solidOf([[-10, 5.5], ...softly(barrel, [-7.5, -5, -2.5, 0, 2.5, 5, 7.5]), [10, 5.5]], F, P)),
+    rays.revolved(F, -10, 10, barrel),
+  ],
+  capsule: (F) => [
+    drawingOf(G.lathe(softly(dome, [...quarter.map((s) => -s).reverse(), ...quarter]), F, P)),
+    rays.capsule(F, -6, 6, 6),
+  ],
+  stub: (F) => [drawingOf(G.saddleOf(F, 7, () => -9, 9, P, { steps: 96 })), rays.cone(F, -9, 7, 9, 7)],
+  tube(F) {
+    const ends = [G.mul3(F.a, -12), G.mul3(F.a, 12)];
+    const [piece] = tubePieces(ends, 4, P);
+    return [{ fill: piece.body, lines: piece.edges }, rays.tube(ends, 4)];
+  },
+};
+
+const tilted = (degrees: number) => rays.turning({ o: O, a: rays.unit(rays.step(R, D, 0.4)) }, degrees)(V);
+const AXES: Record<string, rays.Vec> = {
+  upright: [0, 0, 1],
+  "along the view": V,
+  "5° off the view": tilted(5),
+  "side-on": tilted(90),
+  slanted: [2, -1, 0.7],
+  "pointing away": tilted(140),
+};
+
+describe.each(Object.keys(ON_AN_AXIS))("a %s", (solid) => {
+  // The foot of a stub is open: it is never looked into.
+  const poses = Object.keys(AXES).filter((pose) => solid !== "stub" || pose !== "pointing away");
+  test.each(poses)("is drawn as the rays see it: %s", (pose) => {
+    expect(judge(...ON_AN_AXIS[solid](G.frameAlong(O, AXES[pose])), P)).toEqual(SOUND);
+  });
+});
+
+describe.each([45, 0, 100, 200, 292])("seen from %i°", (azimuth) => {
+  const view = { ...P, azimuth };
+  const { R: right } = rays.axesOf(view);
+  const planLight = (normal: rays.Vec) =>
+    normal[2] > 0.5 ? 4 : Math.min(3, Math.floor((1 - rays.dot(normal, right)) * 2));
+
+  test.each([
+    ["box", { x: -8, y: -5, w: 16, d: 10, r: 0 }],
+    ["pill", { x: -15, y: -5, w: 30, d: 10, r: 5 }],
+    ["plan rounded to a circle", { x: -6, y: -6, w: 12, d: 12, r: 9 }],
+  ])("a %s takes the plan light", (_, plan) => {
+    const solid = rays.prism(rays.FLOOR, roundedPlan(plan), -4, 4);
+    const drawing = drawingOf(slabOf(plan, -4, 8, view));
+    // A face that looks straight at the viewer lies on the edge between two tones.
+    if (azimuth === 0) drawing.sheets = undefined;
+    expect(judge(drawing, solid, view, { toneOf: planLight })).toEqual(SOUND);
+  });
+
+  test("a sphere is one band darker", () => {
+    const toneOf = (normal: rays.Vec) => Math.max(0, rays.bandOfNormal(normal, view) - 1);
+    expect(judge(drawingOf(G.sphereOf(O, 12, view)), rays.ball(O, 12), view, { toneOf })).toEqual(SOUND);
+  });
+});
+
+test("the judge finds each kind of fault", () => {
+  const F = G.frameAlong(O, AXES.slanted);
+  const [drawing] = ON_AN_AXIS.cylinder(F);
+  const verdict = judge(drawing, rays.cone(F, -9, 9, 9, 3), P);
+  const faults = Object.entries(verdict).filter(([, found]) => Array.isArray(found) && found.length > 0);
+  expect(faults.map(([kind]) => kind)).toEqual(["wrongFill", "wrongTones", "strayLines", "bareSilhouette"]);
+});
+
+test("a waist is left unpainted, and an S-curve is outlined as it is shaded", () => {
+  const F = G.frameAlong(O, D);
+  const profile: G.Meridian = [
+    [-14, 4],
+    [-7, 9, 1],
+    [7, 4, 1],
+    [14, 9],
+  ];
+  const solid = rays.revolved(F, -14, 14, G.profileCurve(profile).radius);
+  expect(judge(drawingOf(G.solidOf(profile, F, P)), solid, P)).toEqual(SOUND);
+  expect(judge(drawingOf(G.solidOf(profile, F, P, { waist: 100 })), solid, P)).not.toMatchObject({
+    wrongFill: [],
+  });
+});
+
+test("the notch of an L stays unpainted when it is not drawn as convex", () => {
+  const plan: Plane[] = [
+    [0, 0],
+    [12, 0],
+    [12, 4],
+    [4, 4],
+    [4, 12],
+    [0, 12],
+  ];
+  const solid = rays.union(rays.box(O, [12, 4, 2]), rays.box(O, [4, 12, 2]));
+  const fillOf = (convex: boolean) => ({ fill: extrude(plan, 0, 2, P, { convex }).fill, lines: "" });
+  expect(judge(fillOf(false), solid, P)).toMatchObject({ wrongFill: [] });
+  expect(judge(fillOf(true), solid, P)).not.toMatchObject({ wrongFill: [] });
+});
+
+test("bands together are the whole part, with a seam between each two", () => {
+  const F = G.frameAlong(O, AXES["side-on"]);
+  const profile = softly(barrel, [-10, -5, 0, 5, 10]);
+  const { bands, sidesOf } = G.bandsOf(profile, [3, -4, 3, 10, 40], F, P);
+  expect(bands.map(({ s0, s1, seam }) => [s0, s1, seam !== ""])).toEqual([
+    [-10, -4, true],
+    [-4, 3, true],
+    [3, 10, false],
+  ]);
+  const drawings = bands.map(({ paths }) => drawingOf(paths));
+  const whole = {
+    fill: drawings.map(({ fill }) => fill).join(""),
+    sheets: drawings.flatMap(({ sheets }) => sheets!),
+    lines: sidesOf(-10, 10, { ends: true }).d,
+  };
+  expect(judge(whole, rays.revolved(F, -10, 10, barrel), P)).toEqual(SOUND);
+});
+
+test("a tube keeps its caps where a gap ends on a point of its route", () => {
+  const pieces = tubePieces(
+    [
+      [-10, 0, 0],
+      [10, 0, 0],
+    ],
+    3,
+    P,
+    { spacing: 2, gaps: [[6, 12]] },
+  );
+  const stretches = [
+    rays.tube(
+      [
+        [-10, 0, 0],
+        [-4, 0, 0],
+      ],
+      3,
+    ),
+    rays.tube(
+      [
+        [2, 0, 0],
+        [10, 0, 0],
+      ],
+      3,
+    ),
+  ];
+  expect(pieces).toHaveLength(2);
+  pieces.forEach(({ body, edges, shine }, i) => {
+    expect(judge({ fill: body, lines: edges }, stretches[i], P)).toEqual(SOUND);
+    const inBody = painter(body);
+    expect(linesOf(shine)[0].filter(([x, y]) => ![-0.2, 0.2].some((by) => inBody(x + by, y + by)))).toEqual(
+      [],
+    );
+  });
+});
