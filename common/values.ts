@@ -30,3 +30,43 @@ export const asNumber = (value: unknown) => Number(value) || 0;
 export const cleanText = (value: unknown) => asText(value).replace(/\s+/g, " ").trim();
 
 export const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+
+export type Fields = Record<string, unknown>;
+
+/** The fields of what should be a record; none when it is something else. */
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+
+/** The items of what should be a list; none when it is something else. */
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** What lies deep in a value; undefined when the way there ends early. */
+export const at = (value: unknown, ...way: (string | number)[]): unknown =>
+  way.reduce((inner, step) => (inner as Fields | null | undefined)?.[step], value);
+
+/** The records of a list; what else it holds is left out. */
+export const recordsOf = (value: unknown): Fields[] => listOf(value).filter(isRecord);
+
+/** A figure that may be absent, such as a price. */
+export const numberOrNull = (value: unknown): number | null =>
+  isGiven(value) && Number.isFinite(Number(value)) ? Number(value) : null;
+
+/** What the system's errors and our own may carry. */
+export interface Failure {
+  name?: string;
+  message?: string;
+  code?: string;
+  status?: number;
+  hint?: string;
+  syscall?: string;
+  cause?: unknown;
+  /** The words of the service behind the gateway. */
+  upstream?: string;
+  requestId?: string;
+  recoveryId?: string;
+  oversizedPrompt?: boolean;
+  /** It may have been charged. */
+  noRetrySameRequest?: boolean;
+}
+
+/** Whatever was thrown, as far as it has the fields of an error. */
+export const failureOf = (error: unknown): Failure => fieldsOf(error);

@@ -20,7 +20,7 @@ const CHAT = "/v1/chat/completions";
 async function lastReply(page: Page): Promise<any> {
   await page.waitForFunction(() => {
     const last = window.replica!.exportChatHistory!().at(-1);
-    return last?.role === "assistant" && !window.replica!.isChatBusy!();
+    return !!last && "role" in last && last.role === "assistant" && !window.replica!.isChatBusy!();
   });
   return page.evaluate(() => window.replica!.exportChatHistory!().at(-1));
 }

@@ -19,7 +19,9 @@ const call = (tool: string, args: object) => `执行 ${JSON.stringify({ tool, ar
 
 const atRest = (page: Page) =>
   page.waitForFunction(
-    () => !window.replica!.isChatBusy!() && window.replica!.exportChatHistory!().at(-1)?.role === "assistant",
+    () =>
+      !window.replica!.isChatBusy!() &&
+      (window.replica!.exportChatHistory!().at(-1) as any)?.role === "assistant",
   );
 
 test("a server that the user wrote into mcp.json works for the agent, each call after a yes, and ends with the program", async () => {

@@ -12,8 +12,8 @@ function method(wire: HostWire, member: Member): unknown {
   if (member.kind === "notice") return (payload: unknown) => wire.notify(member.channel, payload);
   const { channel, unwrap, pack = same, unpack = same } = member;
   return async (request?: unknown) => {
-    const answer = await wire.call(channel, pack(request));
-    return unpack(unwrap === undefined ? answer : unwrapIpcResult(answer, unwrap));
+    const answer = await wire.call(channel, pack(request as never));
+    return unpack((unwrap === undefined ? answer : unwrapIpcResult(answer, unwrap)) as never);
   };
 }
 

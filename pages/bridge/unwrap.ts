@@ -1,12 +1,15 @@
+import { fieldsOf } from "../../common/values";
+
 /** Opens a reply envelope: its data, or its error thrown as a plain record with every field it had. */
-export function unwrapIpcResult(result: any, fallbackMessage?: string): any {
-  if (result?.ok === false) {
-    const error = typeof result.error === "object" && result.error !== null ? result.error : {};
+export function unwrapIpcResult(result: unknown, fallbackMessage?: string): unknown {
+  const { ok, data, error } = fieldsOf(result);
+  if (ok === false) {
+    const failure = fieldsOf(error);
     throw {
       name: "MiraboError",
-      ...error,
-      message: String(error.message || fallbackMessage || "操作失败"),
+      ...failure,
+      message: String(failure.message || fallbackMessage || "操作失败"),
     };
   }
-  return result?.ok === true && result.data !== undefined ? result.data : result;
+  return ok === true && data !== undefined ? data : result;
 }

@@ -1,15 +1,6 @@
 import type { Canvas } from "./core/canvas";
-import type { CanvasEdge, CanvasNode } from "./core/types";
 
-export interface CanvasStateView {
-  projectName: string;
-  nodes: CanvasNode[];
-  edges: CanvasEdge[];
-  zoom: number;
-  panX: number;
-  panY: number;
-  [field: string]: any;
-}
+export type CanvasStateView = ReturnType<CanvasApi["getState"]>;
 
 /** `window.canvasDemo`: how the other scripts of the page reach the canvas. */
 export type CanvasApi = ReturnType<typeof createCanvasApi>;
@@ -59,7 +50,7 @@ export function createCanvasApi(canvas: Canvas) {
       const node = canvas.nodeById(nodeId);
       if (node) await canvas.submitGeneration(node);
     },
-    getState: (): CanvasStateView => ({
+    getState: () => ({
       projectName: state.projectName,
       nodes: state.nodes.map((node) => ({ ...node })),
       edges: state.edges.map((edge) => ({ ...edge })),

@@ -1,3 +1,4 @@
+import { asText, failureOf } from "../../common/values";
 import { dataOf } from "../answer";
 import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
 import { modalTitle } from "../shell/markup";
@@ -35,12 +36,12 @@ export async function openChoice({ shell, gallery }: PeopleDialog, { title, use 
           if (!dialog.isConnected) return;
           closeDialog(shell, dialog);
           use({ name: copy.title, src: copy.mediaUrl });
-        } catch (error: any) {
-          shell.showToast(error.message, "alert");
+        } catch (error) {
+          shell.showToast(asText(failureOf(error).message), "alert");
         }
       }),
     );
-  } catch (error: any) {
-    shell.showToast(error.message, "alert");
+  } catch (error) {
+    shell.showToast(asText(failureOf(error).message), "alert");
   }
 }

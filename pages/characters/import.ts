@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../../common/channels";
 import { PORTRAIT_NAME_LENGTH } from "../../common/records/gallery";
+import { asText, failureOf } from "../../common/values";
 import { dataOf } from "../answer";
 import { cancelButton, closeDialog, whileBusy } from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle, sourceOf } from "../shell/markup";
@@ -48,8 +49,8 @@ export function openImport({ shell, gallery, changed }: PeopleDialog, people: Ne
         const request = gallery.importCustomPortrait({ src, title, section });
         names.push((await dataOf(request, "导入人物库失败")).标题);
         row.remove();
-      } catch (error: any) {
-        failure ||= error.message;
+      } catch (error) {
+        failure ||= asText(failureOf(error).message);
       }
     }
     if (names.length > 0) {

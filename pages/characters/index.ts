@@ -1,4 +1,5 @@
 import type { ListedPortrait } from "../../common/records/gallery";
+import { asText, failureOf } from "../../common/values";
 import { dataOf } from "../answer";
 import { icon, repaint } from "../shell/markup";
 import { type ChoosePerson, openChoice } from "./choice";
@@ -46,8 +47,8 @@ function startCharacters(): CharactersPage | undefined {
     try {
       people = await dataOf(gallery!.listCustomPortraits(), "读取自定义人物库失败");
       paint();
-    } catch (error: any) {
-      shell!.showToast(error.message, "alert");
+    } catch (error) {
+      shell!.showToast(asText(failureOf(error).message), "alert");
     }
   }
 

@@ -1,4 +1,5 @@
 import { type ListedPortrait, PORTRAIT_NAME_LENGTH } from "../../common/records/gallery";
+import { asText, failureOf } from "../../common/values";
 import { dataOf } from "../answer";
 import { closeDialog, confirmRemoval, onPress, whileBusy } from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle, sourceOf } from "../shell/markup";
@@ -26,8 +27,8 @@ export function openPerson(context: PeopleDialog, person: ListedPortrait) {
     try {
       await work();
       return true;
-    } catch (error: any) {
-      shell.showToast(error.message, "alert");
+    } catch (error) {
+      shell.showToast(asText(failureOf(error).message), "alert");
       return false;
     }
   }

@@ -94,8 +94,8 @@ export interface ToolEntry {
   elapsedMs?: number;
   node_id?: string | null;
   thought?: string;
-  args?: any;
-  data?: any;
+  args?: unknown;
+  data?: unknown;
   error?: string;
   /** The model's step; its calls run side by side. */
   step?: number;
@@ -144,7 +144,7 @@ export interface SendOptions {
   skillId?: string;
   videoModelId?: string;
   modelId?: string;
-  resumeModel?: any;
+  resumeModel?: { id?: string; upstreamId?: string };
   resumeRunId?: string;
   resumeStep?: number;
   stageLabel?: string;

@@ -1,11 +1,14 @@
 import type { AccountSession, QuotaBucket } from "../../common/channels/account";
 import type { LegalStatus, UpdateInfo } from "../../common/channels/shell";
+import type { CatalogEntry } from "../../common/models/types";
 import type { AgentAttachment } from "../../common/records/agent";
+import type { Fields } from "../../common/values";
 import type { CitationAsset } from "../canvas/commands/assets";
 import type { AttachmentSource } from "../conversation/attachments/record";
-import type { ChatAttachment, SendOptions } from "../conversation/records";
+import type { ChatAttachment, ChatEntry, SendOptions } from "../conversation/records";
 import type { SkillEntry } from "../conversation/skills/catalogue";
 import type { CommandRange } from "../conversation/skills/ranges";
+import type { DecisionRef } from "../conversation/stage/drama";
 import type { PointsSnapshot } from "./account/quota";
 import type { NameQuestion } from "./dialog-parts";
 import type { FolderMeta, ProjectMeta } from "./records";
@@ -78,7 +81,7 @@ interface Navigation {
 }
 
 interface ModelPreferences {
-  syncGatewayAudioModels(models: any[]): void;
+  syncGatewayAudioModels(models: CatalogEntry[]): void;
   isNsfwUnlocked(): boolean;
   setNsfwUnlocked(value: boolean): void;
 }
@@ -104,8 +107,8 @@ interface Account {
   /** Null when it is not known. */
   getQuotaRemaining(bucket: QuotaBucket, snapshot?: PointsSnapshot | null): number | null;
   /** Both take the error of a failed model call and answer true when the user has been told what to do. */
-  handleModelAuthError(error: any): Promise<boolean>;
-  handleQuotaShortfall(error: any): Promise<boolean>;
+  handleModelAuthError(error: unknown): Promise<boolean>;
+  handleQuotaShortfall(error: unknown): Promise<boolean>;
   openAccount(initialTab?: string): Promise<void>;
   openLegalDoc(id: "terms" | "privacy", options?: { returnTo?: string }): Promise<void>;
   openLegalConsent(status: LegalStatus): void;
@@ -144,7 +147,7 @@ interface Attachments {
 interface Composer {
   refreshComposerTrigger(input: HTMLTextAreaElement, scope: ComposerScope): void;
   /** What the next message is sent with. */
-  composerSelection(): Record<string, any>;
+  composerSelection(): Fields;
   openComposerPicker(
     kind: PickerKind,
     trigger?: HTMLElement | null,
@@ -174,8 +177,8 @@ interface Conversation {
   sendChatMessage(text: string, options?: SendOptions): Promise<boolean | "queued">;
   renderAssistantMarkdown<Host extends HTMLElement>(host: Host, content: unknown): Host;
   renderChatSession(projectName?: string): void;
-  exportChatHistory(projectName?: string): any[];
-  restoreChatSession(projectName: string, entries: any[]): void;
+  exportChatHistory(projectName?: string): ChatEntry[];
+  restoreChatSession(projectName: string, entries: unknown[]): void;
   persistChatSessionSave(projectName: string, reason?: string): void | Promise<void>;
   updateChatSuggestion(projectName?: string): void;
   setChatSuggestionsDismissed(dismissed: boolean, projectName?: string): void;
@@ -202,6 +205,6 @@ interface Conversation {
   dispatchQueuedChat(): void;
   renderChatQueue(projectName?: string): void;
   cancelQueuedChat(projectName?: string, silent?: boolean): void;
-  liveDramaDecision(project: string, decision: any): any;
-  mountDramaDecision(host: HTMLElement, project: string, decision: any): void;
+  liveDramaDecision(project: string, decision: DecisionRef): ChatEntry | null;
+  mountDramaDecision(host: HTMLElement, project: string, decision: DecisionRef): void;
 }

@@ -3,6 +3,7 @@ import {
   DEFAULT_IMAGE_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
 } from "../../common/models/catalogue";
+import type { FolderAsset } from "../../common/records/folders";
 import type { ChatAttachment, ChatEntry, QuestionEntry, RunRecord } from "../conversation/records";
 import type { ChatSuggestion } from "../conversation/suggestions/rules";
 import { readStoredFolders, readStoredProjects } from "./library/stored";
@@ -47,7 +48,7 @@ export interface ShellState {
   /** The folder of canvases made on the home page; empty means 未分组. */
   selectedFolderId: string;
   ungroupedCollapsed: boolean;
-  folderAssetsCache: NameMap<{ fetchedAt: number; items: any[]; loading: boolean }>;
+  folderAssetsCache: NameMap<{ fetchedAt: number; items: FolderAsset[]; loading: boolean }>;
   agentTools: "auto" | "on" | "off";
   keyword: string;
   sortMode: SortMode;

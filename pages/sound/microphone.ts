@@ -1,3 +1,5 @@
+import { failureOf } from "../../common/values";
+
 /** One take from the microphone. Whatever way it ends, the microphone is closed. */
 export interface Take {
   readonly startedAt: number;
@@ -39,8 +41,8 @@ const ERRORS: Record<string, string> = {
   OverconstrainedError: "麦克风不支持当前参数，换个设备试试",
 };
 
-export const recordingErrorText = (error: any): string =>
-  ERRORS[error?.name] ?? `录音失败：${error?.message || "未知错误"}`;
+export const recordingErrorText = (error: unknown): string =>
+  ERRORS[failureOf(error).name ?? ""] ?? `录音失败：${failureOf(error).message || "未知错误"}`;
 
 /** Listens along, on its own timer: frames are not drawn while the window is hidden. */
 function measure(stream: MediaStream, levels: number[], meter: Meter): () => void {

@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
@@ -195,8 +196,8 @@ export function installClipboard(canvas: Canvas) {
       try {
         const saving = media.save({ data: src, prefix: "screenshot", ext: ".png" });
         src = (await dataOf(saving, "截图没有保存到媒体库")).mediaUrl;
-      } catch (error: any) {
-        canvas.toast(error?.message || "截图没有保存到媒体库", "alert");
+      } catch (error) {
+        canvas.toast(failureOf(error).message || "截图没有保存到媒体库", "alert");
         return false;
       }
     }

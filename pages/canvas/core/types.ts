@@ -1,5 +1,6 @@
 import type { ReferenceRecord } from "../../../common/models/types";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
+import type { Box } from "./boxes";
 
 /** The records of the canvas document. They are saved field for field. */
 
@@ -106,7 +107,12 @@ export interface CanvasState {
   generationOpenedFor: string | null;
   generationClosedFor: string | null;
   groupMenu: "" | "tidy" | "color";
-  tidyUndo: Record<string, any> | null;
+  /** The offer to take a tidying back. */
+  tidyUndo: {
+    before: (Box & { id: string })[];
+    groupId: string;
+    timer: ReturnType<typeof setTimeout>;
+  } | null;
   imageTool: { id: string; nodeId: string } | null;
   imageToolbarMenu: string;
   background: Background;

@@ -3,6 +3,7 @@ import type { ClonedVoice, MinimaxVoice } from "../../../common/gateway";
 import { mergeCatalog } from "../../../common/models/catalogue-rules";
 import { type GenerationRules, rulesFor } from "../../../common/models/rules";
 import type { ModelCatalog, Scene } from "../../../common/models/types";
+import { fieldsOf } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { normalizeTableData } from "../core/tables";
@@ -90,9 +91,9 @@ export function installCatalogue(canvas: Canvas) {
       const request = method();
       if (!request) return voices.list;
       // A failure counts as loaded too, or the card would ask again at every redraw.
-      const answer: any = await request().catch(() => undefined);
+      const answer: unknown = await request().catch(() => undefined);
       if (answer !== undefined && isNews()) {
-        voices.list = [answer?.voices, answer].find(Array.isArray) ?? [];
+        voices.list = [fieldsOf(answer).voices, answer].find(Array.isArray) ?? [];
       }
       voices.loaded = true;
       return voices.list;

@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
@@ -17,8 +18,8 @@ declare module "../core/canvas" {
  * The id under which the gateway client keeps a paid picture that it could not save. It stays with the node, so that a
  * reload does not cost the picture.
  */
-export const recoveryIdOf = (error: any): string =>
-  error?.code === "IMAGE_RESULT_SAVE_FAILED" ? String(error.recoveryId ?? "") : "";
+export const recoveryIdOf = (error: unknown): string =>
+  failureOf(error).code === "IMAGE_RESULT_SAVE_FAILED" ? String(failureOf(error).recoveryId ?? "") : "";
 
 export function installImageRecovery(canvas: Canvas) {
   const { state } = canvas;
@@ -37,7 +38,7 @@ export function installImageRecovery(canvas: Canvas) {
     run.show({ taskId: run.id, error: "" });
     try {
       await runImageGeneration(canvas, run, recoveryId);
-    } catch (error: any) {
+    } catch (error) {
       const message = friendlyMessage(error);
       await run
         .land("generation-error", (failed) =>

@@ -1,4 +1,5 @@
 import type { GenerationChange, GenerationJob } from "../../../common/records/generation-jobs";
+import { asText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -37,7 +38,8 @@ export function installLedger(canvas: Canvas) {
 
     const file = job.result?.files?.[0];
     if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
-    const title = node.type === "video" ? videoResultTitle(node, file.name) : file.name || node.title;
+    const name = asText(file.name);
+    const title = node.type === "video" ? videoResultTitle(node, name) : name || node.title;
     const { durationSec, credits, voiceId } = job.result ?? {};
     showResult(canvas, node, {
       src: file.mediaUrl,

@@ -192,7 +192,7 @@ export function installSubmission(canvas: Canvas) {
     await followed.catch((error) => fail(run, error)).finally(run.end);
   }
 
-  async function fail(run: Run, error: any) {
+  async function fail(run: Run, error: unknown) {
     if (!run.isCurrent()) return;
     const message = friendlyMessage(error);
     try {

@@ -189,7 +189,7 @@ export function installGroups(canvas: Canvas) {
     if (!keep) {
       canvas.pushHistory();
       // Only the places go back: what was written or generated since stays.
-      for (const { id, ...box } of offer.before as (CanvasNode & { id: string })[]) {
+      for (const { id, ...box } of offer.before) {
         const node = canvas.nodeById(id);
         if (node) setFields(node, canvas.isGroup(node) ? box : { x: box.x, y: box.y });
       }

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from "vitest";
+import type { Fields } from "../../../common/values";
 import { picture } from "../generation/canvas.fixture";
 import { follow } from "../toolbar/follow";
 import { movedTool, normalizeLayout } from "../toolbar/layout";
@@ -154,7 +156,7 @@ test("what is chosen after the button was pressed is not bought", async () => {
 
 test("agents open a panel for the user, or hear why not", async () => {
   const { canvas, source, panel } = await start();
-  const open = async (args: object) => canvas.applyTool("canvas_open_image_tool", args);
+  const open = async (args: Fields) => canvas.applyTool("canvas_open_image_tool", args);
   const id = source.id;
   expect((await open({ node_id: id, tool: "wand" })).error).toContain("crop（裁剪）");
   source.status = "generating";

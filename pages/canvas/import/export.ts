@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -11,7 +12,7 @@ declare module "../core/canvas" {
 export function installMediaExport(canvas: Canvas) {
   const media = () => canvas.bridge?.media;
   const defaultDir = () => canvas.ui?.activeFolderExportDir?.(canvas.state.projectName) || undefined;
-  const lost = (error: any) => ({ ok: false as const, canceled: undefined, error });
+  const lost = (error: unknown) => ({ ok: false as const, canceled: undefined, error });
 
   async function exportMediaNode({ src, title }: CanvasNode) {
     const service = media();
@@ -23,7 +24,7 @@ export function installMediaExport(canvas: Canvas) {
     const request = { url: src, fileName: title || "media", defaultDir: defaultDir() };
     const answer = await service.export(request).catch(lost);
     if (answer.ok) canvas.toast(`已导出：${answer.data.name}`);
-    else if (!answer.canceled) canvas.toast(answer.error?.message || "导出媒体失败", "alert");
+    else if (!answer.canceled) canvas.toast(failureOf(answer.error).message || "导出媒体失败", "alert");
   }
 
   /** Saves the files of a Live Photo, which belong together, into one folder. */
@@ -41,7 +42,7 @@ export function installMediaExport(canvas: Canvas) {
     const items = outputs.map(({ mediaUrl, path, name }) => ({ url: mediaUrl, path, name }));
     const answer = await service.exportLive({ items, defaultDir: defaultDir() }).catch(lost);
     if (answer.ok) canvas.toast(`已导出 ${answer.data.files.length} 个文件到 ${answer.data.dir}`);
-    else if (!answer.canceled) canvas.toast(answer.error?.message || "导出实况失败", "alert");
+    else if (!answer.canceled) canvas.toast(failureOf(answer.error).message || "导出实况失败", "alert");
   }
 
   canvas.controls.add({

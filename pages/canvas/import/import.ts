@@ -1,4 +1,5 @@
 import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
@@ -207,8 +208,8 @@ export function installImport(canvas: Canvas) {
             created.push(node.id);
           }
         });
-      } catch (error: any) {
-        failures.push(`${file.name || "文件"}：${error?.message || "读取失败"}`);
+      } catch (error) {
+        failures.push(`${file.name || "文件"}：${failureOf(error).message || "读取失败"}`);
       }
     }
 

@@ -1,4 +1,5 @@
 import { MEDIA_EXTENSIONS, type MediaFileKind } from "../../../common/records/media";
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { type Canvas, extend } from "../core/canvas";
 
@@ -45,8 +46,8 @@ export function installFilePicker(canvas: Canvas) {
     if (files.length === 0 || !choice) return;
     try {
       await choice.use(files);
-    } catch (error: any) {
-      canvas.toast(error?.message || "读取文件失败", "alert");
+    } catch (error) {
+      canvas.toast(failureOf(error).message || "读取文件失败", "alert");
     }
   });
 
@@ -70,8 +71,8 @@ export function installFilePicker(canvas: Canvas) {
       }
       canvas.toast(`正在导入 ${files.length} 个文件…`);
       return await canvas.importDroppedFiles(files.map(({ name, path }) => ({ name, path })));
-    } catch (error: any) {
-      canvas.toast(error?.message || "导入失败", "alert");
+    } catch (error) {
+      canvas.toast(failureOf(error).message || "导入失败", "alert");
       return 0;
     }
   }

@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { encodeWav } from "../../sound/wav";
 import { storeMedia } from "../../store-media";
@@ -115,8 +116,10 @@ export function installDerivedMedia(canvas: Canvas) {
     try {
       const sound = await dataOf(tools.audio({ url: node.src ?? "", quality: "media" }), "分离音频失败");
       return { mediaUrl: sound.mediaUrl, durationSec: Math.round(sound.durationSec || 0) };
-    } catch (error: any) {
-      throw new Error([error.message || "分离音频失败", error.hint].filter(Boolean).join("："));
+    } catch (error) {
+      throw new Error(
+        [failureOf(error).message || "分离音频失败", failureOf(error).hint].filter(Boolean).join("："),
+      );
     }
   }
 
@@ -145,8 +148,8 @@ export function installDerivedMedia(canvas: Canvas) {
         state.selected = new Set();
         canvas.toast(done);
       });
-    } catch (error: any) {
-      canvas.toast(error?.message || failure, "alert");
+    } catch (error) {
+      canvas.toast(failureOf(error).message || failure, "alert");
     } finally {
       inner(canvas).linkWork.delete(id);
       canvas.renderAll();

@@ -1,4 +1,5 @@
 import type { LinkServiceStatus } from "../../../common/records/media";
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
@@ -37,8 +38,8 @@ export function installLinkSettings(canvas: Canvas) {
     try {
       const { balance } = await dataOf(canvas.bridge!.media.tikhubCheck(), failed);
       canvas.toast(done + (balance === null || balance === undefined ? "" : ` · 余额 ${balance}`));
-    } catch (error: any) {
-      canvas.toast(error?.message || failed, "alert");
+    } catch (error) {
+      canvas.toast(failureOf(error).message || failed, "alert");
     }
   }
 
@@ -89,8 +90,8 @@ export function installLinkSettings(canvas: Canvas) {
       try {
         const mainland = fields.has("mainland");
         await dataOf(media.tikhubSave({ ...(apiKey && { apiKey }), mainland }), "保存失败");
-      } catch (error: any) {
-        canvas.toast(error?.message || "保存失败", "alert");
+      } catch (error) {
+        canvas.toast(failureOf(error).message || "保存失败", "alert");
         return;
       }
       canvas.toast("已保存，正在验证 Key…");
@@ -107,8 +108,8 @@ export function installLinkSettings(canvas: Canvas) {
     canvas.toast("开始下载 yt-dlp（约 20MB）…");
     try {
       await dataOf(media.ytdlpInstall(), "yt-dlp 安装失败");
-    } catch (error: any) {
-      canvas.toast(error?.message || "yt-dlp 安装失败", "alert");
+    } catch (error) {
+      canvas.toast(failureOf(error).message || "yt-dlp 安装失败", "alert");
       return;
     }
     canvas.toast("yt-dlp 已安装，重新点解析即可");

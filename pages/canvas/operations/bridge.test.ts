@@ -133,7 +133,7 @@ test("a decision has one card, which keeps the record", async () => {
   const card = { id: "q1", runId: "r1", title: "选角", text: "谁来演？", height: 450 };
   await canvas.syncDramaCard("甲", card, false);
   expect(canvas.state.nodes).toHaveLength(1);
-  window.replica!.liveDramaDecision = () => true;
+  window.replica!.liveDramaDecision = () => ({}) as never;
   window.replica!.mountDramaDecision = (host) => void (host.textContent = "面板");
   await canvas.syncDramaCard("甲", card, true);
   const host = document.querySelector("[data-drama-open]");

@@ -1,4 +1,5 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
+import { failureOf } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { type Inner, inner } from "./inner";
 import { applyOnce, keep, runOutsideRequest } from "./outside";
@@ -60,12 +61,12 @@ export function installToolBridge(canvas: Canvas) {
     return turn;
   }
 
-  function failed({ tool, workspace, workspaceId }: CanvasToolRequest, error: any): ToolResult {
+  function failed({ tool, workspace, workspaceId }: CanvasToolRequest, error: unknown): ToolResult {
     console.error("[canvas-tool]", tool, error);
-    if (workspaceId) return refuse(error?.message || "外部画布操作失败", "CANVAS_ERROR");
+    if (workspaceId) return refuse(failureOf(error).message || "外部画布操作失败", "CANVAS_ERROR");
     const project = canvas.resolveProjectName(workspace);
     const isShown = !project || project === state.projectName;
-    return refuse(error?.message || (isShown ? "画布操作失败" : "后台画布操作失败"));
+    return refuse(failureOf(error).message || (isShown ? "画布操作失败" : "后台画布操作失败"));
   }
 
   extend(canvas, {

@@ -54,7 +54,9 @@ export function installDramaCards(canvas: Canvas) {
   });
 
   const isLive = (node: CanvasNode) =>
-    !node.dramaClosed && !!canvas.ui?.liveDramaDecision?.(state.projectName, node.dramaDecision);
+    !node.dramaClosed &&
+    !!node.dramaDecision &&
+    !!canvas.ui?.liveDramaDecision?.(state.projectName, node.dramaDecision);
 
   hooks.body.add((node) => {
     if (!node.dramaDecision) return undefined;

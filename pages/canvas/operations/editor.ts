@@ -6,6 +6,7 @@ import {
   removeSelectedClip,
   splitSelectedClip,
 } from "../../../common/quickcut/timeline";
+import type { Fields } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
@@ -29,7 +30,7 @@ export function installEditorTool(canvas: Canvas) {
     },
   });
 
-  function append(cut: QuickCutState, { source_node_ids, track }: any): number {
+  function append(cut: QuickCutState, { source_node_ids, track }: Fields): number {
     const ids: unknown[] = Array.isArray(source_node_ids) ? source_node_ids : [];
     return ids.reduce<number>((count, id) => {
       const node = canvas.nodeById(String(id));
@@ -46,7 +47,7 @@ export function installEditorTool(canvas: Canvas) {
   const timeline = (cut: QuickCutState) => ({ ...tracks(cut), durationSec: editorDuration(cut) });
 
   /** Each answers what it has to report, or why not. */
-  const actions: Record<string, (cut: QuickCutState, args: any) => Record<string, unknown> | string> = {
+  const actions: Record<string, (cut: QuickCutState, args: Fields) => Record<string, unknown> | string> = {
     create(cut, args) {
       if (args.title) cut.title = String(args.title).slice(0, 80);
       return { addedClips: append(cut, args), ...timeline(cut) };
@@ -82,7 +83,7 @@ export function installEditorTool(canvas: Canvas) {
     return { work: async () => canvas.openQuickCutWorkspace?.(), land: () => done({ opened: true }) };
   }
 
-  function run(args: any) {
+  function run(args: Fields) {
     const action = String(args.action ?? "").trim();
     if (action === "open_workspace") return openWorkspace();
     if (!Object.hasOwn(actions, action)) return refuse(`不支持的剪辑台操作：${action}`);

@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
@@ -16,12 +17,12 @@ export function installGraphTool(canvas: Canvas) {
 
   const existing = (ids: string[]) =>
     ids.map((id) => canvas.nodeById(id)).filter((node): node is CanvasNode => !!node);
-  const listed = ({ node_id, node_ids }: any) => existing([idOf(node_id), ...idList(node_ids)]);
+  const listed = ({ node_id, node_ids }: Fields) => existing([idOf(node_id), ...idList(node_ids)]);
   const select = (nodes: CanvasNode[]) => {
     state.selected = new Set(nodes.map((node) => node.id));
   };
 
-  const actions: Record<string, (args: any) => ToolResult> = {
+  const actions: Record<string, (args: Fields) => ToolResult> = {
     connect({ from_id, to_id }) {
       const from = canvas.nodeById(idOf(from_id));
       const to = canvas.nodeById(idOf(to_id));

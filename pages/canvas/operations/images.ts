@@ -1,4 +1,4 @@
-import { clamp } from "../../../common/values";
+import { clamp, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { Drawn } from "../core/pixels";
@@ -15,7 +15,7 @@ const radians = (degrees: number) => (degrees * Math.PI) / 180;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
 
 /** The camera with the agent's wishes, which come in degrees. */
-export function aimedCamera(camera: PanoramaCamera, { yaw, pitch, fov }: any): PanoramaCamera {
+export function aimedCamera(camera: PanoramaCamera, { yaw, pitch, fov }: Fields): PanoramaCamera {
   return {
     yaw: isGiven(yaw) ? radians(Number(yaw) || 0) : camera.yaw,
     pitch: isGiven(pitch) ? radians(clamp(Number(pitch) || 0, -85, 85)) : camera.pitch,
@@ -40,7 +40,7 @@ export function installImageTools(canvas: Canvas) {
     return { ...copy, title: node.title || "图片", width: node.width || 280, height: node.height || 280 };
   }
 
-  function edit(args: any): ToolResult | ToolRest<Awaited<ReturnType<typeof renderImageLocalEditPng>>> {
+  function edit(args: Fields): ToolResult | ToolRest<Awaited<ReturnType<typeof renderImageLocalEditPng>>> {
     const id = String(args.node_id ?? "");
     const node = canvas.nodeById(id);
     if (!node?.src) {
@@ -60,7 +60,7 @@ export function installImageTools(canvas: Canvas) {
     };
   }
 
-  function panorama(args: any): ToolResult | ToolRest<Drawn & { count: number }> {
+  function panorama(args: Fields): ToolResult | ToolRest<Drawn & { count: number }> {
     const id = String(args.node_id ?? "");
     const node = canvas.nodeById(id);
     const action = String(args.action ?? "").trim();

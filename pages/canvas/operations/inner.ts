@@ -1,4 +1,5 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
+import type { Fields } from "../../../common/values";
 import { innerPart } from "../core/canvas";
 import type { CanvasNode, Point } from "../core/types";
 import type { ToolResult } from "./registry";
@@ -8,7 +9,7 @@ export interface Inner {
   /** Runs an operation on a project by its name, shown or not, and sees to it that a change is saved. */
   applyToolForWorkspace(
     name: string,
-    args: any,
+    args: Fields,
     workspace?: string,
     marks?: Pick<CanvasToolRequest, "durable" | "mutationKey">,
   ): Promise<ToolResult>;

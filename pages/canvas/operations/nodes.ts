@@ -1,3 +1,4 @@
+import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
@@ -11,7 +12,7 @@ import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
-import { fieldsOf, isKnownStatus, videoReferences } from "./words";
+import { isKnownStatus, nodeFieldsOf, videoReferences } from "./words";
 
 /** What can be made without a hand on the canvas. */
 const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
@@ -33,7 +34,7 @@ export function installNodeTools(canvas: Canvas) {
   const { state } = canvas;
   const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
 
-  function list({ detail, type, offset, limit }: any): ToolResult {
+  function list({ detail, type, offset, limit }: Fields): ToolResult {
     const nodes = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
     const start = Math.max(0, Math.floor(Number(offset)) || 0);
     const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
@@ -41,7 +42,7 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read({ id, with_video_input, prompt, with_baseline, ack_baseline }: any): ToolResult {
+  function read({ id, with_video_input, prompt, with_baseline, ack_baseline }: Fields): ToolResult {
     const node = find(id);
     if (!node) return missing(id);
     // What a table was when its reader last took note of it; the user's edits since show against it.
@@ -49,7 +50,7 @@ export function installNodeTools(canvas: Canvas) {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
     const data = nodeRecord(canvas, node);
-    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node, prompt);
+    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node, asText(prompt));
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     return { ok: true, node_id: node.id, data };
   }
@@ -60,9 +61,9 @@ export function installNodeTools(canvas: Canvas) {
     else canvas.endFollow(node.id);
   }
 
-  function boxFor(kind: string, { content, width, height, ratio, columns, rows }: any) {
+  function boxFor(kind: string, { content, width, height, ratio, columns, rows }: Fields) {
     if (kind === "text") return textNodeSize(String(content ?? ""));
-    if (kind === "table") return tableNodeSize(columns, rows);
+    if (kind === "table") return tableNodeSize(columns as string[], rows as string[][]);
     const preset = canvas.kinds.get(kind);
     if (kind !== "image" && kind !== "video") return { width: preset.width, height: preset.height };
     const hasSize = Number(width) > 0 && Number(height) > 0;
@@ -73,7 +74,7 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** Whoever watches the newest node goes along to the next; a view that was moved elsewhere stays there. */
-  function place(kind: string, args: any, fields: AddNodeOptions): CanvasNode {
+  function place(kind: string, args: Fields, fields: AddNodeOptions): CanvasNode {
     const newest = state.nodes.at(-1);
     const isWatched = !newest || canvas.isInView(newest);
     const title = fields.title ?? canvas.kinds.get(kind).title;
@@ -107,14 +108,14 @@ export function installNodeTools(canvas: Canvas) {
         shouldReplaceSlotImageNode(node.title, title),
     );
 
-  function write(args: any, { createOnly }: ToolOptions): ToolResult {
+  function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
     const kind = String(args.kind ?? "").trim();
     if (!TOOL_KINDS.includes(kind)) return refuse(`不支持的节点类型：${kind || "（空）"}`);
     if (!canvas.kinds.has(kind)) return refuse(`画布还不能创建「${kind}」节点`);
     if (kind === "table") return writeTable(args);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
 
-    const fields = fieldsOf(kind, args);
+    const fields = nodeFieldsOf(kind, args);
     const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
     canvas.pushHistory();
     if (existing) {
@@ -131,12 +132,12 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
   }
 
-  function writeTable(args: any): ToolResult {
+  function writeTable(args: Fields): ToolResult {
     const table = normalizeTableData(args.columns, args.rows);
     if (!table.ok) return refuse(table.error);
     const { columns, rows } = table;
     canvas.pushHistory();
-    const node = place("table", table, { ...fieldsOf("table", { title: args.title }), columns, rows });
+    const node = place("table", table, { ...nodeFieldsOf("table", { title: args.title }), columns, rows });
     attachReferenceEdges(canvas, node, args.reference_node_ids);
     return {
       ok: true,
@@ -145,7 +146,7 @@ export function installNodeTools(canvas: Canvas) {
     };
   }
 
-  function update(args: any): ToolResult {
+  function update(args: Fields): ToolResult {
     const node = find(args.id);
     if (!node) return missing(args.id);
     const { title, prompt, columns, rows } = args;
@@ -154,10 +155,11 @@ export function installNodeTools(canvas: Canvas) {
     if (content !== undefined && node.type !== "text")
       return refuse("只有文本节点能改正文，其他节点请改 prompt");
     if ((columns || rows) && node.type !== "table") return refuse("只有表格节点能改列和行");
-    const table = (columns || rows) && normalizeTableData(columns ?? node.columns, rows ?? node.rows);
+    const table =
+      columns || rows ? normalizeTableData(columns ?? node.columns, rows ?? node.rows) : undefined;
     if (table && !table.ok) return refuse(table.error);
     canvas.pushHistory();
-    setFields(node, fieldsOf(node.type, { title, prompt, content }));
+    setFields(node, nodeFieldsOf(node.type, { title, prompt, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
@@ -169,12 +171,12 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** News of a run is no step to undo; its beginning is one. */
-  function patch(args: any): ToolResult {
+  function patch(args: Fields): ToolResult {
     const node = find(args.id);
     if (!node) return missing(args.id);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     const before = node.src;
-    const fields = fieldsOf(node.type, args);
+    const fields = nodeFieldsOf(node.type, args);
     if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();
@@ -199,11 +201,11 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** Progress comes often and moves nothing. */
-  const patched = ({ status, src, width }: any) => (status === "ready" || src || width ? true : "node");
+  const patched = ({ status, src, width }: Fields) => (status === "ready" || src || width ? true : "node");
 
   canvas.operations.add(
     { name: "canvas_list_nodes", outside: true, run: list },
-    { name: "canvas_get_node", outside: true, changes: (args) => args.ack_baseline && "node", run: read },
+    { name: "canvas_get_node", outside: true, changes: (args) => !!args.ack_baseline && "node", run: read },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
     { name: "canvas_write_table", outside: true, changes: true, run: writeTable },
     { name: "canvas_update_node", outside: true, changes: true, run: update },

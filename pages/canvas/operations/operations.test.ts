@@ -17,7 +17,7 @@ beforeEach(async () => {
   await canvas.restoreProjectFromDisk();
 });
 
-const run = (name: string, args: object = {}) => canvas.applyTool(name, args) as ToolResult;
+const run = (name: string, args: any = {}) => canvas.applyTool(name, args) as ToolResult & { data?: any };
 const write = (args: object) => canvas.nodeById(run("canvas_write_node", args).node_id) as CanvasNode;
 const image = (title: string, args: object = {}) => write({ kind: "image", title, ratio: "1:1", ...args });
 const note = (content: string) => write({ kind: "text", content });

@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -36,7 +37,7 @@ export function installPanoramaTools(canvas: Canvas) {
     }
   }
 
-  function create(args: any): ToolResult {
+  function create(args: Fields): ToolResult {
     const sourceId = text(args.node_id || [args.reference_node_ids].flat()[0]);
     const source = canvas.nodeById(sourceId);
     const scene = text(args.prompt);
@@ -122,7 +123,7 @@ export function installPanoramaTools(canvas: Canvas) {
     },
   });
 
-  function openImageTool(args: any): ToolResult | ToolRest<unknown> {
+  function openImageTool(args: Fields): ToolResult | ToolRest<unknown> {
     const id = text(args.node_id);
     const tool = text(args.tool);
     const node = canvas.nodeById(id);

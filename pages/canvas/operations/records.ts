@@ -1,5 +1,6 @@
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { videoOrientationOf } from "../../../common/models/video-rules";
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
@@ -39,7 +40,7 @@ const OWN: Record<string, (node: CanvasNode, canvas: Canvas) => Record<string, u
 const withoutGaps = (record: Record<string, unknown>) =>
   clonePlain(Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)));
 
-export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Record<string, any> {
+export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? canvas.groupLabel(node) : node.title;
   const line = { id, type, title, status: canvas.effectiveStatus(node) };
@@ -76,7 +77,7 @@ const AS_THEY_ARE = `
   .trim()
   .split(/\s+/);
 
-export function nodeRecord(canvas: Canvas, node: CanvasNode): Record<string, any> {
+export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, Reflect.get(node, name)])),

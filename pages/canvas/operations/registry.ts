@@ -1,9 +1,10 @@
+import type { Fields } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 
 /** What an operation answers. Whoever reads it counts everything but `ok: false` as a success. */
 export interface ToolResult {
   ok: boolean;
-  data?: Record<string, any>;
+  data?: Fields;
   /** The node that was made or changed. */
   node_id?: string;
   error?: string;
@@ -29,14 +30,14 @@ export type ToolChange = boolean | "node";
 export interface CanvasOperation {
   name: string;
   /** A success is saved; "node" when it touches only the card of the node that it answers. */
-  changes?: ToolChange | ((args: any) => ToolChange);
+  changes?: ToolChange | ((args: Fields) => ToolChange);
   /** Programs outside may use it, too. */
   outside?: boolean;
   /**
    * Works on `canvas.state`, which holds the project that is meant, shown or not. It must end at once; whoever has to
    * wait answers the rest. What it selects is selected for the user only while their hands are off the canvas.
    */
-  run(args: any, options: ToolOptions): ToolResult | ToolRest<any>;
+  run(args: Fields, options: ToolOptions): ToolResult | ToolRest<unknown>;
 }
 
 export const refuse = (error: string, code?: string): ToolResult => ({
@@ -50,10 +51,10 @@ declare module "../core/canvas" {
     readonly operations: {
       add(...tools: CanvasOperation[]): void;
       get(name: string): CanvasOperation | undefined;
-      changes(name: string, args: any): ToolChange;
+      changes(name: string, args: Fields): ToolChange;
     };
     /** Runs an operation on the canvas as it stands; only those that read or draw pictures answer later. */
-    applyTool(name: string, args?: any, options?: ToolOptions): ToolResult | Promise<ToolResult>;
+    applyTool(name: string, args?: Fields, options?: ToolOptions): ToolResult | Promise<ToolResult>;
     /** The user drags, types or chooses something on the canvas right now: neither selection nor view may change. */
     handsOn(): boolean;
     /** Selects an operation's result, and brings it into view when the user is not at work on the canvas. */
@@ -92,7 +93,7 @@ export function installOperations(canvas: Canvas) {
    * Runs a step of an operation. On the shown project it runs apart from the page, as it does on any other: what the
    * user has selected, typed or is about to connect stays, and the canvas is drawn once.
    */
-  function quietly<T extends ToolResult | ToolRest<any>>(changes: ToolChange, work: () => T): T {
+  function quietly<T extends ToolResult | ToolRest<unknown>>(changes: ToolChange, work: () => T): T {
     if (page.backgroundToolContext) return whole(work);
     const project = canvas.captureProject();
     let result: T | undefined;
@@ -126,12 +127,12 @@ export function installOperations(canvas: Canvas) {
     canvas.hooks.changed.run(state);
   }
 
-  const changes = (name: string, args: any): ToolChange => {
+  const changes = (name: string, args: Fields): ToolChange => {
     const rule = tools.get(name)?.changes ?? false;
     return typeof rule === "function" ? rule(args ?? {}) : rule;
   };
 
-  function applyTool(name: string, args: any = {}, options: ToolOptions = {}) {
+  function applyTool(name: string, args: Fields = {}, options: ToolOptions = {}) {
     const tool = tools.get(name);
     if (!tool) return refuse(`未知画布操作 ${name}`);
     const project = canvas.ownerProject();
@@ -139,7 +140,7 @@ export function installOperations(canvas: Canvas) {
     return "land" in begun ? finish(project, begun) : begun;
   }
 
-  async function finish(project: string, rest: ToolRest<any>): Promise<ToolResult> {
+  async function finish(project: string, rest: ToolRest<unknown>): Promise<ToolResult> {
     const outcome = await rest.work();
     const landed = await canvas.workIn(project, () => quietly(true, () => rest.land(outcome)));
     return landed ?? refuse(`项目「${project}」已被删除`);

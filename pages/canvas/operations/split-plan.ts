@@ -1,3 +1,4 @@
+import { type Fields, fieldsOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import { timeMark } from "../core/lookups";
@@ -12,9 +13,10 @@ const MAX_SCENES = 4;
 const namesOf = (list: unknown): string[] =>
   (Array.isArray(list) ? list : []).map((one) => String(one?.name ?? one ?? "").trim()).filter(Boolean);
 
-function shotOf(frame: any) {
-  const start = Number(frame?.start) || 0;
-  return { start, end: Number(frame?.end) || start + 2, src: String(frame?.mediaUrl ?? "") };
+function shotOf(given: unknown) {
+  const frame = fieldsOf(given);
+  const start = Number(frame.start) || 0;
+  return { start, end: Number(frame.end) || start + 2, src: String(frame.mediaUrl ?? "") };
 }
 
 /** Lays a split video on the canvas: who plays, where, and for each shot its first frame and the video to be made. */
@@ -31,7 +33,7 @@ export function installSplitPlanTool(canvas: Canvas) {
 
   const lane = (splitLane: string, title: string) => node("label", { title, splitLane });
 
-  function column(given: any, index: number, role: CanvasNode | undefined, stamp: string) {
+  function column(given: unknown, index: number, role: CanvasNode | undefined, stamp: string) {
     const { start, end, src } = shotOf(given);
     const shot = index + 1;
     const frame = node("image", {
@@ -84,13 +86,13 @@ export function installSplitPlanTool(canvas: Canvas) {
     return { ok: true, node_id: group.id, data };
   }
 
-  function run({ source_id, source_title, frames, cast, durationSec }: any): ToolResult {
+  function run({ source_id, source_title, frames, cast, durationSec }: Fields): ToolResult {
     const source = canvas.nodeById(String(source_id ?? ""));
     const known = source && canvas.splitGroupOf(source.id);
     if (known) return existing(known);
     if (!Array.isArray(frames) || frames.length === 0) return refuse("缺少拆解帧数据 frames");
-    const roles = namesOf(cast?.roles);
-    const scenes = namesOf(cast?.scenes);
+    const roles = namesOf(fieldsOf(cast).roles);
+    const scenes = namesOf(fieldsOf(cast).scenes);
     canvas.pushHistory();
     const stamp = timeMark();
     const roleCards = roles.slice(0, MAX_ROLES).map((name) => card("role", name));

@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { refuse, type ToolResult } from "./registry";
@@ -7,7 +8,7 @@ export function installSubjectTool(canvas: Canvas) {
   const members = (node: CanvasNode) => canvas.ensureSubjectNode(node).members;
   const described = (node: CanvasNode) => members(node).map(({ id, name, src }) => ({ id, name, src }));
 
-  function add(node: CanvasNode, { member_node_ids, role }: any): number {
+  function add(node: CanvasNode, { member_node_ids, role }: Fields): number {
     return canvas.addSubjectMembers(node, candidates(member_node_ids, role)).length;
   }
 
@@ -21,7 +22,7 @@ export function installSubjectTool(canvas: Canvas) {
         ...(role !== undefined && role !== null && { role: String(role) }),
       }));
 
-  function create(args: any): ToolResult {
+  function create(args: Fields): ToolResult {
     canvas.pushHistory();
     const title = String(args.title ?? "").slice(0, 80) || "主体库";
     const node = canvas.addNode("subject", { title, members: [], within: true }) as CanvasNode;
@@ -31,7 +32,7 @@ export function installSubjectTool(canvas: Canvas) {
     return { ok: true, node_id: node.id, data };
   }
 
-  const actions: Record<string, (node: CanvasNode, args: any) => Record<string, unknown> | string> = {
+  const actions: Record<string, (node: CanvasNode, args: Fields) => Record<string, unknown> | string> = {
     list_members: (node) => ({
       count: members(node).length,
       members: members(node).map(({ id, name, src, role }) => ({ id, name, src, role })),
@@ -51,7 +52,7 @@ export function installSubjectTool(canvas: Canvas) {
     },
   };
 
-  function run(args: any): ToolResult {
+  function run(args: Fields): ToolResult {
     const action = String(args.action ?? "").trim();
     if (action === "create") return create(args);
     const id = String(args.node_id ?? "");

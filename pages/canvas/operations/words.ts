@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -56,7 +57,7 @@ const isGiven = (value: unknown) => value !== undefined && value !== null;
 export const isKnownStatus = (status: unknown) => !status || STATUSES.includes(text(status));
 
 /** What a tool says about a node, as the node keeps it; absent words change nothing. */
-export function fieldsOf(type: string, args: Record<string, any>): Partial<CanvasNode> {
+export function nodeFieldsOf(type: string, args: Fields): Partial<CanvasNode> {
   const fields: Partial<CanvasNode> = {};
   for (const [name, read] of Object.entries(PLAIN))
     if (isGiven(args[name])) setFields(fields, { [name]: read(args[name]) });
@@ -74,16 +75,16 @@ export function fieldsOf(type: string, args: Record<string, any>): Partial<Canva
   return fields;
 }
 
-function imageSettings({ ratio, tier, quality, background }: Record<string, any>): Partial<CanvasNode> {
+function imageSettings({ ratio, tier, quality, background }: Fields): Partial<CanvasNode> {
   return {
-    ...(ratio && { imageRatio: text(ratio) }),
-    ...(tier && { imageTier: text(tier) }),
-    ...(quality && { imageQuality: text(quality) }),
-    ...(background && { imageBackground: text(background) }),
+    ...(!!ratio && { imageRatio: text(ratio) }),
+    ...(!!tier && { imageTier: text(tier) }),
+    ...(!!quality && { imageQuality: text(quality) }),
+    ...(!!background && { imageBackground: text(background) }),
   };
 }
 
-function videoSettings({ ratio, seconds, resolution }: Record<string, any>): Partial<CanvasNode> {
+function videoSettings({ ratio, seconds, resolution }: Fields): Partial<CanvasNode> {
   const settings: Partial<CanvasNode> = {};
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
   if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });

@@ -2,7 +2,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import { projectFingerprint } from "./fingerprint";
 import { inner } from "./inner";
-import type { CanvasSaveRequest, ProjectState } from "./types";
+import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -21,10 +21,9 @@ export function installProjectDocument(canvas: Canvas) {
     if (Array.isArray(stored)) canvas.ui?.restoreChatSession?.(projectName, stored);
   }
 
-  const hasQuickCutContent = (quickcut: Record<string, any> | null | undefined) =>
+  const hasQuickCutContent = (quickcut: CanvasDocument["quickcut"] | undefined) =>
     !!quickcut &&
-    ((quickcut.tracks ?? []).some((track: any) => track?.clips?.length > 0) ||
-      quickcut.quickcutAssets?.length > 0);
+    ((quickcut.tracks ?? []).some((track) => track?.clips?.length > 0) || !!quickcut.quickcutAssets?.length);
 
   const captureProject = (): ProjectState => ({
     projectId: page.activeProjectId,

@@ -1,3 +1,5 @@
+import { fieldsOf } from "../../../common/values";
+import type { ChatEntry } from "../../conversation/records";
 import type { CanvasEdge, CanvasNode, CanvasState } from "../core/types";
 
 /** Fields that live only while the page is open, or that drawing measures. */
@@ -26,7 +28,7 @@ export function projectFingerprint(
     CanvasState,
     "projectName" | "nodes" | "edges" | "quickcut" | "background" | "miniMap" | "edgesVisible" | "snap"
   >,
-  chatHistory: Record<string, any>[],
+  chatHistory: ChatEntry[],
 ): string {
   let hash = 2166136261;
 
@@ -77,6 +79,6 @@ export function projectFingerprint(
   for (const edge of state.edges) addRecord(edge as CanvasEdge & Record<string, unknown>);
   add(state.quickcut, false);
   add([state.background, state.miniMap, state.edgesVisible, state.snap], true);
-  for (const entry of chatHistory) addRecord(entry);
+  for (const entry of chatHistory) addRecord(fieldsOf(entry));
   return String(hash >>> 0);
 }

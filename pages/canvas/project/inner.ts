@@ -1,4 +1,5 @@
 import type { ProjectSaveReply } from "../../../common/records/projects";
+import type { ChatEntry } from "../../conversation/records";
 import { innerPart } from "../core/canvas";
 import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
 
@@ -12,10 +13,10 @@ export interface Inner {
   /** The save request of a project in memory, the shown one when no state is given. */
   projectDocument(reason: string, name?: string, project?: ProjectState): CanvasSaveRequest;
   projectFingerprint(): string;
-  chatHistoryOf(projectName: string): Record<string, any>[];
+  chatHistoryOf(projectName: string): ChatEntry[];
   /** Puts a stored conversation before what has been said since. */
   restoreChat(projectName: string, stored: unknown): void;
-  hasQuickCutContent(quickcut: Record<string, any> | null | undefined): boolean;
+  hasQuickCutContent(quickcut: CanvasDocument["quickcut"] | undefined): boolean;
   /** Anything that the user would miss. */
   hasContent(doc: Partial<CanvasDocument> | null | undefined): boolean;
 

@@ -1,5 +1,6 @@
 import { normalizeKelvoMediaUrl } from "../../../common/addresses";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
+import { fieldsOf, isRecord } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -18,10 +19,15 @@ declare module "../core/canvas" {
   }
 }
 
+/** What the store has of a project; nothing of it when the project was never saved. */
+interface Stored {
+  projectId?: string;
+  folderId?: string;
+  doc?: { projectName?: string; savedAt?: string; doc?: Partial<CanvasDocument> };
+}
+
 const RETRY_MS = 3000;
 const UNKNOWN_SIZE = 260;
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null;
 
 /** An old document kept its timeline in a node of its own. */
 type OldEditor = CanvasNode & Partial<QuickCutState>;
@@ -48,7 +54,8 @@ function mendBox(node: CanvasNode) {
   for (const size of ["width", "height"] as const) node[size] = Number(node[size]) || UNKNOWN_SIZE;
 }
 
-function mendAddresses(record: Record<string, any>, fields: string[]) {
+function mendAddresses(given: object, fields: string[]) {
+  const record = fieldsOf(given);
   for (const field of fields) {
     if (typeof record[field] === "string") record[field] = normalizeKelvoMediaUrl(record[field]);
   }
@@ -63,7 +70,7 @@ export function contentOf(doc: Partial<CanvasDocument>) {
   const edges = ((Array.isArray(doc.edges) ? doc.edges : []) as (CanvasEdge | null)[]).filter(
     (edge): edge is CanvasEdge => isRecord(edge) && !editorIds.has(edge.from) && !editorIds.has(edge.to),
   );
-  const quickcut = quickcutOf(doc, editors);
+  const quickcut = quickcutOf(doc, editors as OldEditor[]);
   for (const track of quickcut?.tracks ?? [])
     for (const clip of track?.clips ?? []) mendAddresses(clip, ["src"]);
   for (const asset of quickcut?.quickcutAssets ?? []) mendAddresses(asset, ["src"]);
@@ -165,14 +172,14 @@ export function installOpening(canvas: Canvas) {
   }
 
   /** The store's answer; a failure other than "nothing stored" is thrown. */
-  async function read(projectName?: string): Promise<any> {
+  async function read(projectName?: string): Promise<Stored> {
     if (inner(canvas).renameUnderWay()) await inner(canvas).renameUnderWay();
     const answer = await canvas.bridge?.projects.load({
       editor: inner(canvas).editorId,
       ...(projectName !== undefined && { projectName }),
     });
     if (!answer?.ok && !answer?.empty) throw answer?.error ?? new Error("读取失败");
-    return answer;
+    return answer as Stored;
   }
 
   async function loadProjectDocFromDisk(name: string): Promise<boolean> {
@@ -181,7 +188,7 @@ export function installOpening(canvas: Canvas) {
       return false;
     }
     if (name !== state.projectName) return false;
-    let answer: any;
+    let answer: Stored;
     try {
       answer = await read(name);
     } catch (error) {
@@ -197,7 +204,7 @@ export function installOpening(canvas: Canvas) {
     const doc = answer.doc?.doc;
     const found = Array.isArray(doc?.nodes) && inner(canvas).hasContent(doc);
     if (found) {
-      adoptProjectDoc(doc, answer.doc.savedAt);
+      adoptProjectDoc(doc, answer.doc?.savedAt);
       fitWhenShown();
     } else
       autosave.lastFingerprint = inner(canvas).hasContent(inner(canvas).projectDocument("auto").doc)
@@ -216,13 +223,13 @@ export function installOpening(canvas: Canvas) {
     if (!Array.isArray(record?.doc?.nodes) || !inner(canvas).hasContent(record.doc)) return false;
     state.projectName = record.projectName || initial || UNNAMED_PROJECT;
     canvas.projectNames.live(state.projectName);
-    page.activeProjectId = answer.projectId ?? "";
+    page.activeProjectId = answer?.projectId ?? "";
     adoptProjectDoc(record.doc, record.savedAt);
     loaded();
     canvas.element("chatTitle").textContent = state.projectName;
     canvas.ui?.onProjectRestored?.(
       state.projectName,
-      typeof answer.folderId === "string" ? answer.folderId : "",
+      typeof answer?.folderId === "string" ? answer.folderId : "",
     );
     canvas.hooks.projectShown.run(state.projectName);
     canvas.toast(`已恢复上次的画布「${state.projectName}」`);

@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import { type Inner, inner } from "./inner";
-import type { CanvasSaveRequest, ProjectState } from "./types";
+import type { CanvasDocument, CanvasSaveRequest, ProjectState } from "./types";
 
 /** The write-keeper of the shown project. */
 export interface Autosave {
@@ -107,14 +107,17 @@ export function installSaving(canvas: Canvas) {
     const stored = await store()
       ?.load({ projectName: request.projectName })
       .catch(() => null);
-    return !!stored?.ok && inner(canvas).hasContent(stored.doc.doc);
+    return !!stored?.ok && inner(canvas).hasContent(stored.doc.doc as CanvasDocument);
   }
 
-  async function write(request: CanvasSaveRequest, edited: boolean): Promise<any> {
+  async function write(
+    request: CanvasSaveRequest,
+    edited: boolean,
+  ): Promise<{ projectId?: string; copiedTo?: string; skipped?: true }> {
     // It may have been deleted while this waited for its turn.
     const { projectName } = request;
     if (!projectName || canvas.projectNames.isForgotten(projectName) || (await wouldErase(request, edited)))
-      return { ok: true, skipped: true };
+      return { skipped: true };
     const answer = await store()?.save(request);
     if (!answer?.ok) throw answer?.error ?? true;
     return answer;
@@ -138,7 +141,7 @@ export function installSaving(canvas: Canvas) {
     return writeAlone(() =>
       inTurn(() => write({ ...request, projectName: storedName(mark) }, edited)).then(
         (answer) => {
-          if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId);
+          if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId ?? "");
           if (state.projectName === canvas.resolveProjectName(mark)) {
             if (answer.projectId) page.activeProjectId = answer.projectId;
             if (!answer.skipped) autosave.lastFingerprint = digest;
@@ -185,7 +188,7 @@ export function installSaving(canvas: Canvas) {
         const request = backgroundRequest(canvas.resolveProjectName(mark), project, reason, background);
         return write({ ...request, projectName: storedName(mark) }, isEdited(project));
       });
-      if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId);
+      if (answer.copiedTo) inner(canvas).continueInCopy(mark, answer.copiedTo, answer.projectId ?? "");
       if (answer.projectId) project.projectId = answer.projectId;
       if (asked.get(project) === count && !answer.skipped) project.unsaved = false;
       reportSave(null);

@@ -1,7 +1,7 @@
 import type { Background, CanvasEdge, CanvasNode, CanvasState, Snapshot } from "../core/types";
 
 /** What is saved of one canvas. */
-export interface CanvasDocument {
+export type CanvasDocument = {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
   quickcut: CanvasState["quickcut"];
@@ -13,8 +13,8 @@ export interface CanvasDocument {
   miniMap: boolean;
   edgesVisible: boolean;
   snap: boolean;
-  chatHistory: Record<string, any>[];
-}
+  chatHistory: unknown[];
+};
 
 /** A project in memory. The shown one lives in the canvas state and is captured into such a record when it is left. */
 export interface ProjectState

@@ -18,7 +18,7 @@ import { slotMarkup } from "./slots";
 
 declare module "../core/canvas" {
   interface Canvas {
-    ensureSubjectNode(node: any): SubjectNode;
+    ensureSubjectNode(node: unknown): SubjectNode;
     addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[];
     removeSubjectMember(node: CanvasNode, memberId: string): boolean;
   }

@@ -1,3 +1,4 @@
+import { fieldsOf, listOf } from "../../../common/values";
 import type { ImageTool } from "./tools";
 
 /** Where the user has put the tools, and which new ones they have opened. Kept in the page's local storage. */
@@ -13,29 +14,29 @@ export type Zone = "bar" | "more";
 
 /** Pictures and films have their own. */
 const keyOf = (on?: "film") => `kelvo:${on ? "video" : "image"}-toolbar:prefs`;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** Every tool stands in exactly one place, whatever was stored: tools come and go with the program's versions. */
-export function normalizeLayout(raw: any, tools: Pick<ImageTool, "id" | "place">[]): ToolbarLayout {
+export function normalizeLayout(stored: unknown, tools: Pick<ImageTool, "id" | "place">[]): ToolbarLayout {
+  const raw = fieldsOf(stored);
   const layout: ToolbarLayout = { schema: 4, pinned: [], more: [], seen: [] };
   const left = new Set(tools.map(({ id }) => id));
-  const seen = new Set(listOf(raw?.seen));
+  const seen = new Set(listOf(raw.seen));
   layout.seen = [...left].filter((id) => seen.has(id));
   const put = (ids: unknown[], zone: "pinned" | "more") => {
     for (const id of ids) if (left.delete(id as string)) layout[zone].push(id as string);
   };
   const usual = (place: Zone) => tools.filter((tool) => tool.place === place).map(({ id }) => id);
 
-  const isOlder = raw?.schema !== 4 && Array.isArray(raw?.pinned);
+  const isOlder = raw.schema !== 4 && Array.isArray(raw.pinned);
   if (isOlder) {
     // Layouts of that time held the bar alone.
     const isBeforeThree = raw.schema !== 3;
-    if (isBeforeThree && !raw.pinned.includes("de-ai")) put(["de-ai"], "pinned");
-    put(raw.pinned, "pinned");
+    if (isBeforeThree && !listOf(raw.pinned).includes("de-ai")) put(["de-ai"], "pinned");
+    put(listOf(raw.pinned), "pinned");
     if (isBeforeThree) put(["six-view"], "pinned");
   } else {
-    put(listOf(raw?.pinned), "pinned");
-    put(listOf(raw?.more), "more");
+    put(listOf(raw.pinned), "pinned");
+    put(listOf(raw.more), "more");
     put(usual("bar"), "pinned");
   }
   put(

@@ -2,11 +2,14 @@ import type { CatalogEntry } from "../../../common/models/types";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Reference } from "../core/types";
 
+// biome-ignore lint/suspicious/noExplicitAny: one table holds tools whose drafts differ; each reads its own with `draft`
+export type AnyDraft = any;
+
 /**
  * A tool for finished pictures or films. It never changes its source: what it makes is a new node beside it. A new tool is one
  * such record, which its module adds with `canvas.imageTools.add`.
  */
-export interface ImageTool<Draft extends object = any> {
+export interface ImageTool<Draft extends object = AnyDraft> {
   id: string;
   /** On the button and the panel, and part of the result's title. */
   label: string;
@@ -42,7 +45,7 @@ export interface ImageTool<Draft extends object = any> {
  * The panel is drawn from the draft alone: controls and gestures change the draft, and the panel follows by itself.
  * Only what differs is touched, so the caret, pictures and surfaces stay.
  */
-export interface ToolPanel<Draft extends object = any> {
+export interface ToolPanel<Draft extends object = AnyDraft> {
   title?: string;
   /** In the middle of the canvas in place of beside the picture. */
   modal?: boolean;
@@ -65,14 +68,14 @@ export interface ToolPanel<Draft extends object = any> {
 }
 
 /** Something in the panel that reacts to the user, found by a selector such as `[data-crop-aspect]`. */
-export interface ToolControl<Draft extends object = any> {
+export interface ToolControl<Draft extends object = AnyDraft> {
   on: "click" | "input" | "change" | "keydown";
   control: string;
   run(use: { node: CanvasNode; draft: Draft; element: HTMLElement; value: string; event: Event }): unknown;
 }
 
 /** A drag in the panel. Points are fractions of the element's box, 0 to 1, and may lie beyond it. */
-export interface ToolGesture<Draft extends object = any> {
+export interface ToolGesture<Draft extends object = AnyDraft> {
   on: string;
   /** Answers what each move does; nothing when the press means nothing here. */
   press(use: {
@@ -85,7 +88,7 @@ export interface ToolGesture<Draft extends object = any> {
   }): { move?(point: { x: number; y: number }, event: PointerEvent): void; end?(): void } | undefined;
 }
 
-export interface ToolGeneration<Draft extends object = any> {
+export interface ToolGeneration<Draft extends object = AnyDraft> {
   /** The order to the model; empty while the user has yet to say what they want. */
   prompt(node: CanvasNode, draft: Draft): string;
   /** What the user has to do first, if anything. */
@@ -115,7 +118,7 @@ declare module "../core/canvas" {
       all(on?: "film"): ImageTool[];
     };
     /** A tool's settings on a node; they are saved with it. Change the record, then call `canvas.toolDraftChanged()`. */
-    toolDraft<Draft extends object = any>(node: CanvasNode, toolId: string): Draft;
+    toolDraft<Draft extends object = AnyDraft>(node: CanvasNode, toolId: string): Draft;
     /** Draws the open panel anew and has the project saved. Not needed after a panel's own controls and gestures. */
     toolDraftChanged(): void;
   }

@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../../../common/channels";
 import type { Envelope } from "../../../common/channels/define";
 import type { FilmRequest } from "../../../common/channels/video-tools";
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
@@ -123,8 +124,8 @@ export function installVideoJobs(canvas: Canvas) {
         canvas.toast(done);
       });
       return made;
-    } catch (error: any) {
-      if (error?.code === "CANCELLED") canvas.toast(`已停止${label}`);
+    } catch (error) {
+      if (failureOf(error).code === "CANCELLED") canvas.toast(`已停止${label}`);
       else canvas.toast(friendlyMessage(error), "alert");
       return undefined;
     } finally {

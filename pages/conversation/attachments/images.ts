@@ -1,4 +1,5 @@
 import { servedAddress } from "../../../common/addresses";
+import { failureOf } from "../../../common/values";
 import { readAsDataUrl } from "../../store-media";
 import type { ChatAttachment } from "../records";
 
@@ -65,8 +66,9 @@ async function prepared(attachment: ChatAttachment, mimeOf: MimeOfName): Promise
     if (sent.size > SENT_MAX_BYTES) throw new Error("图片超过 20 MB");
     if (sent === picture && INLINE.test(src)) return attachment;
     return { ...attachment, src: await readAsDataUrl(sent), mime: sent.type };
-  } catch (error: any) {
-    const reason = error?.name === "TimeoutError" ? "读取超时" : error?.message || "图片读取失败";
+  } catch (error) {
+    const reason =
+      failureOf(error).name === "TimeoutError" ? "读取超时" : failureOf(error).message || "图片读取失败";
     throw new Error(`无法读取图片「${attachment.title || attachment.name}」：${reason}`);
   }
 }

@@ -1,3 +1,4 @@
+import { asText, failureOf } from "../../../common/values";
 import { canvas } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
@@ -95,9 +96,9 @@ export function installAttachmentIntake(shell: Shell): void {
           added.push(attachment);
           // So that sending finds it ready; what fails now is told then.
           void prepareChatAttachments([attachment]).catch(() => undefined);
-        } catch (error: any) {
+        } catch (error) {
           done();
-          refused.push(error.message);
+          refused.push(asText(failureOf(error).message));
         }
       }
     });
@@ -117,8 +118,8 @@ export function installAttachmentIntake(shell: Shell): void {
         shell.attachmentBucket(scope)[at] = { ...attachment, id };
         shell.showToast(`已替换附件：${attachment.title}`);
         return true;
-      } catch (error: any) {
-        shell.showToast(error.message, "alert");
+      } catch (error) {
+        shell.showToast(asText(failureOf(error).message), "alert");
         return false;
       }
     });

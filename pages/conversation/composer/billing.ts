@@ -1,3 +1,4 @@
+import type { CatalogEntry, ChatModel } from "../../../common/models/types";
 import { escapeHtml, modalTitle } from "../../shell/markup";
 import type { Shell } from "../../shell/shell";
 import type { ModelTab } from "./model-texts";
@@ -11,9 +12,11 @@ const SECTIONS: [ModelTab, string][] = [
   ["chat", "Agent"],
 ];
 
+export type ListedModel = CatalogEntry | ChatModel;
+
 interface Priced {
-  shown(tab: ModelTab): { id: string; displayName: string }[];
-  prices: Record<ModelTab, (model: any) => string>;
+  shown(tab: ModelTab): ListedModel[];
+  prices: Record<ModelTab, (model: ListedModel) => string>;
 }
 
 /** Explains what each model takes from the account. */

@@ -1,10 +1,11 @@
+import type { ChatModel } from "../../../common/models/types";
 import { audioPriceLabel, imagePriceLabel, videoPriceLabel } from "../../shell/account/price-labels";
 import { escapeHtml, icon } from "../../shell/markup";
 import { persistDefaultModels } from "../../shell/preferences";
 import type { Shell } from "../../shell/shell";
 import type { MediaType, ThinkingLevel } from "../../shell/state";
 import { store } from "../../shell/storage";
-import { openBillingModal } from "./billing";
+import { type ListedModel, openBillingModal } from "./billing";
 import { chatPrice, type ModelTab, modelPickerDescription } from "./model-texts";
 
 declare module "../../shell/shell" {
@@ -48,12 +49,12 @@ export function installModelPickers(shell: Shell): void {
     audio: () => shell.selectedAudioModel(),
   };
   const prices = {
-    chat: (model: any) => chatPrice(model, shell.chatPricingById),
+    chat: (model: ListedModel) => chatPrice(model as ChatModel, shell.chatPricingById),
     video: videoPriceLabel,
     image: imagePriceLabel,
     audio: audioPriceLabel,
   };
-  const shown = (tab: ModelTab) => shell.modelsForDisplay<any>(lists[tab]());
+  const shown = (tab: ModelTab) => shell.modelsForDisplay<ListedModel>(lists[tab]());
   const currentTab = () => MODEL_TABS.find(({ id }) => id === state.modelTab) ?? MODEL_TABS[0];
 
   function thinkingPickerMarkup(): string {
@@ -67,7 +68,7 @@ export function installModelPickers(shell: Shell): void {
     return `<div role="menu" aria-label="思考强度"><p class="menu-title">思考强度</p>${options.join("")}</div>`;
   }
 
-  function modelRowMarkup(model: any, tab: ModelTab): string {
+  function modelRowMarkup(model: ListedModel, tab: ModelTab): string {
     const active = model.id === chosen[tab]()?.id;
     const id = escapeHtml(model.id);
     const value =

@@ -1,5 +1,5 @@
 import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
+import { type Fields, isRecord } from "../../../common/values";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import { watchActivity } from "./activity";
@@ -58,7 +58,7 @@ export function installToolConfirm(shell: Shell): void {
     else ticker = void clearInterval(ticker);
   }
 
-  function answer(request: ConfirmRequest, approve: boolean, args?: Record<string, any>): void {
+  function answer(request: ConfirmRequest, approve: boolean, args?: Fields): void {
     const { id, runId } = request;
     const sent = miraboBridge()?.answerConfirm({ id, runId, approve, ...(args && { args }) });
     if (!approve) return void sent?.catch(() => {});

@@ -1,5 +1,6 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import type { Fields } from "../../../common/values";
 import type { CanvasNode } from "../../canvas/core/types";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
@@ -82,7 +83,7 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   return `<dl class="facts confirm-facts" id="toolConfirmFacts">${rows.map(row).join("")}</dl>`;
 }
 
-function argsText(args: Record<string, any>): string {
+function argsText(args: Fields): string {
   const text = JSON.stringify(args, null, 2);
   if (text.length <= ARGS_LENGTH) return text;
   return `${text.slice(0, ARGS_LENGTH)}\n…（共 ${text.length} 字，其余没有显示）`;

@@ -51,7 +51,7 @@ test.each<[any]>([
 
 test("long tool payloads are folded, and say so", () => {
   const text = "x".repeat(421);
-  const folded = compactToolPayloadForUi({
+  const folded: any = compactToolPayloadForUi({
     text,
     short: text.slice(1),
     list: Array(25).fill(1),
@@ -74,7 +74,7 @@ test("a stored conversation comes before what has been said since, which goes on
   replica.restoreChatSession!(" 甲 ", stored);
   replica.restoreChatSession!("", stored);
   await runs[0].end({ reply: "做完了" });
-  const texts = () => replica.exportChatHistory!("甲").map((entry) => entry.content);
+  const texts = () => replica.exportChatHistory!("甲").map((entry: any) => entry.content);
   expect(texts()).toEqual(["继续", "好的", "继续", "做完了"]);
   // Read again after it was saved.
   replica.restoreChatSession!("甲", replica.exportChatHistory!("甲"));
@@ -88,7 +88,7 @@ test("a stored conversation comes before what has been said since, which goes on
     "乙",
     many.map((content) => ({ role: "user", content })),
   );
-  expect(replica.exportChatHistory!("乙").map((entry) => entry.content)).toEqual(many.slice(5));
+  expect(replica.exportChatHistory!("乙").map((entry: any) => entry.content)).toEqual(many.slice(5));
 });
 
 test("a run whose project gets a new name goes on under that name", async () => {

@@ -1,16 +1,16 @@
-import { asText, isRecord } from "../../../common/values";
+import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ChatEntry } from "../records";
 
 /** Long enough for a day's work; the tool cards of a run alone are dozens of entries. */
 export const MAX_PERSISTED_CHAT_ITEMS = 300;
 
 const MAX_URL = 2000;
-const records = (value: unknown): Record<string, any>[] =>
+const records = (value: unknown): Fields[] =>
   Array.isArray(value) ? value.filter(isRecord).map((record) => ({ ...record })) : [];
 const number = (value: unknown) => Number(value) || 0;
 
 /** The named fields as the texts that they are drawn as: one odd value must not hide a whole conversation. */
-const texts = (entry: Record<string, any>, ...fields: string[]) =>
+const texts = (entry: Fields, ...fields: string[]) =>
   Object.fromEntries(
     fields
       .filter((field) => entry[field])
@@ -24,7 +24,7 @@ export const isPersistableChatUrl = (value: unknown): value is string =>
   /^(?:kelvo-[a-z]+|https?):\/\//i.test(value.trim());
 
 /** A bounded copy of what a tool took or gave. */
-export function compactToolPayloadForUi(value: any, maxStrLen = 420): any {
+export function compactToolPayloadForUi(value: unknown, maxStrLen = 420): unknown {
   if (typeof value === "string") {
     return value.length > maxStrLen
       ? `${value.slice(0, maxStrLen)}…（共 ${value.length} 字，界面已摘要折叠）`
@@ -45,10 +45,10 @@ export function compactToolPayloadForUi(value: any, maxStrLen = 420): any {
 }
 
 /** Without its text: a document that went with a message does not travel inside the project. */
-export function sanitizeChatAttachment(attachment: unknown): Record<string, any> | null {
+export function sanitizeChatAttachment(attachment: unknown): Fields | null {
   if (!isRecord(attachment)) return null;
   const { id = "", kind = "", title = "", name = "", type = "", mime = "", url, src, poster } = attachment;
-  const saved: Record<string, any> = { id, kind, title, name, type, mime };
+  const saved: Fields = { id, kind, title, name, type, mime };
   if (url) saved.url = String(url).trim().slice(0, MAX_URL);
   if (isPersistableChatUrl(src)) saved.src = src.trim();
   if (isPersistableChatUrl(poster)) saved.poster = poster.trim();
@@ -58,7 +58,7 @@ export function sanitizeChatAttachment(attachment: unknown): Record<string, any>
 const attachments = (value: unknown) =>
   Array.isArray(value) ? value.flatMap((one) => sanitizeChatAttachment(one) ?? []) : [];
 
-function savedUserMessage(entry: Record<string, any>, message: Record<string, any>) {
+function savedUserMessage(entry: Fields, message: Fields) {
   for (const field of ["mentions", "attachments"]) {
     const list = attachments(entry[field]);
     if (list.length > 0) message[field] = list;
@@ -66,8 +66,8 @@ function savedUserMessage(entry: Record<string, any>, message: Record<string, an
   return message;
 }
 
-function savedReply(entry: Record<string, any>, message: Record<string, any>) {
-  const keep = (fields: string[], as: (value: any) => unknown) => {
+function savedReply(entry: Fields, message: Fields) {
+  const keep = (fields: string[], as: (value: unknown) => unknown) => {
     for (const field of fields) if (entry[field]) message[field] = as(entry[field]);
   };
   keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
@@ -76,7 +76,7 @@ function savedReply(entry: Record<string, any>, message: Record<string, any>) {
   return Object.assign(message, texts(entry, ...named));
 }
 
-const savedByKind: Record<string, (entry: Record<string, any>) => Record<string, any> | null> = {
+const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
   thinking(entry) {
     const steps = records(entry.steps);
     if (steps.length === 0) return null;
@@ -96,7 +96,7 @@ const savedByKind: Record<string, (entry: Record<string, any>) => Record<string,
     String(entry.content ?? "").trim() ? { ...entry, ...texts(entry, "text"), streaming: false } : null,
   tool(entry) {
     const { status, args, data } = entry;
-    const saved: Record<string, any> = {
+    const saved: Fields = {
       ...entry,
       ...texts(entry, "tool", "title", "note", "thought", "error"),
       status: status === "running" || status === "waiting" ? "interrupted" : status || "done",
@@ -107,7 +107,7 @@ const savedByKind: Record<string, (entry: Record<string, any>) => Record<string,
   },
   question(entry) {
     const { id = "", runId = "", header = "", title = "", question = "", canvasSkillId, options } = entry;
-    const saved: Record<string, any> = { kind: "question", id, runId, header, title, question };
+    const saved: Fields = { kind: "question", id, runId, header, title, question };
     if (canvasSkillId) saved.canvasSkillId = canvasSkillId;
     saved.options = Array.isArray(options)
       ? options.map((option) => (isRecord(option) ? { ...option } : option))
@@ -148,7 +148,9 @@ export function sanitizeChatEntry(entry: unknown): ChatEntry | null {
   }
   if (role !== "user" && role !== "assistant") return null;
   const message = { role, content: typeof content === "string" ? content : "" };
-  return (role === "user" ? savedUserMessage(entry, message) : savedReply(entry, message)) as ChatEntry;
+  return (role === "user"
+    ? savedUserMessage(entry, message)
+    : savedReply(entry, message)) as unknown as ChatEntry;
 }
 
 export const savedEntries = (entries: unknown): ChatEntry[] =>

@@ -1,3 +1,4 @@
+import { fieldsOf } from "../../../common/values";
 import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
@@ -12,7 +13,8 @@ export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): 
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done" || !entry.node_id) continue;
     // Several pictures come from one call.
-    const made = Array.isArray(entry.data?.node_ids) ? entry.data.node_ids : [entry.node_id];
+    const { node_ids } = fieldsOf(entry.data);
+    const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
     if (ADDS.test(entry.tool)) for (const id of made) added.add(id);
     if (entry.tool === "canvas_update_node") updated.add(entry.node_id);
   }

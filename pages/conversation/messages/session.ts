@@ -1,3 +1,4 @@
+import { at, fieldsOf } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { subtaskCardElement } from "../cards/subtask-card";
 import { assistantMarkdownElement } from "../markdown";
@@ -33,8 +34,8 @@ function place(list: Element, elements: HTMLElement[]): void {
 
 /** All that a rail at rest shows of an entry, as far as it can still change. */
 const railState = (entry: RailEntry): string => {
-  const { kind, status, elapsedMs, error, steps, text } = entry as Record<string, any>;
-  return [kind, status, elapsedMs, error, steps?.length, text?.length].join();
+  const { kind, status, elapsedMs, error, steps, text } = fieldsOf(entry);
+  return [kind, status, elapsedMs, error, at(steps, "length"), at(text, "length")].join();
 };
 
 /** What is there already when a conversation is opened is not read out. */

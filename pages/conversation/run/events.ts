@@ -1,4 +1,5 @@
 import type { AgentEventOf, QuestionCard } from "../../../common/records/agent";
+import { at } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { firstLine } from "../cards/brief";
 import { AGENT_TOOL_TITLES } from "../cards/tool-table";
@@ -24,7 +25,7 @@ export function runEventHandlers(shell: Shell): Handlers {
       .slice(history.indexOf(run.thinking))
       .find((entry): entry is ToolEntry => entry.kind === "tool" && entry.id === id);
 
-  type Call = { id: string; tool: string; title: string; args?: any; thought?: string; step?: number };
+  type Call = { id: string; tool: string; title: string; args?: unknown; thought?: string; step?: number };
 
   function showTool(news: RunNews, call: Call, change: Partial<ToolEntry>): void {
     const known = toolEntry(news, call.id);
@@ -201,7 +202,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     "subtask:step": ({ thought }, news) => tell(news, thought || "代码任务进行中…"),
     "subtask:done"({ taskId, result }, news) {
       Object.assign(subtask(news, taskId), {
-        status: result?.status ?? (result?.ok === false ? "error" : "completed"),
+        status: at(result, "status") ?? (at(result, "ok") === false ? "error" : "completed"),
         result,
       });
       redraw(news);

@@ -1,4 +1,5 @@
 import type { AgentRunSummary } from "../../../common/records/agent";
+import { failureOf } from "../../../common/values";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { Outcome } from "./ending";
@@ -8,7 +9,7 @@ declare module "../../shell/shell" {
     /** Adds to a conversation how runs ended while no page was there. */
     hearMissedRuns(projectName: string): Promise<void>;
     /** How a run ended whose answer did not arrive: it is never sent again by itself. */
-    outcomeOfLostRun(runId: string, error: any): Promise<Outcome>;
+    outcomeOfLostRun(runId: string, error: unknown): Promise<Outcome>;
   }
 }
 
@@ -39,7 +40,7 @@ export function installMissedRuns(shell: Shell): void {
     }
   }
 
-  async function outcomeOfLostRun(runId: string, error: any): Promise<Outcome> {
+  async function outcomeOfLostRun(runId: string, error: unknown): Promise<Outcome> {
     let found: Outcome | undefined;
     awaited.set(runId, (outcome) => {
       found = outcome;
@@ -49,7 +50,7 @@ export function installMissedRuns(shell: Shell): void {
       await hearMissedRuns(shell.projectOfRun(runId)).catch(() => {});
     }
     awaited.delete(runId);
-    return found ?? { ok: false, runId, error: error?.message || "未知错误", stopReason: "error" };
+    return found ?? { ok: false, runId, error: failureOf(error).message || "未知错误", stopReason: "error" };
   }
 
   Object.assign(shell, { hearMissedRuns, outcomeOfLostRun });

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../common/values";
+import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ChatAction } from "../../canvas/operations/chat-actions";
 import { extractMarkdownTables } from "../markdown/tables";
 
@@ -38,11 +38,11 @@ function firstObject(text: string): unknown {
   return undefined;
 }
 
-const actionsOf = ({ canvas_actions, actions }: Record<string, any>): ChatAction[] | undefined =>
+const actionsOf = ({ canvas_actions, actions }: Fields): ChatAction[] | undefined =>
   [canvas_actions, actions].find(Array.isArray);
 
 /** The answer envelope of a reply. Data that the model only quotes must not take the place of what it wrote. */
-function envelopeOf(text: string): Record<string, any> {
+function envelopeOf(text: string): Fields {
   const whole = parsed(text.replace(/^```(?:json)?([\s\S]*)```$/i, "$1"));
   if (whole !== undefined) return isRecord(whole) ? whole : {};
   const fenced = text.match(/```(?:json)?([\s\S]*?)```/i)?.[1];
@@ -84,7 +84,7 @@ export function parseCanvasChatResponse(raw: string, userText: string): CanvasCh
   const text = raw.trim();
   const envelope = envelopeOf(text);
   const told = [envelope.reply, envelope.message].find((words) => typeof words === "string" && words.trim());
-  const reply = told?.trim() || text || "模型没有返回正文";
+  const reply = asText(told).trim() || text || "模型没有返回正文";
   const named = actionsOf(envelope) ?? [];
   return { reply, actions: named.length > 0 ? named : inferCanvasActions(userText, reply) };
 }

@@ -1,4 +1,5 @@
 import type { ChatAttachment, ChatResult } from "../../../common/chat";
+import { failureOf } from "../../../common/values";
 import { canvas, miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import type { AssistantEntry, UserEntry } from "../records";
@@ -34,9 +35,9 @@ export function installOneShot(shell: Shell): void {
     else shell.showToast("模型给的画布动作缺少内容，已保留在对话里，没有建空节点", "alert");
   }
 
-  async function tellFailure(project: string, error: any): Promise<void> {
+  async function tellFailure(project: string, error: unknown): Promise<void> {
     if (await shell.handleModelAuthError(error)) return;
-    const reason = error?.message || "未知错误";
+    const reason = failureOf(error).message || "未知错误";
     shell.chatHistoryFor(project).push({ role: "assistant", content: `调用失败：${reason}`, failed: true });
     if (!(await shell.handleQuotaShortfall(error))) shell.showToast(reason, "alert");
   }
@@ -72,7 +73,7 @@ export function installOneShot(shell: Shell): void {
       sent = true;
       // Its conversation may have been cleared meanwhile.
       if (project()) await show(project(), message, result, context);
-    } catch (error: any) {
+    } catch (error) {
       if (project()) await tellFailure(project(), error);
     }
     const name = project();

@@ -29,7 +29,7 @@ test("a message becomes one run, whose news and reply become the conversation", 
   expect(list().querySelector(".chat-assistant")!.textContent).toContain("猫已在画布上");
   expect(list().querySelector(".chat-result")!.textContent).toContain("已添加 1 个画布节点");
   expect(page.flushSaveFor).toHaveBeenCalledWith("甲", "chat");
-  expect(replica.exportChatHistory!("甲").map((entry) => entry.kind ?? entry.role)).toEqual([
+  expect(replica.exportChatHistory!("甲").map((entry: any) => entry.kind ?? entry.role)).toEqual([
     "user",
     "tool",
     "assistant",

@@ -1,3 +1,4 @@
+import { asText, failureOf } from "../../../common/values";
 import { miraboBridge } from "../../shell/neighbours";
 import type { Shell } from "../../shell/shell";
 import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
@@ -133,8 +134,8 @@ export function installSend(shell: Shell): void {
         return answered;
       }
       outcome = await runAgent(message);
-    } catch (error: any) {
-      giveBack(runId, text, options, error.message);
+    } catch (error) {
+      giveBack(runId, text, options, asText(failureOf(error).message));
       return false;
     }
     shell.finishRun(runId, outcome);

@@ -6,7 +6,7 @@ import type { AssistantEntry, QuestionEntry } from "../records";
 import { chatStagePanelHtml, stagePauseOptionsFor } from "./panel";
 
 /** How a card of the canvas names the decision that it mirrors. */
-interface DecisionRef {
+export interface DecisionRef {
   id: string;
   runId: string;
   /** Absent for a question. */

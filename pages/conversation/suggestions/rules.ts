@@ -1,3 +1,4 @@
+import { fieldsOf } from "../../../common/values";
 import type { AssistantEntry, ChatEntry, SubtaskEntry, ToolEntry } from "../records";
 
 /** A one-click next step above the input. */
@@ -98,9 +99,10 @@ export const latestStep = (history: ChatEntry[]) => history.findLast(isStep);
 
 /** What usually comes next in such a conversation. */
 export function nextSteps(history: ChatEntry[], media: readonly { kind: string }[]): ChatSuggestion[] {
-  const latest = latestStep(history) as Record<string, any> | undefined;
-  const wish = history.findLast((entry) => !entry.kind && entry.role === "user" && entry.content) as any;
-  const said = `${wish?.content ?? ""} ${latest?.content || latest?.title || latest?.label || ""}`;
+  const latest = latestStep(history);
+  const { content, title, label } = fieldsOf(latest);
+  const wish = fieldsOf(history.findLast((entry) => !entry.kind && entry.role === "user" && entry.content));
+  const said = `${wish.content ?? ""} ${content || title || label || ""}`;
   const pair =
     TOPICS.find(([words]) => words.test(said))?.[1] ??
     (latest ? NEXT : MEDIA.find(([kind]) => media.some((one) => one.kind === kind))?.[1]) ??

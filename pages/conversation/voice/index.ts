@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { openTake, type Take } from "../../sound/microphone";
 import { createVoiceBar, type VoicePhase } from "./bar";
@@ -101,11 +102,11 @@ export function installVoiceInput(shell: Shell): void {
       if (attempt !== mine) return;
       end();
       if (said) insertText(composer.input, said);
-    } catch (error: any) {
+    } catch (error) {
       if (attempt !== mine) return;
       end();
       const isTold = (await shell.handleModelAuthError(error)) || (await shell.handleQuotaShortfall(error));
-      if (!isTold) shell.showToast(error?.message || "转写失败", "alert");
+      if (!isTold) shell.showToast(failureOf(error).message || "转写失败", "alert");
     } finally {
       mine.take?.stop();
     }

@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import type { Meter } from "../../sound/microphone";
 import { decodeTake, encodeWav, mixDown } from "../../sound/wav";
@@ -21,8 +22,8 @@ const OPENING_ERRORS: Record<string, string> = {
   NotReadableError: "麦克风被其它程序占用，请关闭后重试",
 };
 
-export const openingError = (error: any): Error =>
-  new Error(OPENING_ERRORS[error?.name] ?? (error?.message || "麦克风打开失败"));
+export const openingError = (error: unknown): Error =>
+  new Error(OPENING_ERRORS[failureOf(error).name ?? ""] ?? (failureOf(error).message || "麦克风打开失败"));
 
 /** Why this page cannot listen at all; empty when it can. */
 export function speechObstacle(): string {

@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../../../common/channels";
 import type { McpPreferences, McpReply, McpStatus } from "../../../common/channels/external-mcp";
+import { at } from "../../../common/values";
 import { copyPlainText } from "../clipboard";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
@@ -41,7 +42,7 @@ export function onEnter(id: string, run: () => void): void {
   });
 }
 
-const isCanceled = (reply: any) => Boolean(reply?.canceled || reply?.data?.canceled);
+const isCanceled = (reply: unknown) => Boolean(at(reply, "canceled") || at(reply, "data", "canceled"));
 
 /**
  * What the controls of the pane share: the last status of the service, which owns every setting, and one queue of

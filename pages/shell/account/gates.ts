@@ -1,4 +1,5 @@
 import type { QuotaBucket } from "../../../common/channels/account";
+import { failureOf } from "../../../common/values";
 import { escapeHtml, modalTitle } from "../markup";
 import type { Shell } from "../shell";
 import { formatCredits, QUOTA_ROWS, type QuotaRow, quotaRow } from "./quota";
@@ -66,15 +67,15 @@ export function installQuotaGates(shell: Shell): void {
       ?.addEventListener("click", () => void shell.openPointsShop(row?.key));
   }
 
-  async function handleQuotaShortfall(error: any): Promise<boolean> {
+  async function handleQuotaShortfall(error: unknown): Promise<boolean> {
     if (!tellsShortfall(error ?? {})) return false;
-    const row = QUOTA_ROWS.find(({ label }) => String(error.message).includes(label));
+    const row = QUOTA_ROWS.find(({ label }) => String(failureOf(error).message).includes(label));
     openQuotaShortfall(row, row ? shell.getQuotaRemaining(row.key, await shell.loadPoints()) : null);
     return true;
   }
 
-  async function handleModelAuthError(error: any): Promise<boolean> {
-    const { code, message = "" } = error ?? {};
+  async function handleModelAuthError(error: unknown): Promise<boolean> {
+    const { code, message = "" } = failureOf(error);
     if (code === "AUTH_UNVERIFIED") {
       // Signing in again does not cure this.
       shell.showToast(message || "登录校验没通过，请稍后重试", "alert");

@@ -1,3 +1,4 @@
+import { isRecord, listOf } from "../../../common/values";
 import type { FolderMeta, ProjectMeta } from "../records";
 import { readStoredJson, store } from "../storage";
 
@@ -14,10 +15,7 @@ export const isStorableCover = (cover: unknown): cover is string =>
 
 export const randomSuffix = () => Math.random().toString(36).slice(2, 9);
 
-const records = (key: string): any[] => {
-  const value = readStoredJson(key);
-  return Array.isArray(value) ? value.filter((entry) => entry && typeof entry === "object") : [];
-};
+const records = (key: string) => listOf(readStoredJson(key)).filter(isRecord);
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
 
 export function readStoredFolders(): FolderMeta[] {
@@ -25,10 +23,10 @@ export function readStoredFolders(): FolderMeta[] {
   return records(FOLDER_STORE_KEY)
     .filter((entry) => typeof entry.id === "string" && text(entry.rootPath).trim())
     .map((entry) => {
-      const rootPath = entry.rootPath.trim();
+      const rootPath = text(entry.rootPath).trim();
       const createdAt = text(entry.createdAt) || now;
       return {
-        id: entry.id.trim(),
+        id: text(entry.id).trim(),
         name: String(entry.name ?? rootPath).trim() || "本地文件夹",
         rootPath,
         collapsed: Boolean(entry.collapsed),
@@ -55,7 +53,7 @@ export function readStoredProjects(): ProjectMeta[] {
       dropped ||= storable.length < covers.length;
       return {
         id: text(entry.id) || `project-${randomSuffix()}`,
-        name: entry.name.trim(),
+        name: text(entry.name).trim(),
         kind: "local",
         folderId: text(entry.folderId).trim(),
         covers: storable,

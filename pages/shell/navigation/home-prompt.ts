@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import type { ChatAttachment, SendOptions } from "../../conversation/records";
 import { canvas } from "../neighbours";
 import type { Shell } from "../shell";
@@ -52,8 +53,8 @@ export function installHomePrompt(shell: Shell): void {
       }
       // What cannot be read is told here, before there is a canvas for it.
       await shell.prepareChatAttachments(mentions);
-    } catch (error: any) {
-      shell.showToast(error?.message || "附件没能准备好，请重试", "alert");
+    } catch (error) {
+      shell.showToast(failureOf(error).message || "附件没能准备好，请重试", "alert");
       return;
     } finally {
       preparing = false;

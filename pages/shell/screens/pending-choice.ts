@@ -1,3 +1,4 @@
+import { at } from "../../../common/values";
 import type { Shell } from "../shell";
 
 export interface PendingChoice {
@@ -18,9 +19,9 @@ const title = (candidates: unknown[], fallback: string): string => {
 export function projectPendingChoiceInfo(shell: Shell, projectName: string): PendingChoice | null {
   const name = projectName.trim();
   if (!name) return null;
-  const question = (entry: any): PendingChoice => ({
+  const question = (entry: unknown): PendingChoice => ({
     kind: "question",
-    title: title([entry.header, entry.question], "等待你选择"),
+    title: title([at(entry, "header"), at(entry, "question")], "等待你选择"),
   });
 
   const asked = shell.getPendingQuestion(name);

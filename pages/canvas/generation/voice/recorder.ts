@@ -1,3 +1,4 @@
+import { failureOf } from "../../../../common/values";
 import {
   formatClock,
   openTake,
@@ -103,9 +104,9 @@ export function installRecorder(canvas: Canvas) {
       if (sound.size === 0) throw new Error("没有录到声音");
       lastRecording = { nodeId, durationSec, ...(await recordingToWav(sound)) };
       told = [`录好了 ${durationSec.toFixed(1)} 秒，选一下用途`];
-    } catch (error: any) {
+    } catch (error) {
       lastRecording = null;
-      told = [`录音处理失败：${error?.message || "解码出错"}，再录一次`, "alert"];
+      told = [`录音处理失败：${failureOf(error).message || "解码出错"}，再录一次`, "alert"];
     }
     session = null;
     redraw(nodeId);

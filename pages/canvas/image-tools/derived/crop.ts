@@ -1,4 +1,4 @@
-import { clamp } from "../../../../common/values";
+import { at, clamp } from "../../../../common/values";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -50,8 +50,10 @@ export function areaOfAspect({ x, y, w, h }: CropArea, aspect: string, shape: nu
   };
 }
 
-const isArea = (area: any): area is CropArea =>
-  [area?.x, area?.y, area?.w, area?.h].every((value) => value >= 0 && value <= 1) && area.w > 0 && area.h > 0;
+function isArea(area: unknown): area is CropArea {
+  const [x, y, w, h] = ["x", "y", "w", "h"].map((side) => Number(at(area, side)));
+  return [x, y, w, h].every((value) => value >= 0 && value <= 1) && w > 0 && h > 0;
+}
 
 /** Cuts a part out of a picture. */
 export function installCropTool(canvas: Canvas) {

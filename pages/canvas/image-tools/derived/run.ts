@@ -4,7 +4,7 @@ import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
-import type { ImageTool } from "../../toolbar/tools";
+import type { AnyDraft, ImageTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
   interface Canvas {
@@ -34,7 +34,7 @@ export function installToolRun(canvas: Canvas) {
   function orderFor(
     source: CanvasNode,
     tool: ImageTool,
-    draft: any,
+    draft: AnyDraft,
     prompt: string,
     references: Reference[],
   ) {

@@ -1,3 +1,5 @@
+import { at, listOf } from "../../../../common/values";
+
 /** What the user has painted over a picture, in fractions of it. */
 
 export interface Point {
@@ -14,8 +16,8 @@ export interface Stroke {
 const STEP = 0.002;
 const within = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 1e4) / 1e4;
 
-export const isStroke = (value: any): value is Stroke =>
-  value?.brush > 0 && Array.isArray(value.points) && value.points.length > 0;
+export const isStroke = (value: unknown): value is Stroke =>
+  Number(at(value, "brush")) > 0 && listOf(at(value, "points")).length > 0;
 
 /** The place on the picture that is nearest to a point. */
 export const onPicture = ({ x, y }: Point): Point => ({ x: within(x), y: within(y) });

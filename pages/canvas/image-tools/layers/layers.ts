@@ -2,6 +2,7 @@ import type { LayerCandidate, LayerScanResult } from "../../../../common/chat";
 import { layersOrder } from "../../../../common/image-tools/cutting-orders";
 import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
 import type { CatalogEntry } from "../../../../common/models/types";
+import { at, listOf } from "../../../../common/values";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -20,8 +21,8 @@ interface LayerDraft {
 const KINDS = { subject: "主体", text: "文字", decoration: "装饰", background: "背景" };
 const EDGE = 9.99;
 
-const isCandidate = (value: any): value is LayerCandidate =>
-  typeof value?.id === "string" && Array.isArray(value.box) && value.box.length === 4;
+const isCandidate = (value: unknown): value is LayerCandidate =>
+  typeof at(value, "id") === "string" && listOf(at(value, "box")).length === 4;
 
 const layeringModels = (all: CatalogEntry[]) =>
   all.filter(({ id, gatewayPending }) => LAYER_DECOMPOSE_MODEL_IDS.includes(id) && !gatewayPending);

@@ -11,7 +11,6 @@ export interface AnnotationShape {
   strokeWidth?: number;
   text?: string;
   fontSize?: number;
-  [field: string]: any;
 }
 
 export interface Marked {

@@ -1,4 +1,4 @@
-import { clamp } from "../../../../common/values";
+import { clamp, type Fields } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { type Drawn, drawingSurface, loadNativeImage, storeDrawing } from "../../core/pixels";
 import { type AnnotationShape, drawAnnotationShape, getMosaicPatternCanvas } from "./annotations";
@@ -13,7 +13,7 @@ const FONT = '"PingFang SC", "Microsoft YaHei", sans-serif';
 const chosen = (value: unknown, usual: number) => Number(value) || usual;
 
 /** The part of a picture that remains, in its own pixels. */
-export function cropArea(width: number, height: number, args: Record<string, any>) {
+export function cropArea(width: number, height: number, args: Fields) {
   const given = [args.crop_x, args.crop_y, args.crop_w, args.crop_h].map(Number);
   let area = { x: 0, y: 0, w: 1, h: 1 };
   const [a, b] = String(args.ratio ?? "")
@@ -72,7 +72,7 @@ export function watermarkPlaces(
   return places;
 }
 
-type Draw = (image: HTMLImageElement, args: Record<string, any>) => HTMLCanvasElement;
+type Draw = (image: HTMLImageElement, args: Fields) => HTMLCanvasElement;
 
 const crop: Draw = (image, args) => {
   const { x, y, width, height } = cropArea(image.naturalWidth, image.naturalHeight, args);
@@ -128,7 +128,7 @@ const annotate: Draw = (image, { annotations, text }) => {
   return surface;
 };
 
-const EDITS: Record<string, { draw: Draw; label: (args: Record<string, any>) => string }> = {
+const EDITS: Record<string, { draw: Draw; label: (args: Fields) => string }> = {
   crop: { draw: crop, label: () => "裁剪" },
   rotate: { draw: rotate, label: ({ angle }) => `旋转 ${rotationAngle(angle)}°` },
   watermark: { draw: watermark, label: () => "水印" },
@@ -139,7 +139,7 @@ const EDITS: Record<string, { draw: Draw; label: (args: Record<string, any>) => 
 export async function renderImageLocalEditPng(
   canvas: Canvas,
   source: { title: string; src: string },
-  args: Record<string, any>,
+  args: Fields,
 ): Promise<Drawn & { title: string }> {
   const action = String(args.action ?? "").trim();
   if (!Object.hasOwn(EDITS, action)) throw new Error(`不支持的本地图片编辑动作：${action}`);

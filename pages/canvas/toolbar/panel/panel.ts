@@ -4,12 +4,12 @@ import type { CanvasNode } from "../../core/types";
 import { follow } from "../follow";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
-import type { ImageTool, ToolPanel } from "../tools";
+import type { AnyDraft, ImageTool, ToolPanel } from "../tools";
 
 export interface OpenTool {
   tool: ImageTool & { panel: ToolPanel };
   node: CanvasNode;
-  draft: any;
+  draft: AnyDraft;
 }
 
 declare module "../../core/canvas" {
