@@ -1,0 +1,40 @@
+export interface StitchClip {
+  url: string;
+  /** Seconds that it fills, however long it is itself. */
+  span?: number;
+  start?: number;
+  end?: number;
+  /** The second of the track that is heard when it begins; else the track goes on from the clip before. */
+  trackAt?: number;
+}
+
+export interface StitchRequest {
+  clips: StitchClip[];
+  /** A track under the whole film; one without sound counts as none. */
+  audioUrl?: string;
+  keepClipAudio?: boolean;
+  /** The clips' own sound fades out and in at a cut, which takes no time. */
+  audioCrossfadeMs?: number;
+  normalizeAudio?: boolean;
+  /** A short clip is slowed, to half its speed at most, before its last picture is held. */
+  avoidFreezePad?: boolean;
+  /** Music, repeated to the end. */
+  bgmUrl?: string;
+  bgmVolume?: number;
+  bgmDucking?: boolean;
+  /** 0 follows the clips. */
+  width?: number;
+  height?: number;
+  fps?: number;
+  /** Seconds in which each clip fades into the next; 0 cuts. */
+  transition?: number;
+  label?: string;
+}
+
+export interface StitchFacts {
+  segments: number;
+  audioMuxed: boolean;
+  /** The track's length before its end was cut off; with the clips' own sound, the film's. */
+  audioSec: number;
+  shotDurations: number[];
+}
