@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, write
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { buildFaceScript } from "./faces.mjs";
 import { assemble } from "./markup.mjs";
 import { buildSkills } from "./skills.mjs";
 
@@ -82,6 +83,7 @@ await Promise.all([
     format: "cjs",
     sourcemap: false,
   }),
+  buildFaceScript(shared, join(dist, "faces")),
   build({
     ...shared,
     entryPoints: { wire: join(root, "host/page/wire.ts") },

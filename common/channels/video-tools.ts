@@ -1,5 +1,7 @@
 import type { FilmCrop } from "../film-crop";
-import type { SavedMediaFile } from "../gateway";
+import type { SavedMediaFile, TranscribedSegment, Transcription } from "../gateway";
+import type { DescribedShots, DescribeShotsRequest, ShotFrame, ShotScan, SplitResult } from "../records/shots";
+import type { StitchFacts, StitchRequest } from "../records/stitch";
 import { call, type Envelope, event } from "./define";
 
 /** Work on a film. With a job's name it tells how far it is, and can be stopped. */
@@ -22,31 +24,109 @@ export interface FrameSheet extends SavedMediaFile {
   height: number;
 }
 
-export interface VoiceClips {
+export interface FilmFacts {
+  name: string;
+  durationSec: number;
+  width: number;
+  height: number;
+  hasAudio: boolean;
+}
+
+export interface AudioClips {
+  name: string;
+  sourceDurationSec: number;
+  totalClipDurationSec: number;
   clips: (TimedFile & { label: string; text: string; start: number; end: number })[];
+}
+export interface VoiceClips extends AudioClips {
+  transcript: string;
+  segments: TranscribedSegment[];
   credits: number | null;
 }
 
+export interface FilmTranscript extends Transcription {
+  name: string;
+  transcribedSec: number;
+  /** The film goes on after what was listened to. */
+  trimmed: boolean;
+  sourceDurationSec: number;
+}
+
+export interface SliceRequest extends FilmRequest {
+  segments: Span[];
+  label?: string;
+  /** Else they are silent. */
+  keepAudio?: boolean;
+}
+export interface Slices {
+  clips: (FilmFile & Span & { index: number; span: number })[];
+  total: number;
+  source: { durationSec: number; width: number; height: number };
+}
+
+export interface TailClipRequest extends FilmRequest {
+  seconds?: number;
+  includeAudio?: boolean;
+  label?: string;
+}
+export interface TailClip extends FilmFile {
+  startSec: number;
+  sourceDurationSec: number;
+  lastFrameUrl: string;
+  lastFrameName: string;
+}
+
+type Span = { start: number; end: number };
+type AskedClip = Span & { label?: string; text?: string };
+type Voices = {
+  roles?: (string | ({ name: string; lineHint?: string } & Partial<Span>))[];
+  clips?: AskedClip[];
+  seconds?: number;
+  padSec?: number;
+  minClipSec?: number;
+  maxTotalSec?: number;
+};
+type Cropped = { cropW: number; cropH: number; sourceWidth: number; sourceHeight: number; mode: "crop" | "pad" };
+type Looking = { images: string[]; prompt?: string; system?: string; maxTokens?: number; model?: string };
 type Color = { brightness: number; contrast: number; saturation: number };
 type Watermark = { text: string; position: string; size: number; opacity: number };
 type Work<More, Made> = ReturnType<typeof call<FilmRequest & More, Envelope<Made>>>;
 
 const work = <More, Made>(name: string): Work<More, Made> => call(`kelvo:video:${name}`);
+/** Work on something other than one film. */
+const other = <Request, Made>(name: string) =>
+  call<Request & { jobId?: string }, Envelope<Made>>(`kelvo:video:${name}`);
 
 /** Local work on films. */
 export const videoTools = {
-  audio: work<{ quality?: "media" }, TimedFile>("audio"),
-  frame: work<{ time: number }, SavedMediaFile & { time: number }>("frame"),
+  probe: work<object, FilmFacts>("probe"),
+  audio: work<{ quality?: "media" | "asr" }, TimedFile>("audio"),
+  audioClips: work<{ clips: AskedClip[]; sampleRate?: number; channels?: number }, AudioClips>("audio-clips"),
+  frame: work<{ time?: number; lastFrame?: boolean }, TimedFile & { time: number }>("frame"),
   secondFrames: work<{ intervalSec?: number }, FrameSheet>("second-frames"),
-  crop: work<FilmCrop, FilmFile>("crop"),
+  crop: work<Partial<FilmCrop>, FilmFile & Cropped>("crop"),
   color: work<Color, FilmFile>("color"),
   watermark: work<Watermark, FilmFile>("watermark"),
   upscale: work<{ factor: number }, FilmFile>("upscale"),
   /** The model that listens is paid. */
-  extractVoices: work<object, VoiceClips>("extract-voices"),
-  whiteModelRef: work<{ seconds: number; start?: number }, FilmFile & { sourceDurationSec: number }>(
+  extractVoices: work<Voices, VoiceClips>("extract-voices"),
+  whiteModelRef: work<{ seconds?: number; start?: number }, FilmFile & { trimmed: boolean; sourceDurationSec: number }>(
     "whitemodel-ref",
   ),
+  /** Paid. */
+  transcribe: work<{ seconds?: number; model?: string }, FilmTranscript>("transcribe"),
+  slice: work<SliceRequest, Slices>("slice"),
+  tailClip: work<TailClipRequest, TailClip>("tail-clip"),
+  stitch: other<StitchRequest, FilmFile & StitchFacts>("stitch"),
+
+  shots: work<{ maxShots?: number; detail?: boolean }, ShotScan>("shots"),
+  /** The first 12 times. */
+  frames: work<{ times: number[] }, { frames: ShotFrame[] }>("frames"),
+  /** The model that looks is paid, in these three. */
+  describe: other<DescribeShotsRequest, DescribedShots>("describe"),
+  describeFrames: other<Looking, { text: string; credits: number; model: string }>("describe-frames"),
+  splitAll: work<{ maxShots?: number; withDescribe?: boolean }, SplitResult>("split-all"),
+
   cancel: call<{ jobId: string }, { cancelled: boolean }>("kelvo:video:cancel"),
   onProgress: event<{ jobId: string; share: number }>("kelvo:video:progress"),
 };

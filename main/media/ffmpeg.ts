@@ -111,7 +111,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       onOutput: onLine && byLine(onLine),
     });
     if (signal?.aborted) throw cancelled();
-    if (timedOut) throw new Error("处理超时，视频可能太长");
+    if (timedOut) throw new MediaError("处理超时，视频可能太长", "TOOL_TIMEOUT");
     if (code !== 0) throw new Error(stderr.trim().slice(-200) || `退出码 ${code}`);
     return stdout;
   }

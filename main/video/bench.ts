@@ -38,12 +38,14 @@ export function need(
   if (!condition) throw new MediaError(...failure);
 }
 
+type Write = (file: string) => Promise<unknown>;
+
 export type Bench = ReturnType<typeof createBench>;
 
 /** Takes films out of the media folder and puts new ones there; the old ones are never touched. */
 export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
   async function open(url: string): Promise<Source> {
-    need(url, "没有可处理的视频", "EMPTY_MEDIA");
+    need(typeof url === "string" && url.trim(), "没有可处理的视频", "EMPTY_MEDIA");
     const file = materials.localMediaPath(url);
     need(file, "这个素材还在内存里，先落盘再处理", "NOT_LOCAL", "把视频下载到本地或重新生成一次");
     need(existsSync(file), "媒体文件已被移动或删除", "NOT_FOUND", basename(file));
@@ -67,14 +69,14 @@ export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
   };
 
   /** A file that could not be finished is gone again. */
-  const save = (prefix: string, extension: string, write: (file: string) => Promise<unknown>) =>
+  const save = (prefix: string, extension: string, write: Write) =>
     folder.addFile(mediaName(prefix, extension), write).catch(failed);
 
-  async function saveTimed(...args: Parameters<typeof save>): Promise<MadeFilm> {
-    const saved = await save(...args);
+  async function saveTimed(prefix: string, extension: string, write: Write, rounded = tenths): Promise<MadeFilm> {
+    const saved = await save(prefix, extension, write);
     const { seconds, width, height } = await ffmpeg.inspect(saved.filePath);
-    return { ...saved, durationSec: tenths(seconds), width, height };
+    return { ...saved, durationSec: rounded(seconds), width, height };
   }
 
-  return { ffmpeg, open, openFilm, save, saveTimed };
+  return { ffmpeg, failed, open, openFilm, save, saveTimed };
 }

@@ -1,42 +1,78 @@
+import type { Envelope, ErrorRecord } from "../../common/channels/define";
 import { videoTools as table } from "../../common/channels/video-tools";
+import { isRecord, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
-import { answering } from "../media/errors";
+import { MediaError } from "../media/errors";
 import type { Work } from "../media/ffmpeg";
 import type { VideoTools } from "./index";
+import type { Jobs } from "./jobs";
+import type { VideoSplit } from "./split";
+
+export interface VideoChannelOptions {
+  videoTools: VideoTools;
+  videoSplit: VideoSplit;
+  jobs: Jobs;
+  log(line: string): void;
+}
+
+/** How a group of channels tells of what went wrong. */
+export interface Failing {
+  tag: string;
+  code: string;
+  message: string;
+  /** Whether the codes of other services reach the page too. */
+  anyCode?: boolean;
+}
+
+const TOOLS: Failing = { tag: "videoTools", code: "TOOL_FAILED", message: "视频处理失败", anyCode: true };
+const SPLIT: Failing = { tag: "videoSplit", code: "SPLIT_FAILED", message: "拆分失败" };
+
+function plainError(error: unknown, usual: Failing): ErrorRecord {
+  const fields = isRecord(error) ? error : {};
+  const told = error instanceof MediaError || (usual.anyCode && !fields.syscall);
+  return {
+    code: (told && trimmedText(fields.code)) || usual.code,
+    message: trimmedText(fields.message) || usual.message,
+    hint: told ? trimmedText(fields.hint) : "",
+  };
+}
+
+/** Never rejects: the page reads a failure from the envelope. */
+export async function enveloped<Data>(
+  work: () => Promise<Data> | Data,
+  usual: Failing,
+  log: (line: string) => void,
+): Promise<Envelope<Data>> {
+  try {
+    return { ok: true, data: await work() };
+  } catch (failure) {
+    const error = plainError(failure, usual);
+    if (error.code !== "CANCELLED") log(`[${usual.tag}] failed ${error.message}`);
+    return { ok: false, error };
+  }
+}
 
 /** What the page has done with films. */
-export function registerVideoChannels({ handle, sendTo }: MainChannels, films: VideoTools) {
-  const jobs = new Map<string, { page: Page; stop: AbortController }>();
-  const followed = new WeakSet<Page>();
-
-  /** Nobody is left who would put the result anywhere. */
-  function follow(page: Page) {
-    if (followed.has(page)) return;
-    followed.add(page);
-    page.onGone(() => {
-      for (const job of jobs.values()) if (job.page === page) job.stop.abort();
-    });
-  }
-
+export function registerVideoChannels(
+  { handle, sendTo }: MainChannels,
+  { videoTools: films, videoSplit: split, jobs, log }: VideoChannelOptions,
+) {
   const working =
-    <Request extends object, Made>(operation: (request: Request, work: Work) => Promise<Made>) =>
-    async (request: Request & { jobId?: string }, page: Page) => {
+    <Request extends object, Made>(operation: (request: Request, work: Work) => Promise<Made>, usual = TOOLS) =>
+    (given: Request & { jobId?: string }, page: Page) => {
+      const request = given ?? ({} as typeof given);
       const { jobId } = request;
-      if (!jobId) return answering((given: Request) => operation(given, {}))(request);
-      const stop = new AbortController();
-      follow(page);
-      jobs.set(jobId, { page, stop });
-      const onProgress = (share: number) => sendTo(page, table.onProgress, { jobId, share });
-      try {
-        return await answering((given: Request) => operation(given, { signal: stop.signal, onProgress }))(
-          request,
-        );
-      } finally {
-        jobs.delete(jobId);
-      }
+      const work = () => {
+        if (!jobId) return operation(request, {});
+        const onProgress = (share: number) => sendTo(page, table.onProgress, { jobId, share });
+        return jobs.run({ jobId, kind: "tool", page }, (signal) => operation(request, { signal, onProgress }));
+      };
+      return enveloped(work, usual, log);
     };
 
+  handle(table.probe, working(films.probe));
   handle(table.audio, working(films.extractAudio));
+  handle(table.audioClips, working(films.extractAudioClips));
   handle(table.frame, working(films.extractFrame));
   handle(table.secondFrames, working(films.extractSecondFrames));
   handle(table.crop, working(films.cropRatio));
@@ -45,9 +81,16 @@ export function registerVideoChannels({ handle, sendTo }: MainChannels, films: V
   handle(table.upscale, working(films.upscale));
   handle(table.extractVoices, working(films.extractDialogueVoices));
   handle(table.whiteModelRef, working(films.whiteModelRef));
-  handle(table.cancel, ({ jobId }) => {
-    const job = jobs.get(jobId);
-    job?.stop.abort();
-    return { cancelled: !!job };
-  });
+  handle(table.transcribe, working(films.transcribe));
+  handle(table.slice, working(films.sliceSegments));
+  handle(table.tailClip, working(films.extractTailClip));
+  handle(table.stitch, working(films.stitchClips));
+
+  handle(table.shots, working(split.scanShots, SPLIT));
+  handle(table.frames, working(split.extractFrames, SPLIT));
+  handle(table.describe, working(split.describeShots, SPLIT));
+  handle(table.describeFrames, working(split.describeFramesRaw, SPLIT));
+  handle(table.splitAll, working(split.splitAll, SPLIT));
+
+  handle(table.cancel, (request) => jobs.cancel(request?.jobId));
 }

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import type { SliceRequest, Slices, TailClipRequest } from "../../common/channels/video-tools";
 import { from, type Work } from "../media/ffmpeg";
 import {
   AAC,
@@ -12,6 +13,7 @@ import {
   type MadeFilm,
   need,
 } from "./bench";
+import { clamp } from "./edits";
 
 export interface Span {
   start: number;
@@ -21,29 +23,37 @@ export interface Span {
 const MIN_SPAN = 0.2;
 const MIN_REFERENCE = 2;
 const MAX_REFERENCE = 15;
+/** Video models take no reference of less than two seconds. */
+const MIN_TAIL = 2.05;
+const MAX_TAIL = 4;
 /** Holds the last picture of any film, whatever its frame rate. */
 const TAIL_SECONDS = 1;
 
 const time = (seconds: number) => seconds.toFixed(3);
+const streams = (withSound?: boolean) => (withSound ? [...FILM_STREAMS, ...AAC] : ["-map", "0:V:0"]);
 
 /** Pieces of films: single pictures, their sound, parts of them. */
 export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
-  async function extractFrame({ url, time: wanted }: { url: string; time: number }, work?: Work) {
+  async function extractFrame(
+    { url, time: wanted, lastFrame }: { url: string; time?: number; lastFrame?: boolean },
+    work?: Work,
+  ) {
     const source = await openFilm(url);
-    const at = Math.max(0, Number(wanted) || 0);
+    const at = lastFrame ? source.seconds : Math.max(0, Number(wanted) || 0);
     const quick = { ...work, quick: true };
     const picture = ["-map", "0:V:0", "-frames:v", "1", "-update", "1"];
-    const saved = await save("frame", ".png", async (file) => {
-      const early = source.seconds === 0 || at < source.seconds;
+    const saved = await save(lastFrame ? "frame-last" : "frame", ".png", async (file) => {
+      const early = !lastFrame && (source.seconds === 0 || at < source.seconds);
       if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], quick);
       // Past the last picture there is none; whoever asks for the end means that one.
-      if (!existsSync(file)) {
-        const tail = ["-sseof", `-${TAIL_SECONDS}`, ...from(source.file), "-map", "0:V:0", "-update", "1"];
-        await ffmpeg.convert([...tail, file], quick);
-      }
+      const last = [...from(source.file), "-map", "0:V:0", "-update", "1", file];
+      if (!existsSync(file)) await ffmpeg.convert(["-sseof", `-${TAIL_SECONDS}`, ...last], quick).catch(() => "");
+      // The sound may go on long after the picture has ended.
+      if (!existsSync(file)) await ffmpeg.convert(last, { ...work, seconds: source.seconds });
+      need(existsSync(file) || !lastFrame, "未能从视频末尾截出有效帧", "EMPTY_LAST_FRAME");
       need(existsSync(file), "这个时间点没有画面", "EMPTY_FRAME");
     });
-    return { ...saved, time: hundredths(source.seconds ? Math.min(at, source.seconds) : at) };
+    return { ...saved, durationSec: 0, time: hundredths(source.seconds ? Math.min(at, source.seconds) : at) };
   }
 
   /** The sound track for the ear, or small and plain for a machine that listens. */
@@ -63,34 +73,36 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
 
   /** Cut to the frame, and therefore drawn anew. */
   async function sliceSegments(
-    { url, segments, label = "seg" }: { url: string; segments: Span[]; label?: string },
+    { url, segments, label, keepAudio }: SliceRequest,
     { signal, onProgress }: Work = {},
   ) {
-    const wanted = segments
+    const wanted = (Array.isArray(segments) ? segments : [])
       .map(({ start, end }) => ({ start: Math.max(0, Number(start) || 0), end: Number(end) || 0 }))
       .filter(({ start, end }) => end > start);
     need(wanted.length > 0, "没有要切的片段", "EMPTY_SEGMENTS", "终点要在起点之后");
     const source = await openFilm(url);
-    const clips: (MadeFilm & Span)[] = [];
+    const clips: (MadeFilm & Slices["clips"][number])[] = [];
     async function cut({ start, end: asked }: Span, index: number) {
       const end = source.seconds ? Math.min(asked, source.seconds) : asked;
       const hint = `视频长 ${source.seconds.toFixed(1)} 秒`;
       need(end > start, `第 ${index + 1} 段从 ${start} 秒开始，视频到不了那里`, "OUT_OF_RANGE", hint);
-      const span = Math.max(MIN_SPAN, end - start);
+      const span = Math.max(MIN_SPAN, hundredths(end - start));
       const number = String(index + 1).padStart(2, "0");
-      const clip = await saveTimed(`${label.slice(0, 40)}-${number}`, ".mp4", (file) => {
-        const part = ["-ss", time(start), "-t", time(span), ...from(source.file), ...FILM_STREAMS];
-        return ffmpeg.convert([...part, "-vf", EVEN, ...H264, ...AAC, ...FAST_START, file], {
+      const clip = await saveTimed(`${String(label || "seg").slice(0, 40)}-${number}`, ".mp4", (file) => {
+        const part = ["-ss", time(start), "-t", time(span), ...from(source.file)];
+        return ffmpeg.convert([...part, ...streams(keepAudio), "-vf", EVEN, ...H264, ...FAST_START, file], {
           seconds: span,
           signal,
           onProgress: (share) => onProgress?.((index + share) / wanted.length),
         });
-      });
-      clips.push({ ...clip, start, end: hundredths(end) });
+      }, hundredths);
+      clips.push({ ...clip, index, start, end: hundredths(start + span), span });
     }
     try {
       for (const [index, span] of wanted.entries()) await cut(span, index);
-      return { clips };
+      const { seconds, width, height } = source;
+      const total = hundredths(wanted.reduce((sum, { start, end }) => sum + end - start, 0));
+      return { clips, total, source: { durationSec: hundredths(seconds), width, height } };
     } catch (error) {
       // Nobody gets to hear of those that were made.
       for (const { filePath } of clips) await rm(filePath, { force: true });
@@ -100,12 +112,12 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
 
   /** A silent piece whose movement a new film follows. */
   async function whiteModelRef(
-    { url, seconds, start }: { url: string; seconds: number; start?: number },
+    { url, seconds, start }: { url: string; seconds?: number; start?: number },
     work?: Work,
   ) {
     const source = await openFilm(url);
     const begin = Math.max(0, Number(start) || 0);
-    const wanted = Math.min(MAX_REFERENCE, Math.max(MIN_REFERENCE, Math.round(seconds)));
+    const wanted = Math.round(clamp(seconds, MIN_REFERENCE, MAX_REFERENCE, 4));
     const left = Math.max(0, source.seconds - begin);
     const hint = `可用 ${left.toFixed(1)} 秒，换一段长一点的`;
     need(left >= MIN_REFERENCE, "这个视频太短，取不出 2 秒以上的参考段", "TOO_SHORT", hint);
@@ -117,8 +129,30 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
         ...work,
       });
     });
-    return { ...clip, sourceDurationSec: hundredths(source.seconds) };
+    return { ...clip, trimmed: length < wanted, sourceDurationSec: hundredths(source.seconds) };
   }
 
-  return { extractFrame, extractAudio, sliceSegments, whiteModelRef };
+  /** The end of a film and its last picture, from which the next one goes on. */
+  async function extractTailClip({ url, seconds, includeAudio, label }: TailClipRequest, work?: Work) {
+    const source = await openFilm(url);
+    need(source.seconds >= 0.4, "视频过短，无法提取尾段续写参考", "TOO_SHORT");
+    const length = Math.min(source.seconds, clamp(seconds, MIN_TAIL, MAX_TAIL, MIN_TAIL));
+    const begin = source.seconds - length;
+    const clip = await saveTimed(String(label || "tail"), ".mp4", (file) => {
+      const part = ["-ss", time(begin), ...from(source.file), ...streams(includeAudio), "-vf", EVEN];
+      const small = ["-maxrate", "2500k", "-bufsize", "5000k"];
+      return ffmpeg.convert([...part, ...H264, ...small, ...FAST_START, file], { seconds: length, ...work });
+    });
+    const last = await extractFrame({ url, lastFrame: true }, { signal: work?.signal }).catch(async (error) => {
+      await rm(clip.filePath, { force: true });
+      throw error;
+    });
+    return {
+      ...clip,
+      ...{ startSec: hundredths(begin), sourceDurationSec: hundredths(source.seconds) },
+      ...{ lastFrameUrl: last.mediaUrl, lastFrameName: last.name },
+    };
+  }
+
+  return { extractFrame, extractAudio, sliceSegments, whiteModelRef, extractTailClip };
 }

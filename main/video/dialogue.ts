@@ -21,15 +21,24 @@ interface Role {
 }
 
 const MAX_VOICES = 3;
-const MARGIN = 0.06;
 /** Two lines that are closer are one. */
 const MAX_GAP = 0.6;
 const SHORTEST_LINE = 0.25;
 /** How much of a hint must be in a line that stands for it. */
 const ALIKE = 0.35;
-export const MIN_CLIP = 0.6;
-/** Speech models take no more of all voices together. */
-const MAX_TOTAL = 15;
+
+export interface VoiceLimits {
+  padSec?: number;
+  minClipSec?: number;
+  /** Speech models take no more of all voices together. */
+  maxTotalSec?: number;
+}
+
+const limitsOf = ({ padSec = 0.06, minClipSec = 0.6, maxTotalSec = 0 }: VoiceLimits) => ({
+  margin: Math.max(0, Number(padSec) || 0),
+  shortest: Math.max(0, Number(minClipSec) || 0),
+  budget: maxTotalSec > 0 ? maxTotalSec : 15,
+});
 
 function roleOf(given: unknown, index: number): Role {
   const usual = `角色${index + 1}`;
@@ -74,44 +83,48 @@ function lineFor(hint: string, lines: Line[]): Line | undefined {
 }
 
 /** Room to breathe around each line, at most to the middle of the pause before the next. */
-function widened(spans: VoiceSpan[], duration: number): VoiceSpan[] {
+function widened(spans: VoiceSpan[], duration: number, margin: number): VoiceSpan[] {
   const order = [...spans].sort((one, other) => one.start - other.start);
   return spans.map((span) => {
     const place = order.indexOf(span);
     const [before, after] = [order[place - 1], order[place + 1]];
     const first = before ? Math.min(span.start, (before.end + span.start) / 2) : 0;
-    const last = after ? Math.max(span.end, (span.end + after.start) / 2) : duration || span.end + MARGIN;
+    const last = after ? Math.max(span.end, (span.end + after.start) / 2) : duration || span.end + margin;
     return {
       ...span,
-      start: Math.max(first, span.start - MARGIN),
-      end: Math.min(last, span.end + MARGIN),
+      start: Math.max(first, span.start - margin),
+      end: Math.min(last, span.end + margin),
     };
   });
 }
 
 /** Shortens the longest ones at their end until all fit. */
-export function withinBudget(spans: VoiceSpan[]): VoiceSpan[] {
+export function withinBudget(spans: VoiceSpan[], limits: VoiceLimits = {}): VoiceSpan[] {
+  const { shortest, budget } = limitsOf(limits);
   const list = spans.map((span) => ({ ...span }));
   const length = ({ start, end }: VoiceSpan) => end - start;
   for (;;) {
-    const excess = list.reduce((sum, span) => sum + length(span), 0) - MAX_TOTAL;
+    const excess = list.reduce((sum, span) => sum + length(span), 0) - budget;
     const longest = list.reduce((one, other) => (length(other) > length(one) ? other : one), list[0]);
-    if (!(excess > 0.01) || length(longest) <= MIN_CLIP + 0.1) return list;
-    longest.end -= Math.min(excess, length(longest) - MIN_CLIP);
+    if (!(excess > 0.01) || length(longest) <= shortest + 0.1) return list;
+    longest.end -= Math.min(excess, length(longest) - shortest);
   }
 }
 
 /** One part of the film for each role, or the first voices when nobody is asked for. */
-export function pickVoices(transcript: Line[], given: unknown, duration: number): VoiceSpan[] {
+export function pickVoices(transcript: Line[], given: unknown, duration: number, limits: VoiceLimits = {}): VoiceSpan[] {
+  const { margin, shortest } = limitsOf(limits);
   const roles = (Array.isArray(given) ? given : []).slice(0, MAX_VOICES).map(roleOf);
   const lines = transcript.filter(({ start, end }) => end - start >= SHORTEST_LINE);
   if (roles.length === 0) {
-    const voices = lines.filter(({ start, end }) => end - start >= MIN_CLIP).slice(0, MAX_VOICES);
+    const voices = lines.filter(({ start, end }) => end - start >= shortest).slice(0, MAX_VOICES);
     return withinBudget(
       widened(
         voices.map((line, index) => ({ ...line, label: `角色${index + 1}` })),
         duration,
+        margin,
       ),
+      limits,
     );
   }
   const usable = roles.some(({ hint }) => hint) ? lines : merged(lines, roles.length);
@@ -130,6 +143,6 @@ export function pickVoices(transcript: Line[], given: unknown, duration: number)
     heard.push({ label, text: line.text || hint, start: line.start, end: line.end });
     return heard.slice(-1);
   });
-  const wide = new Map(widened(heard, duration).map((span, index) => [heard[index], span]));
-  return withinBudget(picked.map((span) => wide.get(span) ?? span));
+  const wide = new Map(widened(heard, duration, margin).map((span, index) => [heard[index], span]));
+  return withinBudget(picked.map((span) => wide.get(span) ?? span), limits);
 }

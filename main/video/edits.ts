@@ -3,6 +3,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { cropSizes, type FilmCrop } from "../../common/film-crop";
+import { trimmedText } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
 import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
 
@@ -29,6 +30,7 @@ const PLACES: Record<string, string> = {
 export const clamp = (value: unknown, low: number, high: number, usual: number) =>
   Math.min(high, Math.max(low, Number(value) || usual));
 export type CropRequest = FilmCrop & { url: string };
+const USUAL_CROP = { ratioW: 9, ratioH: 16, shortSide: 1080 };
 
 /** How a picture is brought to another shape. */
 export function cropPlan(source: Pick<Source, "width" | "height">, request: CropRequest) {
@@ -43,11 +45,11 @@ export function cropPlan(source: Pick<Source, "width" | "height">, request: Crop
       anchor.includes(low) ? "0" : anchor.includes(high) ? whole : `(${whole})/2`;
     const pad = `${side("left", "right", "ow-iw")}:${side("top", "bottom", "oh-ih")}`;
     const fit = `${scale}:force_original_aspect_ratio=decrease`;
-    return { ...size, filter: `${fit},pad=${size.width}:${size.height}:${pad}:color=black,setsar=1` };
+    return { ...size, cropW: 0, cropH: 0, filter: `${fit},pad=${size.width}:${size.height}:${pad}:color=black,setsar=1` };
   }
   const x = place("left", "right", width - cut.width);
   const y = place("top", "bottom", height - cut.height);
-  return { ...size, filter: `crop=${cut.width}:${cut.height}:${x}:${y},${scale},setsar=1` };
+  return { ...size, cropW: cut.width, cropH: cut.height, filter: `crop=${cut.width}:${cut.height}:${x}:${y},${scale},setsar=1` };
 }
 
 /** A whole film drawn anew, with its sound as it was. */
@@ -65,7 +67,7 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     request: { url: string; text: string; position?: string; size?: number; opacity?: number },
     work?: Work,
   ) {
-    const text = request.text.trim();
+    const text = trimmedText(request.text);
     need(text, "先输入水印文字", "EMPTY_TEXT");
     const font = FONTS.find(existsSync);
     need(font, "系统里没找到可用中文字体", "NO_FONT", "装一个微软雅黑或思源黑体再试");
@@ -106,7 +108,8 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     return redraw(await openFilm(url), "upscale", filter, work);
   }
 
-  async function cropRatio(request: CropRequest, work?: Work) {
+  async function cropRatio(given: Partial<FilmCrop> & { url: string }, work?: Work) {
+    const request = { ...USUAL_CROP, ...given };
     const sides = [request.ratioW, request.ratioH].map(Number);
     need(
       sides.every((side) => side > 0 && Number.isFinite(side)),
@@ -117,7 +120,12 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     const tooLarge = sides.some((side) => side > 100);
     need(!tooLarge, "比例数值太大了", "BAD_RATIO", "分子分母都填 100 以内，比如 9 / 16");
     const source = await openFilm(request.url);
-    return redraw(source, "crop", cropPlan(source, request).filter, work);
+    const { filter, cropW, cropH } = cropPlan(source, request);
+    return {
+      ...(await redraw(source, "crop", filter, work)),
+      ...{ cropW, cropH, sourceWidth: source.width, sourceHeight: source.height },
+      mode: request.mode === "pad" ? ("pad" as const) : ("crop" as const),
+    };
   }
 
   return { watermark, colorAdjust, upscale, cropRatio };

@@ -4,8 +4,8 @@ import { createCuts } from "./cuts";
 import { createEdits } from "./edits";
 import { createGrid } from "./grid";
 import { createSecondFrames } from "./second-frames";
-import { createScan } from "./shots";
 import { createTranscribe, type TranscribeAudio } from "./speech";
+import { createScan } from "./split/scan";
 import { createStitch } from "./stitch";
 import { createVoices } from "./voices";
 
@@ -38,7 +38,7 @@ export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOpti
     stitchClips: createStitch(bench),
     scanShots: createScan(bench),
     transcribe,
-    extractDialogueVoices: createVoices(bench, transcribe),
+    ...createVoices(bench, transcribe),
     stitchImageGrid: createGrid(bench, options.materials),
   };
 }

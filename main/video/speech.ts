@@ -1,4 +1,5 @@
 import { readFile, rm } from "node:fs/promises";
+import { basename } from "node:path";
 import type { Transcription, TranscriptionRequest } from "../../common/gateway";
 import { ASR_MAX_SECONDS } from "../gateway/transcription";
 import { from, type Work } from "../media/ffmpeg";
@@ -34,14 +35,17 @@ export function createTranscribe({ ffmpeg, open }: Bench, transcribeAudio: Trans
       const trimmed = source.seconds - length > 0.05;
       return {
         ...heard,
+        name: basename(source.file),
         transcribedSec: hundredths(length),
         sourceDurationSec: hundredths(source.seconds),
         trimmed,
       };
-    } catch (error: any) {
+    } catch (error) {
       // Its code still says whether anything was charged.
-      error.message = `转写失败：${error.message || "未知错误"}`;
-      throw error;
+      const failure: Error & { code?: string } = error instanceof Error ? error : new Error();
+      failure.message = `转写失败：${failure.message || "未知错误"}`;
+      failure.code ||= "TRANSCRIBE_FAILED";
+      throw failure;
     }
   };
 }

@@ -6,7 +6,7 @@ import { runProgram } from "../base/run-program";
 import { createLanes } from "../media/ffmpeg";
 import { type CropRequest, cropPlan } from "./edits";
 import { sheetPlan } from "./second-frames";
-import { pickSceneCuts, representativeTime, sceneReader } from "./shots";
+import { pickSceneCuts, representativeTime, sceneReader } from "./split/scan";
 import { filmTools } from "./video.fixture";
 
 const { root, mediaDir, tools, transcribeAudio, at } = filmTools();

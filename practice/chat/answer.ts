@@ -1,5 +1,6 @@
 import { agentStep } from "./agent";
 import type { Answer, Asked } from "./asked";
+import { asksForCast, castOf } from "./cast";
 import { codeStep } from "./coder";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
@@ -13,6 +14,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
 
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
+  if (asksForCast(text)) return { content: castOf(text, await sights()) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
   if (/"layers"/.test(system)) return { content: JSON.stringify({ layers: layersOf(await sights()) }) };
   if (/按规则写那一句话/.test(text))

@@ -1,7 +1,7 @@
 import { trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import { type DescribeFrames, numberedCast, recogniseCast } from "../../video/cast";
-import { representativeTime } from "../../video/shots";
+import { representativeTime } from "../../video/split/scan";
 import { land } from "./films";
 import { answering, type Hand, type MediaNode, titled } from "./hand";
 

@@ -1,5 +1,7 @@
-import { from, type Work } from "../media/ffmpeg";
-import { type Bench, hundredths } from "./bench";
+import type { ShotScan } from "../../../common/records/shots";
+import type { MediaError } from "../../media/errors";
+import { from, type Work } from "../../media/ffmpeg";
+import { type Bench, hundredths, need } from "../bench";
 
 export interface SceneSample {
   time: number;
@@ -17,10 +19,12 @@ interface Sense {
   maxShots: number;
 }
 
-const USUAL: Sense = { floor: 0.18, ceiling: 0.45, gap: 2, margin: 2, maxShots: 12 };
+export const MAX_SHOTS = 12;
+const USUAL: Sense = { floor: 0.18, ceiling: 0.45, gap: 2, margin: 2, maxShots: MAX_SHOTS };
 /** Finds whatever may be a cut, for somebody who looks at each. */
 const DETAIL: Sense = { floor: 0.06, ceiling: 0.18, gap: 0.25, margin: 0, maxShots: 24 };
 const SCENE_FPS = 4;
+export const SCENE_SCORES = "select='gte(scene,0)',metadata=print:file=-";
 
 /** The time stands somewhere in the first of two lines, the score in the second. */
 export function sceneReader(take: (sample: SceneSample) => void) {
@@ -40,24 +44,26 @@ export function sceneReader(take: (sample: SceneSample) => void) {
 /** A cut stands out from the film's own unrest: a fixed mark would miss soft films and cut up wild ones. */
 export function pickSceneCuts(
   samples: SceneSample[],
-  { duration, maxShots = USUAL.maxShots, detail }: { duration: number; maxShots?: number; detail?: boolean },
-) {
+  options: { duration: number; maxShots?: number; detail?: boolean; uncapped?: boolean },
+): { cuts: number[]; threshold: number } {
+  const { duration, maxShots, detail, uncapped } = options;
+  if (samples.length === 0 || !(duration > 0)) return { cuts: [], threshold: 0 };
   const sense = detail ? DETAIL : USUAL;
   // The first picture has nothing that it could differ from.
   const rest = samples.slice(1);
   const scores = rest.map(({ score }) => score).sort((a, b) => a - b);
   const high = scores[Math.round((scores.length - 1) * 0.9)] ?? 0;
   const threshold = Math.min(sense.ceiling, Math.max(sense.floor, high * 1.8));
-  const most = Math.min(sense.maxShots, Math.max(1, maxShots)) - 1;
+  const most = Math.min(sense.maxShots, Math.max(1, Number(maxShots) || MAX_SHOTS)) - 1;
   const candidates = rest
     .filter(({ time, score }) => score >= threshold && time > sense.margin && time < duration - sense.margin)
     .sort((a, b) => b.score - a.score);
   const cuts: number[] = [];
   for (const { time } of candidates) {
-    if (cuts.length >= most) break;
+    if (cuts.length >= most && !uncapped) break;
     if (cuts.every((cut) => Math.abs(cut - time) >= sense.gap)) cuts.push(time);
   }
-  return cuts.map(hundredths).sort((a, b) => a - b);
+  return { cuts: cuts.map(hundredths).sort((a, b) => a - b), threshold };
 }
 
 /** Not the first picture of a shot, which may still be half of the shot before. */
@@ -67,29 +73,36 @@ export function representativeTime(start: number, end: number): number {
 }
 
 /** Where one shot of a film ends and the next begins. */
-export function createScan({ ffmpeg, openFilm }: Bench) {
+export function createScan({ ffmpeg, openFilm, failed }: Bench) {
   return async function scanShots(
     { url, maxShots, detail = false }: { url: string; maxShots?: number; detail?: boolean },
     { signal, onProgress }: Work = {},
-  ) {
-    const source = await openFilm(url);
+  ): Promise<ShotScan> {
+    const unplayable = ["读不出原片时长：先确认这条视频能播放", "NO_DURATION"] as const;
+    const source = await openFilm(url).catch((error: MediaError) => {
+      need(!/^(?:EMPTY_MEDIA|NOT_FOUND|NOT_LOCAL)$/.test(error.code), "没有可分析的视频", "EMPTY_MEDIA");
+      need(error.code !== "BAD_MEDIA", ...unplayable);
+      throw error;
+    });
+    const { seconds: duration, width, height } = source;
+    need(duration > 0, ...unplayable);
     const samples: SceneSample[] = [];
     const read = sceneReader((sample) => {
       samples.push(sample);
-      if (source.seconds > 0) onProgress?.(Math.min(1, sample.time / source.seconds));
+      onProgress?.(Math.min(1, sample.time / duration));
     });
-    const filter = "select='gte(scene,0)',metadata=print:file=-";
-    const scan = ["-vf", detail ? filter : `fps=${SCENE_FPS},${filter}`, "-an", "-f", "null", "-"];
-    await ffmpeg.convert([...from(source.file), "-map", "0:V:0", ...scan], {
-      signal,
-      seconds: source.seconds,
-      onLine: read,
-    });
-    const { seconds: duration, width, height } = source;
+    const scan = ["-vf", detail ? SCENE_SCORES : `fps=${SCENE_FPS},${SCENE_SCORES}`, "-an", "-f", "null", "-"];
+    await ffmpeg
+      .convert([...from(source.file), "-map", "0:V:0", ...scan], { signal, seconds: duration, onLine: read })
+      .catch(failed);
+    const { cuts, threshold } = pickSceneCuts(samples, { duration, maxShots, detail });
     return {
-      ...{ width, height },
-      durationSec: hundredths(duration),
-      cuts: pickSceneCuts(samples, { duration, maxShots, detail }),
+      ...{ durationSec: hundredths(duration), width, height },
+      ...(detail ? { cutCandidates: cuts } : { cuts }),
+      strategy: detail ? "scene-candidates" : cuts.length > 0 ? "scene" : "",
+      threshold: Number(threshold.toFixed(3)),
+      sampleCount: samples.length,
+      peak: samples.reduce((peak, { score }) => Math.max(peak, score), 0),
     };
   };
 }

@@ -1,0 +1,111 @@
+import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
+import { clamp, cutTo, isRecord } from "../../../common/values";
+import { outermostObject } from "../../chat/lenient-json";
+import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
+
+const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
+const PRODUCT_TIERS = ["hero", "prop"] as const;
+const SMALLEST_BOX = 35;
+const MAX_TEXTS = 12;
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const oneLine = (value: unknown, most = Number.POSITIVE_INFINITY) =>
+  cutTo(textOf(value).replace(/\s+/g, " ").trim(), most);
+
+const numberOf = (value: unknown) =>
+  typeof value === "number" || (typeof value === "string" && value.trim()) ? Number(value) : Number.NaN;
+const shotNumber = (value: unknown) => {
+  const number = numberOf(value);
+  return Number.isFinite(number) && number >= 1 ? Math.round(number) : undefined;
+};
+
+function boxOf(value: unknown): Box | undefined {
+  const numbers = listOf(value).map(numberOf);
+  if (numbers.length !== 4 || !numbers.every(Number.isFinite)) return undefined;
+  const [top, left, bottom, right] = numbers.map((number) => clamp(Math.round(number), 0, 1000));
+  return Math.min(bottom - top, right - left) < SMALLEST_BOX ? undefined : [top, left, bottom, right];
+}
+
+/** Entries without what they lack, each beside what the model wrote for it. */
+function entriesOf(list: unknown, kind: string, most: number, addresses: string[]) {
+  return listOf(list)
+    .flatMap((given, index) => {
+      if (!isRecord(given)) return [];
+      const frames = listOf(given.frames).flatMap((frame) => shotNumber(frame) ?? []);
+      const [duty, bestFrame, bbox] = [oneLine(given.duty, 44), shotNumber(given.bestFrame), boxOf(given.bbox)];
+      // Any other address would be one that the model chose for the page to load.
+      const preview = addresses.find((address) => address === textOf(given.preview).trim());
+      const entry: CastEntry = {
+        name: oneLine(given.name, 28) || `${kind} ${index + 1}`,
+        frames: [...new Set(frames)],
+        ...(duty && { duty }),
+        ...(bestFrame && { bestFrame }),
+        ...(bbox && { bbox }),
+        ...(preview && { preview }),
+      };
+      return [{ entry, given }];
+    })
+    .slice(0, most);
+}
+
+const tierOf = <Tier extends string>(value: unknown, tiers: readonly Tier[], usual: Tier) =>
+  tiers.find((tier) => tier === textOf(value).trim().toLowerCase()) ?? usual;
+
+const ranked = <Entry extends CastEntry & { tier: string }>(entries: Entry[], tiers: readonly string[]) =>
+  entries.sort((a, b) => tiers.indexOf(a.tier) - tiers.indexOf(b.tier) || b.frames.length - a.frames.length);
+
+function analysisOf(given: unknown): CastAnalysis | null {
+  if (!isRecord(given)) return null;
+  const spoken = (value: unknown) => {
+    const lines = textOf(value).split(/[\r\n]/);
+    const said = lines.map((line) => oneLine(line)).filter(Boolean);
+    return cutTo(said.join("\n"), 240);
+  };
+  const visuals = listOf(given.shotVisuals).map((text) => oneLine(text, 80));
+  const [shotVisuals, shotDialogues] = [visuals, listOf(given.shotDialogues).map(spoken)].map((texts) =>
+    texts.slice(0, MAX_TEXTS),
+  );
+  const duties = listOf(given.shotRoles).map((text) => oneLine(text, 30));
+  return {
+    hook: oneLine(given.hook, 60),
+    rhythm: oneLine(given.rhythm, 90),
+    protagonistSummary: oneLine(given.protagonistSummary, 90),
+    shotRoles: duties.filter(Boolean).slice(0, MAX_TEXTS),
+    ...(shotVisuals.some(Boolean) && { shotVisuals }),
+    ...(shotDialogues.some(Boolean) && { shotDialogues }),
+  };
+}
+
+/** A model's answer as a cast that agrees with the faces that were counted; null when it names nothing. */
+export function parseCast(text: string, evidence: Evidence | null, addresses: string[] = []): ShotCast | null {
+  const answer: unknown = outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text);
+  if (!isRecord(answer)) return null;
+  const roles: RoleDraft[] = ranked(
+    entriesOf(answer.roles, "角色", 9, addresses).map(({ entry, given }) => ({
+      ...entry,
+      tier: tierOf(given.tier, ROLE_TIERS, "supporting"),
+      personId: textOf(given.bestPersonId).trim().toUpperCase(),
+    })),
+    ROLE_TIERS,
+  );
+  if (roles.length > 0) roles[0].tier = "lead";
+  const products = ranked(
+    entriesOf(answer.products, "商品", 6, addresses).map(({ entry, given }) => ({
+      ...entry,
+      tier: tierOf(given.tier, PRODUCT_TIERS, "hero"),
+    })),
+    PRODUCT_TIERS,
+  );
+  const scenes = entriesOf(answer.scenes, "场景", 9, addresses).map(({ entry }) => entry);
+
+  const drafts = { roles, products, scenes };
+  const hasFaces = evidence?.shots.some(({ faceCount }) => faceCount > 0);
+  const cast = evidence && hasFaces ? correctByFaces(drafts, evidence) : correctByCrowds(drafts, evidence);
+  if (cast.roles.length + cast.products.length + cast.scenes.length === 0) return null;
+  return {
+    ...cast,
+    roles: cast.roles.map(({ personId: _, ...role }) => role),
+    analysis: analysisOf(answer.analysis),
+  };
+}

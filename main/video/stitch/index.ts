@@ -1,0 +1,108 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { StitchFacts, StitchRequest } from "../../../common/records/stitch";
+import { MediaError } from "../../media/errors";
+import type { Work } from "../../media/ffmpeg";
+import { type Bench, FAST_START, hundredths, type MadeFilm, need } from "../bench";
+import { clamp } from "../edits";
+import { type Film, pieceArgs } from "./pieces";
+import { gainOf, type Mix, mixArgs } from "./sound";
+import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
+
+/** Drawing the pieces takes nearly all the time. */
+const DRAWN = 0.95;
+
+const concatLine = (name: string) => `file '${name}'\n`;
+const sum = (numbers: number[]) => numbers.reduce((all, number) => all + number, 0);
+
+/** How long the track would play if the picture did not end. */
+function trackSeconds({ source, stretches }: NonNullable<Mix["track"]>): number {
+  const ends = stretches.map(({ end }, index) => (index < stretches.length - 1 ? end : source.seconds));
+  return sum(stretches.map(({ start }, index) => Math.max(0, Math.min(ends[index], source.seconds) - start)));
+}
+
+/** Joins clips of any size, rate and format into one film. */
+export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
+  async function plan(request: StitchRequest, signal?: AbortSignal): Promise<{ film: Film; mix: Mix }> {
+    const fps = clamp(request.fps, 1, 60, 30);
+    const given = [];
+    for (const clip of Array.isArray(request.clips) ? request.clips : []) {
+      given.push({ ...clip, source: await openFilm(clip.url) });
+    }
+    need(given.length > 0, "没有要拼接的视频", "EMPTY_MEDIA");
+    const clips = layClips(given, request, fps);
+    const sources = clips.map(({ source }) => source);
+    const track = request.audioUrl ? await open(request.audioUrl) : undefined;
+    const music = request.bgmUrl ? await open(request.bgmUrl) : undefined;
+    need(!music || music.hasSound, "选作背景音乐的素材没有声音", "NO_AUDIO");
+    const hasOwnSound = request.keepClipAudio !== false && sources.some(({ hasSound }) => hasSound);
+
+    const gains: number[] = [];
+    for (const clip of hasOwnSound && request.normalizeAudio ? clips : []) {
+      gains.push(await gainOf(ffmpeg, clip, signal));
+    }
+    const softSeconds = clamp(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
+    const volume = clamp(request.bgmVolume, 0.1, 0.5, 0.22);
+    return {
+      film: { clips, fps, size: frameSize(sources, request), ...(hasOwnSound && { sound: { gains, softSeconds } }) },
+      mix: {
+        seconds: sum(clips.map(({ place }) => place)) / fps,
+        hasOwnSound,
+        ...(track?.hasSound && { track: { source: track, stretches: stretchesOf(clips, fps) } }),
+        ...(music && { music: { source: music, volume, ducking: request.bgmDucking !== false } }),
+      },
+    };
+  }
+
+  /** Draws the pieces into the folder, and gives the list that plays them. */
+  async function drawPieces(film: Film, seconds: number, folder: string, { signal, onProgress }: Work) {
+    const names: string[] = [];
+    let drawn = 0;
+    for (const [index, piece] of piecesOf(film.clips).entries()) {
+      const length = piece.length / film.fps;
+      names.push(`piece-${index}.mov`);
+      await ffmpeg
+        .convert([...pieceArgs(film, piece), join(folder, names[index])], {
+          signal,
+          seconds: length,
+          onProgress: (share) => onProgress?.(((drawn + share * length) / seconds) * DRAWN),
+        })
+        .catch((error) => {
+          if (error.code) throw error;
+          throw new MediaError(`第 ${piece.of[0].clip + 1} 段视频处理失败`, "FFMPEG_FAILED", error.message);
+        });
+      drawn += length;
+    }
+    const list = join(folder, "list.txt");
+    await writeFile(list, names.map(concatLine).join(""));
+    return list;
+  }
+
+  return async function stitchClips(request: StitchRequest, work: Work = {}): Promise<MadeFilm & StitchFacts> {
+    const { film, mix } = await plan(request, work.signal);
+    const { seconds } = mix;
+    const folder = await mkdtemp(join(tmpdir(), "kelvo-stitch-"));
+    try {
+      const list = ["-f", "concat", "-i", await drawPieces(film, seconds, folder, work)];
+      const { inputs, sound } = mixArgs(mix);
+      const picture = ["-map", "0:v:0", "-c:v", "copy"];
+      const made = await saveTimed(request.label || "stitch", ".mp4", (file) =>
+        ffmpeg.convert([...list, ...inputs, ...picture, ...sound, ...FAST_START, file], {
+          signal: work.signal,
+          seconds,
+        }),
+      );
+      const audioMuxed = sound.length > 0;
+      return {
+        ...made,
+        segments: film.clips.length,
+        audioMuxed,
+        audioSec: hundredths(mix.track ? trackSeconds(mix.track) : audioMuxed ? seconds : 0),
+        shotDurations: film.clips.map(({ place }) => hundredths(place / film.fps)),
+      };
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  };
+}

@@ -1,0 +1,69 @@
+import { from } from "../../media/ffmpeg";
+import { H264 } from "../bench";
+import { LIMITER, RATE } from "./sound";
+import type { Clip, Piece } from "./timeline";
+
+export interface Film {
+  clips: Clip[];
+  fps: number;
+  size: { width: number; height: number };
+  /** Absent when the clips' own sound is left out. */
+  sound?: { gains: number[]; softSeconds: number };
+}
+
+/** Holds a picture of any film, whatever its frame rate. */
+const LAST_SECONDS = 1;
+
+/** The arguments that draw one piece, all but the file. */
+export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Piece): string[] {
+  const seconds = length / fps;
+  const box = `${size.width}:${size.height}`;
+  const samples = (frames: number) => Math.round((frames / fps) * RATE);
+  const inputs: string[] = [];
+  const graph: string[] = [];
+
+  for (const [input, { clip, offset }] of of.entries()) {
+    const { source, start, end, speed, place, fade } = clips[clip];
+    // What lies beyond a clip's end is read from before it, so that there is a picture to hold.
+    const first = Math.min(offset, Math.floor((Math.max(0, end - start - LAST_SECONDS) / speed) * fps));
+    const lead = offset - first;
+    const at = start + (first / fps) * speed;
+    // A little more than needed: what is too much is cut off by the count of frames.
+    const read = Math.min(((lead + length) / fps) * speed + 0.5, end - at);
+    inputs.push("-ss", at.toFixed(4), "-t", read.toFixed(4), ...from(source.file));
+
+    const picture = [
+      speed < 1 && `setpts=PTS/${speed}`,
+      `fps=${fps}:start_time=0`,
+      `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos`,
+      `pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1,format=yuv420p`,
+      `tpad=stop_mode=clone:stop=-1,trim=start_frame=${lead}:end_frame=${lead + length}`,
+      lead > 0 && `setpts=PTS-STARTPTS,fps=${fps}:eof_action=pass`,
+      "settb=AVTB",
+    ];
+    graph.push(`[${input}:V:0]${picture.filter(Boolean).join()}[v${input}]`);
+    if (!sound) continue;
+
+    const soft = of.length === 1 ? Math.min(sound.softSeconds, seconds / 2) : 0;
+    const endsInCut = clip < clips.length - 1 && fade === 0 && offset + length === place;
+    const heard = [
+      source.hasSound ? `[${input}:a:0]aresample=${RATE}:async=1:first_pts=0` : `anullsrc=r=${RATE}:cl=stereo`,
+      speed < 1 && `atempo=${speed}`,
+      sound.gains[clip] && `volume=${sound.gains[clip].toFixed(1)}dB,${LIMITER}`,
+      "aformat=sample_fmts=s16:channel_layouts=stereo,apad",
+      `atrim=start_sample=${samples(lead)}:end_sample=${samples(lead) + samples(length)},asetpts=N/SR/TB`,
+      soft && clip > 0 && offset === 0 && `afade=t=in:d=${soft}`,
+      soft && endsInCut && `afade=t=out:st=${(seconds - soft).toFixed(4)}:d=${soft}`,
+    ];
+    graph.push(`${heard.filter(Boolean).join()}[a${input}]`);
+  }
+
+  if (of.length > 1) {
+    graph.push(`[v0][v1]xfade=duration=${seconds}:offset=0,format=yuv420p[v]`);
+    const turn = (way: string) => `afade=t=${way}:d=${seconds}`;
+    if (sound) graph.push(`[a0]${turn("out")}[a2]`, `[a1]${turn("in")}[a3]`, "[a2][a3]amix=normalize=0[a]");
+  }
+  const [v, a] = of.length > 1 ? ["[v]", "[a]"] : ["[v0]", "[a0]"];
+  const audio = sound ? ["-map", a, "-c:a", "pcm_s16le"] : [];
+  return [...inputs, "-filter_complex", graph.join(";"), "-map", v, ...audio, ...H264, "-r", String(fps)];
+}
