@@ -87,6 +87,9 @@ export const settings = {
   /** From where the character gallery may fetch pictures that a canvas names; none unless somebody says so. */
   galleryHosts: (env.KELVO_GALLERY_HOSTS ?? "").split(/\s+/).filter(Boolean),
 
+  /** How long the faces of a film's frames may take to count. */
+  faceCheckTimeout: number("KELVO_FACE_TIMEOUT_MS", 25_000),
+
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
   pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",

@@ -1,5 +1,6 @@
 import type { Accounts } from "./accounts";
-import { drawClip } from "./drawing/clip";
+import { remember } from "./audio";
+import { ADVERT_LINES, ADVERT_SECONDS, drawAdvert } from "./drawing/advert";
 import { drawPicture } from "./drawing/picture";
 import { type Call, Refusal, type Routes } from "./http";
 import { newId } from "./ids";
@@ -12,7 +13,6 @@ interface Options {
   ledger: Ledger;
 }
 
-const SECONDS = 5;
 const PICTURES = 3;
 const SIZE = { width: 464, height: 832 };
 
@@ -31,8 +31,8 @@ export function createLinks({ store, accounts, ledger }: Options): Routes {
 
   async function drawFilm(call: Call, prompt: string): Promise<string> {
     const file = `${newId("video")}.mp4`;
-    const film = { ...SIZE, prompt, details: `分享链接 · ${SECONDS} 秒`, seed: prompt, seconds: SECONDS };
-    await drawClip({ ...film, frameRate: 24, references: [], line: null }, store.file(file));
+    await drawAdvert({ ...SIZE, prompt, details: `分享链接 · ${ADVERT_SECONDS} 秒` }, store.file(file));
+    for (const line of ADVERT_LINES) remember(store, line);
     return `${call.origin}/files/${file}`;
   }
 
@@ -48,7 +48,7 @@ export function createLinks({ store, accounts, ledger }: Options): Routes {
       const isNote = /\/(?:note|explore|discovery)\//.test(pathname);
       const found = isNote
         ? { images: await drawPictures(call, prompt) }
-        : { video_url: await drawFilm(call, prompt), duration: SECONDS };
+        : { video_url: await drawFilm(call, prompt), duration: ADVERT_SECONDS };
       ledger.settle(bill);
       return { json: { title: prompt, author: "练习作者", ...found } };
     } catch (failure) {

@@ -128,7 +128,7 @@ test("a panorama goes on turning when the browser has taken its WebGL context aw
   await shown.evaluate(() => {
     const get = HTMLCanvasElement.prototype.getContext;
     HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, ...given: any[]) {
-      const context = get.apply(this, given as [string]);
+      const context = Reflect.apply(get, this, given);
       if (given[0] === "webgl") Object.assign(window, { lastContext: context });
       return context;
     } as typeof get;
@@ -158,7 +158,7 @@ test("without WebGL the picture is seen flat, with what to do about it", async (
       kind: string,
       ...rest: any[]
     ) {
-      return kind === "webgl" ? null : get.call(this, kind, ...rest);
+      return kind === "webgl" ? null : Reflect.apply(get, this, [kind, ...rest]);
     } as typeof get;
   });
   await openProject(bare, "平面");

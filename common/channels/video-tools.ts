@@ -1,6 +1,12 @@
 import type { FilmCrop } from "../film-crop";
 import type { SavedMediaFile, TranscribedSegment, Transcription } from "../gateway";
-import type { DescribedShots, DescribeShotsRequest, ShotFrame, ShotScan, SplitResult } from "../records/shots";
+import type {
+  DescribedShots,
+  DescribeShotsRequest,
+  ShotFrame,
+  ShotScan,
+  SplitResult,
+} from "../records/shots";
 import type { StitchFacts, StitchRequest } from "../records/stitch";
 import { call, type Envelope, event } from "./define";
 
@@ -86,7 +92,13 @@ type Voices = {
   minClipSec?: number;
   maxTotalSec?: number;
 };
-type Cropped = { cropW: number; cropH: number; sourceWidth: number; sourceHeight: number; mode: "crop" | "pad" };
+type Cropped = {
+  cropW: number;
+  cropH: number;
+  sourceWidth: number;
+  sourceHeight: number;
+  mode: "crop" | "pad";
+};
 type Looking = { images: string[]; prompt?: string; system?: string; maxTokens?: number; model?: string };
 type Color = { brightness: number; contrast: number; saturation: number };
 type Watermark = { text: string; position: string; size: number; opacity: number };
@@ -110,9 +122,10 @@ export const videoTools = {
   upscale: work<{ factor: number }, FilmFile>("upscale"),
   /** The model that listens is paid. */
   extractVoices: work<Voices, VoiceClips>("extract-voices"),
-  whiteModelRef: work<{ seconds?: number; start?: number }, FilmFile & { trimmed: boolean; sourceDurationSec: number }>(
-    "whitemodel-ref",
-  ),
+  whiteModelRef: work<
+    { seconds?: number; start?: number },
+    FilmFile & { trimmed: boolean; sourceDurationSec: number }
+  >("whitemodel-ref"),
   /** Paid. */
   transcribe: work<{ seconds?: number; model?: string }, FilmTranscript>("transcribe"),
   slice: work<SliceRequest, Slices>("slice"),

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
+import { killLeftovers, killTree } from "./process-tree";
 
 export interface ProgramResult {
   /** Null when the program was killed, also by its signal. */
@@ -7,16 +8,24 @@ export interface ProgramResult {
   stdout: string;
   stderr: string;
   timedOut: boolean;
+  /** It was killed for its silence. */
+  idled?: boolean;
 }
 
 export interface ProgramOptions {
   timeout?: number;
+  /** How long it may say nothing. */
+  idle?: number;
   signal?: AbortSignal;
   cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  input?: string;
+  /** It starts programs of its own, which end with it. */
+  tree?: boolean;
   /** Leaves the processor to whatever the user is doing. */
   background?: boolean;
   /** Hears the output as it comes. */
-  onOutput?(text: string): void;
+  onOutput?(text: string, stream: "stdout" | "stderr"): void;
   /** How much of the end of each stream is kept. */
   keep?: number;
   /** The program is a whole command line for the system's shell; only ever a fixed one. */
@@ -31,40 +40,61 @@ function stepBack(pid: number | undefined) {
   }
 }
 
-/** Runs an outside program hidden and without input; fails only when it cannot be started. */
+/** After its end, how long the last words of a program may take to arrive. */
+const DRAIN_MS = 1000;
+
+/** Runs an outside program hidden; fails only when it cannot be started. */
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}) {
-  const { timeout = 0, signal, cwd, background, onOutput, keep = 1_000_000, shell = false } = options;
+  const { timeout = 0, idle = 0, signal, cwd, env, input, tree, background, onOutput } = options;
+  const { keep = 1_000_000, shell = false } = options;
   return new Promise<ProgramResult>((resolve, reject) => {
-    const child = spawn(program, args, { shell, cwd, windowsHide: true, stdio: ["ignore", "pipe", "pipe"] });
+    const child = spawn(program, args, {
+      ...{ shell, cwd, env, windowsHide: true },
+      detached: tree && process.platform !== "win32",
+      stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+    });
     if (background) stepBack(child.pid);
+    // A program that ends without reading says so by its exit code.
+    child.stdin?.on("error", () => {}).end(input);
     const kept = { stdout: "", stderr: "" };
-    let timedOut = false;
-    const kill = () => child.kill("SIGKILL");
+    const ran = { timedOut: false, idled: false };
+    const kill = () => (tree ? killTree(child.pid) : child.kill("SIGKILL"));
     if (signal?.aborted) kill();
     signal?.addEventListener("abort", kill);
-    const timer = timeout
-      ? setTimeout(() => {
-          timedOut = true;
-          kill();
-        }, timeout)
-      : undefined;
+    const limit = (ms: number, reason: keyof typeof ran) =>
+      ms
+        ? setTimeout(() => {
+            ran[reason] = true;
+            kill();
+          }, ms)
+        : undefined;
+    const [whole, silence] = [limit(timeout, "timedOut"), limit(idle, "idled")];
+    let drain: NodeJS.Timeout | undefined;
     const settle = () => {
-      clearTimeout(timer);
+      for (const timer of [whole, silence, drain]) clearTimeout(timer);
       signal?.removeEventListener("abort", kill);
     };
+    const finish = (code: number | null) => {
+      settle();
+      resolve({ code, ...kept, ...ran });
+    };
     for (const name of ["stdout", "stderr"] as const) {
-      child[name].setEncoding("utf8").on("data", (text: string) => {
+      child[name]?.setEncoding("utf8").on("data", (text: string) => {
         kept[name] = (kept[name] + text).slice(-keep);
-        onOutput?.(text);
+        silence?.refresh();
+        onOutput?.(text, name);
       });
     }
     child.on("error", (error) => {
       settle();
       reject(error);
     });
-    child.on("close", (code) => {
-      settle();
-      resolve({ code, ...kept, timedOut });
+    child.on("exit", (code) => {
+      if (!tree) return;
+      // What it has started would else hold its streams open.
+      killLeftovers(child.pid);
+      drain = setTimeout(() => finish(code), DRAIN_MS);
     });
+    child.on("close", finish);
   });
 }

@@ -20,7 +20,7 @@ export type AgentStage = StoresStage & ReturnType<typeof startAgent>;
 /** The agent, with its way to the canvas and the tools of all services so far. */
 export function startAgent(earlier: StoresStage) {
   const { host, life, mainWindow, userData, appRoot, log, channels, runtimes, gateway } = earlier;
-  const { materials, gallery, documents, mediaTools, videoTools, sight, skills, chat } = earlier;
+  const { materials, gallery, documents, mediaTools, videoTools, videoSplit, sight, skills, chat } = earlier;
   const { projects, projectMoves, generations, workspace, folders, knowledge } = earlier;
   const connectors = createConnectors({ channels, openUrl: host.open.external, userData, log });
   life.onCleanUp(connectors.closeAll);
@@ -53,7 +53,7 @@ export function startAgent(earlier: StoresStage) {
     sheetFor: (address) => materials.withMaterial(address, sight.contactSheet),
     toolContext: {
       videoOps: {
-        ...createVideoAgentOps({ videoTools, ...chat }),
+        ...createVideoAgentOps({ videoTools, videoSplit }),
         ...createVoiceOp(gateway),
         ...createGalleryOp(gallery),
         submitVideoNode: generation.submitVideoNode,

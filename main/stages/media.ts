@@ -11,6 +11,9 @@ import { createSight } from "../media/sight";
 import { createSkillStore } from "../skills";
 import { createVideoTools } from "../video";
 import { registerVideoChannels } from "../video/channels";
+import { createJobs } from "../video/jobs";
+import { createVideoSplit } from "../video/split";
+import { createFaceCheck } from "../video/split/faces";
 import type { CloudStage } from "./cloud";
 
 export type MediaStage = CloudStage & ReturnType<typeof startMedia>;
@@ -49,7 +52,6 @@ export function startMedia(earlier: CloudStage) {
   });
   const videoTools = createVideoTools({ folder: media, materials, ffmpeg, ...gateway });
   registerMediaChannels(channels, mediaTools);
-  registerVideoChannels(channels, videoTools);
   const tikhub = linkService.status().keySource === "none" ? "off" : "on";
   log(
     `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
@@ -67,6 +69,19 @@ export function startMedia(earlier: CloudStage) {
   });
   registerChatChannels(channels, chat);
   life.onCleanUp(chat.refundUnfinished);
+  const checkFaces = createFaceCheck({
+    script: join(appRoot, "faces/check.cjs"),
+    timeout: settings.faceCheckTimeout,
+  });
+  const videoSplit = createVideoSplit({
+    videoTools,
+    materials,
+    checkFaces,
+    describeFrames: chat.describeFrames,
+  });
+  const filmJobs = createJobs();
+  registerVideoChannels(channels, { videoTools, videoSplit, jobs: filmJobs, log });
+  life.onStop(filmJobs.cancelAll);
   return {
     materials,
     gallery,
@@ -74,6 +89,8 @@ export function startMedia(earlier: CloudStage) {
     ffmpeg,
     mediaTools,
     videoTools,
+    videoSplit,
+    filmJobs,
     sight,
     skills: createSkillStore({ skillsDir }),
     chat,

@@ -72,7 +72,12 @@ export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
   const save = (prefix: string, extension: string, write: Write) =>
     folder.addFile(mediaName(prefix, extension), write).catch(failed);
 
-  async function saveTimed(prefix: string, extension: string, write: Write, rounded = tenths): Promise<MadeFilm> {
+  async function saveTimed(
+    prefix: string,
+    extension: string,
+    write: Write,
+    rounded = tenths,
+  ): Promise<MadeFilm> {
     const saved = await save(prefix, extension, write);
     const { seconds, width, height } = await ffmpeg.inspect(saved.filePath);
     return { ...saved, durationSec: rounded(seconds), width, height };

@@ -58,14 +58,19 @@ export function registerVideoChannels(
   { videoTools: films, videoSplit: split, jobs, log }: VideoChannelOptions,
 ) {
   const working =
-    <Request extends object, Made>(operation: (request: Request, work: Work) => Promise<Made>, usual = TOOLS) =>
+    <Request extends object, Made>(
+      operation: (request: Request, work: Work) => Promise<Made>,
+      usual = TOOLS,
+    ) =>
     (given: Request & { jobId?: string }, page: Page) => {
       const request = given ?? ({} as typeof given);
       const { jobId } = request;
       const work = () => {
         if (!jobId) return operation(request, {});
         const onProgress = (share: number) => sendTo(page, table.onProgress, { jobId, share });
-        return jobs.run({ jobId, kind: "tool", page }, (signal) => operation(request, { signal, onProgress }));
+        return jobs.run({ jobId, kind: "tool", page }, (signal) =>
+          operation(request, { signal, onProgress }),
+        );
       };
       return enveloped(work, usual, log);
     };

@@ -47,7 +47,8 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
       if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], quick);
       // Past the last picture there is none; whoever asks for the end means that one.
       const last = [...from(source.file), "-map", "0:V:0", "-update", "1", file];
-      if (!existsSync(file)) await ffmpeg.convert(["-sseof", `-${TAIL_SECONDS}`, ...last], quick).catch(() => "");
+      if (!existsSync(file))
+        await ffmpeg.convert(["-sseof", `-${TAIL_SECONDS}`, ...last], quick).catch(() => "");
       // The sound may go on long after the picture has ended.
       if (!existsSync(file)) await ffmpeg.convert(last, { ...work, seconds: source.seconds });
       need(existsSync(file) || !lastFrame, "未能从视频末尾截出有效帧", "EMPTY_LAST_FRAME");
@@ -88,14 +89,19 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
       need(end > start, `第 ${index + 1} 段从 ${start} 秒开始，视频到不了那里`, "OUT_OF_RANGE", hint);
       const span = Math.max(MIN_SPAN, hundredths(end - start));
       const number = String(index + 1).padStart(2, "0");
-      const clip = await saveTimed(`${String(label || "seg").slice(0, 40)}-${number}`, ".mp4", (file) => {
-        const part = ["-ss", time(start), "-t", time(span), ...from(source.file)];
-        return ffmpeg.convert([...part, ...streams(keepAudio), "-vf", EVEN, ...H264, ...FAST_START, file], {
-          seconds: span,
-          signal,
-          onProgress: (share) => onProgress?.((index + share) / wanted.length),
-        });
-      }, hundredths);
+      const clip = await saveTimed(
+        `${String(label || "seg").slice(0, 40)}-${number}`,
+        ".mp4",
+        (file) => {
+          const part = ["-ss", time(start), "-t", time(span), ...from(source.file)];
+          return ffmpeg.convert([...part, ...streams(keepAudio), "-vf", EVEN, ...H264, ...FAST_START, file], {
+            seconds: span,
+            signal,
+            onProgress: (share) => onProgress?.((index + share) / wanted.length),
+          });
+        },
+        hundredths,
+      );
       clips.push({ ...clip, index, start, end: hundredths(start + span), span });
     }
     try {
@@ -143,10 +149,12 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
       const small = ["-maxrate", "2500k", "-bufsize", "5000k"];
       return ffmpeg.convert([...part, ...H264, ...small, ...FAST_START, file], { seconds: length, ...work });
     });
-    const last = await extractFrame({ url, lastFrame: true }, { signal: work?.signal }).catch(async (error) => {
-      await rm(clip.filePath, { force: true });
-      throw error;
-    });
+    const last = await extractFrame({ url, lastFrame: true }, { signal: work?.signal }).catch(
+      async (error) => {
+        await rm(clip.filePath, { force: true });
+        throw error;
+      },
+    );
     return {
       ...clip,
       ...{ startSec: hundredths(begin), sourceDurationSec: hundredths(source.seconds) },

@@ -112,7 +112,12 @@ export function withinBudget(spans: VoiceSpan[], limits: VoiceLimits = {}): Voic
 }
 
 /** One part of the film for each role, or the first voices when nobody is asked for. */
-export function pickVoices(transcript: Line[], given: unknown, duration: number, limits: VoiceLimits = {}): VoiceSpan[] {
+export function pickVoices(
+  transcript: Line[],
+  given: unknown,
+  duration: number,
+  limits: VoiceLimits = {},
+): VoiceSpan[] {
   const { margin, shortest } = limitsOf(limits);
   const roles = (Array.isArray(given) ? given : []).slice(0, MAX_VOICES).map(roleOf);
   const lines = transcript.filter(({ start, end }) => end - start >= SHORTEST_LINE);
@@ -144,5 +149,8 @@ export function pickVoices(transcript: Line[], given: unknown, duration: number,
     return heard.slice(-1);
   });
   const wide = new Map(widened(heard, duration, margin).map((span, index) => [heard[index], span]));
-  return withinBudget(picked.map((span) => wide.get(span) ?? span), limits);
+  return withinBudget(
+    picked.map((span) => wide.get(span) ?? span),
+    limits,
+  );
 }

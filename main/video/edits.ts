@@ -45,11 +45,21 @@ export function cropPlan(source: Pick<Source, "width" | "height">, request: Crop
       anchor.includes(low) ? "0" : anchor.includes(high) ? whole : `(${whole})/2`;
     const pad = `${side("left", "right", "ow-iw")}:${side("top", "bottom", "oh-ih")}`;
     const fit = `${scale}:force_original_aspect_ratio=decrease`;
-    return { ...size, cropW: 0, cropH: 0, filter: `${fit},pad=${size.width}:${size.height}:${pad}:color=black,setsar=1` };
+    return {
+      ...size,
+      cropW: 0,
+      cropH: 0,
+      filter: `${fit},pad=${size.width}:${size.height}:${pad}:color=black,setsar=1`,
+    };
   }
   const x = place("left", "right", width - cut.width);
   const y = place("top", "bottom", height - cut.height);
-  return { ...size, cropW: cut.width, cropH: cut.height, filter: `crop=${cut.width}:${cut.height}:${x}:${y},${scale},setsar=1` };
+  return {
+    ...size,
+    cropW: cut.width,
+    cropH: cut.height,
+    filter: `crop=${cut.width}:${cut.height}:${x}:${y},${scale},setsar=1`,
+  };
 }
 
 /** A whole film drawn anew, with its sound as it was. */

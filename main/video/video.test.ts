@@ -52,6 +52,16 @@ async function moments({ filePath, mediaUrl }: { filePath: string; mediaUrl: str
   return said.join(" ");
 }
 
+const sound = (name: string, source: string) => run("-f", "lavfi", "-i", source, join(mediaDir, name));
+
+/** In dB, over half a second. */
+async function level({ filePath }: { filePath: string }, time: number, filter = "anull") {
+  const part = `${filter},atrim=${time}:${time + 0.5},volumedetect`;
+  return Number(
+    /mean_volume: (\S+)/.exec(await run("-i", filePath, "-vn", "-af", part, "-f", "null", "-"))?.[1],
+  );
+}
+
 beforeAll(async () => {
   await film("two.mp4", { colours: ["red", "blue"], size: "64x64" });
   await film("red.mp4", { colours: ["red", "red"], size: "320x180", rate: 24 });
@@ -90,6 +100,71 @@ describe("a stitched film", () => {
     expect(await moments(mixed, 0.5, 3.8)).toBe("red+ lime+");
   });
 
+  it.each([
+    ["holds a short clip's last picture", {}, "red+ blue+ blue- blue- lime+"],
+    [
+      "slows a short clip, to half its speed at most",
+      { avoidFreezePad: true },
+      "red+ red+ blue+ blue- lime+",
+    ],
+    ["takes no time for a fade", { transition: 0.4 }, "red+ blue+ blue- blue- lime+"],
+  ])("fills each span exactly, and %s", async (_, more, seen) => {
+    const spans = [
+      { url: at("two.mp4"), span: 5.02 },
+      { url: at("lime.mov"), span: 1.02 },
+    ];
+    const made = await tools.stitchClips({
+      clips: spans,
+      width: 64,
+      height: 64,
+      fps: 10,
+      audioCrossfadeMs: 25,
+      ...more,
+    });
+    expect(made).toMatchObject({ durationSec: 6, shotDurations: [5, 1], audioSec: 6, segments: 2 });
+    expect(await moments(made, 0.5, 1.5, 3, 4.6, 5.7)).toBe(seen);
+  });
+
+  it("loses the stretch of the track whose clip was taken out, and is a mere picture with a silent one", async () => {
+    await sound("gap.wav", "sine=duration=4,volume=0:enable='between(t,1,2)'");
+    const places = [0, 2].map((trackAt) => ({ url: at("two.mp4"), span: 1, trackAt }));
+    const made = await tools.stitchClips({ clips: places, audioUrl: at("gap.wav"), keepClipAudio: false });
+    expect([made.audioSec, await moments(made, 0.5, 1.5)]).toEqual([3, "red+ red+"]);
+    const silent = await tools.stitchClips({
+      clips: places,
+      audioUrl: at("blue.webm"),
+      keepClipAudio: false,
+    });
+    expect([silent.audioMuxed, await moments(silent, 0.5)]).toEqual([false, "red-"]);
+  });
+
+  it("has music to its end, which is lower while somebody speaks", async () => {
+    await sound("music.wav", "sine=frequency=3000:duration=0.5,volume=4");
+    await sound("voice.wav", "sine=frequency=200:duration=2,volume=3");
+    const request = {
+      clips: [{ url: at("two.mp4"), span: 5 }],
+      bgmUrl: at("music.wav"),
+      keepClipAudio: false,
+    };
+    const ducked = await tools.stitchClips({ ...request, audioUrl: at("voice.wav") });
+    const even = await tools.stitchClips({ ...request, audioUrl: at("voice.wav"), bgmDucking: false });
+    const alone = await tools.stitchClips(request);
+    const music = (made: { filePath: string }, time: number) =>
+      level(made, time, "highpass=2000,highpass=2000");
+    const free = await music(alone, 3.5);
+    expect(free).toBeGreaterThan(-30);
+    expect(await music(ducked, 3.5)).toBeCloseTo(free, 0);
+    expect(await music(even, 1)).toBeCloseTo(free, 0);
+    expect(await music(ducked, 1)).toBeLessThan(free - 8);
+  });
+
+  it("is evened out in loudness", async () => {
+    await film("quiet.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=0.25");
+    const uneven = ["quiet.mp4", "two.mp4"].map((name) => ({ url: at(name) }));
+    const made = await tools.stitchClips({ clips: uneven, normalizeAudio: true });
+    expect(Math.abs((await level(made, 0.5)) - (await level(made, 2.5)))).toBeLessThan(1.5);
+  });
+
   it("that is stopped leaves nothing behind", async () => {
     const stored = readdirSync(mediaDir);
     const stop = new AbortController();
@@ -109,14 +184,14 @@ describe("pieces of a film", () => {
     expect([await moments(made, 0), made.time]).toEqual([`${colour}-`, told]);
   });
 
-  it("are cut to the frame and keep their sound, or none is made", async () => {
+  it("are cut to the frame and silent unless their sound is asked for, or none is made", async () => {
     await film("three.mp4", { colours: ["red", "blue", "lime"], size: "64x64" });
     const url = at("three.mp4");
     const segments = [
       { start: 1, end: 2 },
       { start: 2, end: 9 },
     ];
-    const { clips } = await tools.sliceSegments({ url, segments });
+    const { clips } = await tools.sliceSegments({ url, segments, keepAudio: true });
     expect(clips.map(({ start, end, durationSec }) => [start, end, durationSec])).toEqual([
       [1, 2, 1],
       [2, 3, 1],
@@ -125,6 +200,14 @@ describe("pieces of a film", () => {
       "blue+ blue+",
       "lime+ lime+",
     ]);
+
+    const silent = await tools.sliceSegments({ url, segments });
+    expect(silent).toMatchObject({
+      total: 8,
+      clips: [{ index: 0 }, { index: 1, span: 1 }],
+      source: { durationSec: 3 },
+    });
+    expect(await moments(silent.clips[0], 0)).toBe("blue-");
 
     const stored = readdirSync(mediaDir);
     const beyond = tools.sliceSegments({ url, segments: [...segments, { start: 5, end: 6 }] });
@@ -137,6 +220,26 @@ describe("pieces of a film", () => {
     expect([made.durationSec, await moments(made, 1)]).toEqual([2, "red-"]);
     const short = tools.whiteModelRef({ url: at("red.mp4"), seconds: 5, start: 0.5 });
     await expect(short).rejects.toMatchObject({ code: "TOO_SHORT", hint: "可用 1.5 秒，换一段长一点的" });
+  });
+
+  it("end with the last picture, also where the sound goes on", async () => {
+    const tail = await tools.extractTailClip({ url: at("two.mp4"), seconds: 10 });
+    expect([tail.startSec, await moments(tail, 0, 1.9)]).toEqual([0, "red- blue-"]);
+    expect(
+      await moments({ filePath: join(mediaDir, tail.lastFrameName), mediaUrl: tail.lastFrameUrl }, 0),
+    ).toBe("blue-");
+    await run(
+      "-i",
+      join(mediaDir, "two.mp4"),
+      "-c:v",
+      "copy",
+      "-af",
+      "apad=pad_dur=3",
+      join(mediaDir, "echo.mp4"),
+    );
+    expect(await moments(await tools.extractFrame({ url: at("echo.mp4"), lastFrame: true }), 0)).toBe(
+      "blue-",
+    );
   });
 
   it("are sound alone, when there is any", async () => {
@@ -226,7 +329,12 @@ describe("an edited film", () => {
     );
     const url = at("turned.mp4");
     expect(await tools.probe({ url })).toMatchObject({ width: 180, height: 320 });
-    expect(await tools.cropRatio({ url, ratioW: 1, ratioH: 1 })).toMatchObject({ width: 180, height: 180 });
+    expect(await tools.cropRatio({ url, ratioW: 1, ratioH: 1, shortSide: 0 })).toMatchObject({
+      width: 180,
+      height: 180,
+      cropH: 180,
+      sourceHeight: 320,
+    });
   });
 
   const wide = { width: 1920, height: 1080 };
@@ -249,7 +357,16 @@ describe("an edited film", () => {
 describe("cuts", () => {
   it("are found where the picture changes", async () => {
     await film("shots.mp4", { colours: ["red", "red", "red", "blue", "blue", "blue"], size: "64x64" });
-    expect(await tools.scanShots({ url: at("shots.mp4") })).toMatchObject({ durationSec: 6, cuts: [3] });
+    expect(await tools.scanShots({ url: at("shots.mp4") })).toMatchObject({
+      durationSec: 6,
+      cuts: [3],
+      strategy: "scene",
+      threshold: 0.18,
+      sampleCount: 24,
+    });
+    const detail = await tools.scanShots({ url: at("shots.mp4"), detail: true, maxShots: 0 });
+    expect([detail.cutCandidates, detail.cuts]).toEqual([[3], undefined]);
+    await expect(tools.scanShots({ url: at("gone.mp4") })).rejects.toMatchObject({ code: "EMPTY_MEDIA" });
     expect((await tools.scanShots({ url: at("red.mp4") })).cuts).toEqual([]);
   });
 
@@ -272,7 +389,7 @@ describe("cuts", () => {
     ["no more than asked", scores([5, 0.5], [10, 0.9], [15, 0.7]), { maxShots: 3 }, [10, 15]],
     ["none in the mere unrest of a film", scores([10, 0.17]), {}, []],
   ])("%s", (_, samples, options, cuts) => {
-    expect(pickSceneCuts(samples, { duration: 30, ...options })).toEqual(cuts);
+    expect(pickSceneCuts(samples, { duration: 30, ...options }).cuts).toEqual(cuts);
   });
 
   it("are read from what the program prints", () => {

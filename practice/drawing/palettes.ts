@@ -11,7 +11,7 @@ export interface Palette {
   night?: boolean;
 }
 
-const PALETTES = {
+export const PALETTES = {
   dawn: {
     sky: ["#5b6fa8", "#e7a6a1", "#fbe3c0"],
     light: "#fff4d6",

@@ -1,7 +1,6 @@
 import { trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
-import { type DescribeFrames, numberedCast, recogniseCast } from "../../video/cast";
-import { representativeTime } from "../../video/split/scan";
+import type { VideoSplit } from "../../video/split";
 import { land } from "./films";
 import { answering, type Hand, type MediaNode, titled } from "./hand";
 
@@ -31,7 +30,7 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
 }
 
 /** Films made of several, or out of another's movement. */
-export function createComposingOps(tools: VideoTools, describeFrames: DescribeFrames) {
+export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) {
   const stitchClips = answering("video_stitch_clips", "拼合视频失败", async (args, hand) => {
     const groupId = trimmedText(args.group_id);
     const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
@@ -87,18 +86,13 @@ export function createComposingOps(tools: VideoTools, describeFrames: DescribeFr
     const { address: url } = node;
     const work = hand.work("正在扫描视频切镜");
     const maxShots = Math.min(20, Math.max(2, Number(args.max_shots) || 12));
-    const { cuts, durationSec, width, height } = await tools.scanShots({ url, maxShots }, work);
-    hand.tell("正在截取各镜头代表帧…");
-    const bounds = [0, ...cuts, durationSec];
-    const frames: { start: number; end: number; mediaUrl: string }[] = [];
-    for (const [index, start] of bounds.slice(0, -1).entries()) {
-      const end = bounds[index + 1];
-      const time = representativeTime(start, end);
-      const { mediaUrl } = await tools.extractFrame({ url, time }, work);
-      frames.push({ start, end, mediaUrl });
-    }
-    const seen = args.describe === false ? null : await lookAt(hand, frames);
-    const cast = seen?.cast ?? numberedCast(frames.length);
+    const split = await splitAll({ url, maxShots, withDescribe: args.describe !== false }, work);
+    const { cuts, cast, durationSec, width, height, credits, note } = split;
+    const frames = split.frames.map(({ mediaUrl }, shot) => ({
+      start: cuts[shot - 1] ?? 0,
+      end: cuts[shot] ?? durationSec,
+      mediaUrl,
+    }));
     const plan = args.build_group !== false && {
       source_id: node.id,
       source_title: node.title || "拆解视频",
@@ -111,28 +105,17 @@ export function createComposingOps(tools: VideoTools, describeFrames: DescribeFr
     return {
       ok: true,
       ...(group_id && { node_id: group_id }),
-      credits: seen?.credits ?? 0,
+      credits,
       data: {
         group_id,
         ...{ source_node_id: node.id, shotCount: frames.length, cuts, cast, frames },
         ...(group_id && { shot_node_ids, frame_node_ids }),
         ...(reused && { reused }),
-        ...(seen?.note && { note: seen.note }),
+        ...(note && { note }),
         ...(built && !group_id && { warning: `分镜编组没有建成：${built.error || "画布没有回应"}` }),
       },
     };
   });
-
-  async function lookAt(hand: Hand, frames: { mediaUrl: string }[]) {
-    hand.tell("正在识别角色与场景…");
-    const images = frames.map(({ mediaUrl }) => mediaUrl);
-    try {
-      const seen = await recogniseCast(images, describeFrames);
-      return { ...seen, note: seen.cast ? "" : "没有认出角色和场景，先按镜头编号命名" };
-    } catch (error: any) {
-      return { cast: null, credits: 0, note: `画面识别失败（${error.message}），角色和场景按镜头编号命名` };
-    }
-  }
 
   return { stitchClips, whiteModel, splitStoryboard };
 }

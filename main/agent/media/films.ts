@@ -75,8 +75,11 @@ export function createFilmOps(tools: VideoTools) {
     const detail = args.scan_detail === true;
     if (!detail && !args.scan_shots) return {};
     const maxShots = Math.min(24, Math.max(2, Number(args.max_shots) || 12));
-    const { cuts } = await tools.scanShots({ url, maxShots, detail }, hand.work("正在找镜头切换点"));
-    return detail ? { cutCandidates: cuts, cutReview: REVIEW } : { cuts };
+    const { cuts, cutCandidates } = await tools.scanShots(
+      { url, maxShots, detail },
+      hand.work("正在找镜头切换点"),
+    );
+    return detail ? { cutCandidates, cutReview: REVIEW } : { cuts };
   }
 
   const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {

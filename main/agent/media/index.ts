@@ -1,6 +1,6 @@
 import type { MediaTools } from "../../media";
 import type { VideoTools } from "../../video";
-import type { DescribeFrames } from "../../video/cast";
+import type { VideoSplit } from "../../video/split";
 import { createComposingOps } from "./composing";
 import { createExchangeOps } from "./exchange";
 import { createFilmOps } from "./films";
@@ -8,14 +8,13 @@ import { createLinkOp } from "./links";
 
 export interface VideoAgentOptions {
   videoTools: VideoTools;
-  /** A model that looks at pictures. */
-  describeFrames: DescribeFrames;
+  videoSplit: VideoSplit;
 }
 
 /** The agent's hands on films: cutting, joining, listening. */
-export const createVideoAgentOps = ({ videoTools, describeFrames }: VideoAgentOptions) => ({
+export const createVideoAgentOps = ({ videoTools, videoSplit }: VideoAgentOptions) => ({
   ...createFilmOps(videoTools),
-  ...createComposingOps(videoTools, describeFrames),
+  ...createComposingOps(videoTools, videoSplit),
 });
 
 /** What comes from elsewhere, and what goes out. */

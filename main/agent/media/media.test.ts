@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import { createExchange } from "../../media/exchange";
+import { createVideoSplit } from "../../video/split";
 import type { AgentContext } from "../types";
 import { createMediaAgentTools, createVideoAgentOps } from ".";
 
@@ -84,11 +85,18 @@ const mediaTools = {
   }),
 };
 const describeFrames = vi.fn(async () => ({
-  text: '```json\n{"roles":["老板"],"scenes":["店里"]}\n```',
+  text: '```json\n{"roles":[{"name":"老板"}],"scenes":[{"name":"店里"}]}\n```',
+  model: "eyes",
   credits: 1,
 }));
+const videoSplit = createVideoSplit({
+  videoTools: videoTools as any,
+  describeFrames,
+  materials: { localMediaPath: () => null },
+  checkFaces: async () => null,
+});
 const ops = {
-  ...createVideoAgentOps({ videoTools: videoTools as any, describeFrames }),
+  ...createVideoAgentOps({ videoTools: videoTools as any, videoSplit }),
   ...createMediaAgentTools(mediaTools as any, videoTools as any),
 };
 
@@ -184,11 +192,11 @@ describe("films of the canvas", () => {
       [4.2, 9],
       [9, 12.5],
     ]);
-    expect(plan.cast).toEqual({ roles: [{ name: "老板" }], scenes: [{ name: "店里" }] });
+    expect(plan.cast).toMatchObject({ roles: [{ name: "老板" }], scenes: [{ name: "店里" }] });
     expect(result).toMatchObject({ ok: true, credits: 1, data: { shotCount: 3 } });
     describeFrames.mockClear();
     const free = await run("splitStoryboard", { node_id: "a", describe: false });
-    expect([free.credits, free.data.cast.roles]).toEqual([0, [{ name: "角色 A" }]]);
+    expect([free.credits, free.data.cast.roles]).toEqual([0, [{ name: "角色 A", frames: [1] }]]);
     expect(describeFrames).not.toHaveBeenCalled();
   });
 });

@@ -33,7 +33,11 @@ function entriesOf(list: unknown, kind: string, most: number, addresses: string[
     .flatMap((given, index) => {
       if (!isRecord(given)) return [];
       const frames = listOf(given.frames).flatMap((frame) => shotNumber(frame) ?? []);
-      const [duty, bestFrame, bbox] = [oneLine(given.duty, 44), shotNumber(given.bestFrame), boxOf(given.bbox)];
+      const [duty, bestFrame, bbox] = [
+        oneLine(given.duty, 44),
+        shotNumber(given.bestFrame),
+        boxOf(given.bbox),
+      ];
       // Any other address would be one that the model chose for the page to load.
       const preview = addresses.find((address) => address === textOf(given.preview).trim());
       const entry: CastEntry = {
@@ -78,7 +82,11 @@ function analysisOf(given: unknown): CastAnalysis | null {
 }
 
 /** A model's answer as a cast that agrees with the faces that were counted; null when it names nothing. */
-export function parseCast(text: string, evidence: Evidence | null, addresses: string[] = []): ShotCast | null {
+export function parseCast(
+  text: string,
+  evidence: Evidence | null,
+  addresses: string[] = [],
+): ShotCast | null {
   const answer: unknown = outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text);
   if (!isRecord(answer)) return null;
   const roles: RoleDraft[] = ranked(

@@ -34,7 +34,9 @@ export function mapSheetBboxToFrame(box: Box, shot: number, evidence: Evidence |
     // The model took the whole sheet for one picture.
     const straddles = [start, end].some((border) => low < border - 50 && high > border + 50);
     if (middle < start - 20 || middle > end + 20 || straddles) return null;
-    const ends = [low, high].map((side) => clamp(Math.round(((side - start) / (end - start)) * 1000), 0, 1000));
+    const ends = [low, high].map((side) =>
+      clamp(Math.round(((side - start) / (end - start)) * 1000), 0, 1000),
+    );
     return ends[1] - ends[0] < least ? null : ends;
   }
   const down = along(box[0], box[2], row, rows, 200);
@@ -128,8 +130,11 @@ function placeRoles(given: RoleDraft[], evidence: Evidence): RoleDraft[] {
 function placeProducts(products: CastProduct[], evidence: Evidence): CastProduct[] {
   const count = evidence.shots.length;
   const empty = evidence.shots.filter(({ faceCount }) => faceCount === 0).map(({ shot }) => shot);
-  const isProps = (shot: number) => products.some(({ tier, frames }) => tier === "prop" && frames.includes(shot));
-  const late = empty.filter((shot) => shot === count || (shot >= Math.ceil(count / 2) && !isProps(shot))).at(-1);
+  const isProps = (shot: number) =>
+    products.some(({ tier, frames }) => tier === "prop" && frames.includes(shot));
+  const late = empty
+    .filter((shot) => shot === count || (shot >= Math.ceil(count / 2) && !isProps(shot)))
+    .at(-1);
   return products.map((product) => {
     const own = product.frames.filter((shot) => empty.includes(shot)).at(-1);
     const alone = product.tier === "hero" ? (own ?? late) : undefined;

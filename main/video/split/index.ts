@@ -46,9 +46,12 @@ export function createVideoSplit({ videoTools, ...options }: VideoSplitOptions) 
     });
     const scan = await scanShots({ url, maxShots }, step(0, 0.5));
     const { cuts = [] } = scan;
-    const times = [0, ...cuts].map((start, shot) => representativeTime(start, cuts[shot] ?? scan.durationSec));
+    const times = [0, ...cuts].map((start, shot) =>
+      representativeTime(start, cuts[shot] ?? scan.durationSec),
+    );
     const { frames } = await extractFrames({ url, times }, step(0.5, 0.2));
-    if (!withDescribe) return { ...scan, cuts, frames, cast: numberedCast(frames.length), note: "", credits: 0 };
+    if (!withDescribe)
+      return { ...scan, cuts, frames, cast: numberedCast(frames.length), note: "", credits: 0 };
     const { cvInfo: _, ...described } = await describeShots({ frames }, { signal });
     return { ...scan, cuts, frames, ...described };
   }

@@ -50,7 +50,10 @@ function noteOf({ roles, products, scenes }: ShotCast, faces: FaceCheck | null):
 /** Who and what is in a film, told by a model that sees one picture of each shot. */
 export function createRecognition({ materials, describeFrames, checkFaces }: RecognitionOptions) {
   /** Whatever goes wrong becomes a note beside a numbered cast; only a stop before anything is paid throws. */
-  async function describeShots(request: DescribeShotsRequest, { signal }: Work = {}): Promise<DescribedShots> {
+  async function describeShots(
+    request: DescribeShotsRequest,
+    { signal }: Work = {},
+  ): Promise<DescribedShots> {
     const given = Array.isArray(request.frames) ? request.frames : [];
     const frames = given.filter((frame) => frame?.mediaUrl).slice(0, MAX_SHOTS);
     if (frames.length === 0) {

@@ -91,7 +91,14 @@ export function createScan({ ffmpeg, openFilm, failed }: Bench) {
       samples.push(sample);
       onProgress?.(Math.min(1, sample.time / duration));
     });
-    const scan = ["-vf", detail ? SCENE_SCORES : `fps=${SCENE_FPS},${SCENE_SCORES}`, "-an", "-f", "null", "-"];
+    const scan = [
+      "-vf",
+      detail ? SCENE_SCORES : `fps=${SCENE_FPS},${SCENE_SCORES}`,
+      "-an",
+      "-f",
+      "null",
+      "-",
+    ];
     await ffmpeg
       .convert([...from(source.file), "-map", "0:V:0", ...scan], { signal, seconds: duration, onLine: read })
       .catch(failed);

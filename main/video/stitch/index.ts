@@ -45,7 +45,12 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     const softSeconds = clamp(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
     const volume = clamp(request.bgmVolume, 0.1, 0.5, 0.22);
     return {
-      film: { clips, fps, size: frameSize(sources, request), ...(hasOwnSound && { sound: { gains, softSeconds } }) },
+      film: {
+        clips,
+        fps,
+        size: frameSize(sources, request),
+        ...(hasOwnSound && { sound: { gains, softSeconds } }),
+      },
       mix: {
         seconds: sum(clips.map(({ place }) => place)) / fps,
         hasOwnSound,
@@ -79,7 +84,10 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     return list;
   }
 
-  return async function stitchClips(request: StitchRequest, work: Work = {}): Promise<MadeFilm & StitchFacts> {
+  return async function stitchClips(
+    request: StitchRequest,
+    work: Work = {},
+  ): Promise<MadeFilm & StitchFacts> {
     const { film, mix } = await plan(request, work.signal);
     const { seconds } = mix;
     const folder = await mkdtemp(join(tmpdir(), "kelvo-stitch-"));

@@ -47,7 +47,9 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
     const soft = of.length === 1 ? Math.min(sound.softSeconds, seconds / 2) : 0;
     const endsInCut = clip < clips.length - 1 && fade === 0 && offset + length === place;
     const heard = [
-      source.hasSound ? `[${input}:a:0]aresample=${RATE}:async=1:first_pts=0` : `anullsrc=r=${RATE}:cl=stereo`,
+      source.hasSound
+        ? `[${input}:a:0]aresample=${RATE}:async=1:first_pts=0`
+        : `anullsrc=r=${RATE}:cl=stereo`,
       speed < 1 && `atempo=${speed}`,
       sound.gains[clip] && `volume=${sound.gains[clip].toFixed(1)}dB,${LIMITER}`,
       "aformat=sample_fmts=s16:channel_layouts=stereo,apad",
@@ -59,7 +61,7 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
   }
 
   if (of.length > 1) {
-    graph.push(`[v0][v1]xfade=duration=${seconds}:offset=0,format=yuv420p[v]`);
+    graph.push(`[v0][v1]xfade=duration=${seconds}:offset=0,trim=end_frame=${length},format=yuv420p[v]`);
     const turn = (way: string) => `afade=t=${way}:d=${seconds}`;
     if (sound) graph.push(`[a0]${turn("out")}[a2]`, `[a1]${turn("in")}[a3]`, "[a2][a3]amix=normalize=0[a]");
   }

@@ -49,7 +49,9 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
   for (const [index, { start, end }] of track?.stretches.entries() ?? []) {
     if (track) inputs.push(...from(track.source.file));
     const part = `atrim=start=${start.toFixed(4)}:end=${end.toFixed(4)},asetpts=N/SR/TB`;
-    graph.push(`[${index + 1}:a:0]aresample=${RATE}:async=1:first_pts=0,${STEREO},apad,${part}[part${index}]`);
+    graph.push(
+      `[${index + 1}:a:0]aresample=${RATE}:async=1:first_pts=0,${STEREO},apad,${part}[part${index}]`,
+    );
   }
   const count = track?.stretches.length ?? 0;
   if (track) {
@@ -62,12 +64,15 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
   if (music) {
     inputs.push("-stream_loop", "-1", ...from(music.source.file));
     const fadeOut = `afade=t=out:st=${Math.max(0, seconds - 0.5).toFixed(4)}:d=0.5`;
-    graph.push(`[${count + 1}:a:0]${STEREO},asetpts=N/SR/TB,volume=${music.volume},${whole},${fadeOut}[music]`);
+    graph.push(
+      `[${count + 1}:a:0]${STEREO},asetpts=N/SR/TB,volume=${music.volume},${whole},${fadeOut}[music]`,
+    );
   }
   if (music && spoken) {
     const [voice, under] = music.ducking ? ["[voice]", "[low]"] : [spoken, "[music]"];
     // The side chain must not end first, or the music would end with it.
-    if (music.ducking) graph.push(`${spoken}asplit[voice][key]`, "[key]apad[side]", `[music][side]${DUCKING}[low]`);
+    if (music.ducking)
+      graph.push(`${spoken}asplit[voice][key]`, "[key]apad[side]", `[music][side]${DUCKING}[low]`);
     graph.push(`${voice}${under}amix=duration=first:normalize=0,${LIMITER}[all]`);
   }
   const result = music ? (spoken ? "[all]" : "[music]") : spoken;

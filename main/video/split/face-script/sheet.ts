@@ -21,7 +21,10 @@ export async function drawSheet(paths: string[], faces: Face[][]) {
   const [width, height] = [first.width, first.height].map((side) => Math.max(1, Math.round(side * scale)));
   const cols = paths.length <= 3 ? paths.length : Math.ceil(Math.sqrt(paths.length));
   const rows = Math.ceil(paths.length / cols);
-  const places = paths.map((_, index) => ({ left: (index % cols) * width, top: Math.floor(index / cols) * height }));
+  const places = paths.map((_, index) => ({
+    left: (index % cols) * width,
+    top: Math.floor(index / cols) * height,
+  }));
   const cells = paths.map(async (path, index) => ({
     input: await sharp(path).rotate().resize(width, height, { fit: "fill" }).png().toBuffer(),
     ...places[index],
