@@ -23,7 +23,11 @@ test("a linked film is split into its shots, its faces are counted and its lines
       empty: [data(await videoTools.probe(null as any)), data(await videoTools.frames(null as any))],
     };
   });
-  expect(split).toMatchObject({ cuts: [4, 8], frames: [{ time: 1.6 }, { time: 5.6 }, { time: 9.6 }], note: "" });
+  expect(split).toMatchObject({
+    cuts: [4, 8],
+    frames: [{ time: 1.6 }, { time: 5.6 }, { time: 9.6 }],
+    note: "",
+  });
   expect(described.cvInfo.shots.map(({ faceCount }: any) => faceCount)).toEqual([1, 0, 1]);
   expect(described.cast).toMatchObject({
     roles: [{ frames: [1, 3], bbox: expect.any(Array) }],

@@ -61,11 +61,23 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
   }
 
   if (of.length > 1) {
-    graph.push(`[v0][v1]xfade=duration=${seconds}:offset=0,trim=end_frame=${length},format=yuv420p[v]`);
+    graph.push(`[v0][v1]xfade=duration=${seconds}:offset=0,format=yuv420p[v]`);
     const turn = (way: string) => `afade=t=${way}:d=${seconds}`;
     if (sound) graph.push(`[a0]${turn("out")}[a2]`, `[a1]${turn("in")}[a3]`, "[a2][a3]amix=normalize=0[a]");
   }
   const [v, a] = of.length > 1 ? ["[v]", "[a]"] : ["[v0]", "[a0]"];
   const audio = sound ? ["-map", a, "-c:a", "pcm_s16le"] : [];
-  return [...inputs, "-filter_complex", graph.join(";"), "-map", v, ...audio, ...H264, "-r", String(fps)];
+  return [
+    ...inputs,
+    "-filter_complex",
+    graph.join(";"),
+    "-map",
+    v,
+    ...audio,
+    ...H264,
+    "-frames:v",
+    String(length),
+    "-r",
+    String(fps),
+  ];
 }
