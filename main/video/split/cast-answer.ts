@@ -1,6 +1,6 @@
+import { outermostObject } from "../../../common/lenient-json";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
 import { clamp, cutTo, isRecord } from "../../../common/values";
-import { outermostObject } from "../../chat/lenient-json";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
 
 const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
