@@ -1,0 +1,3 @@
+import { mountPainter } from "./painter/mount";
+
+export const CANVAS2D = { mount: mountPainter };
