@@ -32,7 +32,7 @@ export interface MiraboTask {
   budget: number | null;
   elapsedMs: number | null;
   /** {message, code} once the task has failed. */
-  error: any;
+  error: TaskError | null;
   files: TaskFile[];
 }
 
@@ -110,6 +110,12 @@ export interface MiraboVideoSubmission {
   quoteReason: string | null;
 }
 
+export interface TaskError {
+  message?: string;
+  code?: string | null;
+  hint?: string;
+}
+
 export interface VideoQuote {
   secondsRange: [shortest: number, longest: number];
   /** Null when no price is known. */
@@ -123,7 +129,7 @@ export interface MiraboAudioRequest {
   references?: { audioData?: string }[];
   emotionAudio?: string;
   client?: GenerationClient;
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 export interface MiraboAudioSubmission {
@@ -146,7 +152,7 @@ export interface MiraboAudioTask {
   voiceId: string | null;
   credits: number | null;
   /** {message, code} once the task has failed. */
-  error: any;
+  error: TaskError | null;
   files: SavedMediaFile[];
 }
 

@@ -1,6 +1,6 @@
 /** How values that came from outside are read. */
 
-export const isRecord = (value: unknown): value is Record<string, any> =>
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Empty for what is absent. */
@@ -49,6 +49,9 @@ export const recordsOf = (value: unknown): Fields[] => listOf(value).filter(isRe
 /** A figure that may be absent, such as a price. */
 export const numberOrNull = (value: unknown): number | null =>
   isGiven(value) && Number.isFinite(Number(value)) ? Number(value) : null;
+
+/** A text that may be absent. */
+export const textOrNull = (value: unknown): string | null => (isGiven(value) ? String(value) : null);
 
 /** What the system's errors and our own may carry. */
 export interface Failure {

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import { decode, encode } from "./page/codec";
+import { type Carried, decode, encode } from "./page/codec";
 import type { HostServer } from "./server";
 
 /** One connected page. */
@@ -19,7 +19,7 @@ export interface Page {
   onGone(listener: () => void): void;
 }
 
-export type Handler = (request: any, page: Page) => unknown;
+export type Handler = (request: Carried, page: Page) => unknown;
 
 export interface Channels {
   /** Answers a channel for the pages of one origin; the last word is the newest handler's. */
@@ -84,7 +84,7 @@ export function createChannels(server: HostServer): Channels {
     };
     pages.add(page);
 
-    async function receive(message: any) {
+    async function receive(message: Carried) {
       if (message.closed) {
         settling.get(message.closed)?.();
         return;

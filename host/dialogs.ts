@@ -4,6 +4,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type { Channels, Page } from "./channels";
+import type { Carried } from "./page/codec";
 import {
   ANSWER,
   type AnswerReply,
@@ -63,7 +64,7 @@ interface Open {
   /** The window that shows it. */
   window: PageWindow;
   shown: Set<Page>;
-  settle(answer: any): void;
+  settle(answer: Carried): void;
 }
 
 export interface DialogsOptions {
@@ -187,7 +188,7 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
       const asked = {
         question,
         shown: new Set<Page>(),
-        settle(answer: any) {
+        settle(answer: Carried) {
           if (!open.delete(id)) return;
           for (const page of asked.shown) page.send(WITHDRAW, { id });
           resolve(answer);

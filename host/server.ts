@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { basename, extname, join, sep } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import type { ReadableStream as WebStream } from "node:stream/web";
 import { type WebSocket, WebSocketServer } from "ws";
 import { listenOnLoopback } from "./loopback";
 
@@ -232,7 +233,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
         response.end();
         // Else the file behind it stays open.
         await reply.body?.cancel();
-      } else await pipeline(Readable.fromWeb(reply.body as any), response);
+      } else await pipeline(Readable.fromWeb(reply.body as WebStream), response);
     } catch (error) {
       if (!response.headersSent) response.writeHead(500).end("Internal error");
       else response.destroy();

@@ -6,14 +6,14 @@ import type { Host, Page } from "../host";
 export const MAIN_ORIGIN = "main";
 
 export interface MainChannels {
-  handle<M extends Call<any, any>>(
+  handle<M extends Call<never, unknown>>(
     member: M,
     handler: (request: HandlerRequest<M>, page: Page) => HandlerReply<M> | Promise<HandlerReply<M>>,
   ): void;
-  listen<M extends Notice<any>>(member: M, listener: (payload: PayloadOf<M>, page: Page) => void): void;
+  listen<M extends Notice<never>>(member: M, listener: (payload: PayloadOf<M>, page: Page) => void): void;
   /** To every page of the main window; dropped when there is none. */
-  send<M extends Event<any>>(member: M, payload: PayloadOf<M>): void;
-  sendTo<M extends Event<any>>(page: Page, member: M, payload: PayloadOf<M>): void;
+  send<M extends Event<never>>(member: M, payload: PayloadOf<M>): void;
+  sendTo<M extends Event<never>>(page: Page, member: M, payload: PayloadOf<M>): void;
 }
 
 /** The host's channels, typed by the channel table. */

@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { failureOf } from "../common/values";
 import { startHost, takeInstanceLock } from "../host";
 import { removeUnfinished } from "./base/json-files";
 import { userDataFolder } from "./base/user-data";
@@ -32,9 +33,9 @@ async function start() {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     // A second start can come before the first one's window is there; then that window is on its way.
     first = await takeInstanceLock(userData, () => mainWindow?.claim() ?? true);
-  } catch (error: any) {
+  } catch (error) {
     const hangs = `${settings.appName} 已经在运行，但没有响应；请在系统的任务管理器中结束它，再重新启动`;
-    giveUp(error.code === "ETIMEDOUT" ? hangs : problem);
+    giveUp(failureOf(error).code === "ETIMEDOUT" ? hangs : problem);
   }
   log(`[kelvo] main boot ${process.pid}`);
   log(`[kelvo] single instance ${first}`);

@@ -94,14 +94,14 @@ function noteFallback(reason: string) {
 async function findProgram(): Promise<string> {
   try {
     return await unpacked(archive);
-  } catch (error: any) {
+  } catch (error) {
     for (const backup of backups()) {
       const folder = await unpacked(backup).catch(() => "");
       if (!folder) continue;
-      noteFallback(error.message);
+      noteFallback((error as Error).message);
       return folder;
     }
-    console.error(`[kelvo] 程序文件无法读取，请重新安装：${archive}（${error.message}）`);
+    console.error(`[kelvo] 程序文件无法读取，请重新安装：${archive}（${(error as Error).message}）`);
     process.exit(1);
   }
 }

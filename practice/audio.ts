@@ -86,13 +86,21 @@ export function createAudio({ store, accounts, ledger, tasks }: Options): Routes
     const model = modelOf("audio", body.model);
     if (!model) throw new Refusal(400, "model_not_found", `未知音频模型「${body.model}」`);
     // Each model family has a body of its own.
-    const settings = { ...body, ...body.audio_config, ...(typeof body.input === "object" ? body.input : {}) };
+    const settings = {
+      ...body,
+      ...(body.audio_config as object),
+      ...(typeof body.input === "object" ? body.input : {}),
+    };
     const text = String(settings.text_prompt ?? settings.input ?? "").trim();
     if (!text) throw new Refusal(400, "invalid_request", "音频文本不能为空");
     const designed =
       settings.voice_desc && !settings.voice_id ? `voice_${hash(String(settings.voice_desc))}` : "";
     const voice = String(
-      settings.voice || settings.voice_id || designed || settings.references?.[0]?.audio_data || "",
+      settings.voice ||
+        settings.voice_id ||
+        designed ||
+        (settings.references as { audio_data?: string }[] | undefined)?.[0]?.audio_data ||
+        "",
     );
     const format = String(settings.format ?? settings.response_format ?? "wav");
     const request: SpeechRequest = {
@@ -103,7 +111,7 @@ export function createAudio({ store, accounts, ledger, tasks }: Options): Routes
       rate: Math.min(48_000, Math.max(8000, Number(settings.sample_rate) || 24_000)),
       channels: settings.channels === 2 ? 2 : 1,
     };
-    const blocks = Math.ceil(text.length / model.pricing.chars_per_block);
+    const blocks = Math.ceil(text.length / model.pricing.chars_per_block!);
     const price = {
       bucket: "tokens",
       units: blocks,

@@ -83,7 +83,9 @@ export function controlRoutes(control: Control, token: string): Routes {
   return {
     "POST /practice/:command": ({ params, headers, body }) => {
       if (headers.authorization !== `Bearer ${token}`) throw new Refusal(403, "forbidden", "只供测试使用");
-      const command: unknown = Object.hasOwn(control, params.command) && (control as any)[params.command];
+      const command: unknown =
+        Object.hasOwn(control, params.command) &&
+        (control as unknown as Record<string, unknown>)[params.command];
       if (typeof command !== "function")
         throw new Refusal(404, "not_found", `没有「${params.command}」这个命令`);
       return { json: { result: command(body.argument) } };
@@ -106,7 +108,7 @@ export function remoteControl(address: () => Promise<string>, token: string): Re
         headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
         body: JSON.stringify({ argument }),
       });
-      const { result, error } = (await response.json()) as any;
+      const { result, error } = (await response.json()) as { result: never; error?: { message?: string } };
       if (!response.ok) throw new Error(`practice.${String(command)}: ${error}`);
       return result;
     },

@@ -13,7 +13,7 @@ export interface Call {
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
   /** The parsed JSON or form fields; an empty record when there was no body. */
-  body: any;
+  body: Record<string, unknown>;
   /** The body as it came. */
   bytes: Buffer;
   /** This server's own address, for links in answers. */

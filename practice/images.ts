@@ -94,7 +94,7 @@ export function createImages({ store, accounts, ledger, eyes }: Options) {
 
 function priceOf({ pricing }: Model, references: number): number {
   const extra = Math.max(0, references - (pricing.included_ref_images ?? 0));
-  return pricing.credits_per_image + extra * (pricing.extra_ref_credits ?? 0);
+  return pricing.credits_per_image! + extra * (pricing.extra_ref_credits ?? 0);
 }
 
 function sizeOf(value: unknown) {

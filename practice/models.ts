@@ -6,7 +6,22 @@ export interface Model {
   endpoint: string;
   max_ref_images?: number;
   max_ref_audios?: number;
-  pricing: Record<string, any>;
+  pricing: Pricing;
+}
+
+/** Each type of model has its own few of these. */
+interface Pricing {
+  credits_per_image?: number;
+  included_ref_images?: number;
+  extra_ref_credits?: number;
+  seconds_range?: [number, number];
+  credits_per_second?: Record<string, number>;
+  credits_min?: number;
+  credits_max?: number;
+  credits_per_call?: number;
+  calls_per_request?: number;
+  chars_per_block?: number;
+  [limit: string]: unknown;
 }
 
 const image = (id: string, name: string, credits: number, refs: number): Model => ({

@@ -6,7 +6,7 @@ import type { Ledger, Price } from "./ledger";
 import type { Key, Store, Task } from "./store";
 
 /** Does the work of one kind of task; `request` is what `submit` was given, read back from disk. */
-export type Worker = (task: Task, request: any) => Promise<Partial<Task>>;
+export type Worker = (task: Task, request: never) => Promise<Partial<Task>>;
 
 interface Submission {
   kind: Task["kind"];
@@ -67,7 +67,7 @@ export function createTasks({ store, accounts, ledger, workers }: Options) {
       if (failure && !failure.recoverable)
         throw new Refusal(500, failure.code ?? "upstream_failed", failure.message ?? "生成失败，额度已退回");
       const request = JSON.parse(readFileSync(requestFile(task), "utf8"));
-      Object.assign(task, await workers[task.kind](task, request));
+      Object.assign(task, await workers[task.kind](task, request as never));
       task.state = "succeeded";
       if (failure) {
         task.state = "failed";

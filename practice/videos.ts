@@ -63,7 +63,7 @@ export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: T
       throw new Refusal(400, "invalid_request", "角色迁移需要参考图和一段参考视频");
     if (model.id === "h3-frames" && images.length === 0)
       throw new Refusal(400, "invalid_request", "首尾帧模型需要一张首帧图");
-    const [least, most] = model.pricing.seconds_range;
+    const [least, most] = model.pricing.seconds_range!;
     const seconds = Number(body.seconds);
     if (!(seconds >= least && seconds <= most))
       throw new Refusal(400, "invalid_seconds", `时长须在 ${least}–${most} 秒之间`);
@@ -109,15 +109,15 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 /** A tier that the model does not have is made, and billed, at the usual one. */
 function tierOf({ pricing }: Model, value: unknown): string {
-  const tiers = Object.keys(pricing.credits_per_second);
+  const tiers = Object.keys(pricing.credits_per_second!);
   const wanted = String(value ?? "").toUpperCase();
   return tiers.find((tier) => tier === wanted) ?? tiers.find((tier) => tier === "768P") ?? tiers[0];
 }
 
 /** The client quotes by the same rule before it submits. */
 function priceOf({ pricing }: Model, tier: string, seconds: number): number {
-  const credits = Math.ceil(pricing.credits_per_second[tier] * seconds);
-  return Math.min(pricing.credits_max, Math.max(pricing.credits_min, credits));
+  const credits = Math.ceil(pricing.credits_per_second![tier] * seconds);
+  return Math.min(pricing.credits_max!, Math.max(pricing.credits_min!, credits));
 }
 
 /** The tier counts the lines of the shorter side. */

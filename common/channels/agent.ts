@@ -5,6 +5,7 @@ import type {
   AgentRunSummary,
   QuestionAnswer,
 } from "../records/agent";
+import type { Fields } from "../values";
 import { call, event } from "./define";
 
 /** How the conversation pane runs the agent; part of the bridge's gateway group. */
@@ -18,7 +19,7 @@ export const agent = {
     "kelvo:agent:cancel",
   ),
   answerConfirm: call<
-    { id: string; runId: string; approve: boolean; args?: Record<string, any> },
+    { id: string; runId: string; approve: boolean; args?: Fields },
     { ok: true; approved: boolean; early?: true }
   >("kelvo:agent:answer-confirm"),
   answerQuestion: call<{ id: string; runId: string; answer: QuestionAnswer }, { ok: true; early?: true }>(

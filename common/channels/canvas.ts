@@ -1,10 +1,11 @@
+import type { Fields } from "../values";
 import { event, notice } from "./define";
 
 /** A canvas operation that the main process asks of the page. */
 export interface CanvasToolRequest {
   requestId: string;
   tool: string;
-  args: Record<string, any>;
+  args: Fields;
   /** The project that is meant; absent: the one that is shown. */
   workspace?: string;
   /** Marks a program outside, which works on exactly this project. */
@@ -21,7 +22,7 @@ export interface CanvasToolRequest {
 export interface CanvasToolResult {
   requestId: string;
   ok: boolean;
-  data?: any;
+  data?: unknown;
   /** The node that was made or changed. */
   node_id?: string;
   error?: string;

@@ -18,8 +18,8 @@ export interface Call<Request, Reply> {
   /** The bridge opens the envelope for the page; the text stands in for an error without a message. */
   readonly unwrap?: string;
   /** What travels in place of the page's request, and how the page reads the answer. */
-  readonly pack?: (request: any) => unknown;
-  readonly unpack?: (answer: any) => unknown;
+  readonly pack?: (request: never) => unknown;
+  readonly unpack?: (answer: never) => unknown;
   readonly types?: (request: Request) => Reply;
 }
 
@@ -37,7 +37,7 @@ export interface Notice<Payload> {
   readonly types?: (payload: Payload) => void;
 }
 
-export type Member = Call<any, any> | Event<any> | Notice<any>;
+export type Member = Call<never, unknown> | Event<never> | Notice<never>;
 export type Group = Record<string, Member>;
 
 /** The page gets the reply as the handler gave it. */
@@ -72,15 +72,15 @@ export const event = <Payload>(channel: string): Event<Payload> => ({ kind: "eve
 
 export const notice = <Payload>(channel: string): Notice<Payload> => ({ kind: "notice", channel });
 
-export type RequestOf<M> = M extends Call<infer Request, any> ? Request : never;
-export type ReplyOf<M> = M extends Call<any, infer Reply> ? Reply : never;
+export type RequestOf<M> = M extends Call<infer Request, unknown> ? Request : never;
+export type ReplyOf<M> = M extends Call<never, infer Reply> ? Reply : never;
 export type PayloadOf<M> = M extends Event<infer Payload> | Notice<infer Payload> ? Payload : never;
 
 /** What reaches a handler in the main process, and what it answers. */
-export type HandlerRequest<M> = M extends { pack: (request: any) => infer Sent } ? Sent : RequestOf<M>;
+export type HandlerRequest<M> = M extends { pack: (request: never) => infer Sent } ? Sent : RequestOf<M>;
 export type HandlerReply<M> = M extends { unwrap: string }
   ? Envelope<ReplyOf<M>>
-  : M extends { unpack: (answer: infer Answer) => any }
+  : M extends { unpack: (answer: infer Answer) => unknown }
     ? Answer
     : ReplyOf<M>;
 

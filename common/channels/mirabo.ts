@@ -83,7 +83,7 @@ export interface GatewayModelLists extends ModelLists {
 /** The gateway's credit reply for the pool's first key. */
 export interface KeyCredits {
   quota?: QuotaBuckets;
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 /** The gateway: models, generation, chat and prompt services. */

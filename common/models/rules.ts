@@ -99,7 +99,7 @@ const RULES = {
   quotaLabelForNode,
 };
 
-type Bound<Rule> = Rule extends (scene: any, ...rest: infer Rest) => infer Result
+type Bound<Rule> = Rule extends (scene: never, ...rest: infer Rest) => infer Result
   ? (...rest: Rest) => Result
   : never;
 export type GenerationRules = { [Name in keyof typeof RULES]: Bound<(typeof RULES)[Name]> };

@@ -23,23 +23,25 @@ export interface Pricing {
   max_chars?: number;
   chars_per_block?: number;
   calls_per_request?: number;
-  [field: string]: any;
+  resolutions?: CatalogEntry["resolutions"];
+  [field: string]: unknown;
 }
 
 export interface CatalogEntry {
   id: string;
   type?: MediaKind;
   displayName: string;
+  label?: string;
   description?: string;
   icon?: string;
   pricing?: Pricing;
-  resolutions?: { value?: string; [field: string]: any }[];
+  resolutions?: { value?: string; credits_per_sec?: number; [field: string]: unknown }[];
   maxRefImages?: number;
   maxRefAudios?: number;
   endpoint?: string;
   /** The program ships the model before the gateway lists it. */
   gatewayPending?: boolean;
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 export type ModelLists = Record<MediaKind, CatalogEntry[]>;
@@ -53,6 +55,7 @@ export interface ModelCatalog extends ModelLists {
 export interface ChatModel {
   id: string;
   displayName: string;
+  label?: string;
   description: string;
   icon?: string;
   upstreamId?: string;

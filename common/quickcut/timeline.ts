@@ -14,7 +14,7 @@ export interface QuickCutClip {
   /** The length of the whole source. */
   duration: number;
   /** Sound, captions and whatever else the editor's page keeps. */
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 export interface QuickCutTrack {
@@ -28,12 +28,12 @@ export interface QuickCutState {
   tracks: QuickCutTrack[];
   exportRatio: { w: number; h: number } | null;
   /** Media that were imported into the cut and stand on no node. */
-  quickcutAssets: Record<string, any>[];
+  quickcutAssets: Record<string, unknown>[];
   mediaSeeded: boolean;
   outputNodeId: string;
   selectedClipId: string;
   playhead: number;
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 export interface ClipSource {

@@ -1,3 +1,5 @@
+import type { Fields } from "../values";
+
 /** What the agent and the conversation pane tell each other. */
 
 export interface QuestionOption {
@@ -112,7 +114,7 @@ export interface SubtaskRecord {
   status: string;
   ok: boolean;
   summary: string;
-  filesChanged: any[];
+  filesChanged: unknown[];
 }
 
 export interface AgentRunSummary {
@@ -164,7 +166,7 @@ interface RunEvents {
   "agent:stream_end": { id: string; keep: boolean };
   "agent:reasoning": { id: string; text: string };
   "agent:reasoning_end": { id: string; chars: number };
-  "agent:model_timing": { step: number; attempt: number; [field: string]: any };
+  "agent:model_timing": { step: number; attempt: number; [field: string]: unknown };
   "agent:retry": {
     step: number;
     attempt: number;
@@ -178,7 +180,7 @@ interface RunEvents {
     id: string;
     tool: string;
     title: string;
-    args: Record<string, any>;
+    args: Fields;
     thought: string;
     step: number;
   };
@@ -196,12 +198,12 @@ interface RunEvents {
     title: string;
     ok: boolean;
     error: string;
-    data?: any;
+    data?: unknown;
     node_id?: string | null;
     credits?: number;
     step: number;
     /** Of a call that was refused before it ran. */
-    args?: any;
+    args?: unknown;
   };
   "agent:confirm": ConfirmRequest & { step: number };
   "agent:confirm_timeout": { id: string; tool: string; defaultApproved: false; timeoutMs: number };
@@ -236,7 +238,7 @@ interface RunEvents {
     brief: string;
     parent?: true;
   };
-  "subtask:done": { taskId: string; result: any; parent?: true };
+  "subtask:done": { taskId: string; result: { ok?: boolean; status?: string }; parent?: true };
 }
 
 /** News of a run; each carries the run's id. */
@@ -252,7 +254,7 @@ export interface ConfirmRequest {
   runId: string;
   tool: string;
   title: string;
-  args: Record<string, any>;
+  args: Fields;
   /** What the user may change before approving. */
   editableFields: string[];
   /** Whether it spends credits ("cost") or acts outside the workbench ("external"). */
@@ -265,4 +267,4 @@ export interface ConfirmRequest {
   mayBePaid?: boolean;
 }
 
-export type ConfirmAnswer = boolean | { approve: true; args: Record<string, any> };
+export type ConfirmAnswer = boolean | { approve: true; args: Fields };

@@ -33,7 +33,8 @@ export interface GenerationResult {
 
 export interface GenerationFile {
   mediaUrl: string;
-  [field: string]: any;
+  name?: string;
+  [field: string]: unknown;
 }
 
 export interface GenerationChange {

@@ -1,8 +1,8 @@
 /** The canvas of one project as the page hands it over; the store reads nothing inside but the two lists. */
 export interface CanvasDocument {
-  nodes: any[];
-  edges: any[];
-  [member: string]: any;
+  nodes: unknown[];
+  edges: unknown[];
+  chatHistory?: unknown;
 }
 
 /** One project on disk. */
@@ -114,7 +114,7 @@ export interface PackedDocument {
   edges: number;
 }
 
-const list = (value: unknown): any[] => (Array.isArray(value) ? value : []);
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export function packDocument(doc: Partial<CanvasDocument>): PackedDocument {
   const whole = { ...doc, nodes: list(doc.nodes), edges: list(doc.edges) };
@@ -132,7 +132,7 @@ export const isPackedDocument = (value: unknown): value is PackedDocument =>
 export const packSave = (request: ProjectSaveRequest): ProjectSaveRequest<PackedDocument> =>
   typeof request?.doc === "object" && request.doc !== null
     ? { ...request, doc: packDocument(request.doc) }
-    : (request as any);
+    : (request as unknown as ProjectSaveRequest<PackedDocument>);
 
 export const unpackLoad = (reply: ProjectLoadReply<Uint8Array>): ProjectLoadReply =>
   reply.ok ? { ...reply, doc: JSON.parse(new TextDecoder().decode(reply.doc)) } : reply;

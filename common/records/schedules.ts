@@ -145,7 +145,7 @@ export type TaskInput = Partial<
   pipeline?: Partial<SchedulePipeline>;
   autoPublish?: Partial<AutoPublish>;
   notify?: Partial<Omit<ScheduleNotify, "channels">> & { channels?: (NotifyChannel | string)[] };
-  attachments?: any[];
+  attachments?: unknown[];
 };
 
 const pad = (value: number) => String(value).padStart(2, "0");

@@ -1,5 +1,6 @@
 import type { Clipboard, ClipboardContent } from "../clipboard";
 import type { HostServer } from "../server";
+import type { DevtoolsData } from "./devtools";
 import type { DrivenBrowser } from "./start";
 
 export interface BrowserClipboardOptions {
@@ -56,7 +57,7 @@ export function createBrowserClipboard({ server, running, copiedFiles }: Browser
     return sessionId;
   }
 
-  async function evaluate(expression: string): Promise<any> {
+  async function evaluate(expression: string): Promise<DevtoolsData> {
     const browser = await running();
     if (!browser) throw new Error("没有打开的窗口");
     let page = pages.get(browser);

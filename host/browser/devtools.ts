@@ -1,20 +1,23 @@
 import type { Readable, Writable } from "node:stream";
 
+// biome-ignore lint/suspicious/noExplicitAny: the browser's protocol has another shape for each of its methods
+export type DevtoolsData = any;
+
 export interface DevtoolsEvent {
   method: string;
-  params: any;
+  params: DevtoolsData;
   /** The page that it comes from; absent for the browser itself. */
   sessionId?: string;
 }
 
 export interface Devtools {
-  send(method: string, params?: object, sessionId?: string): Promise<any>;
+  send(method: string, params?: object, sessionId?: string): Promise<DevtoolsData>;
   onEvent(listener: (event: DevtoolsEvent) => void): void;
 }
 
 /** Speaks the browser's debugging protocol over its pipe: JSON messages that end with a zero byte. */
 export function connectDevtools(input: Writable, output: Readable): Devtools {
-  const waiting = new Map<number, { resolve(value: any): void; reject(error: Error): void }>();
+  const waiting = new Map<number, { resolve(value: DevtoolsData): void; reject(error: Error): void }>();
   const listeners: ((event: DevtoolsEvent) => void)[] = [];
   let pieces: Buffer[] = [];
   let counter = 0;

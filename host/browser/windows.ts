@@ -8,7 +8,7 @@ import {
   type WindowState,
   type Windows,
 } from "../windows";
-import type { DevtoolsEvent } from "./devtools";
+import type { DevtoolsData, DevtoolsEvent } from "./devtools";
 import { type DrivenBrowser, startBrowser } from "./start";
 
 export interface BrowserWindowsOptions {
@@ -119,7 +119,7 @@ export function createBrowserWindows(
     let ready: Promise<void>;
 
     /** Commands wait for the window and are lost with it. */
-    async function command(method: string, params: object = {}, inPage = true): Promise<any> {
+    async function command(method: string, params: object = {}, inPage = true): Promise<DevtoolsData> {
       await ready;
       const running = await browser;
       if (closed || !running) return undefined;
@@ -201,7 +201,7 @@ export function createBrowserWindows(
       });
     }
 
-    const handlers: Record<string, (params: any) => void> = {
+    const handlers: Record<string, (params: DevtoolsData) => void> = {
       "Page.frameStartedNavigating": ({ frameId, navigationType }) => {
         if (frameId === target) navigation = { reload: /^reload/.test(navigationType), at: Date.now() };
       },

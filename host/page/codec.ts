@@ -4,12 +4,15 @@
  */
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
+// biome-ignore lint/suspicious/noExplicitAny: the host only carries it; both ends take its type from their channel table
+export type Carried = any;
+
 const MARK = "\u0000bytes";
 
 export const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView =>
   value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 
-function lift(value: any, found: Uint8Array[]): any {
+function lift(value: Carried, found: Uint8Array[]): Carried {
   if (value === null || typeof value !== "object") return value;
   if (isBytes(value)) {
     found.push(
@@ -42,7 +45,7 @@ function lift(value: any, found: Uint8Array[]): any {
   return copy ?? value;
 }
 
-function lower(value: any, found: Uint8Array[]): any {
+function lower(value: Carried, found: Uint8Array[]): Carried {
   if (value === null || typeof value !== "object") return value;
   if (typeof value[MARK] === "number") return found[value[MARK]];
   for (const key of Object.keys(value)) value[key] = lower(value[key], found);
@@ -67,7 +70,7 @@ export function encode(message: unknown, edit = (json: string) => json): Frame {
   return frame;
 }
 
-export function decode(frame: string | ArrayBuffer | Uint8Array): any {
+export function decode(frame: string | ArrayBuffer | Uint8Array): Carried {
   if (typeof frame === "string") return JSON.parse(frame);
   const bytes = frame instanceof ArrayBuffer ? new Uint8Array(frame) : frame;
   const length = new DataView(bytes.buffer, bytes.byteOffset).getUint32(0);

@@ -1,6 +1,6 @@
 import { installBoxes } from "./box";
 import { createCaller } from "./caller";
-import { decode, encode, isBytes } from "./codec";
+import { type Carried, decode, encode, isBytes } from "./codec";
 import { createPickedFiles } from "./files";
 import { installGuards } from "./guards";
 import { FILE_PATH } from "./questions";
@@ -10,9 +10,9 @@ import { FILE_PATH } from "./questions";
  * requests can be made at once; they wait here until the connection stands.
  */
 export interface HostWire {
-  call(channel: string, request?: unknown): Promise<any>;
+  call(channel: string, request?: unknown): Promise<Carried>;
   notify(channel: string, payload?: unknown): void;
-  listen(channel: string, listener: (payload: any) => void): () => void;
+  listen(channel: string, listener: (payload: Carried) => void): () => void;
   /** A path that messages to the main process may carry; the page itself cannot read it. */
   pathForFile(file: File): string;
   /** For the host, which asks the browser for the file's own path. */
@@ -31,7 +31,7 @@ const config = JSON.parse(document.currentScript?.dataset.host ?? "{}") as {
   window?: string;
 };
 const waiting = new Map<number, Waiting>();
-const listeners = new Map<string, Set<(payload: any) => void>>();
+const listeners = new Map<string, Set<(payload: Carried) => void>>();
 const closing: (() => unknown)[] = [];
 const files = createPickedFiles({
   picked: config.picked ?? "",
@@ -39,9 +39,9 @@ const files = createPickedFiles({
 });
 
 let socket: WebSocket;
-let queue: any[] = [];
+let queue: Carried[] = [];
 /** Events for a page whose own scripts have not run yet, and which nobody could hear. */
-let early: any[] | null = [];
+let early: Carried[] | null = [];
 let counter = 0;
 const caller = createCaller((watched) => {
   // A later connection begins with the state of its own time.
@@ -70,7 +70,7 @@ function connect() {
   };
 }
 
-function tell({ event, payload }: any) {
+function tell({ event, payload }: Carried) {
   for (const listener of listeners.get(event) ?? []) {
     try {
       listener(payload);
@@ -85,7 +85,7 @@ document.addEventListener("DOMContentLoaded", () => {
   held.forEach(tell);
 });
 
-async function receive(message: any) {
+async function receive(message: Carried) {
   if (message.event) {
     if (early) early.push(message);
     else tell(message);
@@ -107,7 +107,7 @@ async function receive(message: any) {
   else one.reject(Object.assign(new Error(message.error.message), message.error));
 }
 
-function send(message: any) {
+function send(message: Carried) {
   const text = () => JSON.stringify(message, (_, value) => (isBytes(value) ? null : value));
   const missing = files.missing(text);
   if (missing) void missing.then(() => send(message));
@@ -115,7 +115,7 @@ function send(message: any) {
   else queue.push(message);
 }
 
-function call(channel: string, request?: unknown): Promise<any> {
+function call(channel: string, request?: unknown): Promise<Carried> {
   counter += 1;
   const id = counter;
   return new Promise((resolve, reject) => {

@@ -7,7 +7,7 @@ import type {
   PublicUser,
   SmsSent,
 } from "../../common/channels/account";
-import { isRecord } from "../../common/values";
+import { type Fields, fieldsOf, isRecord } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 import { createCookieJar } from "./cookie-jar";
 import { createAccountEpoch } from "./epoch";
@@ -84,7 +84,7 @@ export function createAuthService({
     }
   }
 
-  async function readMe(): Promise<Record<string, any>> {
+  async function readMe(): Promise<Fields> {
     const answer = await site.request("/api/image/me");
     if (isRecord(answer)) return answer;
     // A maintenance page says nothing about the session, so it must not end it.
@@ -158,17 +158,17 @@ export function createAuthService({
       method: "POST",
       body: { phone: checkedPhone(phone) },
     });
-    const note = asText(answer?.note);
+    const note = asText(fieldsOf(answer).note);
     return {
       ok: true,
-      validTime: asNumber(answer?.validTime) || 300,
-      interval: asNumber(answer?.interval) || 60,
+      validTime: asNumber(fieldsOf(answer).validTime) || 300,
+      interval: asNumber(fieldsOf(answer).interval) || 60,
       ...(note && { note }),
     };
   }
 
   /** Takes over what the sign-in answered, whole: user, balance and key are always those of the new cookies. */
-  function settleSignIn(answer: Record<string, any>) {
+  function settleSignIn(answer: Fields) {
     const user = publicUser(answer.user);
     const credits = asNumber(answer.credits);
     const secret = asText(answer.imageApiKey).trim();
@@ -248,7 +248,7 @@ export function createAuthService({
       method: "POST",
       body: { avatar: picture },
     });
-    const user = publicUser(answer?.user);
+    const user = publicUser(fieldsOf(answer).user);
     if (user) {
       jar.readState().user = user;
       jar.writeState();

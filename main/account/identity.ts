@@ -1,4 +1,4 @@
-import { isRecord } from "../../common/values";
+import { fieldsOf, isRecord } from "../../common/values";
 import type { BillingScope } from "../gateway/types";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
@@ -88,11 +88,12 @@ export function createAccountIdentity({
       const answer = await site.request(SESSION_PATH, { ...options, method: "POST", body: {} });
       epoch.assertUnmoved(since);
       const owner = ownerOf(answer);
-      const { ticket, expiresAt, uid } = answer;
-      const valid = /^[\w-]{43}$/.test(asText(ticket)) && Number.isFinite(expiresAt) && expiresAt > now();
+      const { ticket, expiresAt, uid } = fieldsOf(answer);
+      const valid =
+        /^[\w-]{43}$/.test(asText(ticket)) && Number.isFinite(expiresAt) && Number(expiresAt) > now();
       if (!valid) throw unverified("Kelvo Design MCP 会话返回无效");
       epoch.holdOwner(owner);
-      return { ticket, tenant: KELVO_TENANT, uid: String(uid), expiresAt };
+      return { ticket: asText(ticket), tenant: KELVO_TENANT, uid: String(uid), expiresAt: Number(expiresAt) };
     } catch (error) {
       if (epoch.ownerKey() !== null) refused(error, since);
       throw error;

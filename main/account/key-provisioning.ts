@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { KeyProvisionResult } from "../../common/channels/account";
-import { isRecord } from "../../common/values";
+import { at, fieldsOf, isRecord, listOf } from "../../common/values";
 import type { ConfigPatch, GatewayConfig, MiraboConfig } from "../gateway/types";
 import type { AuthService } from "./auth-service";
 import { errorRecord, MiraboAuthError, statusOf } from "./errors";
@@ -75,15 +75,16 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
       body: {},
       timeout: ISSUE_TIMEOUT,
     });
-    const secret = asText(reply?.secret).trim();
+    const { secret: given, created, movedCredits, mergedKeys } = fieldsOf(reply);
+    const secret = asText(given).trim();
     if (secret === "") throw new MiraboAuthError("服务端没有返回账号专属 Key", { code: "BAD_RESPONSE" });
     return {
       secret,
-      keyId: asText(reply.key?.id),
-      budget: asNumber(reply.key?.budget),
-      created: Boolean(reply.created),
-      movedCredits: asNumber(reply.movedCredits) ?? 0,
-      mergedCount: Array.isArray(reply.mergedKeys) ? reply.mergedKeys.length : 0,
+      keyId: asText(at(reply, "key", "id")),
+      budget: asNumber(at(reply, "key", "budget")),
+      created: Boolean(created),
+      movedCredits: asNumber(movedCredits) ?? 0,
+      mergedCount: listOf(mergedKeys).length,
     };
   }
 
@@ -92,7 +93,7 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
     try {
       const reply = await sessionRequest(KEYS_PATH, { timeout: READ_TIMEOUT });
       if (typeof reply !== "object" || reply === null) return null;
-      const listed: unknown = Array.isArray(reply) ? reply : reply.keys;
+      const listed: unknown = Array.isArray(reply) ? reply : fieldsOf(reply).keys;
       return (Array.isArray(listed) ? listed : [])
         .filter(isRecord)
         .map(({ id, prefix }) => ({ id: asText(id), prefix: asText(prefix) }))
@@ -166,11 +167,11 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
       body: { name: KEY_NAME },
       timeout: ISSUE_TIMEOUT,
     });
-    const secret = asText(reply?.secret).trim();
+    const secret = asText(fieldsOf(reply).secret).trim();
     if (secret === "") {
       throw new MiraboAuthError("创建专属 Key 失败：服务端没有返回明文", { code: "BAD_RESPONSE" });
     }
-    return { secret, id: asText(reply.key?.id) };
+    return { secret, id: asText(at(reply, "key", "id")) };
   }
 
   /** Sites without a desktop key: local keys are matched with the account's list, and one is made when none fits. */

@@ -36,7 +36,7 @@ export function createPointsRequests({ auth, baseUrl, defaultBaseUrl, fetch, deb
   const host = siteHost(defaultBaseUrl);
   const origin = () => siteOrigin(baseUrl() || defaultBaseUrl);
 
-  async function sessionRequest(path: string, options: SessionRequestOptions = {}): Promise<any> {
+  async function sessionRequest(path: string, options: SessionRequestOptions = {}): Promise<unknown> {
     const cookie = auth._cookieHeader();
     if (cookie === "") {
       throw new MiraboAuthError("请先使用手机号登录以查看账户额度", { status: 401, code: "LOGIN_REQUIRED" });
@@ -64,7 +64,7 @@ export function createPointsRequests({ auth, baseUrl, defaultBaseUrl, fetch, deb
     return payload;
   }
 
-  async function keyRequest(path: string, key: string): Promise<any> {
+  async function keyRequest(path: string, key: string): Promise<unknown> {
     if (key === "") throw new MiraboAuthError("还没有配置 API Key", { code: "NO_KEY" });
     let response: Response;
     let payload: unknown;

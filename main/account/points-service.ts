@@ -5,7 +5,7 @@ import type {
   PointsUsage,
   QuotaBucket,
 } from "../../common/channels/account";
-import { isRecord } from "../../common/values";
+import { at, fieldsOf, isRecord } from "../../common/values";
 import { accountQuota, BUCKETS } from "../gateway/quota";
 import type { GatewayConfig } from "../gateway/types";
 import type { AuthService } from "./auth-service";
@@ -57,7 +57,7 @@ export function createPointsService({
   async function resolveKeyId(): Promise<string> {
     const key = apiKey();
     try {
-      const id = asText((await keyRequest("/v1/credits", key))?.keyId);
+      const id = asText(at(await keyRequest("/v1/credits", key), "keyId"));
       if (id) known = { key, id };
     } catch {
       // Only needed to narrow things down.
@@ -79,7 +79,7 @@ export function createPointsService({
       return {
         keyId: known.id,
         account: {
-          plan: wallet.status === "fulfilled" ? (wallet.value?.plan ?? null) : null,
+          plan: wallet.status === "fulfilled" ? (fieldsOf(wallet.value).plan ?? null) : null,
           error: failureOf(wallet),
         },
         keyBudget: {
@@ -91,12 +91,12 @@ export function createPointsService({
     });
 
   async function plans(): Promise<PointsPlans> {
-    const reply = await sessionRequest("/api/pay/plans");
+    const reply = fieldsOf(await sessionRequest("/api/pay/plans"));
     return {
-      ready: Boolean(reply?.ready),
-      status: asText(reply?.status),
-      productName: asText(reply?.productName),
-      plans: readPlans(reply?.plans),
+      ready: Boolean(reply.ready),
+      status: asText(reply.status),
+      productName: asText(reply.productName),
+      plans: readPlans(reply.plans),
     };
   }
 
@@ -124,7 +124,7 @@ export function createPointsService({
       method: "POST",
       body: { planId: plan, ...(credited && { keyId: credited }), bucket: wanted },
     });
-    const order = readOrder(reply?.order);
+    const order = readOrder(fieldsOf(reply).order);
     if (!order || order.bucket !== wanted || !grants(order.packQuota, wanted)) {
       throw new MiraboAuthError("服务端未确认所选额度套餐，请刷新订单");
     }
@@ -139,7 +139,7 @@ export function createPointsService({
 
   async function order(orderId: string): Promise<PointsOrder | null> {
     const id = checkedOrderId(orderId);
-    return readOrder((await sessionRequest(`/api/pay/order/${encodeURIComponent(id)}`))?.order);
+    return readOrder(at(await sessionRequest(`/api/pay/order/${encodeURIComponent(id)}`), "order"));
   }
 
   async function qrImage(orderId: string) {

@@ -45,7 +45,7 @@ export function createPromptQuota({ request }: Pick<SiteRequests, "request">) {
         receipt.paid === true &&
         receipt.bucket === "tokens" &&
         Number.isFinite(receipt.units) &&
-        (receipt.units === 0 || (receipt.units > 0 && Boolean(receipt.chargeId)));
+        (receipt.units === 0 || (Number(receipt.units) > 0 && Boolean(receipt.chargeId)));
       if (!confirmed) throw unconfirmed(`服务端未确认文本额度扣费，请核对用量（请求 ${requestId}）`);
       return receipt as QuotaChargeReceipt;
     },
@@ -56,7 +56,7 @@ export function createPromptQuota({ request }: Pick<SiteRequests, "request">) {
         receipt.status !== "pending_review" &&
         receipt.source === "quota" &&
         receipt.chargeId === chargeId &&
-        receipt.refundedUnits > 0;
+        Number(receipt.refundedUnits) > 0;
       if (!confirmed) throw unconfirmed(`服务端未确认额度退回（单号 ${chargeId}）`);
       return receipt as QuotaRefundReceipt;
     },

@@ -1,4 +1,4 @@
-import { isRecord } from "../../common/values";
+import { fieldsOf, isRecord } from "../../common/values";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
 import { MiraboAuthError } from "./errors";
@@ -38,7 +38,8 @@ function refusal(path: string, status: number, body: unknown, host: string): Mir
     status === 404 && QUOTA_ROUTE.test(path)
       ? "服务端尚未开放此额度服务，请稍后重试"
       : String(
-          firstText(said.error, said.error?.message, said.message) ?? `登录服务请求失败（HTTP ${status}）`,
+          firstText(said.error, fieldsOf(said.error).message, said.message) ??
+            `登录服务请求失败（HTTP ${status}）`,
         );
   const smsTrouble = status >= 500 && (message.includes("短信") || /sms|unknown/i.test(message));
   return new MiraboAuthError(message, {
@@ -54,7 +55,7 @@ export function createSiteRequests({ jar, epoch, baseUrl, defaultBaseUrl, fetch,
   const host = siteHost(defaultBaseUrl);
   const origin = () => siteOrigin(baseUrl() || defaultBaseUrl);
 
-  async function request(path: string, options: SiteRequestOptions = {}): Promise<any> {
+  async function request(path: string, options: SiteRequestOptions = {}): Promise<unknown> {
     const since = epoch.current();
     const cookie = options.cookie ?? jar.cookieHeader();
     const headers: Record<string, string> = {

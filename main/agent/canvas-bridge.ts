@@ -1,5 +1,6 @@
 import { topLevel } from "../../common/channels";
 import type { CanvasToolRequest } from "../../common/channels/canvas";
+import type { Fields } from "../../common/values";
 import type { CanvasAnswer, CanvasCallOptions } from "../base/tools/record";
 import type { MainChannels, Page } from "../channels";
 
@@ -101,7 +102,13 @@ export function createCanvasBridge({
     const { requestId, ok, data, node_id, code, error } = message ?? {};
     // Another page may show the same canvas; only the one that was asked may answer.
     if (pending.get(requestId)?.page !== page) return;
-    settle(requestId, { ok: ok !== false, data, node_id, ...(code && { code }), error: error ?? "" });
+    settle(requestId, {
+      ok: ok !== false,
+      data: data as Fields | undefined,
+      node_id,
+      ...(code && { code }),
+      error: error ?? "",
+    });
   });
 
   return {
@@ -111,11 +118,7 @@ export function createCanvasBridge({
     },
 
     /** Asks the page for an operation. Never rejects. */
-    call(
-      tool: string,
-      args: Record<string, any> = {},
-      options: CanvasCallOptions = {},
-    ): Promise<CanvasAnswer> {
+    call(tool: string, args: Fields = {}, options: CanvasCallOptions = {}): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
       if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
       const page = livePage(trimmed(options.workspace), options.page);

@@ -27,7 +27,7 @@ export interface GenerationTools {
   stitchImageGrid(args: ToolArgs, context: AgentContext): Promise<ToolResult>;
   /** Null when nobody knows the price. The canvas is asked which references are ready. */
   creditsForImage(
-    request: { model?: string; count?: number; refCount?: number; reference_node_ids?: string[] },
+    request: { model?: string; count?: number; refCount?: number; reference_node_ids?: unknown[] },
     canvas?: RunCanvas,
   ): Promise<number | null>;
   creditsForVideo(request: {
@@ -62,6 +62,33 @@ export type VideoToolOps = ToolOperations<
   | "characterGalleryOp"
 >;
 
+/** A clip whose prompt has passed the audit. */
+export interface AuditedClip {
+  prompt: string;
+  seconds: number;
+  title?: string;
+  ratio?: string;
+  resolution?: string;
+  segment_index?: number;
+  segment_group?: string;
+  reference_node_ids?: string[];
+  dialogue_lines?: string[];
+}
+
+export interface AuditReport {
+  /** False when there was nothing to audit. */
+  ok?: boolean;
+  passed?: boolean;
+  issues?: { reason?: string }[];
+}
+
+/** What a staged drama run lends to the tools. */
+export interface DramaGuard {
+  isDuanju?: boolean;
+  auditVideoPrompt?(args: ToolArgs): AuditReport | null | Promise<AuditReport | null>;
+  getAuditedVideoClips?(): AuditedClip[];
+}
+
 /** The context as the agent's own tools see it: with the services that do their work. */
 export interface AgentContext extends ToolContext {
   mirabo: AgentGateway;
@@ -71,8 +98,7 @@ export interface AgentContext extends ToolContext {
   videoOps?: VideoToolOps;
   skills?: SkillStore;
   /** Of a staged drama run. */
-  xijuGuard?: any;
-  [service: string]: any;
+  xijuGuard?: DramaGuard;
 }
 
 export type AgentTool = ToolDefinition<AgentContext>;
@@ -89,7 +115,7 @@ export interface ToolRegistry {
     group: string;
   }[];
   /** Replaces the group; an empty list removes it. */
-  setToolGroup(group: string, tools: AgentTool[]): any;
+  setToolGroup(group: string, tools: AgentTool[]): unknown;
   /** The tools as text for the system prompt. */
   catalogText(options?: { include?: readonly string[]; exclude?: readonly string[] }): string;
   validateArgs(
@@ -128,7 +154,7 @@ export type StepAction =
       thought: string;
     }
   | { action: "plugin_delegate"; plugin: string; brief: string; thought: string }
-  | { action: "final"; reply: string; canvasActions: any[]; thought: string }
+  | { action: "final"; reply: string; canvasActions: unknown[]; thought: string }
   | { action: "invalid"; error: string; raw: string };
 
 export interface SystemPromptParts {
@@ -178,9 +204,9 @@ export interface CodeAgent {
     ok: boolean;
     status: string;
     summary?: string;
-    filesChanged?: any[];
-    commands?: any[];
-    verification?: any;
+    filesChanged?: unknown[];
+    commands?: unknown[];
+    verification?: unknown;
     steps?: number;
     /** What its model calls cost. */
     credits?: number;

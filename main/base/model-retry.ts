@@ -17,8 +17,8 @@ export interface ModelRetryOptions {
   /** The token limit of the first try; a reasoning model that used it up gets more at the next one. */
   baseBudget?: number;
   /** Asked for every passing failure, the last one included. */
-  shouldRetry?(failure: { attempt: number; error: any }): boolean;
-  onRetry?(failure: { attempt: number; error: any; budget?: number; nextAttempt: number }): void;
+  shouldRetry?(failure: { attempt: number; error: ModelError }): boolean;
+  onRetry?(failure: { attempt: number; error: ModelError; budget?: number; nextAttempt: number }): void;
   wait?(ms: number): Promise<unknown>;
 }
 

@@ -1,4 +1,4 @@
-import { asText, isRecord, reasonOf } from "../../common/values";
+import { asText, type Fields, isRecord, reasonOf } from "../../common/values";
 import type { SecretBox } from "../../host";
 import { readJson, writeFileAtomic } from "./json-files";
 
@@ -88,7 +88,7 @@ export function createSecretStore(box?: SecretBox) {
   }
 
   /** Seals the plain secrets of an existing file; in every failure the file stays byte for byte as it was. */
-  function migrateJson(file: string, transform: (data: any) => unknown): MigrationResult {
+  function migrateJson(file: string, transform: (data: Fields) => unknown): MigrationResult {
     const stay = (ok: boolean, reason?: string): MigrationResult => ({
       ok,
       migrated: false,
@@ -101,7 +101,7 @@ export function createSecretStore(box?: SecretBox) {
     if (typeof data !== "object" || data === null) return stay(false, "bad-shape");
     let changed: number;
     try {
-      changed = Number(transform(data));
+      changed = Number(transform(data as Fields));
     } catch (error) {
       return stay(false, `transform-failed:${reasonOf(error)}`);
     }

@@ -16,7 +16,7 @@ const LOOK = "请查看这些附件。";
 
 export const usableAttachments = (attachments: unknown): ChatAttachment[] =>
   (Array.isArray(attachments) ? attachments : [])
-    .filter((one): one is ChatAttachment => isRecord(one) && Object.hasOwn(LABELS, one.kind))
+    .filter((one): one is ChatAttachment => isRecord(one) && Object.hasOwn(LABELS, String(one.kind)))
     .slice(0, ATTACHMENTS_MAX);
 
 const nameOf = ({ name, title }: ChatAttachment) => name || title || "附件";

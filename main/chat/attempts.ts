@@ -1,3 +1,4 @@
+import { failureOf } from "../../common/values";
 import { noteModelFallback, resolveModelAlias } from "../gateway/chat-model-names";
 import { isKeyLevelError, isUnknownModelError, MiraboError } from "../gateway/errors";
 
@@ -15,7 +16,7 @@ export interface Attempts<Key, Reply> {
 export async function tryKeys<Key, Reply>({ keys, requestedModel, send }: Attempts<Key, Reply>) {
   let model = resolveModelAlias(requestedModel);
   let notice = "";
-  let failure: any;
+  let failure: unknown;
 
   async function sendWith(key: Key): Promise<Reply> {
     try {
@@ -34,10 +35,10 @@ export async function tryKeys<Key, Reply>({ keys, requestedModel, send }: Attemp
     try {
       const reply = await sendWith(key);
       return { reply, key, model, notice, requestedModel, modelFallback: notice !== "" };
-    } catch (error: any) {
+    } catch (error) {
       if (!isKeyLevelError(error)) throw error;
       // A busy key tells the user more than a dead one behind it.
-      if (!failure || error.status === 429) failure = error;
+      if (!failure || failureOf(error).status === 429) failure = error;
     }
   }
   throw failure;

@@ -1,4 +1,5 @@
 import type { ChatPart } from "../../common/chat";
+import { asText, at } from "../../common/values";
 import { throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayRequests, RequestEndpoint } from "../gateway/types";
@@ -36,10 +37,10 @@ export function createCompletion({ requests }: CompletionOptions) {
     return {
       text,
       /** As the reply names it. */
-      model: reply?.model || model,
+      model: asText(at(reply, "model")) || model,
       credits: creditsOf(reply),
       /** The provider's content filter ended it. */
-      filtered: reply?.choices?.[0]?.finish_reason === "content_filter",
+      filtered: at(reply, "choices", 0, "finish_reason") === "content_filter",
     };
   };
 }

@@ -1,10 +1,10 @@
-import { isRecord } from "../../common/values";
+import { type Fields, isRecord } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { networkReason } from "../gateway/network";
 
 export interface EventStreamReader {
   /** Hears the JSON record of each event; a false answer ends the reading. */
-  onEvent(event: Record<string, any>): unknown;
+  onEvent(event: Fields): unknown;
   /** Hears of any bytes at all, keep-alive comments too. */
   onBytes?(): void;
   /** "[DONE]" ends the reading; otherwise only the server does. */

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../common/chat";
+import { at, type Fields, fieldsOf } from "../../common/values";
 import { MiraboError, noKey, throwIfUpstreamSoftError } from "../gateway/errors";
 import type { FriendlyError } from "../gateway/friendly-error";
 import { parsed } from "../gateway/requests";
@@ -44,7 +45,7 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
   const { requests, models, friendlyError, clock } = options;
 
   /** What a call cost by the price list; null when the list does not say. */
-  async function creditsFromUsage(model: string, usage: any): Promise<number | null> {
+  async function creditsFromUsage(model: string, usage: Fields): Promise<number | null> {
     const catalogue = models.cachedModels() ?? (await models.listModels().catch(() => undefined));
     const pricing: Record<string, unknown> = catalogue?.chat.find(({ id }) => id === model)?.pricing ?? {};
     const price = (name: string) => Number(pricing[name]) || 0;
@@ -128,7 +129,7 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
           onEvent(event) {
             credits = creditsOf(event) ?? credits;
             usage = event.usage ?? usage;
-            const [thought, piece] = [reasoningOf(event.choices?.[0]?.delta), pieceOf(event)];
+            const [thought, piece] = [reasoningOf(at(event.choices, 0, "delta")), pieceOf(event)];
             if (thought) quietly(() => handlers.onReasoning?.(thought));
             content += piece;
             if (piece) quietly(() => handlers.onDelta?.(piece));
@@ -152,7 +153,8 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
     }
     const { content, usage } = answer;
     const credits =
-      answer.credits ?? (usage ? await creditsFromUsage(body.model, usage).catch(() => null) : null);
+      answer.credits ??
+      (usage ? await creditsFromUsage(body.model, fieldsOf(usage)).catch(() => null) : null);
     throwIfUpstreamSoftError(content);
     return { content, credits };
   }

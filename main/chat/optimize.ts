@@ -6,7 +6,7 @@ import type {
   OptimizeRequest,
   OptimizeResult,
 } from "../../common/chat";
-import { asText, cutTo } from "../../common/values";
+import { asText, cutTo, failureOf } from "../../common/values";
 import type { AuthService } from "../account/auth-service";
 import { MiraboError } from "../gateway/errors";
 import type { RequireQuota } from "../gateway/quota";
@@ -50,8 +50,8 @@ export interface OptimizerOptions {
 const FINAL_CODES = new Set(["NO_KEY", "LOGIN_REQUIRED", "ACCOUNT_QUOTA_REQUIRED"]);
 
 /** Whether another model may do better: not when the key, the account or its quota is the trouble. */
-export const canDegradeOptimize = (error: any): boolean =>
-  ![401, 402, 403].includes(error?.status) && !FINAL_CODES.has(error?.code);
+export const canDegradeOptimize = (error: unknown): boolean =>
+  ![401, 402, 403].includes(failureOf(error).status ?? 0) && !FINAL_CODES.has(failureOf(error).code ?? "");
 
 interface ModelTask {
   model: string;
@@ -155,17 +155,18 @@ export function createOptimizer(options: OptimizerOptions) {
           billing: { endpoint, chargeId },
         });
         return { prompt, model, modelFallback: index > 0, degraded, upstreamCredits: credits };
-      } catch (error: any) {
+      } catch (error) {
+        const { hint, message, status } = failureOf(error);
         const next = chain[index + 1];
         if (!next || !canDegradeOptimize(error)) {
-          if (degraded.length > 0 && !error.hint) {
+          if (degraded.length > 0 && !hint) {
             const tried = [...degraded.map((failed) => failed.model), model].join("、");
-            Object.assign(error, { hint: `已依次尝试 ${tried}` });
+            Object.assign(error as Error, { hint: `已依次尝试 ${tried}` });
           }
           throw error;
         }
-        degraded.push({ model, message: asText(error.message), status: Number(error.status) || 0 });
-        emit({ type: "fallback", from: model, to: next, reason: asText(error.message) });
+        degraded.push({ model, message: asText(message), status: Number(status) || 0 });
+        emit({ type: "fallback", from: model, to: next, reason: asText(message) });
       }
     }
   }
@@ -208,10 +209,10 @@ export function createOptimizer(options: OptimizerOptions) {
         adultContentDetected: detectAdultContent(prompt),
         quotaCharge: { bucket: "tokens", units, chargeId },
       };
-    } catch (error: any) {
+    } catch (error) {
       if (units > 0) {
         await account.refundPromptQuota(chargeId!, apiKey).catch((cause) => {
-          const pending = `${error?.message || "提示词优化失败"}。额度退款待核对，单号 ${chargeId}`;
+          const pending = `${failureOf(error).message || "提示词优化失败"}。额度退款待核对，单号 ${chargeId}`;
           throw Object.assign(new MiraboError(pending, { code: "QUOTA_REFUND_PENDING" }), { cause });
         });
       }

@@ -1,5 +1,7 @@
 import type { ChatResult } from "../../common/chat";
+import { asText, at } from "../../common/values";
 import { isFirstTokenTimeoutMessage } from "../base/model-retry";
+import { billingOf } from "../gateway/billing";
 import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";
@@ -46,10 +48,10 @@ export function createPlainChat({ config, requests }: PlainChatOptions) {
     });
 
     timing?.packet(packetOf(reply));
-    const message = reply?.choices?.[0]?.message;
+    const message = at(reply, "choices", 0, "message");
     const reasoning = reasoningOf(message).trim();
-    const content = contentOf(reply).trim() || toolCallsToEnvelopeContent(message?.tool_calls);
-    const said = content || (typeof reply === "string" ? reply : reply?.error?.message);
+    const content = contentOf(reply).trim() || toolCallsToEnvelopeContent(at(message, "tool_calls"));
+    const said = content || (typeof reply === "string" ? reply : at(reply, "error", "message"));
     if (isStoryboardStep(request) && isFirstTokenTimeoutMessage(said)) {
       timing?.timeout("upstream_first_token");
       throw new MiraboError("上游等待首字超时", { code: "TIMEOUT" });
@@ -62,10 +64,10 @@ export function createPlainChat({ config, requests }: PlainChatOptions) {
       ...sent,
       content,
       reasoning,
-      model: reply.model || sent.model,
+      model: asText(at(reply, "model")) || sent.model,
       skillName: built.skill?.name ?? "",
       credits: creditsOf(reply),
-      budget: reply.mirabo?.key_budget ?? null,
+      budget: billingOf(reply).budget,
     };
   };
 }

@@ -1,20 +1,26 @@
+import { at, textOrNull } from "../../common/values";
+import { billingOf } from "../gateway/billing";
+
 /** What both a whole reply and a piece of a streamed one carry, wherever a gateway puts it. */
 
 const REASONING = ["reasoning_content", "reasoning", "thinking", "reasoning_text"];
 
 /** Upstreams name a model's reasoning differently. */
-export const reasoningOf = (message: any): string =>
-  REASONING.map((field) => message?.[field]).find((text) => typeof text === "string" && text !== "") ?? "";
+export const reasoningOf = (message: unknown): string =>
+  REASONING.map((field) => textOf(at(message, field))).find(Boolean) ?? "";
 
-export const packetOf = (reply: any) => ({
-  finishReason: reply?.choices?.[0]?.finish_reason,
-  requestId: reply?.request_id ?? reply?.mirabo?.request_id ?? reply?.error?.request_id,
+export const packetOf = (reply: unknown) => ({
+  finishReason: textOrNull(at(reply, "choices", 0, "finish_reason")) ?? undefined,
+  requestId:
+    textOrNull(
+      at(reply, "request_id") ?? at(reply, "mirabo", "request_id") ?? at(reply, "error", "request_id"),
+    ) ?? undefined,
 });
 
-export const creditsOf = (reply: any): number | null => reply?.mirabo?.cost_credits ?? null;
+export const creditsOf = (reply: unknown): number | null => billingOf(reply).credits;
 
 const textOf = (content: unknown) => (typeof content === "string" ? content : "");
 
-export const contentOf = (reply: any): string => textOf(reply?.choices?.[0]?.message?.content);
+export const contentOf = (reply: unknown): string => textOf(at(reply, "choices", 0, "message", "content"));
 
-export const pieceOf = (event: any): string => textOf(event?.choices?.[0]?.delta?.content);
+export const pieceOf = (event: unknown): string => textOf(at(event, "choices", 0, "delta", "content"));

@@ -6,7 +6,7 @@ import {
   KELVO_CHAT_MODELS,
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
-import { asText, cutTo, isRecord } from "../../common/values";
+import { asText, cutTo, fieldsOf } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { skillFolder } from "../skills/folder";
 import { usableAttachments, userTurn } from "./attachments";
@@ -72,26 +72,27 @@ export const rawMessageTextCap = (text: string) =>
 
 const capped = (text: string) => cutTo(text, rawMessageTextCap(text));
 
-function rawPart(part: any): ChatPart[] {
-  if (part?.type === "text" && !isBlank(part.text)) return [{ type: "text", text: capped(part.text) }];
-  const url = part?.type === "image_url" ? part.image_url?.url : undefined;
+function rawPart(given: unknown): ChatPart[] {
+  const part = fieldsOf(given);
+  if (part.type === "text" && !isBlank(part.text)) return [{ type: "text", text: capped(asText(part.text)) }];
+  const url = part.type === "image_url" ? fieldsOf(part.image_url).url : undefined;
   const isImage = typeof url === "string" && /^(?:data:image\/[a-z0-9.+-]+;base64,|https?:\/\/)/i.test(url);
   return isImage ? [{ type: "image_url", image_url: { url } }] : [];
 }
 
-function rawMessage(item: any): ChatMessage[] {
-  const { role, content } = isRecord(item) ? item : {};
-  if (!["user", "assistant", "system"].includes(role)) return [];
+function rawMessage(item: unknown): ChatMessage[] {
+  const { role, content } = fieldsOf(item);
+  if (role !== "user" && role !== "assistant" && role !== "system") return [];
   if (Array.isArray(content)) {
     const parts = content.flatMap(rawPart);
     return parts.length > 0 ? [{ role, content: parts }] : [];
   }
-  return isBlank(content) ? [] : [{ role, content: capped(content) }];
+  return isBlank(content) ? [] : [{ role, content: capped(asText(content)) }];
 }
 
 function conversation(request: ChatCall, message: string, attachments: ReturnType<typeof usableAttachments>) {
   const history = (Array.isArray(request.messages) ? request.messages : [])
-    .filter((entry: any) => ["user", "assistant"].includes(entry?.role) && !isBlank(entry.content))
+    .filter((entry) => ["user", "assistant"].includes(entry?.role) && !isBlank(entry.content))
     .slice(-HISTORY_MAX)
     .map(
       ({ role, content }): ChatMessage => ({

@@ -1,4 +1,4 @@
-import { asText, isRecord } from "../../common/values";
+import { asText, at, type Fields, fieldsOf, isRecord, listOf, recordsOf } from "../../common/values";
 import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import type { Clock } from "./clock";
 import { createPageHold } from "./page-hold";
@@ -44,7 +44,7 @@ export function createStreamReply(options: StreamReplyOptions) {
   let content = "";
   let reasoning = "";
   let credits: number | null = null;
-  let failure: Record<string, any> | undefined;
+  let failure: Fields | undefined;
   let answering = false;
   let thinkingSince: number | undefined;
 
@@ -69,19 +69,19 @@ export function createStreamReply(options: StreamReplyOptions) {
   }
 
   /** Answers false when nothing that follows is wanted. */
-  function add(event: Record<string, any>): boolean {
+  function add(event: Fields): boolean {
     const packet = packetOf(event);
     timing?.packet(packet);
-    const error = event.error || event.errors?.[0];
+    const error = event.error || at(event.errors, 0);
     if (error) {
       failure = isRecord(error) ? error : { message: asText(error) };
       if (storyboard) return false;
     }
 
-    const delta = event.choices?.[0]?.delta;
+    const delta = fieldsOf(at(event.choices, 0, "delta"));
     const piece = pieceOf(event);
     const thought = reasoningOf(delta);
-    const tools: ToolPiece[] = (Array.isArray(delta?.tool_calls) ? delta.tool_calls : []).filter(isRecord);
+    const tools: ToolPiece[] = recordsOf(delta.tool_calls);
     const toolChars = tools.reduce(
       (sum, tool) => sum + textsOf(tool, "name").length + textsOf(tool, "arguments").length,
       0,
@@ -100,7 +100,7 @@ export function createStreamReply(options: StreamReplyOptions) {
 
     const meaningful = storyboard
       ? piece.trim() !== "" || toolChars > 0
-      : piece !== "" || delta?.tool_calls?.length > 0;
+      : piece !== "" || listOf(delta.tool_calls).length > 0;
     if (meaningful && !answering) {
       answering = true;
       watch.answerBegan();

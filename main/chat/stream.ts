@@ -1,5 +1,5 @@
 import type { ChatResult } from "../../common/chat";
-import { asText } from "../../common/values";
+import { asText, type Fields, failureOf } from "../../common/values";
 import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import {
   isAbortLikeError,
@@ -39,13 +39,13 @@ export function createStreamedChat(options: StreamedChatOptions) {
     (piece, whole) => {
       try {
         listener?.(piece, whole);
-      } catch (error: any) {
-        debugStream?.(`[kelvo] stream onDelta error ${error?.message}`);
+      } catch (error) {
+        debugStream?.(`[kelvo] stream onDelta error ${failureOf(error).message}`);
       }
     };
 
   /** An error that came as part of the stream. */
-  function reportedFailure(failure: Record<string, any>, key: string, timing?: ChatTiming) {
+  function reportedFailure(failure: Fields, key: string, timing?: ChatTiming) {
     const message = asText(failure.message || failure.detail).trim();
     if (/等待.*超过|超时|time(?:d? )?out/is.test(message)) {
       timing?.timeout(isFirstTokenTimeoutMessage(message) ? "upstream_first_token" : "upstream_timeout");

@@ -1,3 +1,4 @@
+import { failureOf } from "../../common/values";
 import type { TimingProbe } from "../gateway/types";
 import { reasoningEffortField } from "./requests";
 import type { ChatLimits } from "./timeouts";
@@ -97,12 +98,13 @@ export function createChatTiming(
     timeout(kind) {
       record.timeoutKind = kind;
     },
-    finish(error: any) {
+    finish(error: unknown) {
+      const { requestId, code } = failureOf(error);
       if (finished) return;
       finished = true;
       if (!error) return tell("end", "OK");
-      record.requestId = token(error.requestId) ?? record.requestId;
-      tell("error", token(error.code) ?? "ERROR");
+      record.requestId = token(requestId) ?? record.requestId;
+      tell("error", token(code) ?? "ERROR");
     },
   };
 }

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { asText, isRecord, trimmedText } from "../../common/values";
+import { asText, type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 
 /** A server that may be connected. */
@@ -134,12 +134,12 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
   let readAt = "";
 
   /** Throws when the file is there and cannot be understood: nobody may write over it then. */
-  function readFile(): Record<string, any> {
+  function readFile(): Fields {
     let text: string;
     try {
       text = readFileSync(configPath, "utf8");
-    } catch (error: any) {
-      if (error.code === "ENOENT") return {};
+    } catch (error) {
+      if (failureOf(error).code === "ENOENT") return {};
       throw error;
     }
     const value = text.trim() === "" ? {} : JSON.parse(text.replace(/^\uFEFF/, ""));
@@ -171,7 +171,7 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
     }
     readAt = stamp();
     persisted = new Set();
-    let file: Record<string, any> = {};
+    let file: Fields = {};
     try {
       if (configPath) file = readFile();
     } catch (error) {

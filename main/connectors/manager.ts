@@ -1,4 +1,4 @@
-import { cutTo, isRecord, reasonOf, trimmedText } from "../../common/values";
+import { cutTo, fieldsOf, isRecord, reasonOf, recordsOf, trimmedText } from "../../common/values";
 import { catalogueLine } from "../base/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../base/tools/record";
 import { type ConfigOptions, createMcpConfig, type McpServer } from "./config";
@@ -96,9 +96,9 @@ export function createMcpManager(options: McpManagerOptions) {
       capabilities: { roots: { listChanged: false } },
       clientInfo: CLIENT_INFO,
     };
-    const answer = await rpc.request("initialize", params, { timeoutMs });
-    connection.serverInfo = answer?.serverInfo ?? { name: connection.id };
-    connection.protocolVersion = trimmedText(answer?.protocolVersion) || PROTOCOL_VERSION;
+    const answer = fieldsOf(await rpc.request("initialize", params, { timeoutMs }));
+    connection.serverInfo = answer.serverInfo ?? { name: connection.id };
+    connection.protocolVersion = trimmedText(answer.protocolVersion) || PROTOCOL_VERSION;
     rpc.notify("notifications/initialized", {});
   }
 
@@ -114,13 +114,15 @@ export function createMcpManager(options: McpManagerOptions) {
     const found: Omit<ConnectorTool, "exposed">[] = [];
     let cursor: unknown;
     for (let page = 0; page < MAX_PAGES && found.length < MAX_TOOLS_PER_SERVER; page += 1) {
-      const answer = await rpc.request("tools/list", cursor ? { cursor } : {}, { timeoutMs: LIST_TIMEOUT });
-      for (const tool of Array.isArray(answer?.tools) ? answer.tools : []) {
+      const answer = fieldsOf(
+        await rpc.request("tools/list", cursor ? { cursor } : {}, { timeoutMs: LIST_TIMEOUT }),
+      );
+      for (const tool of recordsOf(answer.tools)) {
         if (typeof tool?.name !== "string") continue;
         const { name, description, inputSchema } = tool;
         found.push({ name, description: oneLine(description, 400), inputSchema });
       }
-      cursor = answer?.nextCursor;
+      cursor = answer.nextCursor;
       if (!cursor) break;
     }
     return found.slice(0, MAX_TOOLS_PER_SERVER);
@@ -131,8 +133,8 @@ export function createMcpManager(options: McpManagerOptions) {
     if (!tool) return;
     if (!tools.some(({ name }) => name === tool)) throw new Error(`健康检查工具不存在：${tool}`);
     const call = { name: tool, arguments: args };
-    const answer = await rpc.request("tools/call", call, { timeoutMs: HEALTH_TIMEOUT });
-    if (answer?.isError !== true) return;
+    const answer = fieldsOf(await rpc.request("tools/call", call, { timeoutMs: HEALTH_TIMEOUT }));
+    if (answer.isError !== true) return;
     const detail = truncateResult(answer.content).slice(0, 900) || "外部软件未响应";
     throw new Error(`健康检查失败：${detail}`);
   }
@@ -235,9 +237,9 @@ export function createMcpManager(options: McpManagerOptions) {
     try {
       const call = { name: tool.name, arguments: isRecord(args) ? args : {} };
       const { rpc } = connection.transport;
-      const answer = await rpc.request("tools/call", call, { timeoutMs: callTimeoutMs, signal });
-      const text = truncateResult(answer?.content);
-      const failed = answer?.isError === true;
+      const answer = fieldsOf(await rpc.request("tools/call", call, { timeoutMs: callTimeoutMs, signal }));
+      const text = truncateResult(answer.content);
+      const failed = answer.isError === true;
       return {
         ok: !failed,
         data: { connector: connection.id, tool: tool.name, text },

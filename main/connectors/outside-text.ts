@@ -1,4 +1,4 @@
-import { asText, cutTo, isRecord } from "../../common/values";
+import { asText, cutTo, type Fields, fieldsOf, isRecord } from "../../common/values";
 import type { ArgSpec } from "../base/tools/record";
 
 const MAX_TOOL_RESULT = 24_000;
@@ -32,7 +32,7 @@ function pieceText(item: unknown): string {
     const size = typeof data === "string" ? `${Math.round((data.length * 0.75) / 1024)}KB` : "";
     return `[${`图片 ${mimeType} ${size}`.replace(/\s+/g, " ").trim()}]`;
   }
-  if (type === "resource") return `[资源 ${asText(resource?.uri || resource?.name)}]`;
+  if (type === "resource") return `[资源 ${asText(fieldsOf(resource).uri || fieldsOf(resource).name)}]`;
   return `[${asText(type) || "内容"}]`;
 }
 
@@ -61,10 +61,10 @@ const TYPES: Record<string, ArgSpec["type"]> = {
   object: "object",
 };
 
-function readProperty(schema: Record<string, any>, required: boolean): ArgSpec {
+function readProperty(schema: Fields, required: boolean): ArgSpec {
   // ["integer", "null"] is a number that may be left out.
   const types = [schema.type].flat().filter((type) => type !== "null");
-  const type = TYPES[types[0]] ?? "string";
+  const type = TYPES[String(types[0])] ?? "string";
   // A value of any of several forms is only the server's to judge.
   const isOpen = types.length > 1 || schema.anyOf || schema.oneOf;
   const choices = Array.isArray(schema.enum) ? schema.enum.map(String) : [];

@@ -1,4 +1,4 @@
-import { isRecord } from "../../common/values";
+import { type Fields, fieldsOf, isRecord } from "../../common/values";
 
 export const DEFAULT_TIMEOUT = 30_000;
 
@@ -21,14 +21,14 @@ export class McpClosedError extends Error {
 interface RpcOptions {
   /** Takes one message as text; `id` is that of a request, which `fail` can end. */
   send(text: string, id?: number): void;
-  onNotification?(method: string, params: any): void;
+  onNotification?(method: string, params: Fields): void;
   defaultTimeoutMs?: number;
 }
 
 export type Rpc = ReturnType<typeof createRpc>;
 
 interface Waiting {
-  resolve(result: any): void;
+  resolve(result: unknown): void;
   reject(error: Error): void;
   timer: NodeJS.Timeout;
 }
@@ -70,7 +70,7 @@ export function createRpc({ send, onNotification, defaultTimeoutMs = DEFAULT_TIM
       method: string,
       params?: object,
       { timeoutMs = 0, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
-    ): Promise<any> {
+    ): Promise<unknown> {
       if (closed) return Promise.reject(new McpClosedError(closeReason));
       if (signal?.aborted) return Promise.reject(new Error("已取消"));
       lastId += 1;
@@ -113,7 +113,7 @@ export function createRpc({ send, onNotification, defaultTimeoutMs = DEFAULT_TIM
     handleLine(text: string): void {
       const trimmed = text.trim();
       if (!trimmed.startsWith("{")) return;
-      let message: any;
+      let message: Fields;
       try {
         message = JSON.parse(trimmed);
       } catch {
@@ -130,7 +130,7 @@ export function createRpc({ send, onNotification, defaultTimeoutMs = DEFAULT_TIM
       if (typeof method !== "string") return;
       try {
         if (hasId) send(line({ id, ...answerRequest(method) }));
-        else onNotification?.(method, message.params);
+        else onNotification?.(method, fieldsOf(message.params));
       } catch {
         // The other side does not listen any more.
       }

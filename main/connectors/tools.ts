@@ -1,5 +1,5 @@
 import { trimmedText } from "../../common/values";
-import type { ToolDefinition } from "../base/tools/record";
+import { defineTool, type ToolDefinition } from "../base/tools/record";
 import { buildConnectorMcpEntry, type ConnectorCatalog, createBuiltinMcpServers } from "./catalogue";
 import { serverId } from "./config";
 import { connectConnector } from "./connect";
@@ -50,7 +50,7 @@ function describeServer(manager: McpManager, id: string, userDataPath: string): 
 export function createConnectorTools(options: ConnectorToolsOptions): ToolDefinition[] {
   const { manager, catalogue, userDataPath } = options;
   return [
-    {
+    defineTool({
       name: "list_connectors",
       title: "查看连接器",
       description:
@@ -69,8 +69,8 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         const connected = items.filter(({ state }) => state === "connected").map(({ id }) => id);
         return { ok: true, data: { count: items.length, connected, summary, items } };
       },
-    },
-    {
+    }),
+    defineTool({
       name: "connect_connector",
       title: "连接外部软件",
       description:
@@ -95,8 +95,8 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         const next = `现在可以直接调用 mcp_${sanitizeName(id, "srv")}_* 工具`;
         return { ok: true, data: { ...reply.data, totalTools, next } };
       },
-    },
-    {
+    }),
+    defineTool({
       name: "disconnect_connector",
       title: "断开外部软件",
       description: "断开一个已连接的连接器，释放它的工具。用完外部软件后调用，不留下后台进程。",
@@ -104,8 +104,8 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
       sideEffect: "none",
       needsConfirm: false,
       run: async ({ id }) => manager.disconnect(serverId(id)),
-    },
-    {
+    }),
+    defineTool({
       name: "connector_call",
       title: "调用外部软件",
       description:
@@ -134,6 +134,6 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         if (!tool) return { ok: false, error: `${id} 没有名为 ${name} 的工具` };
         return manager.callTool(tool.exposed, args.args, signal);
       },
-    },
+    }),
   ];
 }

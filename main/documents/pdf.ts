@@ -1,4 +1,5 @@
 import { inflateRawSync, inflateSync } from "node:zlib";
+import { failureOf } from "../../common/values";
 import { DocError } from "./errors";
 import { pdfContentToText } from "./pdf-content";
 import { createPdfObjects, type PdfStream } from "./pdf-objects";
@@ -32,8 +33,8 @@ function unpack(data: Buffer, maxBytes: number): Buffer | null {
   for (const inflate of [inflateSync, inflateRawSync]) {
     try {
       return inflate(data, { maxOutputLength: maxBytes });
-    } catch (error: any) {
-      if (error.code === "ERR_BUFFER_TOO_LARGE") return null;
+    } catch (error) {
+      if (failureOf(error).code === "ERR_BUFFER_TOO_LARGE") return null;
     }
   }
   return looksBinary(data) ? null : data;

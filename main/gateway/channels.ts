@@ -2,6 +2,7 @@ import { channels as table } from "../../common/channels";
 import type { Envelope, ErrorRecord } from "../../common/channels/define";
 import type { GatewayModelLists } from "../../common/channels/mirabo";
 import type { GenerationClient } from "../../common/gateway";
+import { at, failureOf } from "../../common/values";
 import type { MainChannels } from "../channels";
 import { publicAudioModels } from "./audio-models";
 import type { GatewayHooks } from "./hooks";
@@ -24,11 +25,13 @@ export interface FailureForm {
 export const SHORT: Always[] = ["code", "hint"];
 export const FULL: Always[] = ["status", "code", "hint", "upstream"];
 
-function errorRecord(error: any, { message, always, sometimes = [] }: FailureForm): ErrorRecord {
+function errorRecord(error: unknown, { message, always, sometimes = [] }: FailureForm): ErrorRecord {
   return {
-    message: error?.message || message,
-    ...Object.fromEntries(always.map((field) => [field, error?.[field] || DEFAULTS[field]])),
-    ...Object.fromEntries(sometimes.filter((field) => error?.[field]).map((field) => [field, error[field]])),
+    message: failureOf(error).message || message,
+    ...Object.fromEntries(always.map((field) => [field, at(error, field) || DEFAULTS[field]])),
+    ...Object.fromEntries(
+      sometimes.filter((field) => at(error, field)).map((field) => [field, at(error, field)]),
+    ),
   };
 }
 

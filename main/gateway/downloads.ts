@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { failureOf } from "../../common/values";
 import { type Delay, startDeadline } from "./deadline";
 import { directFetch } from "./direct-fetch";
 import { cancelled, isAbortLikeError, MiraboError } from "./errors";
@@ -60,11 +61,12 @@ export function createDownloads({
   }
 
   /** The error to report when no further attempt follows; a final one is thrown at once. */
-  function judge(error: any, address: string, attempt: number): MiraboError {
+  function judge(error: unknown, address: string, attempt: number): MiraboError {
+    const { message } = failureOf(error);
     const stage = `download-attempt-${attempt}`;
-    const { status } = error;
+    const { status } = failureOf(error);
     if (error instanceof MiraboError) {
-      logMediaDownloadError(stage, address, error.message);
+      logMediaDownloadError(stage, address, message);
       if (status && status < 500 && status !== 408 && status !== 429) throw error;
       return error;
     }
@@ -73,7 +75,7 @@ export function createDownloads({
       return new MiraboError("结果文件下载超时", { code: "TIMEOUT", hint: HINT });
     }
     const { netCode, detail } = describeNetworkError(error);
-    const reason = [netCode, detail].filter(Boolean).join(": ") || error?.message || "网络中断";
+    const reason = [netCode, detail].filter(Boolean).join(": ") || message || "网络中断";
     logMediaDownloadError(stage, address, reason);
     return new MiraboError(`结果文件下载失败（${reason.slice(0, 140)}）`, {
       code: "DOWNLOAD_FAILED",

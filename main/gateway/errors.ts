@@ -1,4 +1,5 @@
-import { isRecord, trimmedText } from "../../common/values";
+import type { TaskError } from "../../common/gateway";
+import { type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
 import { detectUpstreamSoftError } from "./upstream-soft-error";
 
 export interface MiraboErrorOptions {
@@ -54,40 +55,43 @@ export const noKey = () =>
  * Whether a failure belongs to the key, so that another key may do better. An account without quota has none for its
  * other keys either, but a key that may not even ask for the quota says nothing about them.
  */
-export function isKeyLevelError(error: any): boolean {
-  if (error?.status === 402) return false;
-  if (error?.code === "ACCOUNT_QUOTA_REQUIRED" && error.status !== 401) return false;
+export function isKeyLevelError(error: unknown): boolean {
+  const { status = 0, code = "" } = failureOf(error);
+  if (status === 402) return false;
+  if (code === "ACCOUNT_QUOTA_REQUIRED" && status !== 401) return false;
   return (
-    [401, 403, 429].includes(error?.status) ||
-    ["NO_KEY", "invalid_api_key", "insufficient_quota"].includes(error?.code)
+    [401, 403, 429].includes(status) || ["NO_KEY", "invalid_api_key", "insufficient_quota"].includes(code)
   );
 }
 
 export const UNKNOWN_MODEL = /未知.{0,6}模型|unknown model|model not found|does not exist/is;
 
 /** Whether the gateway says that it does not know the model that was asked for. */
-export const isUnknownModelError = (error: any): boolean =>
-  /^(?:unknown_model|model_not_found)$/i.test(trimmedText(error?.code)) ||
-  UNKNOWN_MODEL.test(`${trimmedText(error?.upstream)}\n${trimmedText(error?.message)}`);
+export const isUnknownModelError = (error: unknown): boolean =>
+  /^(?:unknown_model|model_not_found)$/i.test(trimmedText(failureOf(error).code)) ||
+  UNKNOWN_MODEL.test(`${trimmedText(failureOf(error).upstream)}\n${trimmedText(failureOf(error).message)}`);
 
 /** Whether a request ended by an abort or a time-out rather than by the network. */
-export function isAbortLikeError(error: any, signal?: AbortSignal | null): boolean {
+export function isAbortLikeError(error: unknown, signal?: AbortSignal | null): boolean {
   const timedOut = /^(?:ABORT_ERR|UND_ERR_(?:HEADERS|BODY)_TIMEOUT)$/;
   return (
     signal?.aborted === true ||
-    [error, error?.cause].some(
-      (failure) =>
-        failure?.name === "AbortError" || failure?.name === "TimeoutError" || timedOut.test(failure?.code),
-    )
+    [error, failureOf(error).cause]
+      .map(failureOf)
+      .some(({ name, code = "" }) => name === "AbortError" || name === "TimeoutError" || timedOut.test(code))
   );
 }
 
 /** A failed task's error in one form; what is neither a text nor a record stays as it is. */
-export function normalizeTaskError(error: unknown, fallback: string): unknown {
+export function normalizeTaskError(error: unknown, fallback: string): TaskError {
   if (typeof error === "string" && error.trim()) return { message: error.trim(), code: null };
-  if (!isRecord(error)) return error;
-  return { message: error.message || error.msg || fallback, code: error.code || null };
+  if (!isRecord(error)) return error as TaskError;
+  return { message: error.message || error.msg || fallback, code: error.code || null } as TaskError;
 }
+
+/** What a task says beside another state than a failure is passed on as it came. */
+export const taskErrorOf = ({ error }: Fields, failed: boolean, fallback: string) =>
+  failed && error ? normalizeTaskError(error, fallback) : ((error ?? null) as TaskError | null);
 
 /** A success without a task cannot be followed, and it may have been charged: nobody may send it again. */
 export const missingTaskId = (answer: unknown) =>

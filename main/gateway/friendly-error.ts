@@ -1,4 +1,4 @@
-import { isRecord } from "../../common/values";
+import { fieldsOf, isRecord } from "../../common/values";
 import { MiraboError, UNKNOWN_MODEL } from "./errors";
 
 const ARREARS = /上游.{0,12}(?:欠费|余额不足)|226638/s;
@@ -21,10 +21,8 @@ function readFailure(payload: unknown): { code: string; raw: string } {
   if (typeof payload === "string") return { code: "", raw: payload.trim().slice(0, 200) };
   const error = isRecord(payload) ? (payload.error ?? payload) : {};
   if (typeof error === "string") return { code: "", raw: error.trim() };
-  return {
-    code: asText(error.code) || asText(error.type),
-    raw: asText(error.message) || asText(error.detail),
-  };
+  const { code, type, message, detail } = fieldsOf(error);
+  return { code: asText(code) || asText(type), raw: asText(message) || asText(detail) };
 }
 
 export type FriendlyError = ReturnType<typeof createFriendlyError>;

@@ -1,3 +1,4 @@
+import { failureOf } from "../../common/values";
 import { MiraboError } from "./errors";
 import type { GatewayConfig } from "./types";
 
@@ -18,7 +19,7 @@ export async function withGenerationKeys<T>(
   { config, keys, scoped, busyKeyMovesOn }: KeyRun,
   submit: (key: string) => Promise<T>,
 ): Promise<T> {
-  let kept: any;
+  let kept: unknown;
   for (const key of keys) {
     let release: () => void;
     try {
@@ -30,10 +31,11 @@ export async function withGenerationKeys<T>(
     }
     try {
       return await submit(key);
-    } catch (error: any) {
-      if (scoped || error?.noRetrySameRequest || !config.isKeyLevelError(error)) throw error;
+    } catch (error) {
+      const { noRetrySameRequest, status } = failureOf(error);
+      if (scoped || noRetrySameRequest || !config.isKeyLevelError(error)) throw error;
       // A rate limit says more than the spare keys that were refused after it.
-      if (!kept || error.status === 429) kept = error;
+      if (!kept || status === 429) kept = error;
     } finally {
       release();
     }

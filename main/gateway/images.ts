@@ -1,9 +1,19 @@
 import { randomUUID } from "node:crypto";
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
-import { isRecord } from "../../common/values";
+import {
+  asText,
+  at,
+  type Fields,
+  failureOf,
+  fieldsOf,
+  isRecord,
+  listOf,
+  textOrNull,
+} from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 import { withModelRetry } from "../base/model-retry";
+import { billingOf } from "./billing";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
@@ -53,7 +63,7 @@ export interface ImagesOptions {
 
 export type Images = ReturnType<typeof createImages>;
 
-const entriesOf = (answer: any): any[] => (Array.isArray(answer?.data) ? answer.data : []);
+const entriesOf = (answer: unknown) => listOf(at(answer, "data")).map(fieldsOf);
 const emptyResult = () => new MiraboError("服务端没有返回图片", { code: "EMPTY_RESULT" });
 const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(value)) || 1));
 
@@ -69,7 +79,7 @@ export function createImages(options: ImagesOptions) {
 
   function storePending() {
     // A picture that came within the answer could not be written itself.
-    const linked = [...pending].filter(([, { data }]) => !entriesOf(data).some((entry) => entry?.b64_json));
+    const linked = [...pending].filter(([, { data }]) => !entriesOf(data).some((entry) => entry.b64_json));
     try {
       writeFileAtomic(options.pendingFile, JSON.stringify(linked), 0o600);
     } catch {
@@ -100,20 +110,21 @@ export function createImages(options: ImagesOptions) {
     return id;
   }
 
-  async function saveEntry(entry: any, signal?: AbortSignal): Promise<MiraboImageFile | undefined> {
-    if (entry?.b64_json) return media.saveMedia(Buffer.from(entry.b64_json, "base64"), "image", ".png");
-    if (!entry?.url) return undefined;
-    const file = await media.downloadToMedia(entry.url, "image", ".png", undefined, signal);
+  async function saveEntry(entry: Fields, signal?: AbortSignal): Promise<MiraboImageFile | undefined> {
+    if (entry.b64_json)
+      return media.saveMedia(Buffer.from(String(entry.b64_json), "base64"), "image", ".png");
+    if (!entry.url) return undefined;
+    const file = await media.downloadToMedia(String(entry.url), "image", ".png", undefined, signal);
     return {
       ...file,
-      ...(entry.name && { layerName: String(entry.name) }),
+      ...(!!entry.name && { layerName: String(entry.name) }),
       ...(entry.z_index !== undefined && entry.z_index !== null && { zIndex: Number(entry.z_index) }),
-      ...(entry.bounding_box && { boundingBox: entry.bounding_box }),
+      ...(!!entry.bounding_box && { boundingBox: entry.bounding_box }),
     };
   }
 
   async function parseAndDownloadImages(
-    answer: any,
+    answer: unknown,
     parameters: ImageParameters,
     signal?: AbortSignal,
     { withoutGone = false } = {},
@@ -125,39 +136,39 @@ export function createImages(options: ImagesOptions) {
       try {
         const file = await saveEntry(entry, signal);
         if (file) files.push(file);
-      } catch (error: any) {
-        if (!withoutGone || !GONE.includes(error?.status)) throw error;
+      } catch (error) {
+        if (!withoutGone || !GONE.includes(failureOf(error).status ?? 0)) throw error;
         gone = error;
       }
     }
     if (files.length === 0) throw gone ?? emptyResult();
     return {
       files,
-      revisedPrompt: answer.data[0]?.revised_prompt ?? null,
-      credits: answer.mirabo?.cost_credits ?? null,
-      budget: answer.mirabo?.key_budget ?? null,
+      revisedPrompt: textOrNull(at(answer, "data", 0, "revised_prompt")),
+      credits: billingOf(answer).credits,
+      budget: billingOf(answer).budget,
       layerCount: layerDecomposition ? files.length : null,
       ...sent,
     };
   }
 
-  const notSaved = (error: any, recoveryId: string) =>
+  const notSaved = (error: unknown, recoveryId: string) =>
     new MiraboError("图片已生成，但未能保存到本地", {
       code: "IMAGE_RESULT_SAVE_FAILED",
       noRetrySameRequest: true,
-      hint: error?.message ?? "",
+      hint: failureOf(error).message ?? "",
       recoveryId,
     });
 
-  const logFailure = (stage: string, answer: unknown, error: any) =>
-    media.logMediaDownloadError(stage, entriesOf(answer)[0]?.url ?? "", error?.message ?? "");
+  const logFailure = (stage: string, answer: unknown, error: unknown) =>
+    media.logMediaDownloadError(stage, asText(entriesOf(answer)[0]?.url), failureOf(error).message ?? "");
 
   /** The images exist and are paid for: whatever goes wrong from here on must never submit them again. */
   async function savePaidImages(answer: unknown, parameters: ImageParameters) {
     try {
       return await parseAndDownloadImages(answer, parameters);
-    } catch (error: any) {
-      if (error?.code === "EMPTY_RESULT") throw error;
+    } catch (error) {
+      if (failureOf(error).code === "EMPTY_RESULT") throw error;
       logFailure("image-save", answer, error);
       throw notSaved(error, rememberPendingImageDownload(answer, parameters));
     }
@@ -218,9 +229,9 @@ export function createImages(options: ImagesOptions) {
           timeout: request.timeout || options.timeout,
           ...credential,
         });
-      } catch (error: any) {
-        if (error?.status !== 408 && error?.status !== 504) throw error;
-        const { status, hint, upstream } = error;
+      } catch (error) {
+        if (failureOf(error).status !== 408 && failureOf(error).status !== 504) throw error;
+        const { status, hint, upstream } = failureOf(error);
         throw new MiraboError("生图网关请求超时", { status, code: "TIMEOUT", hint, upstream });
       }
     }
@@ -260,12 +271,12 @@ export function createImages(options: ImagesOptions) {
       const result = await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: true });
       forgetPending(id);
       return result;
-    } catch (error: any) {
-      if (error?.code === "CANCELLED") throw error;
+    } catch (error) {
+      if (failureOf(error).code === "CANCELLED") throw error;
       logFailure("image-recover", kept.data, error);
-      if (!GONE.includes(error?.status)) throw notSaved(error, id);
+      if (!GONE.includes(failureOf(error).status ?? 0)) throw notSaved(error, id);
       forgetPending(id);
-      const { status, message: hint } = error;
+      const { status, message: hint } = failureOf(error);
       throw new MiraboError("原结果链接已失效，请重新生成", { code: "RECOVERY_EXPIRED", status, hint });
     }
   }

@@ -34,8 +34,8 @@ function createGatewayServices(options: GatewayOptions) {
     setGenerationHooks: hooks.setGenerationHooks,
     downloadToMedia: media.downloadToMedia,
     /** What is left for the pool's first key. */
-    getCredits: (): Promise<KeyCredits> =>
-      requests.apiRequest("/v1/credits", { key: config.readConfig().apiKey }),
+    getCredits: () =>
+      requests.apiRequest("/v1/credits", { key: config.readConfig().apiKey }) as Promise<KeyCredits>,
     publicVideoProviders: providers.publicProviders,
     migrateProviders: providers.migrateProviders,
     resolveVideoModelId,

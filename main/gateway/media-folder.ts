@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { Readable } from "node:stream";
+import { failureOf } from "../../common/values";
 import { MiraboError } from "./errors";
 import type { SavedMediaFile } from "./types";
 
@@ -56,11 +57,12 @@ export function createMediaFolder(folder: string) {
       await mkdir(folder, { recursive: true });
       await write(filePath);
       return { name, filePath, mediaUrl: mediaAddress(name), bytes: (await stat(filePath)).size };
-    } catch (error: any) {
+    } catch (error) {
+      const { code, syscall, message } = failureOf(error);
       // A full disk leaves half a file behind, which nobody would ever ask for.
-      if (error.code !== "EEXIST") await rm(filePath, { force: true }).catch(() => undefined);
-      if (!error.syscall) throw error;
-      throw new MiraboError(`无法写入媒体文件夹（${error.code ?? error.message}）`, {
+      if (code !== "EEXIST") await rm(filePath, { force: true }).catch(() => undefined);
+      if (!syscall) throw error;
+      throw new MiraboError(`无法写入媒体文件夹（${code ?? message}）`, {
         code: "MEDIA_WRITE_FAILED",
         hint: "检查磁盘空间和文件夹权限后重试",
       });

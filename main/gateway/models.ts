@@ -1,4 +1,5 @@
 import type { Pricing } from "../../common/models/types";
+import { fieldsOf } from "../../common/values";
 import type {
   BillingScope,
   GatewayModels,
@@ -33,8 +34,8 @@ function boundedPricing(pricing: Pricing): Pricing {
   };
 }
 
-export function toCatalogue(answer: any, fetchedAt: number): MiraboModelCatalog {
-  const listed = Array.isArray(answer) ? answer : answer?.data;
+export function toCatalogue(answer: unknown, fetchedAt: number): MiraboModelCatalog {
+  const listed = Array.isArray(answer) ? answer : fieldsOf(answer).data;
   const models: MiraboModelEntry[] = Array.isArray(listed) ? listed : [];
   const ofType = (type: string) => models.filter((model) => model?.type === type);
   return {

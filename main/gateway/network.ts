@@ -1,12 +1,12 @@
-import { trimmedText } from "../../common/values";
+import { failureOf, trimmedText } from "../../common/values";
 import type { Delay } from "./deadline";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError } from "./errors";
 
 /** What went wrong on the way: the cause says it better than the failure around it. */
-export function describeNetworkError(error: any): { netCode: string; detail: string } {
-  const source = error?.cause ?? error;
-  return { netCode: trimmedText(source?.code), detail: trimmedText(source?.message) };
+export function describeNetworkError(error: unknown): { netCode: string; detail: string } {
+  const source = failureOf(error).cause ?? error;
+  return { netCode: trimmedText(failureOf(source).code), detail: trimmedText(failureOf(source).message) };
 }
 
 /** The same for the user, short and in brackets; empty when nothing is known. */

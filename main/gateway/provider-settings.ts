@@ -1,5 +1,5 @@
 import { join, resolve } from "node:path";
-import { isRecord } from "../../common/values";
+import { fieldsOf, isRecord } from "../../common/values";
 import { readJson } from "../base/json-files";
 import type { SecretStore } from "../base/secret-store";
 
@@ -32,8 +32,8 @@ export function createProviderSettings({ userData, secrets }: { userData: string
     const { gateway } = readFile();
     cached = {
       gateway: {
-        key: secrets.open(gateway?.key),
-        baseUrl: withoutSlash(String(gateway?.baseUrl ?? "")),
+        key: secrets.open(fieldsOf(gateway).key),
+        baseUrl: withoutSlash(String(fieldsOf(gateway).baseUrl ?? "")),
       },
     };
     return cached;
@@ -48,7 +48,7 @@ export function createProviderSettings({ userData, secrets }: { userData: string
     const stored = readFile();
     const gateway = {
       baseUrl: typeof baseUrl === "string" ? withoutSlash(baseUrl) : readProviders().gateway.baseUrl,
-      key: secrets.seal(typeof key === "string" ? key.trim() : stored.gateway?.key),
+      key: secrets.seal(typeof key === "string" ? key.trim() : fieldsOf(stored.gateway).key),
     };
     secrets.writeJsonAtomic(file, { ...stored, gateway });
     cached = undefined;

@@ -1,6 +1,7 @@
 import type { MiraboVideoRequest } from "../../common/gateway";
-import { isGiven } from "../../common/values";
+import { asText, at, fieldsOf, isGiven, numberOrNull, textOrNull } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
+import { billingOf } from "./billing";
 import { isAbortLikeError } from "./errors";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
@@ -91,19 +92,22 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
   429: { code: "RATE_LIMITED", hint: "同一账号同时跑的任务太多，等一个跑完再提交" },
 };
 
-function httpFailure(status: number, reply: any): ProviderError {
-  const error = reply?.error ?? {};
+function httpFailure(status: number, reply: unknown): ProviderError {
+  const error = fieldsOf(at(reply, "error"));
   const said = [error.message, error.msg, typeof reply === "string" && reply.slice(0, 200)];
-  const raw = said.find((text) => typeof text === "string" && text) || `网关返回 HTTP ${status}`;
+  const raw = asText(said.find((text) => typeof text === "string" && text)) || `网关返回 HTTP ${status}`;
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
   return new ProviderError(withoutSpecJargon(message), {
-    ...(HTTP_FAILURES[status] ?? { code: error.code || `HTTP_${status}`, hint: error.hint }),
+    ...(HTTP_FAILURES[status] ?? {
+      code: asText(error.code) || `HTTP_${status}`,
+      hint: textOrNull(error.hint) ?? undefined,
+    }),
     status,
     upstream: jsonStart(reply),
   });
 }
 
-const addressOf = (video: any): string => (typeof video === "string" ? video : video?.src);
+const addressOf = (video: unknown) => (typeof video === "string" ? video : at(video, "src"));
 
 /** The one place where the client's words become the server's. */
 export function toServerBody(request: MiraboVideoRequest): Record<string, unknown> {
@@ -164,7 +168,7 @@ export function createProviders(options: ProvidersOptions) {
         noRetrySameRequest: Boolean(body && response?.ok),
       });
     }
-    let reply: any = text || null;
+    let reply: unknown = text || null;
     try {
       if (text) reply = JSON.parse(text);
     } catch {
@@ -186,7 +190,8 @@ export function createProviders(options: ProvidersOptions) {
     }
     const path = request.kind === "motion" ? "/v1/videos/motion" : "/v1/videos/generations";
     const reply = await gatewayRequest(gateway, path, toServerBody(request));
-    if (!reply?.id) {
+    const { id, state } = fieldsOf(reply);
+    if (!id) {
       throw new ProviderError("网关没有返回任务 ID", {
         code: "GATEWAY_BAD_RESPONSE",
         upstream: jsonStart(reply),
@@ -195,13 +200,13 @@ export function createProviders(options: ProvidersOptions) {
     }
     return {
       vendor: "gateway",
-      taskKey: PREFIX + reply.id,
-      remoteId: String(reply.id),
-      state: reply.state || "queued",
+      taskKey: PREFIX + id,
+      remoteId: String(id),
+      state: asText(state) || "queued",
       model: request.model ?? "",
       seconds: Number(request.seconds) || null,
-      credits: reply.mirabo?.reserved_credits ?? null,
-      budget: reply.mirabo?.key_budget ?? null,
+      credits: billingOf(reply).reserved,
+      budget: billingOf(reply).budget,
     };
   }
 
@@ -221,13 +226,14 @@ export function createProviders(options: ProvidersOptions) {
       throw new ProviderError("这个任务走的是网关，但网关现在被关掉了，查不到进度", { code: "GATEWAY_OFF" });
     }
     const reply = await gatewayRequest(gateway, `/v1/tasks/${encodeURIComponent(remoteId)}`);
-    const state = String(reply?.state ?? "").toLowerCase();
-    const { video_url: address, duration_sec: durationSec } = reply?.output ?? {};
-    const outcome = { durationSec: durationSec ?? null, credits: reply?.cost ?? null };
-    if (state === "succeeded") return { state, urls: address ? [address] : [], ...outcome };
+    const state = String(fieldsOf(reply).state ?? "").toLowerCase();
+    const { video_url: address, duration_sec: durationSec } = fieldsOf(at(reply, "output"));
+    const outcome = { durationSec: numberOrNull(durationSec), credits: numberOrNull(at(reply, "cost")) };
+    if (state === "succeeded") return { state, urls: address ? [String(address)] : [], ...outcome };
     if (state !== "failed") return { state: "running", urls: [], ...outcome };
-    const { error } = reply;
-    const message = (typeof error === "string" ? error : error?.message || error?.msg) || "网关判定失败";
+    const { error } = fieldsOf(reply);
+    const message =
+      asText(typeof error === "string" ? error : at(error, "message") || at(error, "msg")) || "网关判定失败";
     return { state, urls: [], ...outcome, error: { message: withoutSpecJargon(message), code: "UPSTREAM" } };
   }
 

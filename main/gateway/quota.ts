@@ -1,3 +1,4 @@
+import { at, failureOf, fieldsOf } from "../../common/values";
 import type { Delay } from "./deadline";
 import { startDeadline } from "./deadline";
 import { isAbortLikeError, QuotaError } from "./errors";
@@ -33,18 +34,19 @@ const isAmount = (value: unknown): value is number =>
   typeof value === "number" && Number.isFinite(value) && value >= 0;
 
 /** The quota cells of a credits answer; null unless all three are sound. */
-export function accountQuota(answer: any): QuotaBuckets | null {
-  const cells = BUCKETS.map((bucket) => answer?.quota?.[bucket]);
-  if (!cells.every((cell) => isAmount(cell?.left) && isAmount(cell?.total))) return null;
+export function accountQuota(answer: unknown): QuotaBuckets | null {
+  const cells = BUCKETS.map((bucket) => fieldsOf(at(answer, "quota", bucket)));
+  if (!cells.every((cell) => isAmount(cell.left) && isAmount(cell.total))) return null;
   return Object.fromEntries(
-    cells.map(({ left, total }, at) => [BUCKETS[at], { left, total }]),
+    cells.map(({ left, total }, index) => [BUCKETS[index], { left, total }]),
   ) as QuotaBuckets;
 }
 
-function isTransient(error: any): boolean {
-  const source = error?.cause ?? error;
-  if (CONNECTION_ERRORS.has(source?.code)) return true;
-  return !error?.cause && !error?.code && /^(?:fetch failed|failed to fetch)$/i.test(error?.message);
+function isTransient(error: unknown): boolean {
+  const { cause, code, message = "" } = failureOf(error);
+  const source = cause ?? error;
+  if (CONNECTION_ERRORS.has(failureOf(source).code ?? "")) return true;
+  return !cause && !code && /^(?:fetch failed|failed to fetch)$/i.test(message);
 }
 
 export interface QuotaRequest {
@@ -115,7 +117,7 @@ export function createRequireQuota(
     if (!BUCKETS.includes(bucket)) throw new QuotaError("无法核对未识别的额度类型", 400);
     const route = `${request.baseUrl.replace(/\/+$/, "").replace(/\/v1$/i, "")}/v1/credits`;
 
-    let answer: any;
+    let answer: unknown;
     for (let attempt = 0; ; attempt += 1) {
       try {
         answer = await readQuota(route, request);
@@ -131,7 +133,7 @@ export function createRequireQuota(
     stopIfCancelled();
 
     const quota = accountQuota(answer);
-    const metered = new URL(route).origin === defaultOrigin || answer?.billingMode === "quota-only";
+    const metered = new URL(route).origin === defaultOrigin || fieldsOf(answer).billingMode === "quota-only";
     if (!quota || !metered) {
       throw new QuotaError("当前网关未提供可核验的账户额度，请连接支持额度结算的网关", 402);
     }

@@ -1,3 +1,4 @@
+import { at, failureOf, textOrNull } from "../../common/values";
 import type { ChatQuota } from "./chat-quota";
 import { startDeadline } from "./deadline";
 import { cancelled, isAbortLikeError, MiraboError, noKey } from "./errors";
@@ -28,7 +29,7 @@ function bucketOf(pathname: string): QuotaBucket {
   return "tokens";
 }
 
-export function parsed(text: string): any {
+export function parsed(text: string): unknown {
   if (!text) return null;
   try {
     return JSON.parse(text);
@@ -44,8 +45,8 @@ export function createApiRequest(options: RequestsOptions) {
   const checkFirst = `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
 
   /** A generation that left and got no answer may have been carried out and charged, so nobody may repeat it. */
-  function networkFailure(baseUrl: string, error: any, charging: boolean) {
-    const charged = charging && error?.cause?.wasSent === true;
+  function networkFailure(baseUrl: string, error: unknown, charging: boolean) {
+    const charged = charging && at(error, "cause", "wasSent") === true;
     return new MiraboError(`无法连接 ${baseUrl}`, {
       code: "NETWORK",
       hint: `检查网络或代理设置${networkReason(error)}${charged ? `；${checkFirst}` : ""}`,
@@ -54,8 +55,10 @@ export function createApiRequest(options: RequestsOptions) {
   }
 
   /** The reply had begun: a generation that answered so far exists and was charged. */
-  function brokenReply(error: any, late: boolean, charged: boolean) {
-    const message = late ? "读取响应超时，连接已中断" : `读取响应失败（${error?.message || "网络中断"}）`;
+  function brokenReply(error: unknown, late: boolean, charged: boolean) {
+    const message = late
+      ? "读取响应超时，连接已中断"
+      : `读取响应失败（${failureOf(error).message || "网络中断"}）`;
     return new MiraboError(message, {
       code: late ? "TIMEOUT" : "NETWORK",
       hint: charged ? checkFirst : "上游连接中断，已支持自动重试",
@@ -63,7 +66,7 @@ export function createApiRequest(options: RequestsOptions) {
     });
   }
 
-  return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<any> {
+  return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<unknown> {
     const { endpoint, billingScope, signal, timing, body } = request;
     const method = (request.method ?? "GET").toUpperCase();
     const { baseUrl, apiKeys } = endpoint ?? readConfig();
@@ -125,7 +128,9 @@ export function createApiRequest(options: RequestsOptions) {
       return reply;
     }
     const { status } = response;
-    timing?.packet?.({ requestId: reply?.request_id ?? reply?.error?.request_id });
+    timing?.packet?.({
+      requestId: textOrNull(at(reply, "request_id") ?? at(reply, "error", "request_id")) ?? undefined,
+    });
     if (status === 408 || status === 504) timing?.timeout?.("upstream_http");
     const failure = friendlyError(status, reply);
     if ([401, 402, 403].includes(status) || failure.code === "ACCOUNT_QUOTA_REQUIRED") {

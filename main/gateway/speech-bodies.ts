@@ -28,7 +28,7 @@ const descriptionOf = (request: MiraboAudioRequest) => trimmedText(request.voice
 export const voiceIdOf = (request: MiraboAudioRequest) => trimmedText(request.voiceId ?? request.voice_id);
 
 function qwenBody(request: MiraboAudioRequest, { model, prompt, references }: SpeechInput): SpeechBody {
-  const format = ["wav", "mp3", "pcm"].includes(request.format) ? request.format : "wav";
+  const format = ["wav", "mp3", "pcm"].find((known) => known === request.format) ?? "wav";
   const input: Record<string, unknown> = {
     text_prompt: prompt,
     format,

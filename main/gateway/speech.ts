@@ -1,9 +1,19 @@
 import type { MiraboAudioRequest, MiraboAudioSubmission, MiraboAudioTask } from "../../common/gateway";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../common/models/catalogue";
-import { isRecord, trimmedText } from "../../common/values";
+import {
+  asText,
+  at,
+  type Fields,
+  fieldsOf,
+  isRecord,
+  numberOrNull,
+  textOrNull,
+  trimmedText,
+} from "../../common/values";
 import { AUDIO_MODEL_ALLOWLIST } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
-import { MiraboError, missingTaskId, normalizeTaskError } from "./errors";
+import { billingOf } from "./billing";
+import { MiraboError, missingTaskId, taskErrorOf } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
 import { speechBody, voiceIdOf } from "./speech-bodies";
@@ -90,8 +100,9 @@ export function createSpeech(options: SpeechOptions) {
         key,
         timeout: SUBMIT_TIMEOUT,
       });
-      const taskId = trimmedText(answer?.id || answer?.task_id);
-      const pollUrl = trimmedText(answer?.poll_url);
+      const said = fieldsOf(answer);
+      const taskId = trimmedText(said.id || said.task_id);
+      const pollUrl = trimmedText(said.poll_url);
       if (!taskId && !pollUrl) throw missingTaskId(answer);
       config.markKeyOk(key);
       if (pollUrl) formats.set(pollUrl, format);
@@ -107,17 +118,17 @@ export function createSpeech(options: SpeechOptions) {
         seconds: null,
         client,
       });
-      const billing = answer.mirabo;
+      const billing = billingOf(answer);
       return {
         taskId,
         pollUrl,
-        state: answer.state || "queued",
+        state: asText(said.state) || "queued",
         model,
-        voiceId: trimmedText(answer.voice_id) || voiceIdOf(request),
-        voiceName: trimmedText(answer.voice_name),
-        reserved: billing?.reserved_credits ?? null,
-        budget: billing?.key_budget ?? null,
-        credits: billing?.cost_credits ?? null,
+        voiceId: trimmedText(said.voice_id) || voiceIdOf(request),
+        voiceName: trimmedText(said.voice_name),
+        reserved: billing.reserved,
+        budget: billing.budget,
+        credits: billing.credits,
       };
     });
   }
@@ -134,13 +145,13 @@ export function createSpeech(options: SpeechOptions) {
     return path + address.search;
   }
 
-  async function saveResult(output: any, requested: string | undefined): Promise<SavedMediaFile> {
+  async function saveResult(output: Fields, requested: string | undefined): Promise<SavedMediaFile> {
     const audio = isRecord(output.audio) ? output.audio : {};
     const address = output.audio_url || output.url || audio.url;
     const format = output.format || audio.format;
     const extension = audioExtension(format || address) || audioExtension(requested) || ".wav";
     if (address) {
-      const file = await media.downloadToMedia(address, "audio", extension, DOWNLOAD_TIMEOUT);
+      const file = await media.downloadToMedia(String(address), "audio", extension, DOWNLOAD_TIMEOUT);
       return { ...file, kind: "audio" };
     }
     const inline = output.audio_base64 || output.audio_data || audio.data;
@@ -155,7 +166,7 @@ export function createSpeech(options: SpeechOptions) {
     const reply = await requests.apiRequestForTask(audioPollPath(pollUrl), pollUrl, {
       timeout: POLL_TIMEOUT,
     });
-    const task = reply?.task ?? reply ?? {};
+    const task = fieldsOf(at(reply, "task") ?? reply);
     const output = isRecord(task.output) ? task.output : {};
     const state = trimmedText(task.state || task.status || "running").toLowerCase();
     const failed = ["failed", "fail", "error"].includes(state);
@@ -163,10 +174,10 @@ export function createSpeech(options: SpeechOptions) {
     const result: MiraboAudioTask = {
       taskId: trimmedText(task.id || task.task_id),
       state,
-      durationSec: output.duration_sec ?? task.duration_sec ?? null,
-      voiceId: output.voice_id ?? task.voice_id ?? null,
-      credits: cost ?? (task.mirabo ?? reply?.mirabo)?.cost_credits ?? null,
-      error: (failed && task.error ? normalizeTaskError(task.error, "音频生成失败") : task.error) ?? null,
+      durationSec: numberOrNull(output.duration_sec ?? task.duration_sec),
+      voiceId: textOrNull(output.voice_id ?? task.voice_id),
+      credits: numberOrNull(cost) ?? billingOf(task.mirabo ? task : reply).credits,
+      error: taskErrorOf(task, failed, "音频生成失败"),
       files: [],
     };
     if (["succeeded", "success", "completed"].includes(state)) {

@@ -1,4 +1,4 @@
-import { trimmedText } from "../../common/values";
+import { at, failureOf, fieldsOf, trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
 import type { GatewayConfig, GatewayRequests, MiraboConfig, MiraboRequestOptions } from "./types";
 
@@ -9,10 +9,10 @@ const MAX_TOUCHES = 40;
 const OTHER_KEY_STATUS = [401, 403, 404];
 
 /** A gateway may say with a success status that it has no such task. */
-function looksMissingTask(task: any): boolean {
-  const state = trimmedText(task?.state ?? task?.status).toLowerCase();
+function looksMissingTask(task: unknown): boolean {
+  const state = trimmedText(fieldsOf(task).state ?? fieldsOf(task).status).toLowerCase();
   if (state) return /^(?:not[_ ]?found|missing)$/.test(state);
-  return /not_?found/i.test(trimmedText(task?.error?.code ?? task?.code));
+  return /not_?found/i.test(trimmedText(at(task, "error", "code") ?? fieldsOf(task).code));
 }
 
 type Tasks = Pick<
@@ -30,7 +30,7 @@ export function createTaskMemory({
 }): Tasks {
   const bindings = new Map<string, string>();
   const touches = new Map<string, { at: number; source: string }>();
-  const running = new Map<string, Promise<any>>();
+  const running = new Map<string, Promise<unknown>>();
 
   function markTaskTouch(key: string, source?: string) {
     const name = trimmedText(key);
@@ -58,7 +58,7 @@ export function createTaskMemory({
       // A page that joins a running background query still counts as a page that asked.
       markTaskTouch(name, source);
       const shared = running.get(name);
-      if (shared) return shared;
+      if (shared) return shared as ReturnType<typeof run>;
       const query = run();
       running.set(name, query);
       const forget = () => void running.delete(name);
@@ -94,13 +94,13 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
     for (const key of candidates) {
       try {
         const reply = await apiRequest(pathname, { ...options, key });
-        if (!looksMissingTask(reply?.task ?? reply)) {
+        if (!looksMissingTask(fieldsOf(reply).task ?? reply)) {
           config.bindTaskKey(task, key);
           return reply;
         }
         failure ??= new MiraboError("任务不在这把 Key 的账下", { status: 404, code: "TASK_NOT_FOUND" });
-      } catch (error: any) {
-        if (!OTHER_KEY_STATUS.includes(error?.status)) throw error;
+      } catch (error) {
+        if (!OTHER_KEY_STATUS.includes(failureOf(error).status ?? 0)) throw error;
         // What a retired key says of itself tells the user nothing.
         if (!failure || pool.includes(key)) failure = error;
       }

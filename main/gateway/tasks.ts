@@ -1,4 +1,6 @@
-import { MiraboError, normalizeTaskError } from "./errors";
+import { at, type Fields, fieldsOf, numberOrNull, textOrNull } from "../../common/values";
+import { billingOf } from "./billing";
+import { MiraboError, taskErrorOf } from "./errors";
 import type {
   BillingScope,
   GatewayConfig,
@@ -42,7 +44,7 @@ function requiredId(taskId: unknown): string {
 
 /** Follows submitted tasks; whoever asks for a finished one gets its files already in the media folder. */
 export function createTasks({ config, requests, media, queryProvider }: TasksOptions) {
-  async function download(output: Record<string, any>): Promise<TaskFile[]> {
+  async function download(output: Fields): Promise<TaskFile[]> {
     const files: TaskFile[] = [];
     if (isText(output.video_url)) {
       files.push(
@@ -99,20 +101,20 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
       ? await requests.apiRequest(path, { ...credential, timeout: QUERY_TIMEOUT })
       : await requests.apiRequestForTask(path, id, { timeout: QUERY_TIMEOUT });
 
-    const task = reply?.task ?? reply ?? {};
-    const output = task.output ?? {};
+    const task = fieldsOf(at(reply, "task") ?? reply);
+    const output = fieldsOf(task.output);
     const state = String(task.state || task.status || "running");
     const failed = /^(?:failed|fail|error)$/i.test(state);
     return {
       taskId: id,
       state,
-      model: task.model ?? null,
-      seconds: task.seconds ?? null,
-      durationSec: output.duration_sec ?? task.duration_sec ?? null,
-      credits: task.mirabo?.cost_credits ?? task.mirabo?.credits ?? null,
-      budget: task.mirabo?.key_budget ?? null,
-      elapsedMs: output.elapsed_ms ?? null,
-      error: (failed && task.error ? normalizeTaskError(task.error, "任务失败") : task.error) ?? null,
+      model: textOrNull(task.model),
+      seconds: numberOrNull(task.seconds),
+      durationSec: numberOrNull(output.duration_sec ?? task.duration_sec),
+      credits: billingOf(task).credits ?? numberOrNull(at(task.mirabo, "credits")),
+      budget: billingOf(task).budget,
+      elapsedMs: numberOrNull(output.elapsed_ms),
+      error: taskErrorOf(task, failed, "任务失败"),
       files: state === "succeeded" ? await download(output) : [],
     };
   }

@@ -4,6 +4,7 @@ import type {
   Transcription,
   TranscriptionRequest,
 } from "../../common/gateway";
+import { at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { decodedBytes } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { GatewayRequests } from "./types";
@@ -17,23 +18,23 @@ const TIMEOUT = 240_000;
 
 const number = (value: unknown) => Number(value) || 0;
 const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
-const listOf = (value: unknown): any[] => (Array.isArray(value) ? value.filter(Boolean) : []);
 
-function timesOf(item: any) {
+function timesOf(item: Fields) {
   const start = number(item.start ?? item.start_ms) / 1000;
   const end = number(item.end ?? item.end_ms) / 1000;
   return { start: rounded(start), end: rounded(Math.max(start, end)) };
 }
 
-export function normalizeTranscription(answer: any) {
-  const words: TranscribedWord[] = listOf(answer?.words)
+export function normalizeTranscription(reply: unknown) {
+  const answer = fieldsOf(reply);
+  const words: TranscribedWord[] = recordsOf(answer.words)
     .map((item) => ({
       ...timesOf(item),
       word: String(item.text ?? item.word ?? ""),
       prob: Number(item.prob) || 1,
     }))
     .filter(({ word }) => word !== "");
-  const segments: TranscribedSegment[] = listOf(answer?.segments)
+  const segments: TranscribedSegment[] = recordsOf(answer.segments)
     .map((item) => {
       const { start, end } = timesOf(item);
       const spoken = words.filter((word) => {
@@ -43,10 +44,10 @@ export function normalizeTranscription(answer: any) {
       return { start, end, text: String(item.text ?? "").trim(), words: spoken };
     })
     .filter(({ start, end, text }) => end > start || text !== "");
-  const length = number(answer?.duration_ms);
+  const length = number(answer.duration_ms);
   const last = [...segments, ...words].reduce((latest, { end }) => Math.max(latest, end), 0);
   return {
-    text: String(answer?.text ?? "").trim(),
+    text: String(answer.text ?? "").trim(),
     duration: length > 0 ? rounded(length / 1000) : last,
     segments,
     words,
@@ -81,8 +82,8 @@ export function createTranscription({ requests }: TranscriptionOptions) {
     return {
       ...normalizeTranscription(answer),
       model,
-      elapsedMs: number(answer?.elapsed_ms),
-      credits: number(answer?.mirabo?.cost_credits ?? answer?.mirabo?.billed_credits),
+      elapsedMs: number(fieldsOf(answer).elapsed_ms),
+      credits: number(at(answer, "mirabo", "cost_credits") ?? at(answer, "mirabo", "billed_credits")),
     };
   };
 }

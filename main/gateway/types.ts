@@ -138,14 +138,14 @@ export interface CapturedCredential {
 
 /** Authenticated requests to the gateway with one error type. */
 export interface GatewayRequests {
-  apiRequest(pathname: string, options?: MiraboRequestOptions): Promise<any>;
+  apiRequest(pathname: string, options?: MiraboRequestOptions): Promise<unknown>;
   /** Tries the key that submitted the task first. */
-  apiRequestForTask(pathname: string, taskId: string, options?: MiraboRequestOptions): Promise<any>;
+  apiRequestForTask(pathname: string, taskId: string, options?: MiraboRequestOptions): Promise<unknown>;
   resilientFetch(url: string, init?: RequestInit): Promise<Response>;
   requireChatQuota(baseUrl: string, key: string, signal?: AbortSignal, scope?: string): Promise<QuotaBuckets>;
   invalidateChatQuotaCache(baseUrl: string, key: string, scope?: string): void;
   /** Every paid call of the user passes this gate first. */
-  requireModelLogin(): Promise<any>;
+  requireModelLogin(): Promise<unknown>;
   /** The gate of services that need no sign-in: the pool must not be that of an account that was left. */
   refuseForeignKey(): void;
   captureMcpCredential(scope?: BillingScope | null): Promise<CapturedCredential | null>;

@@ -1,7 +1,8 @@
 import type { MiraboVideoRequest, MiraboVideoSubmission } from "../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/models/catalogue";
 import { quoteVideoCredits } from "../../common/models/prices";
-import { trimmedText } from "../../common/values";
+import { asText, at, fieldsOf, textOrNull, trimmedText } from "../../common/values";
+import { billingOf } from "./billing";
 import { cancelled, MiraboError, missingTaskId } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Providers } from "./providers";
@@ -83,7 +84,8 @@ export function createVideo(options: VideoOptions) {
         timeout: SUBMIT_TIMEOUT,
         ...credential,
       });
-      const taskId = trimmedText(answer?.id || answer?.task_id);
+      const said = fieldsOf(answer);
+      const taskId = trimmedText(said.id || said.task_id);
       if (!taskId) throw missingTaskId(answer);
       config.markKeyOk(key);
       const { model, seconds } = body;
@@ -92,15 +94,15 @@ export function createVideo(options: VideoOptions) {
         const client = request.client ?? null;
         onSubmitted({ kind: "video", taskKey: taskId, vendor: "gateway", model, seconds, client });
       }
-      const billing = answer.mirabo;
+      const billing = billingOf(answer);
       return {
         taskId,
-        state: answer.state || "queued",
+        state: asText(said.state) || "queued",
         model,
         seconds,
-        reserved: billing?.reserved_credits ?? null,
-        budget: billing?.key_budget ?? null,
-        quoteReason: billing?.quote_reason ?? null,
+        reserved: billing.reserved,
+        budget: billing.budget,
+        quoteReason: textOrNull(at(said.mirabo, "quote_reason")),
       };
     });
   }

@@ -1,5 +1,5 @@
 import type { ClonedVoice, MinimaxVoice } from "../../common/gateway";
-import { asText } from "../../common/values";
+import { asText, at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { resolveAudioData } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { GatewayRequests, MediaFolder } from "./types";
@@ -8,18 +8,15 @@ const CLONE_TIMEOUT = 300_000;
 /** What 20 MB of audio take in base64, with some room. */
 const CLONE_MAX_CHARS = 28 * 1024 * 1024;
 
-const listOf = (answer: any): any[] => {
-  const list = Array.isArray(answer) ? answer : answer?.data;
-  return Array.isArray(list) ? list.filter(Boolean) : [];
-};
+const voicesIn = (answer: unknown) => recordsOf(Array.isArray(answer) ? answer : at(answer, "data"));
 
-function clonedVoice(record: any, otherwise = ""): ClonedVoice {
-  const id = asText(record?.id || record?.voice_id);
+function clonedVoice(record: Fields, otherwise = ""): ClonedVoice {
+  const id = asText(record.id || record.voice_id);
   return {
     id,
-    name: asText(record?.name || record?.display_name || otherwise || id || "音色"),
-    durationSec: Number(record?.duration_sec) || null,
-    previewUrl: asText(record?.preview_url),
+    name: asText(record.name || record.display_name || otherwise || id || "音色"),
+    durationSec: Number(record.duration_sec) || null,
+    previewUrl: asText(record.preview_url),
   };
 }
 
@@ -35,7 +32,7 @@ export function createVoices({ requests, media }: VoicesOptions) {
   async function listAudioVoices(): Promise<ClonedVoice[]> {
     await requireModelLogin();
     const answer = await apiRequest("/v1/audio/voices");
-    return listOf(answer)
+    return voicesIn(answer)
       .map((record) => clonedVoice(record))
       .filter(({ id }) => id);
   }
@@ -54,7 +51,7 @@ export function createVoices({ requests, media }: VoicesOptions) {
       body: { name, audio_base64: await resolveAudioData(audio, media.mediaDir()) },
       timeout: CLONE_TIMEOUT,
     });
-    return clonedVoice(answer?.data ?? answer, name);
+    return clonedVoice(fieldsOf(at(answer, "data") ?? answer), name);
   }
 
   async function deleteAudioVoice(voiceId: string) {
@@ -62,14 +59,14 @@ export function createVoices({ requests, media }: VoicesOptions) {
     const id = asText(voiceId).trim();
     if (!id) throw new MiraboError("缺少音色 ID", { code: "BAD_REQUEST" });
     const answer = await apiRequest(`/v1/audio/voices/${encodeURIComponent(id)}`, { method: "DELETE" });
-    return answer?.data ?? answer ?? { id, deleted: true };
+    return fieldsOf(answer).data ?? answer ?? { id, deleted: true };
   }
 
   async function listMinimaxVoices(voiceType?: string): Promise<MinimaxVoice[]> {
     await requireModelLogin();
     const type = encodeURIComponent(asText(voiceType).trim() || "all");
     const answer = await apiRequest(`/v1/audio/minimax/voices?voice_type=${type}`);
-    return listOf(answer)
+    return voicesIn(answer)
       .map((record) => ({
         id: asText(record.id || record.voice_id),
         name: asText(record.name || record.id || record.voice_id),

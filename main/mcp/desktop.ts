@@ -2,7 +2,7 @@ import { realpathSync } from "node:fs";
 import { channels as table } from "../../common/channels";
 import type { Call } from "../../common/channels/define";
 import type { McpPreferences, McpReply, McpStatus } from "../../common/channels/external-mcp";
-import { isRecord } from "../../common/values";
+import { failureOf, isRecord } from "../../common/values";
 import type { Host, PageWindow } from "../../host";
 import type { AuthService } from "../account/auth-service";
 import type { CanvasBridge } from "../agent/canvas-bridge";
@@ -76,8 +76,8 @@ export function registerKelvoMcpDesktop(options: McpDesktopOptions) {
       try {
         const data = await work(request as Request, window);
         return data ? { ok: true, data } : { ok: false, canceled: true };
-      } catch (error: any) {
-        return { ok: false, error: error?.message || "无法更新 MCP 设置" };
+      } catch (error) {
+        return { ok: false, error: failureOf(error).message || "无法更新 MCP 设置" };
       }
     });
   }

@@ -1,3 +1,4 @@
+import type { NodeView } from "../../common/records/node-view";
 import { asText, cutTo } from "../../common/values";
 
 const MEDIA = new Set(["image", "video", "audio"]);
@@ -6,7 +7,7 @@ const cut = (value: unknown, length: number) => cutTo(asText(value), length);
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** A node as agents read it, whether it comes from the live canvas or from the saved project. */
-export function nodeItem(node: Record<string, any>) {
+export function nodeItem(node: NodeView) {
   const { id, type, title, label, status, prompt, text, src, hasSrc, columns, rows, rowCount } = node;
   const hasMedia = Boolean(hasSrc || src);
   const allRows: unknown[] = Array.isArray(rows) ? rows : [];

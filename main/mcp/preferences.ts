@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { McpGrants, McpPermission, McpPreferences } from "../../common/channels/external-mcp";
-import { asText, isRecord } from "../../common/values";
+import { asText, type Fields, failureOf, isRecord } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 
 export const DEFAULT_PORT = 17_680;
@@ -57,7 +57,7 @@ export function normalizePreferences(value: unknown): McpPreferences {
 }
 
 /** Older files knew no "all projects" and wrote "no cap" as 0; whoever had let agents in grants no more than before. */
-function migrate(stored: Record<string, any>) {
+function migrate(stored: Fields) {
   if (stored.schemaVersion) return stored;
   const { allowAllProjects, enabled, grants, maxImageCredits } = stored;
   const unused = enabled !== true && Object.keys(normalizeGrants(grants)).length === 0;
@@ -79,8 +79,9 @@ export function createPreferencesFile(file: string, secrets: SecretStore, log: (
         stored.preferences = normalizePreferences(migrate(data));
         const token = secrets.open(asText(data.token));
         if (TOKEN_PATTERN.test(token)) stored.token = token;
-      } catch (error: any) {
-        if (error.code !== "ENOENT") log(`[kelvo:mcp] 无法加载本地 MCP 配置 ${error.code ?? error.name}`);
+      } catch (error) {
+        const { code, name } = failureOf(error);
+        if (code !== "ENOENT") log(`[kelvo:mcp] 无法加载本地 MCP 配置 ${code ?? name}`);
       }
       return stored;
     },

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { type NodeView, nodesIn } from "../../common/records/node-view";
 import { isRecord } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
 import type { CanvasAnswer } from "../base/tools/record";
@@ -151,9 +152,9 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
       const limit = Math.min(MAX_PAGE, Math.max(1, wholePart(page.limit) || PAGE));
       const args = { detail: true, offset, limit };
       const live = await canvas.call("canvas_list_nodes", args, nameThe(project));
-      let nodes: unknown[] = live.data?.nodes;
+      let nodes: unknown[] = nodesIn(live);
       let count = Number(live.data?.count);
-      if (!live.ok || !Array.isArray(nodes)) {
+      if (!live.ok || !Array.isArray(live.data?.nodes)) {
         const saved = await projects.load(
           { projectName: project.name, projectId: project.project_id },
           { ownerKey },
@@ -170,7 +171,7 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
       return {
         ...project,
         node_count: count,
-        nodes: nodes.filter(isRecord).map(nodeItem),
+        nodes: (nodes.filter(isRecord) as unknown as NodeView[]).map(nodeItem),
         next_offset: next < count ? next : null,
       };
     },

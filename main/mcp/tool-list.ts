@@ -16,7 +16,7 @@ export interface Tool {
   permission?: Permission;
   readOnly?: true;
   input: z.ZodObject;
-  run(input: any, grant: GrantContext, workers: Workers): Promise<object>;
+  run(input: unknown, grant: GrantContext, workers: Workers): Promise<object>;
 }
 
 const text = (longest: number) => z.string().trim().min(1).max(longest);

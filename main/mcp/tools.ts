@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import { failureOf } from "../../common/values";
 import { type Permission, TOOLS, type Workers } from "./tool-list";
 import type { GrantContext } from "./types";
 
@@ -13,9 +14,12 @@ const answer = (record: object) => ({
   structuredContent: { ...record },
 });
 
-function failure(error: any) {
-  const code = String(error?.code || "TOOL_FAILED");
-  return { ...answer({ code, message: error?.message || "Kelvo Design 工具执行失败" }), isError: true };
+function failure(error: unknown) {
+  const code = String(failureOf(error).code || "TOOL_FAILED");
+  return {
+    ...answer({ code, message: failureOf(error).message || "Kelvo Design 工具执行失败" }),
+    isError: true,
+  };
 }
 
 function createToolServer(version: string, authorize: Authorize, workers: Workers): McpServer {
@@ -26,16 +30,20 @@ function createToolServer(version: string, authorize: Authorize, workers: Worker
       destructiveHint: false,
       openWorldHint: permission === "generate",
     };
-    server.registerTool(name, { description, inputSchema: input, annotations }, async (given: any) => {
-      try {
-        const grant = authorize(permission, given.project_id);
-        const result = await run(given, grant, workers);
-        grant.assertCurrent();
-        return answer(result);
-      } catch (error) {
-        return failure(error);
-      }
-    });
+    server.registerTool(
+      name,
+      { description, inputSchema: input, annotations },
+      async (given: { project_id?: string }) => {
+        try {
+          const grant = authorize(permission, given.project_id);
+          const result = await run(given, grant, workers);
+          grant.assertCurrent();
+          return answer(result);
+        } catch (error) {
+          return failure(error);
+        }
+      },
+    );
   }
   return server;
 }

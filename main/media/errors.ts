@@ -1,4 +1,5 @@
 import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import { failureOf } from "../../common/values";
 
 /** A failure of the media services: a message for the user, a code for programs, a hint what to do. */
 export class MediaError extends Error {
@@ -12,10 +13,13 @@ export class MediaError extends Error {
   }
 }
 
-export const toPlainError = (error: any): ErrorRecord => ({
-  code: typeof error?.code === "string" && error.code ? error.code : "MEDIA_FAILED",
-  message: error?.message || "媒体操作失败",
-  hint: typeof error?.hint === "string" ? error.hint : "",
+export const toPlainError = (error: unknown): ErrorRecord => ({
+  code:
+    typeof failureOf(error).code === "string" && failureOf(error).code
+      ? failureOf(error).code
+      : "MEDIA_FAILED",
+  message: failureOf(error).message || "媒体操作失败",
+  hint: typeof failureOf(error).hint === "string" ? failureOf(error).hint : "",
 });
 
 /** Pages read the answer as an envelope, also that of a failure. */

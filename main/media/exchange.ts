@@ -11,6 +11,7 @@ import {
   mediaKindOf,
   type PickedFiles,
 } from "../../common/records/media";
+import { failureOf } from "../../common/values";
 import type { Dialogs } from "../../host";
 import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
 import { fileNameFrom } from "../base/media-names";
@@ -143,9 +144,10 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     try {
       if ("bytes" in source) await writeFile(filePath, source.bytes, { flag: "wx" });
       else await copyFile(source.file, filePath, constants.COPYFILE_EXCL);
-    } catch (error: any) {
+    } catch (error) {
       const hint = "换一个 target_path 再导出";
-      if (error.code === "EEXIST") throw new MediaError(`${filePath} 已经存在，没有覆盖`, "EXISTS", hint);
+      if (failureOf(error).code === "EEXIST")
+        throw new MediaError(`${filePath} 已经存在，没有覆盖`, "EXISTS", hint);
       await rm(filePath, { force: true }).catch(() => undefined);
       throw error;
     }

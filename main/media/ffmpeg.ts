@@ -1,3 +1,4 @@
+import { at, type Fields } from "../../common/values";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
 
@@ -122,10 +123,12 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
     const { format, streams = [] } = JSON.parse(await run(ffprobePath(), ask, { timeout: PROBE_MS }));
     // The cover of a song is no film.
-    const picture = streams.find((one: any) => one.codec_type === "video" && !one.disposition?.attached_pic);
-    const sound = streams.find((one: any) => one.codec_type === "audio");
+    const picture = streams.find(
+      (one: Fields) => one.codec_type === "video" && !at(one, "disposition", "attached_pic"),
+    );
+    const sound = streams.find((one: Fields) => one.codec_type === "audio");
     const turned =
-      picture?.side_data_list?.find((one: any) => one.rotation)?.rotation ?? picture?.tags?.rotate;
+      picture?.side_data_list?.find((one: Fields) => one.rotation)?.rotation ?? picture?.tags?.rotate;
     const size = [Number(picture?.width) || 0, Number(picture?.height) || 0];
     const [width, height] = Math.abs(Math.round(Number(turned) || 0)) % 180 === 90 ? size.reverse() : size;
     return {

@@ -10,6 +10,7 @@ import {
   mediaKindOf,
   type SaveMediaRequest,
 } from "../../common/records/media";
+import { failureOf } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { bytesOf } from "./bytes";
@@ -60,8 +61,9 @@ export function createLibrary({ folder, extractDocumentText, importMaxBytes = IM
       const { text, kind: docKind, bytes } = await extractDocumentText(path);
       if (text.trim()) return { ok: true, name, kind: "document", docKind, bytes, text };
       return { ok: false, name, kind: "document", error: "这个文件里没有可用的文字" };
-    } catch (error: any) {
-      const reason = [error.message || "文档解析失败", error.hint].filter(Boolean).join("。");
+    } catch (error) {
+      const { message, hint } = failureOf(error);
+      const reason = [message || "文档解析失败", hint].filter(Boolean).join("。");
       return { ok: false, name, kind: "document", error: reason };
     }
   }
@@ -76,8 +78,8 @@ export function createLibrary({ folder, extractDocumentText, importMaxBytes = IM
     try {
       const { name: fileName, bytes, mediaUrl } = await takeCopy(path);
       return { ok: true, name, kind, fileName, bytes, mediaUrl };
-    } catch (error: any) {
-      return { ok: false, name, kind, error: error.message || "复制失败" };
+    } catch (error) {
+      return { ok: false, name, kind, error: failureOf(error).message || "复制失败" };
     }
   }
 
@@ -122,8 +124,8 @@ export function createLibrary({ folder, extractDocumentText, importMaxBytes = IM
           kind: mediaKindOf(name) ?? "other",
           mediaUrl,
         });
-      } catch (error: any) {
-        files.push({ ok: false, path, name, error: error.message || "复制失败" });
+      } catch (error) {
+        files.push({ ok: false, path, name, error: failureOf(error).message || "复制失败" });
       }
     }
     if (files.length === 0) throw new MediaError("这些文件都读不了", "IMPORT_FAILED");

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { MuxedVideo, MuxRequest } from "../../common/records/media";
+import { failureOf } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "./errors";
@@ -46,9 +47,10 @@ export function createSoundTools({ folder, materials, ffmpeg }: SoundOptions) {
       );
       if (!muxed) throw new MediaError("媒体文件已被移动或删除", "NOT_FOUND");
       return muxed;
-    } catch (error: any) {
-      if (error.code) throw error;
-      throw new MediaError("把参考原声贴回成片时出错", "MUX_FAILED", error.message);
+    } catch (error) {
+      const { code, message } = failureOf(error);
+      if (code) throw error;
+      throw new MediaError("把参考原声贴回成片时出错", "MUX_FAILED", message);
     }
   }
 

@@ -2,7 +2,8 @@ import { randomBytes } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { asText, isGiven, isRecord, trimmedText } from "../../common/values";
+import { nodeIn } from "../../common/records/node-view";
+import { asText, isGiven, isRecord, recordsOf, trimmedText } from "../../common/values";
 import { classifyFileKind, MIME_TO_EXT } from "../base/file-kinds";
 import type { ToolArgs, ToolContext } from "../base/tools/record";
 import { mediaAddress } from "../gateway/media-folder";
@@ -110,13 +111,13 @@ export async function collectAttachments(
   }
   for (const id of (nodeIds ?? []).map(trimmedText).filter(Boolean)) {
     const answer = await context.canvas.call("canvas_get_node", { id });
-    const node = answer.ok ? answer.data : undefined;
+    const node = answer.ok ? nodeIn(answer) : undefined;
     const src = node?.resolvedMediaUrl ?? node?.src ?? node?.url;
-    if (src) add(src, node.title ?? node.name);
+    if (src) add(src, node?.title ?? node?.name);
   }
-  for (const one of withOwn ? context.attachments : []) {
-    const src = one?.src ?? one?.mediaUrl ?? one?.path;
-    if (one?.kind === "image" && src) add(src, one.title ?? one.name);
+  for (const one of recordsOf(withOwn ? context.attachments : [])) {
+    const src = one.src ?? one.mediaUrl ?? one.path;
+    if (one.kind === "image" && src) add(src, one.title ?? one.name);
   }
 
   const images = new Map<string, TaskImage>();

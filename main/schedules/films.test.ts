@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { ToolCallRecord } from "../../common/records/agent";
+import type { Fields } from "../../common/values";
 import type { ToolDefinition, ToolResult } from "../base/tools/record";
 import { createFilmMaker } from "./films";
 import { buildTask } from "./tasks";
@@ -22,7 +23,7 @@ function rig() {
   };
   const makeFilms = createFilmMaker({
     registry: { get: (name) => (tools[name] as ToolDefinition) ?? null },
-    canvas: { call: async (_, args) => ({ ok: true, error: "", data: nodes[args!.id] }) },
+    canvas: { call: async (_, args) => ({ ok: true, error: "", data: nodes[String(args!.id)] as Fields }) },
     services: { mediaDir: () => "" },
     log: () => {},
   });

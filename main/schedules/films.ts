@@ -1,8 +1,9 @@
 import type { ToolCallRecord } from "../../common/records/agent";
 import type { ScheduledTask } from "../../common/records/schedules";
+import { fieldsOf } from "../../common/values";
 import type { ToolServices } from "../agent/tools/built-in";
 import type { AgentContext, AgentTool, AskConfirm, ToolRegistry } from "../agent/types";
-import type { RunCanvas, ToolResult } from "../base/tools/record";
+import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
 
 export interface FilmOptions {
   registry: Pick<ToolRegistry, "get">;
@@ -61,7 +62,7 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
       ...{ canvas, workspace, signal, runId, log, unattended: true, emit() {} },
       videoModelId: task.videoModelId,
     } as unknown as AgentContext;
-    const call = (tool: AgentTool, args: object, callId: string, plannedCredits: number | null = null) =>
+    const call = (tool: AgentTool, args: ToolArgs, callId: string, plannedCredits: number | null = null) =>
       tool
         .run(args, { ...context, callId, plannedCredits })
         .catch((error): ToolResult => ({ ok: false, error: error?.message || "没有完成" }));
@@ -98,7 +99,7 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
       const isPaid = result.ok || result.noRetrySameRequest;
       return sum + (isPaid ? (result.credits ?? shots[index]!.price ?? 0) : 0);
     }, 0);
-    const failed = results.filter(({ ok, data }) => !ok || !data?.mediaUrl);
+    const failed = results.filter(({ ok, data }) => !ok || !fieldsOf(data).mediaUrl);
     if (failed.length > 0) {
       const reason = failed[0]!.error || "还在生成，完成后会自动出现在画布上";
       return {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { ScheduledTask, ScheduleRun, ScheduleSettings } from "../../common/records/schedules";
-import { isRecord } from "../../common/values";
+import { fieldsOf, recordsOf } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 import { createMirrorFile } from "../stores/mirror-file";
 import { storedTask } from "./tasks";
@@ -11,13 +11,12 @@ export interface ScheduleFile {
   tasks: ScheduledTask[];
 }
 
-const records = (value: unknown): any[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-
-export function readSettings(given: any, old?: ScheduleSettings): ScheduleSettings {
-  const credits = Number(given?.defaultMaxCredits ?? old?.defaultMaxCredits ?? 10);
+export function readSettings(stored: unknown, old?: ScheduleSettings): ScheduleSettings {
+  const given = fieldsOf(stored);
+  const credits = Number(given.defaultMaxCredits ?? old?.defaultMaxCredits ?? 10);
   return {
-    trayKeepAlive: (given?.trayKeepAlive ?? old?.trayKeepAlive) !== false,
-    autoStart: (given?.autoStart ?? old?.autoStart) === true,
+    trayKeepAlive: (given.trayKeepAlive ?? old?.trayKeepAlive) !== false,
+    autoStart: (given.autoStart ?? old?.autoStart) === true,
     defaultMaxCredits: Number.isFinite(credits) ? Math.min(10_000, Math.max(0, credits)) : 10,
   };
 }
@@ -49,11 +48,11 @@ export function createScheduleStore({
         file: {
           globalPaused: found?.globalPaused === true,
           settings,
-          tasks: records(found?.tasks)
+          tasks: recordsOf(found?.tasks)
             .filter((task) => task.id && task.schedule)
             .map((task) => withSecret(storedTask(task, settings.defaultMaxCredits), secrets.open)),
         },
-        runs: records(runsFile.read()?.runs),
+        runs: recordsOf(runsFile.read()?.runs) as unknown as ScheduleRun[],
       };
     },
     saveTasks: (data: ScheduleFile) =>

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { at } from "../../common/values";
 import type { ToolContext } from "../base/tools/record";
 import type { Scheduler, SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
@@ -83,7 +84,7 @@ it('a scheduled run that reads "every morning" makes no further tasks and starts
   const runId = "sched-run-1";
   expect(await call("schedule_create", { name: "猫", prompt: "画" }, [], runId)).toMatchObject({ ok: false });
   expect(await call("schedule_run_now", { id: "早报" }, [], runId)).toMatchObject({ ok: false });
-  expect((await call("schedule_list", {}, [], runId)).data.tasks).toHaveLength(1);
+  expect(at(await call("schedule_list", {}, [], runId), "data", "tasks")).toHaveLength(1);
   expect(scheduler.runs()).toEqual([]);
 });
 

@@ -5,15 +5,21 @@ import {
   type TaskInput,
 } from "../../common/records/schedules";
 import { isGiven, trimmedText } from "../../common/values";
-import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
+import {
+  defineTool,
+  type ToolArgs,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+} from "../base/tools/record";
 import { collectAttachments } from "./attachments";
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
-const id: ArgSpec = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" };
-const settings: Record<string, ArgSpec> = {
+const id = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" } as const;
+const settings = {
   mode: {
     type: "string",
     enum: ["daily", "weekly", "monthly", "interval", "once", "cron"],
@@ -49,7 +55,7 @@ const settings: Record<string, ArgSpec> = {
   attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
   use_current_attachments: { type: "boolean", desc: "绑定用户这次对话里带的图片" },
   enabled: { type: "boolean", desc: "是否启用" },
-};
+} as const;
 
 function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<ScheduleSpec> {
   const given = {
@@ -74,7 +80,7 @@ const SCHEDULE_ARGS = [
   "run_at",
   "cron",
   "timezone",
-];
+] as const;
 
 /** The fields that the arguments name, under the task's own names. */
 function patchFrom(args: ToolArgs): TaskInput {
@@ -149,14 +155,16 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
   }
 
   const withTask =
-    (run: (task: ScheduledTask, args: ToolArgs, context: ToolContext) => ToolResult | Promise<ToolResult>) =>
-    async (args: ToolArgs, context: ToolContext): Promise<ToolResult> => {
+    <Args extends { id: string }>(
+      run: (task: ScheduledTask, args: Args, context: ToolContext) => ToolResult | Promise<ToolResult>,
+    ) =>
+    async (args: Args, context: ToolContext): Promise<ToolResult> => {
       const task = resolveTask(args.id);
       return typeof task === "string" ? refuse(task) : run(task, args, context);
     };
 
   const tools: ToolDefinition[] = [
-    {
+    defineTool({
       name: "schedule_list",
       title: "查看定时任务列表",
       description: "列出全部定时任务的状态、执行时间、画布方式、付费预算和最近一次结果，以及是否全局暂停。",
@@ -180,8 +188,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         }));
         return { ok: true, data: { globalPaused, enabledCount, runningCount, tasks: rows } };
       },
-    },
-    {
+    }),
+    defineTool({
       name: "schedule_create",
       title: "创建定时任务",
       description:
@@ -211,8 +219,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const { canvasMode, confirmPolicy } = made.data;
         return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
       },
-    },
-    {
+    }),
+    defineTool({
       name: "schedule_update",
       title: "修改定时任务",
       description: "修改已有任务的指令、时间、预算、目标画布或名称；不传 enabled 就不改变启用状态。",
@@ -235,12 +243,12 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           ? { ok: true, data: summary(changed.data) }
           : refuse(changed.error || "更新定时任务失败");
       }),
-    },
-    {
+    }),
+    defineTool({
       name: "schedule_toggle",
       title: "启用或暂停定时任务",
       description: "按 id 或名称启用或暂停一个定时任务；不传 enabled 就切换。",
-      args: { id, enabled: settings.enabled! },
+      args: { id, enabled: settings.enabled },
       sideEffect: "external",
       run: withTask((task, { enabled }) => {
         const changed = scheduler.toggleTask(task.id, enabled);
@@ -248,8 +256,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           ? { ok: true, data: summary(changed.data) }
           : refuse(changed.error || "切换状态失败");
       }),
-    },
-    {
+    }),
+    defineTool({
       name: "schedule_delete",
       title: "删除定时任务",
       description: "永久删除一个定时任务，无法恢复，执行前由用户确认。",
@@ -262,8 +270,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           ? { ok: true, data: { deletedId: task.id, name: task.name } }
           : refuse(gone.error || "删除定时任务失败");
       }),
-    },
-    {
+    }),
+    defineTool({
       name: "schedule_run_now",
       title: "立即执行定时任务",
       description: "现在就在后台执行一次任务，不影响原来的时间安排，返回这次执行的结果。",
@@ -287,7 +295,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const data = { runId, status, workspace, credits, elapsedMs, reply, error };
         return { ok: answer.ok, data, ...(!answer.ok && error && { error }) };
       }),
-    },
+    }),
   ];
 
   /**

@@ -1,12 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { isRecord, reasonOf } from "../../common/values";
+import { type Fields, isRecord, reasonOf } from "../../common/values";
 import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 
 export type PreferenceSection = "update" | "legal" | "browserProfiles" | "browserVision";
-export type Preferences = { update: Record<string, any> } & Partial<
-  Record<PreferenceSection, Record<string, any>>
->;
+export type Preferences = { update: Fields } & Partial<Record<PreferenceSection, Fields>>;
 export type PreferencesStore = ReturnType<typeof createPreferences>;
 
 /** Where the system seals nothing, a section may hold a plain key. */
@@ -19,12 +17,12 @@ export function createPreferences({ dir, log }: { dir: string; log: (line: strin
   if (!stored && existsSync(file)) {
     log(`[kelvo] 偏好设置无法读取，已从默认值开始；下次更改时原文件会保存为 ${damagedName(file)}`);
   }
-  let sections: Record<string, any> = stored ?? {};
+  let sections: Fields = stored ?? {};
 
   return {
     read: (): Preferences =>
       structuredClone({ ...sections, update: isRecord(sections.update) ? sections.update : {} }),
-    patch(section: PreferenceSection, value: Record<string, any>) {
+    patch(section: PreferenceSection, value: Fields) {
       const before = isRecord(sections[section]) ? sections[section] : {};
       sections = { ...sections, [section]: { ...before, ...value } };
       try {

@@ -1,9 +1,10 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderMeta, FolderRecord } from "../../common/records/folders";
+import { recordsOf } from "../../common/values";
 import { pathKey } from "../workspace/paths";
 import { normalizeDirPath, sanitizeRecord } from "./folder-records";
-import { createMirrorFile, isRecord } from "./mirror-file";
+import { createMirrorFile } from "./mirror-file";
 
 export const SCHEMA_VERSION = 2;
 
@@ -57,7 +58,7 @@ export function createFolderList(userData: string, log: (line: string) => void) 
     const roots = Array.isArray(stored?.roots) ? stored.roots : [];
     const items = isCurrent ? stored?.folders : roots.map((rootPath: unknown) => ({ rootPath }));
     const now = new Date().toISOString();
-    for (const item of items.filter(isRecord)) {
+    for (const item of recordsOf(items)) {
       const record = sanitizeRecord(item, now);
       if (record && !byRoot(record.rootPath)) loaded.push(record);
     }

@@ -1,11 +1,11 @@
 import { copyFile, mkdir } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { FileKind } from "../../common/records/folders";
-import { cutTo, trimmedText } from "../../common/values";
+import { cutTo, textOrNull, trimmedText } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import { mediaName } from "../base/media-names";
 import { readPiece } from "../base/tools/pieces";
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
+import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../base/tools/record";
 import type { DocumentReader } from "../documents/reader";
 import { mediaAddress } from "../gateway/media-folder";
 import type { WorkspaceManager } from "../workspace/guard";
@@ -56,7 +56,10 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     }
   }
 
-  async function list(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  async function list(
+    args: { rel?: string; depth?: number; kind?: string; limit?: number },
+    context: ToolContext,
+  ): Promise<ToolResult> {
     const root = rootOf(context);
     if (!root) return refuse("当前画布尚未绑定本地项目文件夹，无法浏览本地文件");
     const kind = trimmedText(args.kind).toLowerCase() || "all";
@@ -89,7 +92,10 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     return { ok: true, data };
   }
 
-  async function read(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  async function read(
+    args: { rel: string; offset?: number; limit?: number },
+    context: ToolContext,
+  ): Promise<ToolResult> {
     const root = rootOf(context);
     if (!root) return refuse("当前画布尚未绑定本地项目文件夹，无法读取本地文件");
     const file = locate(args.rel, root, "只能读取普通文件，查看目录请用 folder_list_files");
@@ -139,7 +145,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       const node = { kind, title, src: mediaUrl, status: "ready" };
       const written = await context.canvas.call("canvas_write_node", node);
       if (!written.ok) return refuse(written.error || "写入画布节点失败");
-      const node_id = written.node_id ?? written.data?.node_id;
+      const node_id = written.node_id ?? textOrNull(written.data?.node_id);
       return { ok: true, node_id, data: { rel, kind, title, mediaUrl, node_id } };
     } catch (error) {
       log(`[folderTools] 导入媒体失败：${(error as Error).message}`);
@@ -167,11 +173,14 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     const node = { kind: "text", title, content: cutTo(text, MAX_CANVAS_TEXT_CHARS) };
     const written = await context.canvas.call("canvas_write_node", node);
     if (!written.ok) return refuse(written.error || "写入文本节点失败");
-    const node_id = written.node_id ?? written.data?.node_id;
+    const node_id = written.node_id ?? textOrNull(written.data?.node_id);
     return { ok: true, node_id, data: { rel: file.rel, kind: "text", title, node_id } };
   }
 
-  async function importFile(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  async function importFile(
+    args: { rel: string; title?: string },
+    context: ToolContext,
+  ): Promise<ToolResult> {
     const root = rootOf(context);
     if (!root) return refuse("当前画布尚未绑定本地项目文件夹");
     const file = locate(args.rel, root, "只能导入文件，不能导入目录");
@@ -184,7 +193,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
 
   const rel = (desc: string) => ({ type: "string" as const, maxLength: 400, desc });
   const tools: ToolDefinition[] = [
-    {
+    defineTool({
       name: "folder_list_files",
       title: "查看项目文件夹文件",
       description:
@@ -202,8 +211,8 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       sideEffect: "none",
       resultLimit: 10_000,
       run: list,
-    },
-    {
+    }),
+    defineTool({
       name: "folder_read_file",
       title: "读取项目文件夹文档",
       description:
@@ -216,8 +225,8 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       sideEffect: "none",
       resultLimit: READ_LIMIT,
       run: read,
-    },
-    {
+    }),
+    defineTool({
       name: "folder_import_to_canvas",
       title: "从项目文件夹导入到画布",
       description:
@@ -228,7 +237,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       },
       sideEffect: "canvas",
       run: importFile,
-    },
+    }),
   ];
   return { tools };
 }

@@ -8,6 +8,7 @@ import type {
   GenerationSelector,
   InflightNode,
 } from "../../common/records/generation-jobs";
+import { failureOf } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 import {
   type AttachRequest,
@@ -70,8 +71,8 @@ export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
 const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
 const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached === true;
 /** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */
-const isUnknownTask = ({ status }: any) => [400, 404, 410].includes(status);
-const messageOf = (error: any) => String(error?.message ?? error);
+const isUnknownTask = (error: unknown) => [400, 404, 410].includes(failureOf(error).status ?? 0);
+const messageOf = (error: unknown) => String(failureOf(error).message ?? error);
 const resultOf = ({ files, durationSec, credits, budget, voiceId }: TaskReport): GenerationResult => ({
   files,
   durationSec: durationSec ?? null,
@@ -200,13 +201,14 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
         log(`[gen-watch] 补捞成功 ${job.key}：上游其实已经出片，省下一次重复生成`);
         return;
       }
-    } catch (error: any) {
+    } catch (error) {
+      const { code, status } = failureOf(error);
       log(`[gen-watch] 补捞未成功 ${job.key}：${messageOf(error)}`);
-      if (OWN_TROUBLE.includes(error?.code)) {
+      if (OWN_TROUBLE.includes(code ?? "")) {
         job.recoverTries = tries;
         return;
       }
-      final ||= ["not_recoverable", "upstream_failed"].includes(error?.code) || error?.status === 404;
+      final ||= ["not_recoverable", "upstream_failed"].includes(code ?? "") || status === 404;
     }
     if (final && isFollowed(job)) settle(job, { error: detail });
   }
@@ -248,9 +250,9 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     let task: TaskReport;
     try {
       task = await query(job);
-    } catch (error: any) {
+    } catch (error) {
       if (!isFollowed(job)) return;
-      if (isRateLimitError(error) || OWN_TROUBLE.includes(error?.code)) {
+      if (isRateLimitError(error) || OWN_TROUBLE.includes(failureOf(error).code ?? "")) {
         pausedUntil.set(job.key, now() + PAUSE_MS);
         return;
       }

@@ -1,29 +1,37 @@
 import type { KnowledgeInput } from "../../common/records/knowledge";
 import { isGiven } from "../../common/values";
-import type { ArgSpec, ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
+import {
+  type ArgSpecs,
+  type ArgsOf,
+  defineTool,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+} from "../base/tools/record";
 import type { KnowledgeBase } from "./knowledge-base";
 
 const PREVIEW = 220;
 const WRITTEN = ["competitor", "hotspot", "persona", "product", "published", "general"];
 const GLOSS =
   "competitor 对标、hotspot 热点、persona 人设画风、product 产品卖点、published 已发防重、general 通用";
-const anyCategory: ArgSpec = {
+const anyCategory = {
   type: "string",
   enum: ["all", ...WRITTEN],
   desc: `all 全部、${GLOSS}；默认 all`,
-};
+} as const;
 
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
-  const tool = (
-    declaration: Omit<ToolDefinition, "run" | "group" | "sideEffect">,
-    run: (base: KnowledgeBase, args: ToolArgs, context: ToolContext) => ToolResult,
-  ): ToolDefinition => ({
-    ...declaration,
-    sideEffect: "none",
-    group: "knowledge",
-    run: async (args, context) => run(knowledgeBase, args, context),
-  });
+  const tool = <const Specs extends ArgSpecs>(
+    declaration: Pick<ToolDefinition, "name" | "title" | "description" | "resultLimit"> & { args: Specs },
+    run: (base: KnowledgeBase, args: ArgsOf<Specs>, context: ToolContext) => ToolResult,
+  ) =>
+    defineTool<Specs>({
+      ...declaration,
+      sideEffect: "none",
+      group: "knowledge",
+      run: async (args, context) => run(knowledgeBase, args, context),
+    });
 
   const tools = [
     tool(
@@ -42,7 +50,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         resultLimit: 11_500,
       },
       (base, { query, category, platform, tags, limit = 10 }) => {
-        const items = base.search({ query, category, platform, tags, limit });
+        const items = base.search({ query, category, platform, tags: tags?.map(String), limit });
         return { ok: true, data: { count: items.length, counts: base.snapshot().counts, items } };
       },
     ),

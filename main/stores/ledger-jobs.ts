@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { GenerationJob } from "../../common/records/generation-jobs";
+import { failureOf } from "../../common/values";
 
 /** A job as the ledger keeps it; callers see it without the counters of the patrol. */
 export interface LedgerJob extends GenerationJob {
@@ -40,11 +41,10 @@ export function normalizeState(state: unknown): GenerationJob["state"] {
 const RATE_LIMIT =
   /(?<![\da-f])429(?![\da-f])|速率限制|过于频繁|并发出片任务已满|并发上限|rate[\s_-]*limit|too many requests|请\s*\d+(?:\.\d+)?\s*s\s*后重试/i;
 
-export function isRateLimitError(error: any): boolean {
-  if (error?.status === 429) return true;
-  return RATE_LIMIT.test(
-    [error?.message, error?.upstream, error?.hint, error?.code].filter(Boolean).join(" "),
-  );
+export function isRateLimitError(error: unknown): boolean {
+  const { status, message, upstream, hint, code } = failureOf(error);
+  if (status === 429) return true;
+  return RATE_LIMIT.test([message, upstream, hint, code].filter(Boolean).join(" "));
 }
 
 export function newJob(request: AttachRequest, now: number): LedgerJob | null {

@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import { basename, extname, isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { failureOf } from "../../common/values";
 import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
 import { contains } from "../workspace/paths";
 
@@ -44,8 +45,9 @@ async function fromWeb(address: string): Promise<MediaSource | null> {
     const declared = response.headers.get("content-type") ?? "";
     const buffer = Buffer.from(await response.arrayBuffer());
     return fromBuffer(buffer, declared, extname(new URL(address).pathname).toLowerCase());
-  } catch (error: any) {
-    throw new Error(`素材下载失败：${error.cause?.code ?? error.cause?.message ?? error.message}`);
+  } catch (error) {
+    const { cause, message } = failureOf(error);
+    throw new Error(`素材下载失败：${failureOf(cause).code ?? failureOf(cause).message ?? message}`);
   }
 }
 

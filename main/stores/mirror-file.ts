@@ -1,7 +1,7 @@
-import { reasonOf } from "../../common/values";
+import { type Fields, reasonOf } from "../../common/values";
 import { previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 
-export const isRecord = (value: unknown): value is Record<string, any> =>
+export const isRecord = (value: unknown): value is Fields =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /**
@@ -9,7 +9,7 @@ export const isRecord = (value: unknown): value is Record<string, any> =>
  * again with the next operation.
  */
 export function createMirrorFile(path: string, onFailure: (message: string) => void) {
-  let unwritten: Record<string, any> | undefined;
+  let unwritten: object | undefined;
 
   function flush() {
     if (!unwritten) return;
@@ -24,7 +24,7 @@ export function createMirrorFile(path: string, onFailure: (message: string) => v
   return {
     /** The newest readable version. */
     read: () => [path, previousName(path)].map(readJson).find(isRecord),
-    save(data: Record<string, any>) {
+    save(data: object) {
       unwritten = data;
       flush();
     },

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ProjectRow } from "../../common/records/projects";
+import { isRecord } from "../../common/values";
 import { type Staged, stageFile } from "./large-files";
 
 export interface IndexEntry {
@@ -36,9 +37,6 @@ const OWNER_KEY = /^kelvo:[A-Za-z0-9_-]{1,128}$/;
 export const normalizeOwnerKey = (value: unknown): string | null =>
   typeof value === "string" && OWNER_KEY.test(value) ? value : null;
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 const indexFile = (dir: string) => join(dir, "index.json");
 
 export function readIndex(dir: string): ProjectIndex {
@@ -56,7 +54,9 @@ export function readIndex(dir: string): ProjectIndex {
     if (!isRecord(stored) || !isRecord(stored.projects)) return empty;
     return {
       lastProject: typeof stored.lastProject === "string" ? stored.lastProject : "",
-      projects: new Map(Object.entries(stored.projects).filter(([, entry]) => isRecord(entry))),
+      projects: new Map(
+        Object.entries(stored.projects as Record<string, IndexEntry>).filter(([, entry]) => isRecord(entry)),
+      ),
     };
   } catch {
     return empty;

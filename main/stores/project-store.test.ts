@@ -78,7 +78,7 @@ test("a saved project opens as it was, by name or as the last one, and the list 
 
 test("what the page packs and unpacks is the same document", async () => {
   const { store } = setUp();
-  await store.save(packSave({ projectName: "a", doc: { nodes: [{ id: "节点" }], snap: true } }));
+  await store.save(packSave({ projectName: "a", doc: { nodes: [{ id: "节点" }], snap: true } as object }));
   const reply = unpackLoad(await store.loadPacked({ projectName: "a" }));
   expect(reply).toMatchObject({
     ok: true,

@@ -1,6 +1,13 @@
+import { nodesIn } from "../../common/records/node-view";
 import type { ProjectRow } from "../../common/records/projects";
-import { trimmedText } from "../../common/values";
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from "../base/tools/record";
+import { at, type Fields, fieldsOf, trimmedText } from "../../common/values";
+import {
+  defineTool,
+  type ToolArgs,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+} from "../base/tools/record";
 import type { ProjectStore } from "./project-store";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
@@ -14,7 +21,7 @@ export interface ProjectToolOptions {
 }
 
 /** A stored node in a few words, for a project that the canvas cannot read at the moment. */
-function summarize(node: any, detail: boolean) {
+function summarize(node: Fields, detail: boolean) {
   const status = node.status || (node.src ? "ready" : "");
   const summary = { id: node.id, type: node.type, title: node.title ?? "", status };
   if (!detail) return summary;
@@ -22,10 +29,10 @@ function summarize(node: any, detail: boolean) {
   const rows = Array.isArray(node.rows) ? node.rows : [];
   return {
     ...summary,
-    ...(node.type === "text" && node.text && { text: String(node.text).slice(0, 400) }),
-    ...(node.prompt && { prompt: String(node.prompt).slice(0, 400) }),
+    ...(node.type === "text" && !!node.text && { text: String(node.text).slice(0, 400) }),
+    ...(!!node.prompt && { prompt: String(node.prompt).slice(0, 400) }),
     ...(isTable && { columns: node.columns ?? [], rowCount: rows.length, rowsPreview: rows.slice(0, 5) }),
-    ...(node.path && { path: node.path }),
+    ...(!!node.path && { path: node.path }),
   };
 }
 
@@ -58,7 +65,10 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     return { ok: true, data };
   }
 
-  async function switchTo(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  async function switchTo(
+    args: { name: string; create_if_missing?: boolean; open_in_ui?: boolean },
+    context: ToolContext,
+  ): Promise<ToolResult> {
     const query = trimmedText(args.name);
     if (!query) return refuse("缺少目标画布名称 name");
     const { project, error, ambiguous } = await match(query);
@@ -80,13 +90,16 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     prepareProject(workspace, !project);
     if (args.open_in_ui === true) openProject(workspace);
     const live = await context.canvas.call("canvas_list_nodes", { limit: 12 }, { workspace });
-    const counted = live.ok ? (live.data?.count ?? live.data?.nodes?.length) : undefined;
+    const counted = live.ok ? (live.data?.count ?? at(live.data?.nodes, "length")) : undefined;
     const nodeCount = counted ?? project?.nodes ?? 0;
     const data = { workspace, created: !project, nodeCount, openedInUi: args.open_in_ui === true };
     return { ok: true, data };
   }
 
-  async function inspect(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  async function inspect(
+    args: { name: string; detail?: boolean },
+    context: ToolContext,
+  ): Promise<ToolResult> {
     const query = trimmedText(args.name);
     if (!query) return refuse("项目名称不能为空");
     const { project, error, ambiguous } = await match(query);
@@ -95,27 +108,27 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     const detail = args.detail !== false;
     const live = await context.canvas.call("canvas_list_nodes", { detail, limit: 50 }, { workspace });
     if (live.ok && live.data) {
-      const nodes = live.data.nodes ?? [];
-      const count = live.data.count ?? nodes.length;
+      const nodes = nodesIn(live);
+      const count = Number(live.data.count ?? nodes.length);
       if (count > 0 || project) return { ok: true, data: { workspace, count, nodes } };
     }
     const stored = await projects.load({ projectName: workspace }).catch(() => undefined);
-    const nodes: any[] | undefined = stored?.ok ? stored.doc.doc?.nodes : undefined;
+    const nodes: unknown[] | undefined = stored?.ok ? stored.doc.doc?.nodes : undefined;
     if (!nodes) return refuse(error);
-    const summaries = nodes.slice(0, 60).map((node) => summarize(node, detail));
+    const summaries = nodes.slice(0, 60).map((node) => summarize(fieldsOf(node), detail));
     return { ok: true, data: { workspace, count: nodes.length, nodes: summaries } };
   }
 
   const tools: ToolDefinition[] = [
-    {
+    defineTool({
       name: "canvas_list_projects",
       title: "查看全部画布项目",
       description: "列出全部已保存的画布项目、节点数和保存时间，以及当前工作的画布。管理或切换项目前先调用。",
       args: {},
       sideEffect: "none",
       run: list,
-    },
-    {
+    }),
+    defineTool({
       name: "canvas_switch_project",
       title: "切换或新建目标画布",
       description:
@@ -127,8 +140,8 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
       },
       sideEffect: "canvas",
       run: switchTo,
-    },
-    {
+    }),
+    defineTool({
       name: "canvas_inspect_project",
       title: "查看指定画布内容",
       description: "查看任意项目的节点清单而不离开当前画布，用来跨项目找素材或总结进度。",
@@ -139,7 +152,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
       sideEffect: "none",
       resultLimit: 11_500,
       run: inspect,
-    },
+    }),
   ];
   return { tools };
 }

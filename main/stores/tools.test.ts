@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { at, recordsOf } from "../../common/values";
 import type { ToolContext, ToolDefinition } from "../base/tools/record";
 import { createWorkspaceManager } from "../workspace/guard";
 import { createFolderTools } from "./folder-tools";
@@ -51,18 +52,18 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   const documents = { extractDocumentText: async () => ({ text: long, kind: "text" }) as never };
   const call = caller(createFolderTools({ workspace, documents, log: () => {} }));
 
-  expect((await call("folder_list_files")).data.entries.map(({ rel }: { rel: string }) => rel)).toEqual([
+  expect(recordsOf(at(await call("folder_list_files"), "data", "entries")).map(({ rel }) => rel)).toEqual([
     "assets",
     "assets/cat.png",
     "KELVO.md",
     "long.csv",
     "long.pdf",
   ]);
-  expect((await call("folder_read_file", { rel: "KELVO.md" })).data.text).toBe("卖点");
+  expect(at(await call("folder_read_file", { rel: "KELVO.md" }), "data", "text")).toBe("卖点");
   // What the model would not get of a long text does not count as read.
   for (const rel of ["long.csv", "long.pdf"]) {
     const piece = await call("folder_read_file", { rel, limit: 20_000 });
-    expect(piece.data).toMatchObject({ truncated: true, nextOffset: piece.data.text.length });
+    expect(piece.data).toMatchObject({ truncated: true, nextOffset: at(piece.data, "text", "length") });
     expect(JSON.stringify(piece).length).toBeLessThan(11_600);
   }
   for (const rel of [".env", "../outside.md"])

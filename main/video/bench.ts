@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { SavedMediaFile } from "../../common/gateway";
+import { failureOf } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "../media/errors";
@@ -63,9 +64,10 @@ export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
     return source;
   }
 
-  const failed = (error: any): never => {
-    if (error.code) throw error;
-    throw new MediaError("视频处理失败", "FFMPEG_FAILED", error.message);
+  const failed = (error: unknown): never => {
+    const { code, message } = failureOf(error);
+    if (code) throw error;
+    throw new MediaError("视频处理失败", "FFMPEG_FAILED", message);
   };
 
   /** A file that could not be finished is gone again. */

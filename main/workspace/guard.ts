@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
-import { cutTo, reasonOf, trimmedText } from "../../common/values";
+import { cutTo, failureOf, reasonOf, trimmedText } from "../../common/values";
 import { applyEdits, atomicWrite, backUp, type DiffSummary, diffSummary, type WorkspaceEdit } from "./edits";
 import {
   contains,
@@ -73,8 +73,9 @@ const within = (value: unknown, fallback: number, most: number) =>
 function statOf(path: string): Stats | undefined {
   try {
     return statSync(path, { throwIfNoEntry: false });
-  } catch (error: any) {
-    if (error.code === "ENOTDIR" || error.code === "ELOOP") return undefined;
+  } catch (error) {
+    const { code } = failureOf(error);
+    if (code === "ENOTDIR" || code === "ELOOP") return undefined;
     throw error;
   }
 }

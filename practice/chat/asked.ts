@@ -27,7 +27,7 @@ export interface Answer {
   finish?: string;
 }
 
-export function readRequest(body: any): Asked {
+export function readRequest(body: Record<string, unknown>): Asked {
   const turns = (Array.isArray(body.messages) ? body.messages : []).map(readTurn);
   const last = turns.filter((turn: Turn) => turn.role === "user").at(-1);
   return {
@@ -41,7 +41,7 @@ export function readRequest(body: any): Asked {
   };
 }
 
-function readTurn({ role, content }: any): Turn {
+function readTurn({ role, content }: Record<string, unknown>): Turn {
   const parts = Array.isArray(content) ? content : [{ type: "text", text: String(content ?? "") }];
   return {
     role: String(role),

@@ -33,8 +33,8 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     // An optimisation has paid one fee for all the calls that it makes.
     const fee = store.state.bills[String(headers["x-kelvo-optimize-charge"] ?? "")];
     const covered = fee?.requestId !== undefined && fee.keyId === key.id && fee.state !== "refunded";
-    const units = model.pricing.calls_per_request;
-    const credits = covered ? 0 : model.pricing.credits_per_call;
+    const units = model.pricing.calls_per_request!;
+    const credits = covered ? 0 : model.pricing.credits_per_call!;
     const price = { bucket: "tokens", units, credits, model: model.id, kind: "chat" } as const;
     const bill = covered ? undefined : ledger.charge(key, price);
     try {

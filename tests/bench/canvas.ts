@@ -44,7 +44,7 @@ async function frameTime(page: Page, during: () => Promise<void>): Promise<numbe
   });
   await during();
   const times: number[] = await page.evaluate(() => {
-    const { bench } = window as any;
+    const { bench } = window as unknown as { bench: { on: boolean; times: number[] } };
     bench.on = false;
     return bench.times.slice(2);
   });
@@ -82,7 +82,7 @@ export async function measureCanvas(): Promise<Row[]> {
     const page = await program.page();
     await page.evaluate(
       (doc, name) => window.kelvoDesktop?.projects.save({ projectName: name, doc } as never),
-      largeProject() as any,
+      largeProject() as object,
       PROJECT,
     );
     const started = performance.now();

@@ -6,9 +6,9 @@ interface Surroundings {
   /** Local storage as an earlier visit left it; everything but text is stored as JSON. */
   stored?: Record<string, unknown>;
   /** Groups of `kelvoDesktop`; without any the page runs in a plain browser tab. */
-  desktop?: Record<string, any>;
+  desktop?: Record<string, unknown>;
   /** Members of `canvasDemo`. */
-  canvas?: Record<string, any>;
+  canvas?: Record<string, unknown>;
 }
 
 let heard: Parameters<Document["addEventListener"]>[] = [];
@@ -18,7 +18,7 @@ export async function openPage({ stored = {}, desktop, canvas }: Surroundings = 
   for (const [type, listener, options] of heard) document.removeEventListener(type, listener, options);
   heard = [];
   const addEventListener = Document.prototype.addEventListener;
-  document.addEventListener = (...args: any) => {
+  document.addEventListener = (...args: Parameters<Document["addEventListener"]>) => {
     heard.push(args);
     addEventListener.apply(document, args);
   };

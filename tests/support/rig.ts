@@ -26,6 +26,7 @@ export interface Program {
   /** Kills everything and deletes the data. */
   dispose(): Promise<void>;
   /** Calls the canvas bridge as an agent in the main process does; for a program started with `canvasCalls`. */
+  // biome-ignore lint/suspicious/noExplicitAny: every test reads other fields of the answer
   canvas(tool: string, args?: object, options?: object): Promise<any>;
   readonly userData: string;
   /** The gateway's side: make it fail, read the SMS code, pay an order, count what was paid for. */
@@ -134,7 +135,7 @@ export async function startProgram(
       calls += 1;
       const id = calls;
       return new Promise((resolve) => {
-        const hear = (message: any) => {
+        const hear = (message: { id: number; answer: unknown }) => {
           if (message.id !== id) return;
           child.off("message", hear);
           resolve(message.answer);

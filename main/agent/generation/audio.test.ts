@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { ToolArgs } from "../../base/tools/record";
 import { MiraboError } from "../../gateway/errors";
 import type { AgentContext } from "../types";
 import { clipAudioScript, createAudioTool } from "./audio";
@@ -35,7 +36,7 @@ function setUp(
     generations: { beginSubmit: vi.fn(), endSubmit: vi.fn() },
     wait: context.wait,
   });
-  const speak = (args: object) =>
+  const speak = (args: ToolArgs) =>
     tool(args, {
       ...{ canvas, workspace: "雨", mediaDir: "/media", callId: "c", emit: () => undefined },
       signal: context.signal,

@@ -2,12 +2,13 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { SEED_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { audioMaxChars, type NarrationBlock, narrationBlockFor } from "../../../common/models/narration";
-import type { Scene } from "../../../common/models/types";
+import type { GenerationRecord, Scene } from "../../../common/models/types";
 import { trimmedText } from "../../../common/values";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import { answering, type Hand } from "../media/hand";
+import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { failed, unlessStopped } from "./failures";
@@ -37,6 +38,8 @@ export function clipAudioScript(script: string, limit: number): string {
   return (end > limit * 0.6 ? text.slice(0, end + 1) : text).trim();
 }
 
+type Args = BuiltInArgs<"generate_audio">;
+
 interface Speech {
   title: string;
   model: string;
@@ -46,9 +49,9 @@ interface Speech {
   references: ReturnType<typeof audioReferences>;
 }
 
-async function speechOf(args: ToolArgs, hand: Hand): Promise<Speech> {
+async function speechOf(args: Args, hand: Hand): Promise<Speech> {
   const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
-  const blocks = nodes.flatMap((node) => narrationBlockFor(scene, node as any) ?? []);
+  const blocks = nodes.flatMap((node) => narrationBlockFor(scene, node as GenerationRecord) ?? []);
   const script = [trimmedText(args.prompt), ...blocks.map(({ text }) => text)].filter(Boolean).join("\n\n");
   const wanted = trimmedText(args.model);
   const model = wanted && !isMinimaxAudioModel(wanted) ? wanted : SEED_AUDIO_MODEL;
@@ -59,7 +62,7 @@ async function speechOf(args: ToolArgs, hand: Hand): Promise<Speech> {
 
 /** Has a text read aloud. The task is followed like the user's own, so nothing here can lose it. */
 export function createAudioTool({ gateway, generations, wait = sleep }: AudioToolOptions) {
-  async function submit(args: ToolArgs, speech: Speech, nodeId: string, hand: Hand, context: AgentContext) {
+  async function submit(args: Args, speech: Speech, nodeId: string, hand: Hand, context: AgentContext) {
     const client = { nodeId, projectName: context.workspace };
     const { audios, voiceId: connectedVoice } = speech.references;
     const voiceDesc = trimmedText(args.voiceDesc);

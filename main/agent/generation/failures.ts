@@ -1,15 +1,18 @@
+import { failureOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import { failure } from "../media/hand";
 
 /** The failure of a paid request. */
-export const failed = (error: any, usual: string): ToolResult => ({
+export const failed = (error: unknown, usual: string): ToolResult => ({
   ...failure(error, usual),
-  ...(isUnclear(error ?? {}) && { noRetrySameRequest: true }),
+  ...(isUnclear(error) && { noRetrySameRequest: true }),
 });
 
 /** The request may have been carried out, and charged: only the user can decide to send it again. */
-export const isUnclear = ({ code, noRetrySameRequest }: any) =>
-  noRetrySameRequest === true || code === "TIMEOUT" || code === "EMPTY_RESULT";
+export const isUnclear = (error: unknown) => {
+  const { code, noRetrySameRequest } = failureOf(error);
+  return noRetrySameRequest === true || code === "TIMEOUT" || code === "EMPTY_RESULT";
+};
 
 /** What has been bought arrives by itself, so nobody should buy it again. */
 export const underWay = (error: string, fields: object = {}): ToolResult => ({

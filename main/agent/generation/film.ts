@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { nodeIn } from "../../../common/records/node-view";
+import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
@@ -102,7 +104,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     { canvas, signal }: AgentContext,
     tell: (message: string) => void,
   ) {
-    const { task_id, node_id, data } = submitted;
+    const { task_id, node_id } = submitted;
+    const data = fieldsOf(submitted.data);
     const finished = (mediaUrl: string, credits = submitted.credits): ToolResult => {
       const { started, ...facts } = data;
       return { ok: true, node_id, task_id, credits, data: { ...facts, mediaUrl, credits } };
@@ -117,8 +120,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       }
       if (job?.state === "failed") return { ok: false, error: job.error?.message || "视频生成失败", node_id };
       // The page has put it on the node, or is about to.
-      const { data: node } = await canvas.call("canvas_get_node", { id: node_id });
-      if (node?.src && node.status === "ready") return finished(node.src, node.credits);
+      const node = nodeIn(await canvas.call("canvas_get_node", { id: node_id }));
+      if (node?.src && node.status === "ready") return finished(node.src, node.credits ?? undefined);
       if (node?.status === "error") return { ok: false, error: node.error || "视频生成失败", node_id };
       landing += 1;
       if (landing < LANDING_LOOKS) continue;

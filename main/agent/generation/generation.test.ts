@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import type { ToolArgs } from "../../base/tools/record";
 import { MiraboError } from "../../gateway/errors";
 import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
@@ -63,7 +64,7 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
     paidPictures,
     wait: async (ms) => (ms > 5000 ? wait(ms) : undefined),
   });
-  const run = (args: object, context: object = {}) =>
+  const run = (args: ToolArgs, context: object = {}) =>
     image(args, { canvas, workspace: "新名", emit: () => undefined, ...context } as unknown as AgentContext);
   return { image: run, job: createImageJob({ gateway }), canvas, sent, told, paidPictures };
 }
@@ -164,7 +165,7 @@ test("what could not be fetched or written when the program ended lands at its n
 
 test("a video node is sent with what its own card would send, within the model's limits", async () => {
   const node = { id: "clip", type: "video", seconds: 30, ratio: "16:9" };
-  const submit = async (videoInput: object, fields: object = {}, args: object = {}) => {
+  const submit = async (videoInput: object, fields: object = {}, args: ToolArgs = {}) => {
     const sent: any[] = [];
     const canvas = createCanvas([{ ...node, ...fields, videoInput }]);
     const submitVideo = async (request: any) => {

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { InflightNode } from "../../../common/records/generation-jobs";
-import { isRecord, reasonOf } from "../../../common/values";
+import { nodesIn } from "../../../common/records/node-view";
+import { type Fields, failureOf, isRecord, reasonOf } from "../../../common/values";
 import { readJson, writeFileAtomic } from "../../base/json-files";
 import type { RunCanvas } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -59,7 +60,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   const stored = readJson(file);
   const parcels = new Set<Parcel>(
     (Array.isArray(stored) ? stored : []).filter(
-      (one) => isRecord(one) && isRecord(one.order) && Date.now() - one.createdAt < KEEP_MS,
+      (one) => isRecord(one) && isRecord(one.order) && Date.now() - Number(one.createdAt) < KEEP_MS,
     ),
   );
 
@@ -86,21 +87,21 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   async function fetchAgain(recoveryId: string): Promise<GeneratedImages> {
     try {
       return await gateway.recoverImageDownload(recoveryId);
-    } catch (error: any) {
-      if (error?.code === "RECOVERY_EXPIRED") throw new Undeliverable(reasonOf(error));
+    } catch (error) {
+      if (failureOf(error).code === "RECOVERY_EXPIRED") throw new Undeliverable(reasonOf(error));
       throw error;
     }
   }
 
   /** Whether a node still waits for its picture; it may have gone, or show something else by now. */
   async function isWaiting(canvas: RunCanvas, nodeId: string, src: string, workspace: string) {
-    const read = async (tool: string, args: object) => {
+    const read = async (tool: string, args: Fields) => {
       const { ok, data, error } = await canvas.call(tool, args, { workspace, timeoutMs: CANVAS_TIMEOUT });
       if (!ok || !data) throw new Error(error || "画布没有响应");
       return data;
     };
-    const { nodes } = await read("canvas_list_nodes", { type: "image" });
-    if (!nodes.some((node: any) => node.id === nodeId)) return false;
+    const nodes = nodesIn({ data: await read("canvas_list_nodes", { type: "image" }) });
+    if (!nodes.some((node) => node.id === nodeId)) return false;
     const node = await read("canvas_get_node", { id: nodeId });
     return !node.src || node.src === src;
   }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { MiraboImageRequest } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { composePromptWithReferenceText, fitReferenceText } from "../../../common/models/reference-text";
-import { trimmedText } from "../../../common/values";
+import { asText, failureOf, trimmedText } from "../../../common/values";
 import { withModelRetry } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -46,7 +46,7 @@ const withBrands = (prompt: string) =>
   );
 
 export function wishOf(args: ToolArgs, references: ImageReferences, estimate: number | null): Wish {
-  const ratio = Object.hasOwn(RATIO_TO_SIZE, args.ratio) ? String(args.ratio) : "1:1";
+  const ratio = Object.hasOwn(RATIO_TO_SIZE, asText(args.ratio)) ? String(args.ratio) : "1:1";
   const order = {
     title: trimmedText(args.title) || "AI 图片",
     prompt: trimmedText(args.prompt),
@@ -106,11 +106,12 @@ export const createPictureSender =
     withModelRetry(() => gateway.generateImage({ ...request, singleAttempt: true }, billingScope), {
       attempts,
       wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
-      shouldRetry: ({ error }) => !request.signal?.aborted && !isUnclear(error) && !isRefused(error),
+      shouldRetry: ({ error }) =>
+        !request.signal?.aborted && !isUnclear(error) && !isRefused(failureOf(error)),
       onRetry: ({ attempt, nextAttempt, error }) =>
         tell(
           "retrying",
-          `生图网络/瞬态异常（${error?.message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
+          `生图网络/瞬态异常（${failureOf(error).message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
         ),
     });
 

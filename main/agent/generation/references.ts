@@ -1,4 +1,5 @@
-import { isRecord, trimmedText } from "../../../common/values";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { sendableAddress } from "../media/hand";
 
@@ -7,8 +8,6 @@ export const MAX_LINKS = 12;
 const MAX_READ = 16;
 const MAX_IMAGES = 16;
 const MAX_AUDIOS = 3;
-
-type Node = Record<string, any>;
 
 export interface ImageReferences {
   /** What the connected texts and tables say. */
@@ -19,7 +18,7 @@ export interface ImageReferences {
   skipped: { id: string; type: string; title: string }[];
 }
 
-const skippedOf = (nodes: Node[], usable: string[]): ImageReferences["skipped"] =>
+const skippedOf = (nodes: NodeView[], usable: string[]): ImageReferences["skipped"] =>
   nodes.filter(({ type }) => !usable.includes(type)).map(({ id, type, title = "" }) => ({ id, type, title }));
 
 export const NO_REFERENCES: ImageReferences = { text: "", images: [], skipped: [] };
@@ -28,16 +27,16 @@ export const referenceIds = (given: unknown): string[] =>
   (Array.isArray(given) ? given : []).map(trimmedText).filter(Boolean);
 
 /** Unreadable nodes are left out. */
-export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<Node[]> {
+export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<NodeView[]> {
   const wanted = referenceIds(Array.isArray(ids) ? ids.slice(0, MAX_READ) : []);
   const answers = await Promise.all(
     wanted.map((id) => canvas.call("canvas_get_node", { id }).catch(() => undefined)),
   );
-  return answers.flatMap((answer) => (answer?.ok && isRecord(answer.data) ? [answer.data] : []));
+  return answers.flatMap((answer) => (answer?.ok && nodeIn(answer)) || []);
 }
 
 /** For what will be paid for, or refers to its pictures by number: one that is missing would spoil it. */
-export async function requireReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<Node[]> {
+export async function requireReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<NodeView[]> {
   const wanted = referenceIds(ids).slice(0, MAX_READ);
   const nodes = await readReferenceNodes(wanted, canvas);
   const missing = wanted.filter((id) => !nodes.some((node) => String(node.id) === id));
@@ -54,7 +53,7 @@ const cellOf = (value: unknown) =>
 const lineOf = (cells: string[]) => `| ${cells.join(" | ")} |`;
 
 /** Models read a table best as Markdown. Columns without a heading say nothing. */
-function tableText({ columns, rows }: Node): string {
+function tableText({ columns, rows }: NodeView): string {
   if (!Array.isArray(columns) || !Array.isArray(rows)) return "";
   const kept = columns.flatMap((heading, index) => (trimmedText(heading) ? [index] : []));
   const cells = rows
@@ -65,10 +64,10 @@ function tableText({ columns, rows }: Node): string {
   return [headings, kept.map(() => "---"), ...cells].map(lineOf).join("\n");
 }
 
-const textOf = (node: Node) =>
+const textOf = (node: NodeView) =>
   node.type === "text" ? trimmedText(node.text) : node.type === "table" ? tableText(node) : "";
 
-export function imageReferences(nodes: Node[]): ImageReferences {
+export function imageReferences(nodes: NodeView[]): ImageReferences {
   const sections = nodes.flatMap((node) => {
     const text = textOf(node);
     return text ? [`【${node.title || (node.type === "table" ? "表格" : "文本")}】\n${text}`] : [];
@@ -84,7 +83,7 @@ export function imageReferences(nodes: Node[]): ImageReferences {
 }
 
 /** Recordings whose voice the speech takes on, and the voice that an earlier speech was given. */
-export function audioReferences(nodes: Node[]) {
+export function audioReferences(nodes: NodeView[]) {
   const recordings = nodes.filter(({ type }) => type === "audio");
   return {
     audios: [...new Set(recordings.flatMap(({ src }) => (src ? [String(src)] : [])))].slice(0, MAX_AUDIOS),

@@ -1,3 +1,4 @@
+import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 
@@ -24,7 +25,7 @@ export function linesOfCell(cell: unknown): string[] {
 const numberIn = (title: string) => Number(/(?:clip|段|第)\s*0*(\d+)/i.exec(title)?.[1] ?? 0);
 
 /** What a table says for one segment; undefined when it does not speak of it. */
-function linesOfSegment({ columns, rows }: Record<string, any>, number: number): string[] | undefined {
+function linesOfSegment({ columns, rows }: NodeView, number: number): string[] | undefined {
   const column = Array.isArray(columns) ? columns.findIndex((heading) => SPOKEN.test(asText(heading))) : -1;
   if (column < 0 || !Array.isArray(rows)) return undefined;
   const cells: unknown[][] = rows.filter(Array.isArray);
@@ -45,10 +46,9 @@ export async function storyboardLines(
   const number = Math.trunc(Number(segmentIndex)) || numberIn(title);
   if (!(number > 0)) return undefined;
   const listed = await canvas.call("canvas_list_nodes", { type: "table", limit: MAX_TABLES });
-  const tables: { id: string }[] = Array.isArray(listed.data?.nodes) ? listed.data.nodes : [];
-  for (const { id } of tables) {
-    const { data } = await canvas.call("canvas_get_node", { id });
-    const lines = data && linesOfSegment(data, number);
+  for (const { id } of nodesIn(listed)) {
+    const table = nodeIn(await canvas.call("canvas_get_node", { id }));
+    const lines = table && linesOfSegment(table, number);
     if (lines) return lines;
   }
   return undefined;

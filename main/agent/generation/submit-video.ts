@@ -1,4 +1,5 @@
 import type { GenerationClient, MiraboVideoRequest } from "../../../common/gateway";
+import type { NodeView } from "../../../common/records/node-view";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
@@ -14,7 +15,7 @@ export interface SubmitVideoOptions extends Partial<Pick<AgentContext, "callId" 
   generationClient?: GenerationClient;
   billingScope?: BillingScope | null;
   /** The last moment in which nothing has been sent; its failure passes to the caller. */
-  beforeSubmit?(submission: { node: Record<string, any>; request: MiraboVideoRequest }): unknown;
+  beforeSubmit?(submission: { node: NodeView; request: MiraboVideoRequest }): unknown;
   /** The gateway has taken the task, and nothing else has happened since. */
   onSubmitted?(task: { taskId: string; credits: number }): unknown;
 }

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
+import { nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
-import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
+import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
@@ -84,22 +85,21 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
 
 /** The node that an earlier call of the same wish has left, still to be made. */
 async function waitingNode(canvas: RunCanvas, { title, prompt }: Wish) {
-  const { data } = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
+  const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
-  return candidates(data, title).find((node) => asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start);
+  return candidates(listed, title).find((node) => asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start);
 }
 
-const candidates = (data: any, title: string): Record<string, any>[] =>
-  (Array.isArray(data?.nodes) ? data.nodes : []).filter(
-    (node: any) => node.status === "empty" && !node.hasSrc && node.title === title,
-  );
+const candidates = (listed: CanvasAnswer, title: string) =>
+  nodesIn(listed).filter((node) => node.status === "empty" && !node.hasSrc && node.title === title);
 
 /** A transfer with the same words may still be of another person, so all of it must agree. */
 async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: string[]) {
-  const { data } = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
-  for (const { id } of candidates(data, wish.title)) {
-    const node = (await canvas.call("canvas_get_node", { id })).data ?? {};
-    const sources = (node.upstream ?? []).map((one: any) => one.id);
+  const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
+  for (const { id } of candidates(listed, wish.title)) {
+    const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+    if (!node) continue;
+    const sources = (node.upstream ?? []).map((one) => one.id);
     const isSame =
       node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL &&
       asText(node.prompt) === wish.prompt &&
@@ -124,8 +124,8 @@ export async function writeVideoNode(
   const wish = {
     ...settings,
     title: trimmedText(args.title) || settings.title,
-    ratio: args.ratio || settings.ratio,
-    resolution: args.resolution || settings.resolution,
+    ratio: asText(args.ratio) || settings.ratio,
+    resolution: asText(args.resolution) || settings.resolution,
   };
   const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
     ? { prompt: wish.prompt, lines: [] }

@@ -1,8 +1,10 @@
 import type { MiraboVideoRequest } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
+import type { BuiltInArgs } from "../tools/declared";
 
 interface Surroundings {
   canvas: RunCanvas;
@@ -10,15 +12,13 @@ interface Surroundings {
   videoModelId?: string;
 }
 
-type Node = Record<string, any>;
-
 const FALLBACK_PROMPT = "根据参考画面与动作自然流畅地延续动态运镜";
 const NO_PROMPT =
   "视频节点缺少 prompt 画面描述（也未连接参考图/参考视频），请先用 canvas_update_node 填写或通过参数传入";
 /** The gateway request for a node with what is connected to it, or why there can be none. */
 function requestFor(
-  node: Node,
-  args: ToolArgs,
+  node: NodeView,
+  args: BuiltInArgs<"submit_video_node">,
   videoModelId: string | undefined,
 ): MiraboVideoRequest | { error: string } {
   const model = args.model || node.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
@@ -55,20 +55,17 @@ function requestFor(
 export async function prepareSubmission(
   args: ToolArgs,
   { canvas, videoModelId }: Surroundings,
-): Promise<{ node: Node; request: MiraboVideoRequest } | { error: string }> {
-  const {
-    ok,
-    data: node,
-    error,
-  } = await canvas.call("canvas_get_node", {
+): Promise<{ node: NodeView; request: MiraboVideoRequest } | { error: string }> {
+  const answer = await canvas.call("canvas_get_node", {
     id: args.node_id,
     with_video_input: true,
     prompt: args.prompt,
   });
-  if (!ok || !node) return { error: error || `找不到节点 ${args.node_id}` };
+  const node = answer.ok && nodeIn(answer);
+  if (!node) return { error: answer.error || `找不到节点 ${args.node_id}` };
   if (node.type !== "video") {
     return { error: `节点 ${args.node_id} 类型是 ${node.type}，只能提交 video 类型节点` };
   }
-  const request = requestFor(node, args, videoModelId);
+  const request = requestFor(node, args as BuiltInArgs<"submit_video_node">, videoModelId);
   return "error" in request ? { error: String(request.error) } : { node, request };
 }

@@ -1,3 +1,4 @@
+import { recordsOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
 import { answering } from "../media/hand";
@@ -8,7 +9,12 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
   answering("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
     const film = await hand.medium(args.video_node_id, ["video"]);
     const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
-      { url: film.address, roles: args.roles, clips: args.clips, seconds: Number(args.seconds) || 0 },
+      {
+        url: film.address,
+        roles: args.roles,
+        clips: args.clips && recordsOf(args.clips),
+        seconds: Number(args.seconds) || 0,
+      },
       hand.work("正在提取角色音色"),
     );
     const placed: Record<string, unknown>[] = [];

@@ -1,7 +1,8 @@
 import type { MiraboImageRequest } from "../../../common/gateway";
 import { AI_TOOL_TITLES } from "../../../common/image-tools/edit-texts";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
-import { trimmedText } from "../../../common/values";
+import type { NodeView } from "../../../common/records/node-view";
+import { asText, trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { unlessStopped } from "../generation/failures";
@@ -9,6 +10,7 @@ import { createPictureSender } from "../generation/picture-request";
 import { dearerThanPlanned } from "../generation/prices";
 import { createPurchases, type PurchaseOptions } from "../generation/purchase";
 import { answering, titled } from "../media/hand";
+import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { buildAiToolPrompt, is4K } from "./edit-prompts";
 import { isRatio, ratioOfNode, sizeFor } from "./shape";
@@ -25,7 +27,7 @@ export function editModel({ tool, realism, model }: ToolArgs, { imageModelId }: 
 }
 
 /** What is asked of the gateway for an edit, and the shape that the result will have. */
-function planEdit(args: ToolArgs, node: Record<string, any>, imageUrl: string, model: string) {
+function planEdit(args: BuiltInArgs<"image_ai_tool">, node: NodeView, imageUrl: string, model: string) {
   const { tool } = args;
   const isFine = tool === "super-resolution" && is4K(args.resolution);
   const wanted = tool === "outpaint" && isRatio(trimmedText(args.ratio)) && trimmedText(args.ratio);
@@ -80,7 +82,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
       { kind: "image", ...fields, tier, quality, background, status: "generating" },
       { durable: true, timeoutMs: CREATE_MS },
     );
-    const nodeId = made.ok && (made.node_id || made.data?.node_id);
+    const nodeId = made.ok ? made.node_id || asText(made.data?.node_id) : "";
     if (!nodeId) return { ok: false, error: made.error || "在画布创建结果图片节点失败" };
 
     async function make(): Promise<ToolResult> {

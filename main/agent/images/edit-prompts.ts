@@ -8,11 +8,10 @@ import {
   SIX_VIEWS,
 } from "../../../common/image-tools/edit-texts";
 import { enlargeOrder, outpaintOrder, redrawOrder } from "../../../common/image-tools/orders";
+import type { NodeView } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import { ratioOfNode } from "./shape";
-
-type Node = Record<string, any>;
 
 const own = <Value>(table: Record<string, Value>, key: unknown): Value | undefined =>
   typeof key === "string" && Object.hasOwn(table, key) ? table[key] : undefined;
@@ -44,7 +43,7 @@ export function detectDeAiScene(text: string): string {
   return SCENE_WORDS.find(([, known]) => known.some((word) => words.includes(word)))?.[0] ?? "portrait";
 }
 
-function realistic(args: ToolArgs, extra: string, node: Node): string[] {
+function realistic(args: ToolArgs, extra: string, node: NodeView): string[] {
   const scene = trimmedText(args.deai_scene);
   const seen =
     scene && scene !== "auto" ? scene : detectDeAiScene([extra, node.prompt, node.title].join(" "));
@@ -118,7 +117,7 @@ const need = (extra: string, refusal: string) => {
   return extra;
 };
 
-const BUILDERS: Record<AiToolId, (args: ToolArgs, extra: string, node: Node) => string[]> = {
+const BUILDERS: Record<AiToolId, (args: ToolArgs, extra: string, node: NodeView) => string[]> = {
   "de-ai": realistic,
   "super-resolution": ({ resolution }, extra) => [enlargeOrder(is4K(resolution) ? "4K" : "2K"), extra],
   redraw: (_, extra) => [redrawOrder(need(extra, "局部/重绘工具需要传入 prompt 说明想修改或重绘的内容"))],
@@ -138,7 +137,7 @@ const BUILDERS: Record<AiToolId, (args: ToolArgs, extra: string, node: Node) => 
 };
 
 /** The order for one edit of a picture, which the model knows as "@图1". Fails when the user's own words are missing. */
-export function buildAiToolPrompt(tool: string, args: ToolArgs, node: Node): string {
+export function buildAiToolPrompt(tool: string, args: ToolArgs, node: NodeView): string {
   const build = own(BUILDERS, tool);
   if (!build) throw new Error(`不支持的 AI 图片工具：${tool}`);
   return build(args, trimmedText(args.prompt), node).filter(Boolean).join(" ");

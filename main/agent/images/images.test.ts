@@ -2,6 +2,8 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { NodeView } from "../../../common/records/node-view";
+import type { ToolArgs } from "../../base/tools/record";
 import { MiraboError } from "../../gateway/errors";
 import { createPaidPictures } from "../generation/paid-pictures";
 import type { AgentContext } from "../types";
@@ -62,7 +64,7 @@ function createRig(answer: () => unknown = () => ({ credits: 2 })) {
   return {
     ...{ all, sent, canvas, context },
     changes: () => calls.filter(([tool]) => !/get|list/.test(tool)),
-    edit: (args: object, more: object = {}) => edit(args, { ...context, ...more }),
+    edit: (args: ToolArgs, more: object = {}) => edit(args, { ...context, ...more }),
   };
 }
 
@@ -141,7 +143,7 @@ test("an edit whose fate is unknown is sent once, and its node says so", async (
 });
 
 test("prompts say what the user asked for", () => {
-  const say = (tool: string, args: object, node = {}) => buildAiToolPrompt(tool, args, node);
+  const say = (tool: string, args: ToolArgs, node = {}) => buildAiToolPrompt(tool, args, node as NodeView);
   const portrait = "真实的毛孔";
   expect(say("de-ai", {}, { title: "woman 喝咖啡" })).toContain(portrait);
   expect(say("de-ai", { deai_scene: "toString" }, {})).toContain(portrait);

@@ -1,7 +1,7 @@
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
 import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media";
-import { trimmedText } from "../../../common/values";
+import { asText, at, failureOf, trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted } from "../generation/failures";
@@ -51,7 +51,7 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
 
     const source = String(node.id);
     const title = titled(args.title, `${node.title || "图片"} · Live 实况`);
-    const { mediaWidth, mediaHeight, width, height } = node;
+    const { mediaWidth, mediaHeight, width = 0, height = 0 } = node;
     const made = await hand.call(
       "canvas_write_node",
       {
@@ -62,11 +62,11 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
       },
       { durable: true, timeoutMs: CREATE_MS },
     );
-    const node_id = made.ok && (made.node_id || made.data?.node_id);
+    const node_id = made.ok && (made.node_id || asText(made.data?.node_id));
     if (!node_id) return { ok: false, error: made.error || "创建 Live 实况节点失败" };
 
     const film = await submitVideoNode({ node_id }, context);
-    const mediaUrl = film.data?.mediaUrl;
+    const mediaUrl = asText(at(film.data, "mediaUrl"));
     // Refused, stopped, or still being made: its own words say which.
     if (!film.ok || !mediaUrl) return { node_id, ...film };
     const credits = film.credits === undefined ? undefined : film.credits + writing;
@@ -84,9 +84,10 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
       };
       await hand.call("canvas_patch_node", { id: node_id, live });
       return { ok: true, node_id, credits, data: { ...data, liveOutputs: outputs } };
-    } catch (error: any) {
-      context.log(`[agent-live] 打包失败，节点上是微动视频：${error?.message}`);
-      const note = `微动视频已完成，但没能打包成手机动态照片：${error?.message}`;
+    } catch (error) {
+      const { message } = failureOf(error);
+      context.log(`[agent-live] 打包失败，节点上是微动视频：${message}`);
+      const note = `微动视频已完成，但没能打包成手机动态照片：${message}`;
       return { ok: true, node_id, credits, data: { ...data, note } };
     }
   });

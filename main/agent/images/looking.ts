@@ -1,8 +1,9 @@
 import { isRecord, trimmedText } from "../../../common/values";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import type { ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted, unlessStopped } from "../generation/failures";
 import { answering, type Hand, titled } from "../media/hand";
+import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { type ExtractFrame, readPicture } from "./source";
 
@@ -38,10 +39,10 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
     return { ok: true, data: { ...data, src: data.src.startsWith("data:") ? "" : data.src } };
   });
 
-  const paidLook = (
-    tool: string,
+  const paidLook = <Name extends string>(
+    tool: Name,
     usual: string,
-    look: (args: ToolArgs, hand: Hand, context: AgentContext) => Promise<ToolResult>,
+    look: (args: BuiltInArgs<Name>, hand: Hand, context: AgentContext) => Promise<ToolResult>,
   ) =>
     answering(tool, usual, (args, hand, context) =>
       unlessStopped(look(args, hand, context), context.signal, "识别", "记在节点上"),

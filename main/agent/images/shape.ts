@@ -1,4 +1,5 @@
 import { imageSizeFor } from "../../../common/models/image-size";
+import type { NodeView } from "../../../common/records/node-view";
 import { RATIO_TO_SIZE } from "../generation/picture-request";
 
 const RATIOS: [label: string, value: number][] = [
@@ -11,7 +12,12 @@ const RATIOS: [label: string, value: number][] = [
 ];
 
 /** The usual shape that is nearest to the node's picture. */
-export function ratioOfNode({ mediaWidth, mediaHeight, width, height }: Record<string, any>): string {
+export function ratioOfNode({
+  mediaWidth,
+  mediaHeight,
+  width,
+  height,
+}: Pick<NodeView, "mediaWidth" | "mediaHeight" | "width" | "height">): string {
   // The node itself is a little higher than its picture.
   const shape = mediaWidth && mediaHeight ? mediaWidth / mediaHeight : width && height ? width / height : 1;
   const away = ([, value]: (typeof RATIOS)[number]) => Math.abs(value - shape);

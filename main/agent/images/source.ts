@@ -1,8 +1,9 @@
+import type { NodeView } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import { type Hand, sendableAddress } from "../media/hand";
 
 export interface Picture {
-  node: Record<string, any>;
+  node: NodeView;
   /** The address of the picture to work on. */
   imageUrl: string;
   /** It is a frame of a film. */

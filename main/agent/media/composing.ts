@@ -1,4 +1,5 @@
-import { trimmedText } from "../../../common/values";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { asText, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
 import { land } from "./films";
@@ -13,20 +14,23 @@ const REFERENCE_PROMPT =
 const REFERENCE_READY =
   "白膜节点已按「video-value」模型与静音参考段配好；如需直接生片可调 submit_video_node 提交";
 
-const listOf = (value: unknown): string[] =>
+const idsOf = (value: unknown): string[] =>
   (Array.isArray(value) ? value : []).map(trimmedText).filter(Boolean);
 
 /** The films of a group as they are read: line by line. Those that are not made yet are told apart. */
 async function filmsOfGroup(hand: Hand, groupId: string) {
-  const { ok, data, error } = await hand.call("canvas_list_nodes", { type: "video", detail: true });
-  if (!ok) throw new Error(error);
-  const members = (Array.isArray(data?.nodes) ? data.nodes : [])
-    .filter((node: any) => String(node.parentId ?? "") === groupId)
-    .sort((a: any, b: any) => a.y - b.y || a.x - b.x);
-  const isMade = (node: any) => node.hasSrc && node.status !== "generating" && node.status !== "queued";
+  const listed = await hand.call("canvas_list_nodes", { type: "video", detail: true });
+  if (!listed.ok) throw new Error(listed.error);
+  const members = nodesIn(listed)
+    .filter((node) => String(node.parentId ?? "") === groupId)
+    .sort((a, b) => Number(a.y) - Number(b.y) || Number(a.x) - Number(b.x));
+  const isMade = (node: NodeView) => node.hasSrc && node.status !== "generating" && node.status !== "queued";
   const films: MediaNode[] = [];
   for (const { id } of members.filter(isMade)) films.push(await hand.medium(id));
-  return { films, missing: members.filter((node: any) => !isMade(node)).map((node: any) => node.title) };
+  return {
+    films,
+    missing: members.filter((node) => !isMade(node)).map((node) => node.title),
+  };
 }
 
 /** Films made of several, or out of another's movement. */
@@ -34,7 +38,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
   const stitchClips = answering("video_stitch_clips", "拼合视频失败", async (args, hand) => {
     const groupId = trimmedText(args.group_id);
     const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
-    const ids = listOf(args.node_ids);
+    const ids = idsOf(args.node_ids);
     for (const id of ids) films.push(await hand.medium(id));
     if (films.length === 0) {
       const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";
@@ -74,7 +78,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       modelId: REFERENCE_MODEL,
       seconds,
       refVideos: [{ name: "动作参考", src: refVideoUrl, durationSec }],
-      reference_node_ids: listOf(args.reference_node_ids),
+      reference_node_ids: idsOf(args.reference_node_ids),
       derivedFrom: node.id,
     });
     const data = { node_id, refVideoUrl, durationSec, modelId: REFERENCE_MODEL, next_step: REFERENCE_READY };
@@ -100,7 +104,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       frames: frames.map((frame) => ({ ...frame, width, height })),
     };
     const built = plan && (await hand.call("canvas_apply_split_plan", plan, { timeoutMs: PLAN_MS }));
-    const group_id = (built && built.ok && (built.node_id || built.data?.group_id)) || "";
+    const group_id = (built && built.ok && (built.node_id || asText(built.data?.group_id))) || "";
     const { shot_node_ids, frame_node_ids, reused } = (group_id && built && built.data) || {};
     return {
       ok: true,
@@ -110,7 +114,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
         group_id,
         ...{ source_node_id: node.id, shotCount: frames.length, cuts, cast, frames },
         ...(group_id && { shot_node_ids, frame_node_ids }),
-        ...(reused && { reused }),
+        ...(!!reused && { reused }),
         ...(note && { note }),
         ...(built && !group_id && { warning: `分镜编组没有建成：${built.error || "画布没有回应"}` }),
       },

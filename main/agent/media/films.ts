@@ -1,6 +1,7 @@
-import { isRecord, trimmedText } from "../../../common/values";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import { fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
+import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
+import type { BuiltInArgs } from "../tools/declared";
 import { answering, type Hand, type MediaNode, titled } from "./hand";
 
 interface Made {
@@ -71,7 +72,7 @@ export function createFilmOps(tools: VideoTools) {
     return { ok: true, node_id: node.id, data: { node_id: node.id, ...facts, ...shots } };
   });
 
-  async function shotsOf({ address: url }: MediaNode, args: ToolArgs, hand: Hand) {
+  async function shotsOf({ address: url }: MediaNode, args: BuiltInArgs<"video_probe">, hand: Hand) {
     const detail = args.scan_detail === true;
     if (!detail && !args.scan_shots) return {};
     const maxShots = Math.min(24, Math.max(2, Number(args.max_shots) || 12));
@@ -84,8 +85,7 @@ export function createFilmOps(tools: VideoTools) {
 
   const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
-    const several = Array.isArray(args.times) && args.times.length > 0;
-    const times: number[] = (several ? args.times : [args.time ?? 0.2])
+    const times: number[] = (args.times?.length ? args.times : [args.time ?? 0.2])
       .slice(0, MAX_FRAMES)
       .map((time: unknown) => Math.max(0, Number(time) || 0));
     const base = trimmedText(args.title) || node.title || "视频";
@@ -108,7 +108,7 @@ export function createFilmOps(tools: VideoTools) {
     return land(hand, "audio", titled(args.title, `${node.title || "视频"} · 提取音频`), made, node.id);
   });
 
-  type Edit = (args: ToolArgs, node: MediaNode, hand: Hand) => Promise<ToolResult>;
+  type Edit = (args: BuiltInArgs<"video_edit_local">, node: MediaNode, hand: Hand) => Promise<ToolResult>;
   const base = (node: MediaNode) => node.title || "视频";
   const EDITS: Record<string, Edit> = {
     async watermark({ text, position, size, opacity, title }, node, hand) {
@@ -117,7 +117,7 @@ export function createFilmOps(tools: VideoTools) {
         {
           url: node.address,
           text: trimmedText(text),
-          position: PLACES[position] ?? position,
+          position: position && (PLACES[position] ?? position),
           size,
           opacity: Math.abs(share(opacity)),
         },
@@ -152,10 +152,14 @@ export function createFilmOps(tools: VideoTools) {
       return land(hand, "video", titled(title, `${base(node)} · ${ratioW}:${ratioH}`), made, node.id);
     },
     async slice({ segments, start, end, title }, node, hand) {
-      const listed = (Array.isArray(segments) ? segments : []).filter(isRecord);
+      const listed = listOf(segments).filter(isRecord);
       const wanted = listed.length > 0 || end === undefined ? listed : [{ start: start ?? 0, end }];
       if (wanted.length === 0) return { ok: false, error: "切片需要提供 start/end 或 segments 数组" };
-      const request = { url: node.address, segments: wanted as any[], label: base(node) };
+      const request = {
+        url: node.address,
+        segments: wanted as { start: number; end: number }[],
+        label: base(node),
+      };
       const { clips } = await tools.sliceSegments(request, hand.work("正在剪切片段"));
       const landed: ToolResult[] = [];
       for (const [index, clip] of clips.entries()) {
@@ -175,7 +179,7 @@ export function createFilmOps(tools: VideoTools) {
     const edit = Object.hasOwn(EDITS, args.action) && EDITS[args.action];
     if (!edit) return { ok: false, error: `不支持的视频本地编辑动作：${args.action ?? ""}` };
     const result = await edit(args, node, hand);
-    return result.ok ? { ...result, data: { action: args.action, ...result.data } } : result;
+    return result.ok ? { ...result, data: { action: args.action, ...fieldsOf(result.data) } } : result;
   });
 
   /** What has been paid for reaches the canvas also when the run is stopped meanwhile. */

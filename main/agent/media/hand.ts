@@ -1,19 +1,18 @@
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
-import { trimmedText } from "../../../common/values";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { asText, failureOf, trimmedText } from "../../../common/values";
 import type { CanvasCallOptions, ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
 import { contains, realpathLoose } from "../../workspace/paths";
+import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 
-export interface MediaNode {
-  id: string;
-  type: string;
+export interface MediaNode extends NodeView {
   title: string;
   /** Of a file in the media folder, or the data themselves. */
   address: string;
-  [field: string]: any;
 }
 
 const TITLE = 80;
@@ -44,10 +43,11 @@ export function createHand(context: AgentContext, tool: string) {
   const call = (operation: string, args: ToolArgs, options?: CanvasCallOptions) =>
     canvas.call(operation, args, { ...options, workspace });
 
-  async function read(nodeId: unknown): Promise<Record<string, any>> {
-    const { ok, data, error } = await call("canvas_get_node", { id: nodeId });
-    if (!ok || !data) throw new MediaError(error || `找不到节点 ${nodeId}`, "NO_NODE");
-    return data;
+  async function read(nodeId: unknown): Promise<NodeView> {
+    const answer = await call("canvas_get_node", { id: nodeId });
+    const node = answer.ok && nodeIn(answer);
+    if (!node) throw new MediaError(answer.error || `找不到节点 ${nodeId}`, "NO_NODE");
+    return node;
   }
 
   async function medium(nodeId: unknown, types = ["video", "link"]): Promise<MediaNode> {
@@ -69,9 +69,9 @@ export function createHand(context: AgentContext, tool: string) {
   /** Answers the new node's id: what no node shows has not been made for the user. */
   async function place(fields: ToolArgs): Promise<string> {
     const { ok, node_id, data, error } = await call("canvas_write_node", fields);
-    const nodeId = node_id || data?.node_id;
+    const nodeId = node_id || asText(data?.node_id);
     if (ok && nodeId) return nodeId;
-    const hint = fields.src && `文件已存入媒体库：${fields.src}`;
+    const hint = fields.src ? `文件已存入媒体库：${fields.src}` : undefined;
     throw new MediaError(error || "写入画布失败", "CANVAS_WRITE_FAILED", hint);
   }
 
@@ -96,9 +96,9 @@ export function createHand(context: AgentContext, tool: string) {
 }
 
 /** A failure as the model reads it, with what later calls are judged by. */
-export function failure(error: any, usual: string, more?: object): ToolResult {
-  const { code, hint, status, noRetrySameRequest } = error ?? {};
-  const message = error?.message || usual;
+export function failure(error: unknown, usual: string, more?: object): ToolResult {
+  const { code, hint, status, noRetrySameRequest, message: said } = failureOf(error);
+  const message = said || usual;
   return {
     ok: false,
     error: hint ? `${message}\n提示：${hint}` : message,
@@ -111,14 +111,14 @@ export function failure(error: any, usual: string, more?: object): ToolResult {
 
 /** An operation that answers its failures. */
 export const answering =
-  (
-    tool: string,
+  <Name extends string>(
+    tool: Name,
     usual: string,
-    run: (args: ToolArgs, hand: Hand, context: AgentContext) => Promise<ToolResult>,
+    run: (args: BuiltInArgs<Name>, hand: Hand, context: AgentContext) => Promise<ToolResult>,
   ) =>
   async (args: ToolArgs, context: AgentContext): Promise<ToolResult> => {
     try {
-      return await run(args ?? {}, createHand(context, tool), context);
+      return await run((args ?? {}) as BuiltInArgs<Name>, createHand(context, tool), context);
     } catch (error) {
       return failure(error, usual);
     }

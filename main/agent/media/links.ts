@@ -1,14 +1,17 @@
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
-import { trimmedText } from "../../../common/values";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import { failureOf, trimmedText } from "../../../common/values";
+import type { ToolResult } from "../../base/tools/record";
 import type { MediaTools } from "../../media";
 import type { VideoTools } from "../../video";
+import type { BuiltInArgs } from "../tools/declared";
 import { land } from "./films";
 import { answering, failure, type Hand, titled } from "./hand";
 
 const MAX_IMAGES = 20;
 /** Where no end is known. */
 const USUAL_TRIM_SECONDS = 10;
+
+type Args = BuiltInArgs<"resolve_video_link">;
 
 interface Film {
   mediaUrl: string;
@@ -24,7 +27,7 @@ const factsOf = ({ platform, title, author, via }: ResolvedLink) => ({ platform,
 
 /** Share links: what they lead to becomes nodes, and the link's own node always says how far it is. */
 export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, films: VideoTools) {
-  async function openLink(args: ToolArgs, hand: Hand) {
+  async function openLink(args: Args, hand: Hand) {
     const given = trimmedText(args.url);
     const existing = trimmedText(args.link_node_id);
     const url = given || (existing && trimmedText((await hand.read(existing)).url));
@@ -41,7 +44,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
   }
 
   /** Only what was asked for, when it was; a film that cannot be cut stays whole. */
-  async function trim(film: Film, { trim_start, trim_end }: ToolArgs, label: string, hand: Hand) {
+  async function trim(film: Film, { trim_start, trim_end }: Args, label: string, hand: Hand) {
     if (trim_start === undefined && trim_end === undefined) return { film, trimmed: false };
     const start = Math.max(0, Number(trim_start) || 0);
     const usual = film.durationSec > start ? film.durationSec : start + USUAL_TRIM_SECONDS;
@@ -51,9 +54,10 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
       const request = { url: film.mediaUrl, segments: [{ start, end }], label };
       const { clips } = await films.sliceSegments(request, hand.work("正在裁剪视频"));
       return { film: { ...film, ...clips[0] }, trimmed: true };
-    } catch (error: any) {
-      if (error.code === "CANCELLED") throw error;
-      return { film, trimmed: false, note: `没有裁剪，保留了整段视频：${error.message}` };
+    } catch (error) {
+      const { code, message } = failureOf(error);
+      if (code === "CANCELLED") throw error;
+      return { film, trimmed: false, note: `没有裁剪，保留了整段视频：${message}` };
     }
   }
 
@@ -83,7 +87,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
     saved: DownloadedLink,
     info: ResolvedLink,
     title: string,
-    args: ToolArgs,
+    args: Args,
     hand: Hand,
     linkId: string,
   ) {
@@ -137,8 +141,9 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
       await patch({ status: "ready", ...facts, ...fields });
       const shown = node_id || linkId;
       return { ok: true, ...(shown && { node_id: shown }), data: { ...link, ...facts, ...data } };
-    } catch (error: any) {
-      await patch({ status: "error", error: error.message || "链接解析失败", errorHint: error.hint ?? "" });
+    } catch (error) {
+      const { message, hint } = failureOf(error);
+      await patch({ status: "error", error: message || "链接解析失败", errorHint: hint ?? "" });
       const result = failure(error, "链接解析失败", linkId ? { link_node_id: linkId } : undefined);
       return { ...result, ...(linkId && { node_id: linkId }) };
     }

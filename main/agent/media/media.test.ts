@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { fieldsOf } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import { createExchange } from "../../media/exchange";
@@ -196,7 +197,10 @@ describe("films of the canvas", () => {
     expect(result).toMatchObject({ ok: true, credits: 1, data: { shotCount: 3 } });
     describeFrames.mockClear();
     const free = await run("splitStoryboard", { node_id: "a", describe: false });
-    expect([free.credits, free.data.cast.roles]).toEqual([0, [{ name: "角色 A", frames: [1] }]]);
+    expect([free.credits, fieldsOf(fieldsOf(free.data).cast).roles]).toEqual([
+      0,
+      [{ name: "角色 A", frames: [1] }],
+    ]);
     expect(describeFrames).not.toHaveBeenCalled();
   });
 });
@@ -243,7 +247,7 @@ describe("a share link", () => {
     const images = Array.from({ length: 25 }, (_, index) => made(`${index}.jpg`));
     mediaTools.download.mockResolvedValueOnce({ ...images[0], kind: "image", images, title: "笔记" });
     const { data } = await run("resolveVideoLink", { url: "https://x.example/1" });
-    expect([data.count, writes().length, writes()[20].title]).toEqual([20, 21, "笔记 (20)"]);
+    expect([fieldsOf(data).count, writes().length, writes()[20].title]).toEqual([20, 21, "笔记 (20)"]);
   });
 });
 

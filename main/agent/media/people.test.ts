@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { Portrait } from "../../../common/records/gallery";
+import type { ToolArgs } from "../../base/tools/record";
 import type { AgentContext } from "../types";
 import { createGalleryOp } from "./people";
 
@@ -25,7 +26,7 @@ function createRig(node: object = {}) {
   const context = { canvas: { call }, workspace: "", mediaDir: "/media", emit: () => undefined };
   const { characterGalleryOp } = createGalleryOp(gallery);
   return {
-    run: (args: object) => characterGalleryOp(args, context as unknown as AgentContext),
+    run: (args: ToolArgs) => characterGalleryOp(args, context as unknown as AgentContext),
     gallery,
     call,
   };

@@ -1,4 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { at } from "../../../common/values";
+import type { ToolArgs } from "../../base/tools/record";
 import type { AgentContext } from "../types";
 import { createVoiceOp } from "./voices";
 
@@ -21,7 +23,8 @@ function createRig(changes: object = {}) {
     },
   };
   const context = { canvas, workspace: "", mediaDir: "/media", emit: () => undefined };
-  const run = (args: object) => createVoiceOp(gateway).audioVoiceOp(args, context as unknown as AgentContext);
+  const run = (args: ToolArgs) =>
+    createVoiceOp(gateway).audioVoiceOp(args, context as unknown as AgentContext);
   return { run, gateway, patched };
 }
 
@@ -31,7 +34,7 @@ const signedOut = async () => {
 
 test("voices that could not be read are not told as none", async () => {
   const { data } = await createRig().run({});
-  expect([data.customVoices, data.systemVoices.length]).toEqual([[voice], 60]);
+  expect([at(data, "customVoices"), at(data, "systemVoices", "length")]).toEqual([[voice], 60]);
   const some = await createRig({ listAudioVoices: signedOut }).run({ action: "list" });
   expect(some.data).toMatchObject({ customVoices: null, warning: expect.stringContaining("请先登录") });
   const none = createRig({ listAudioVoices: signedOut, listMinimaxVoices: signedOut });

@@ -1,4 +1,4 @@
-import { asText, isRecord } from "../../../common/values";
+import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
 import { findObject, openingList, parseObject, stripFences } from "./json";
@@ -41,7 +41,7 @@ export const callsOf = (items: unknown[]): RequestedCall[] =>
  * The object that a model's text means: the first one shaped like an envelope, else the first that parses. A bare list
  * of calls becomes an object whose `tools` holds them.
  */
-export function extractJsonObject(text: unknown): Record<string, any> | null {
+export function extractJsonObject(text: unknown): Fields | null {
   // Quoted code has fences of its own, so a text is read as it stands before all of them are taken away.
   const whole = asText(text)
     .replace(/^\uFEFF/, "")

@@ -1,4 +1,4 @@
-import { asText, cutTo } from "../../../common/values";
+import { asText, cutTo, type Fields, listOf } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
 import { callOf, callsOf, extractJsonObject } from "./calls";
 import { findObject } from "./json";
@@ -19,7 +19,7 @@ const firstText = (...values: unknown[]): string => {
 /** Some models think aloud first. A call that they only consider there must not be made. */
 const THOUGHTS = /^\s*<think(?:ing)?>[\s\S]*?<\/think(?:ing)?>/i;
 
-type Envelope = Record<string, any>;
+type Envelope = Fields;
 
 /** What a model's whole reply asks for. */
 export function parseEnvelope(text: string): StepAction {
@@ -94,7 +94,7 @@ export function parseEnvelope(text: string): StepAction {
     const listed = [envelope.tools, envelope.tool_calls].find(
       (list) => Array.isArray(list) && list.length > 0,
     );
-    const calls = callsOf(listed ?? []);
+    const calls = callsOf(listOf(listed));
     if (calls.length > 0) return several(calls, thought);
     const call = callOf(envelope);
     if (call) return single(call, thought);

@@ -1,4 +1,4 @@
-import { asText, isRecord } from "../../../common/values";
+import { asText, type Fields, isRecord } from "../../../common/values";
 
 /** Longer pieces are never parsed. */
 const MAX_ENVELOPE_CHARS = 64_000;
@@ -12,7 +12,7 @@ const repaired = (text: string) =>
   );
 
 /** Any JSON value; undefined when the text is none, even after repairs. */
-export function parseLeniently(text: string): any {
+export function parseLeniently(text: string): unknown {
   if (!text || text.length > MAX_ENVELOPE_CHARS) return undefined;
   for (const attempt of [() => text, () => repaired(text)]) {
     try {
@@ -22,7 +22,7 @@ export function parseLeniently(text: string): any {
   return undefined;
 }
 
-export function parseObject(text: string): Record<string, any> | null {
+export function parseObject(text: string): Fields | null {
   const value = parseLeniently(text);
   return isRecord(value) ? value : null;
 }
@@ -56,7 +56,7 @@ function closings(text: string, open: string, close: string): Map<number, number
 }
 
 export interface FoundObject {
-  value: Record<string, any>;
+  value: Fields;
   start: number;
   end: number;
 }
@@ -64,7 +64,7 @@ export interface FoundObject {
 const TEXT_FIELDS = ["tool", "name", "kind", "type", "reply", "message"];
 const LIST_FIELDS = ["tools", "tool_calls", "canvas_actions"];
 
-const isEnvelope = (value: Record<string, any>) =>
+const isEnvelope = (value: Fields) =>
   TEXT_FIELDS.some((field) => typeof value[field] === "string") ||
   LIST_FIELDS.some((field) => Array.isArray(value[field]));
 
@@ -82,7 +82,7 @@ export function findObject(text: string): FoundObject | null {
 }
 
 /** The list with which the text begins. */
-export function openingList(text: string): any[] {
+export function openingList(text: string): unknown[] {
   const end = closings(text, "[", "]").get(0);
   const value = end && parseLeniently(text.slice(0, end));
   return Array.isArray(value) ? value : [];

@@ -14,7 +14,7 @@ const skeleton = (key: string) =>
     .replaceAll("l", "i")
     .replaceAll("rn", "m");
 
-function field(source: unknown, ...names: string[]): any {
+function field(source: unknown, ...names: string[]): unknown {
   if (!isRecord(source)) return undefined;
   const exact = names.find((name) => Object.hasOwn(source, name));
   if (exact) return source[exact];

@@ -1,4 +1,4 @@
-import type { AgentRunSummary } from "../../../common/records/agent";
+import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent";
 import { reasonOf } from "../../../common/values";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
@@ -61,9 +61,9 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
 
 /** A run before its first step. */
 export function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {
-  const hear = (listener: ((event: any) => void) | null | undefined, event: object) => {
+  const hear = (listener: ((event: AgentEvent) => void) | null | undefined, event: object) => {
     try {
-      listener?.(event);
+      listener?.(event as AgentEvent);
     } catch (error) {
       services.log(`[agent] emit error ${reasonOf(error)}`);
     }

@@ -1,4 +1,4 @@
-import { cutTo, isRecord } from "../../../common/values";
+import { cutTo, failureOf, isRecord } from "../../../common/values";
 import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
@@ -61,14 +61,14 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
 export const saveCheckpoint: SaveCheckpoint = (run, override) => {
   try {
     return run.services.runStore?.save(run.id, checkpointOf(run, override))?.runId ?? "";
-  } catch (error: any) {
-    run.services.log(`[agent] 断点落盘失败：${error?.message}`);
+  } catch (error) {
+    run.services.log(`[agent] 断点落盘失败：${failureOf(error).message}`);
     return "";
   }
 };
 
 const count = (value: unknown) => (typeof value === "number" && value > 0 ? value : 0);
-const list = (value: unknown): any[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+const list = <Item>(value?: Item[]): Item[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 export const restoreRun: RestoreRun = (run, checkpoint) => {
   const { state, model } = run;
@@ -89,7 +89,7 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
   state.nudges = count(checkpoint.nudges);
   state.invalid = count(checkpoint.invalid);
   run.userGoal = checkpoint.userGoal || run.userGoal;
-  run.auditedTable = isRecord(checkpoint.auditedTable) ? (checkpoint.auditedTable as any) : null;
+  run.auditedTable = isRecord(checkpoint.auditedTable) ? checkpoint.auditedTable : null;
   // Who goes on with another model has chosen that one.
   if ((run.input.model ?? "") === (checkpoint.model ?? "")) {
     model.preferred = checkpoint.preferredModel || model.preferred;

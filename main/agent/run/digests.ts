@@ -1,3 +1,4 @@
+import { asText } from "../../../common/values";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import type { AgentContext, AgentTool, GenerationTools } from "../types";
 import type { AgentServices } from "./state";
@@ -102,5 +103,5 @@ async function standardPrice({ name }: AgentTool, args: ToolArgs, context: Agent
   if (name === "generate_video") {
     return generation.creditsForVideo(videoModelId ? { ...args, modelId: videoModelId } : args);
   }
-  return generation.creditsForImage({ ...args, model: imageModelId || args.model }, context.canvas);
+  return generation.creditsForImage({ ...args, model: imageModelId || asText(args.model) }, context.canvas);
 }

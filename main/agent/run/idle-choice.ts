@@ -1,6 +1,6 @@
 import { cleanDisplayLabel } from "../../../common/option-label";
 import { isGuidedSkill } from "../../../common/skill-groups";
-import { isRecord, trimmedText } from "../../../common/values";
+import { type Fields, isRecord, trimmedText } from "../../../common/values";
 
 /** How long nobody may act before a question of these skills is answered for the user. */
 export const AUTO_SELECT_IDLE_MS = 30_000;
@@ -40,7 +40,7 @@ function labelled(option: unknown): { label: string; badge: string } {
   };
 }
 
-function pickOnSlider(slider: Record<string, any>): IdleChoice {
+function pickOnSlider(slider: Fields): IdleChoice {
   const given = (value: unknown, fallback: number) =>
     typeof value === "number" && Number.isFinite(value) ? value : fallback;
   const min = given(slider.min, 15);

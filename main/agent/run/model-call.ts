@@ -1,5 +1,6 @@
 import type { ChatResult } from "../../../common/chat";
 import { KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
+import { failureOf } from "../../../common/values";
 import { isModelTimeout, withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
 import { type FitOptions, fitConversation } from "./fitting";
@@ -86,7 +87,7 @@ async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream:
           step: state.steps,
           attempt,
           max: slowWaits > 0 ? Math.min(1, modelRetries) : modelRetries,
-          message: error?.message || "模型没有返回正文",
+          message: failureOf(error).message || "模型没有返回正文",
           budget,
           model: request.model!,
         });

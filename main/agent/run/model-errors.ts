@@ -1,4 +1,4 @@
-import { asText } from "../../../common/values";
+import { asText, failureOf } from "../../../common/values";
 
 const NO_MODEL_HELPS = new Set([
   "CANCELLED",
@@ -13,29 +13,33 @@ const UNKNOWN_MODEL =
 const TOO_LONG =
   /context[ _-]?(?:length|window)|maximum context|max_prompt_tokens|oversized prompt|prompt is too long|input is too long|too many tokens|token limit|tokens exceed|request entity too large|payload too large|上下文(?:长度|体积)?(?:过长|超限|超出)|超出(?:最大)?上下文|输入过长|提示词过长/i;
 
-const codeOf = (error: any) => asText(error?.code).toUpperCase();
-const wordsOf = (error: any) =>
-  [error?.code, error?.message, error?.hint, error?.upstream].map(asText).join("\n");
+const codeOf = (error: unknown) => asText(failureOf(error).code).toUpperCase();
+const wordsOf = (error: unknown) =>
+  [failureOf(error).code, failureOf(error).message, failureOf(error).hint, failureOf(error).upstream]
+    .map(asText)
+    .join("\n");
 /** Without a status nothing says that the server itself broke. */
-const isRefusal = (error: any) => !error?.status || Number(error.status) === 400;
+const isRefusal = (error: unknown) => !failureOf(error).status || Number(failureOf(error).status) === 400;
 
-export const isUpstreamSoftError = (error: any) => codeOf(error) === "UPSTREAM_SOFT_ERROR";
+export const isUpstreamSoftError = (error: unknown) => codeOf(error) === "UPSTREAM_SOFT_ERROR";
 
 /** The account, the key or the user: no other model can help. */
-export const isNonFallbackError = (error: any) =>
-  NO_MODEL_HELPS.has(codeOf(error)) || [401, 402, 403].includes(Number(error?.status));
+export const isNonFallbackError = (error: unknown) =>
+  NO_MODEL_HELPS.has(codeOf(error)) || [401, 402, 403].includes(Number(failureOf(error).status));
 
 /** The model cannot answer now; asking it again would only cost time, or money. */
-export function isModelUnavailableError(error: any): boolean {
-  if (!error || error.oversizedPrompt) return false;
-  if (isUpstreamSoftError(error) || Number(error.status) === 404) return true;
+export function isModelUnavailableError(error: unknown): boolean {
+  const { oversizedPrompt, status } = failureOf(error);
+  if (!error || oversizedPrompt) return false;
+  if (isUpstreamSoftError(error) || Number(status) === 404) return true;
   return isRefusal(error) && UNKNOWN_MODEL.test(wordsOf(error));
 }
 
 /** Not the model's fault: the same one can answer a shorter conversation. */
-export function isContextOverflowError(error: any): boolean {
+export function isContextOverflowError(error: unknown): boolean {
+  const { oversizedPrompt, status } = failureOf(error);
   if (!error) return false;
-  if (error.oversizedPrompt || Number(error.status) === 413) return true;
+  if (oversizedPrompt || Number(status) === 413) return true;
   if (["CONTEXT_LENGTH_EXCEEDED", "CONTEXT_OVERFLOW"].includes(codeOf(error))) return true;
   return (isRefusal(error) || isUpstreamSoftError(error)) && TOO_LONG.test(wordsOf(error));
 }

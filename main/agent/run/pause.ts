@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import type { Run } from "./state";
 
 /**
@@ -22,8 +23,8 @@ export async function pausedFor<Answer>(
       if (limit > 0) timer = setTimeout(stop, limit);
       ask().then(resolve, reject);
     });
-  } catch (error: any) {
-    run.services.log(`[agent] 无法询问用户：${error?.message}`);
+  } catch (error) {
+    run.services.log(`[agent] 无法询问用户：${failureOf(error).message}`);
     return nobody;
   } finally {
     clearTimeout(timer);

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { asText, isRecord } from "../../../common/values";
+import { asText, failureOf, isRecord } from "../../../common/values";
 import { readJson, removeUnfinished, writeFileAtomic } from "../../base/json-files";
 import { latestMessages } from "./messages";
 import type { Checkpoint, RunStore } from "./state";
@@ -69,7 +69,7 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
       names()
         .map((name) => load(name.slice(0, -".json".length)))
         .filter((record): record is Checkpoint => record !== null)
-        .sort((one, other) => one.updatedAt - other.updatedAt),
+        .sort((one, other) => Number(one.updatedAt) - Number(other.updatedAt)),
 
     save(runId, record) {
       const id = fileIdOf(runId);
@@ -77,8 +77,8 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
       if (!path) return null;
       try {
         mkdirSync(base, { recursive: true });
-      } catch (error: any) {
-        log(`[agent-runs] 创建目录失败：${error.message}`);
+      } catch (error) {
+        log(`[agent-runs] 创建目录失败：${failureOf(error).message}`);
         return null;
       }
       const text = textOf({ ...record, runId: id, updatedAt: Date.now() });
@@ -86,8 +86,8 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
       try {
         writeFileAtomic(path, text);
         return { runId: id, path, bytes: Buffer.byteLength(text) };
-      } catch (error: any) {
-        log(`[agent-runs] 写入失败 ${path}：${error.message}`);
+      } catch (error) {
+        log(`[agent-runs] 写入失败 ${path}：${failureOf(error).message}`);
         return null;
       }
     },

@@ -11,6 +11,7 @@ import type {
   SubtaskRecord,
   ToolCallRecord,
 } from "../../../common/records/agent";
+import type { Fields } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
@@ -86,7 +87,7 @@ export interface AgentServices {
   runStore?: RunStore;
   workspace?: Pick<WorkspaceManager, "list">;
   /** Further services that every tool gets. */
-  toolContext?: Record<string, any>;
+  toolContext?: Fields;
   mediaDir?: string;
   projectMoves?: ProjectMoves;
   listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;
@@ -283,7 +284,21 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   runId: string;
   conversation: Message[];
   steps: number;
-  [field: string]: any;
+  updatedAt?: number;
+  userGoal?: string;
+  preferredModel?: string;
+  actualModel?: string;
+  toolCredits?: number;
+  modelCredits?: number;
+  toolCalls?: ToolCallRecord[];
+  questions?: QuestionRecord[];
+  subtasks?: SubtaskRecord[];
+  unclear?: Record<string, string>;
+  auditedTable?: AuditedTable | null;
+  /** How the run ended, when no page was there to hear it. */
+  ending?: AgentRunSummary;
+  /** Counters, and what a staged flow keeps. */
+  [field: string]: unknown;
 }
 
 export interface RunStore {

@@ -1,5 +1,5 @@
 import type { QuestionAnswer } from "../../../common/records/agent";
-import { asText, cutTo, isRecord, reasonOf } from "../../../common/values";
+import { asText, cutTo, failureOf, isRecord, reasonOf } from "../../../common/values";
 
 const ANSWER_CHARS = 4000;
 const ANSWER_ITEMS = 8;
@@ -31,5 +31,5 @@ export function clampNumber(value: unknown, fallback: number, min: number, max: 
 }
 
 /** A failure for the user's eyes, with what can be done about it. */
-export const reasonWithHint = (error: any): string =>
-  [reasonOf(error), asText(error?.hint)].filter(Boolean).join("。");
+export const reasonWithHint = (error: unknown): string =>
+  [reasonOf(error), asText(failureOf(error).hint)].filter(Boolean).join("。");

@@ -1,4 +1,4 @@
-import { isRecord, reasonOf } from "../../../common/values";
+import { at, isRecord, listOf, reasonOf } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolResult } from "../../base/tools/record";
 import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
@@ -26,7 +26,7 @@ const firstText = (...values: unknown[]): string =>
 function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: ToolResult) {
   const { data } = result;
   if (!GENERATED_MEDIA_TOOLS.has(name) || !data) return;
-  const several = [data.files, data.frames].find((list) => Array.isArray(list) && list.length > 0);
+  const several = [at(data, "files"), at(data, "frames")].map(listOf).find((list) => list.length > 0);
   for (const item of several ?? [data]) {
     if (!isRecord(item)) continue;
     const path = firstText(item.path);

@@ -1,4 +1,5 @@
 import type { ChatPart } from "../../../common/chat";
+import { type Fields, fieldsOf } from "../../../common/values";
 import { strayReference } from "../generation/references";
 import type { RequestedCall, StepAction } from "../types";
 import { signatureOf } from "./admission";
@@ -89,7 +90,7 @@ function watchPaidCalls(run: Run, order: Message) {
 async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
   const limit = tool?.resultLimit ?? run.settings.resultTruncate;
   const text = `[tool:${toolName}] ${truncate(JSON.stringify(result), limit)}`;
-  const seen = toolName === "canvas_get_node" && result.ok ? await lookAt(run, result.data) : null;
+  const seen = toolName === "canvas_get_node" && result.ok ? await lookAt(run, fieldsOf(result.data)) : null;
   if (!seen) return { role: "user", content: text };
   return { role: "user", content: [{ type: "text", text: text + seen.note }, seen.picture] };
 }
@@ -97,7 +98,7 @@ async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): 
 /** The picture of a node that the model has read. */
 async function lookAt(
   { services, context }: Run,
-  node: any,
+  node: Fields | undefined,
 ): Promise<{ note: string; picture: ChatPart } | null> {
   const address = String(node?.src || node?.url || "");
   if (strayReference([address], context.mediaDir)) return null;

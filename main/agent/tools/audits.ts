@@ -1,13 +1,16 @@
 import { refusal } from "../../base/tools/answers";
-import type { ArgSpec, ToolArgs, ToolResult } from "../../base/tools/record";
-import type { AgentContext, AgentTool } from "../types";
+import { type ArgSpec, defineTool, type ToolArgs, type ToolResult } from "../../base/tools/record";
+import type { AgentContext, AgentTool, AuditedClip, AuditReport } from "../types";
+import type { BuiltInArgs } from "./declared";
+
+type Audited = AuditReport | null | Promise<AuditReport | null>;
 
 /** The audits of the short dramas. */
 export interface DramaAudits {
-  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): any;
-  auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): any;
+  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): Audited;
+  auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): Audited;
   /** A table of lines alone has no structure to audit. */
-  isDialogueExcerpt(table: { columns?: string[]; rows: any[] }): boolean;
+  isDialogueExcerpt(table: { columns?: unknown[]; rows: unknown[] }): boolean;
 }
 
 const WRITE_HINT =
@@ -16,7 +19,7 @@ const WRITE_HINT =
 const audited = (desc: string): ArgSpec => ({ type: "boolean", desc });
 
 const auditTools = (audits: DramaAudits): AgentTool[] => [
-  {
+  defineTool({
     name: "audit_dialogue",
     title: "质检分镜台词",
     description: "检查一张分镜表：每镜台词的长度、说话人和时长是否合理。写入画布之前先让它通过。",
@@ -37,8 +40,8 @@ const auditTools = (audits: DramaAudits): AgentTool[] => [
       const hint = report.passed && includeStructure && { writeHint: WRITE_HINT };
       return { ok: true, data: { ...report, scope, ...hint } };
     },
-  },
-  {
+  }),
+  defineTool({
     name: "audit_video_prompt",
     title: "审查视频提示词",
     description: "检查一段或一批视频提示词的参考图编号、台词和禁用写法。通过的分段可以直接批量建成视频节点。",
@@ -65,23 +68,27 @@ const auditTools = (audits: DramaAudits): AgentTool[] => [
         : await audits.auditVideoPrompt(args, { isDuanju: true });
       return report && report.ok !== false ? { ok: true, data: report } : refusal("视频提示词审查入参无效");
     },
-  },
+  }),
 ];
 
 /** Makes a node for each clip that passed the audit, in their order, one after the other. */
-async function writeAuditedClips(args: ToolArgs, context: AgentContext): Promise<ToolResult> {
-  const cached: any[] = context.xijuGuard?.getAuditedVideoClips?.() ?? [];
+async function writeAuditedClips(
+  args: Pick<BuiltInArgs<"generate_video">, "title" | "ratio" | "resolution" | "segment_group">,
+  context: AgentContext,
+): Promise<ToolResult> {
+  const cached = context.xijuGuard?.getAuditedVideoClips?.() ?? [];
   if (cached.length === 0) {
     return refusal(
       "当前没有可复用的已过审视频提示词，请先调用 audit_video_prompt 通过审查（passed: true）。",
     );
   }
-  const place = (clip: any) => (clip.segment_index > 0 ? clip.segment_index : 999);
+  const place = ({ segment_index = 0 }: AuditedClip, otherwise = 999) =>
+    segment_index > 0 ? segment_index : otherwise;
   const clips = [...cached].sort((one, other) => place(one) - place(other));
   const nodes: { node_id: string; title: string; segment_index: number; seconds: number }[] = [];
   const warnings: string[] = [];
   for (const [index, clip] of clips.entries()) {
-    const number = clip.segment_index > 0 ? clip.segment_index : index + 1;
+    const number = place(clip, index + 1);
     const title = clip.title || args.title || `Clip0${number}`;
     const group = args.segment_group || clip.segment_group;
     const resolution = args.resolution || clip.resolution;

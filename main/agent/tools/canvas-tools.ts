@@ -1,4 +1,6 @@
+import { trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
+import { defineTool } from "../../base/tools/record";
 import type { AgentTool } from "../types";
 import { nodeId, references, title } from "./built-in";
 
@@ -16,7 +18,7 @@ const ONLY_A_PART =
 
 /** Reading and writing nodes. */
 export const nodeTools: AgentTool[] = [
-  {
+  defineTool({
     name: "canvas_list_nodes",
     title: "查看画布节点",
     description:
@@ -30,8 +32,8 @@ export const nodeTools: AgentTool[] = [
     resultLimit: 16_000,
     run: ({ detail, limit, offset }, context) =>
       listNodes({ detail: detail === true, limit, offset }, context),
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_get_node",
     title: "读取节点详情",
     description:
@@ -45,8 +47,8 @@ export const nodeTools: AgentTool[] = [
       const isCut = JSON.stringify(result).length > NODE_LIMIT;
       return isCut ? { note: ONLY_A_PART, ...result } : result;
     },
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_write_node",
     title: "写入画布",
     description:
@@ -70,12 +72,12 @@ export const nodeTools: AgentTool[] = [
     async run(args, context) {
       const content = args.content ?? args.prompt;
       // An empty card would pass for work that was done.
-      if (args.kind === "text" && !content?.trim()) return refusal("文本节点缺少正文 content");
-      if (args.kind === "link" && !args.url?.trim()) return refusal("链接节点缺少网址 url");
+      if (args.kind === "text" && !trimmedText(content)) return refusal("文本节点缺少正文 content");
+      if (args.kind === "link" && !trimmedText(args.url)) return refusal("链接节点缺少网址 url");
       return writeNode(args.kind === "text" ? { ...args, content } : args, context);
     },
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_write_table",
     title: "写入表格",
     description: "在画布上新建一张表格：分镜、镜头清单、对比、计划都用它。每行的单元格与 columns 一一对应。",
@@ -91,8 +93,8 @@ export const nodeTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_write_table", "写入表格失败"),
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_update_node",
     title: "修改画布节点",
     description:
@@ -110,12 +112,12 @@ export const nodeTools: AgentTool[] = [
     sideEffect: "canvas",
     run: async (args, context) =>
       Object.keys(args).length > 1 ? updateNode(args, context) : refusal("没有写明要修改什么"),
-  },
+  }),
 ];
 
 /** Canvas work beyond single nodes. */
 export const canvasTools: AgentTool[] = [
-  {
+  defineTool({
     name: "canvas_graph_op",
     title: "画布连线与编组排版",
     description:
@@ -142,8 +144,8 @@ export const canvasTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_graph_op", "画布操作失败"),
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_subject_op",
     title: "角色主体库节点",
     description: "把同一个角色、商品或场景的多张图片收进一个主体节点，之后整体作为参考，保持形象一致。",
@@ -162,8 +164,8 @@ export const canvasTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_subject_op", "主体库操作失败"),
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_panorama_op",
     title: "全景节点截图与视角",
     description: "转动全景节点的视角，或把全景截成普通图片：当前视角一张，或 4、12 个方向的宫格。",
@@ -181,8 +183,8 @@ export const canvasTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_panorama_op", "全景操作失败", DRAWING_TIMEOUT),
-  },
-  {
+  }),
+  defineTool({
     name: "image_local_edit",
     title: "图片本地编辑",
     description: "在本地裁剪、旋转图片，加文字水印或标注，结果是一张新图片，原图不变，不花费积分。",
@@ -217,7 +219,7 @@ export const canvasTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     run: onCanvas("image_local_edit", "图片编辑失败", DRAWING_TIMEOUT),
-  },
+  }),
 ];
 
 export const panoramaTool: AgentTool = {

@@ -1,12 +1,12 @@
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../generation/picture-request";
-import { type BuiltInTool, nodeId, references, title } from "./built-in";
+import { builtIn, nodeId, references, title } from "./built-in";
 
 const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;
 
 /** Making new media. The models are the user's choice, not the agent's. */
-export const generationTools: BuiltInTool[] = [
-  {
+export const generationTools = [
+  builtIn({
     service: ["generation", "image"],
     name: "generate_image",
     title: "生成图片",
@@ -30,8 +30,8 @@ export const generationTools: BuiltInTool[] = [
       const answer = await context.generation.image({ ...args, model: context.imageModelId || "" }, context);
       return answered(answer, "生成失败", "node_id", "credits");
     },
-  },
-  {
+  }),
+  builtIn({
     service: ["generation", "video"],
     name: "generate_video",
     title: "添加视频节点",
@@ -57,8 +57,8 @@ export const generationTools: BuiltInTool[] = [
       );
       return answered(answer, "创建视频节点失败", "node_id");
     },
-  },
-  {
+  }),
+  builtIn({
     service: ["generation", "audio"],
     name: "generate_audio",
     title: "生成音频",
@@ -72,8 +72,10 @@ export const generationTools: BuiltInTool[] = [
       voiceId: { type: "string", maxLength: 160, desc: "音色 id" },
       voiceDesc: { type: "string", maxLength: 300, desc: "想要的声音，例如 温和的中年男声" },
       emotion: { type: "string", maxLength: 60, desc: "情绪" },
+      emotionMode: { type: "string", maxLength: 60, desc: "情绪的来源，默认与音色参考音频相同" },
       speed: { type: "number", min: 0.5, max: 2, desc: "语速，默认 1" },
       pitch: { type: "number", min: -12, max: 12, desc: "音调" },
+      pitchRate: { type: "number", min: -12, max: 12, desc: "同 pitch" },
     },
     sideEffect: "cost",
     needsConfirm: true,
@@ -85,8 +87,8 @@ export const generationTools: BuiltInTool[] = [
       const answer = await context.generation.audio(request, context);
       return answered(answer, "音频生成失败", "node_id", "task_id", "credits");
     },
-  },
-  {
+  }),
+  builtIn({
     service: ["generation", "extractVoices"],
     name: "video_extract_voices",
     title: "提取视频角色音色",
@@ -110,8 +112,8 @@ export const generationTools: BuiltInTool[] = [
       const answer = await context.generation.extractVoices(args, context);
       return answered(answer, "提取视频角色音色失败", "audio_node_ids", "credits");
     },
-  },
-  {
+  }),
+  builtIn({
     service: ["generation", "stitchImageGrid"],
     name: "stitch_image_grid",
     title: "拼合九宫格",
@@ -131,5 +133,5 @@ export const generationTools: BuiltInTool[] = [
     sideEffect: "canvas",
     run: async (args, context) =>
       answered(await context.generation.stitchImageGrid(args, context), "拼合九宫格失败", "node_id"),
-  },
+  }),
 ];

@@ -4,11 +4,11 @@ import type { ToolArgs } from "../../base/tools/record";
 import { editModel } from "../images/ai-tool";
 import { LIVE_FILM } from "../images/live-photo";
 import type { AgentContext } from "../types";
-import { type BuiltInTool, nodeId, title } from "./built-in";
+import { builtIn, nodeId, title } from "./built-in";
 
 /** Media from elsewhere, and back out. */
-export const mediaTools: BuiltInTool[] = [
-  {
+export const mediaTools = [
+  builtIn({
     service: ["mediaToolOps", "resolveVideoLink"],
     name: "resolve_video_link",
     title: "解析视频链接",
@@ -24,8 +24,8 @@ export const mediaTools: BuiltInTool[] = [
       trim_end: { type: "number", min: 0, desc: "只要其中一段：终点，秒" },
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["mediaToolOps", "muxRefAudio"],
     name: "media_mux_ref_audio",
     title: "视频贴回参考原声",
@@ -36,8 +36,8 @@ export const mediaTools: BuiltInTool[] = [
       title: title(),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["mediaToolOps", "exportMedia"],
     name: "canvas_export_media",
     title: "导出画布媒体文件",
@@ -49,15 +49,15 @@ export const mediaTools: BuiltInTool[] = [
     sideEffect: "external",
     // Without a path the user is asked for one anyway.
     needsConfirm: ({ target_path }) => !!target_path,
-  },
+  }),
 ];
 
 const aiToolCredits = async (args: ToolArgs, context: AgentContext) =>
   context.generation?.creditsForImage({ model: editModel(args, context), refCount: 1, count: 1 }) ?? null;
 
 /** Work on single pictures. */
-export const imageTools: BuiltInTool[] = [
-  {
+export const imageTools = [
+  builtIn({
     service: ["imageTools", "aiTool"],
     name: "image_ai_tool",
     title: "AI 图片工具箱",
@@ -107,8 +107,8 @@ export const imageTools: BuiltInTool[] = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: aiToolCredits,
-  },
-  {
+  }),
+  builtIn({
     service: ["imageTools", "livePhoto"],
     name: "image_live_photo",
     title: "Live 实况图片",
@@ -131,8 +131,8 @@ export const imageTools: BuiltInTool[] = [
     confirmEditableFields: ["prompt"],
     estimateCredits: async ({ resolution = "768P" }, { generation }) =>
       generation ? generation.creditsForVideo({ ...LIVE_FILM, resolution }) : null,
-  },
-  {
+  }),
+  builtIn({
     service: ["imageTools", "inspect"],
     name: "image_inspect",
     title: "读取图片/节点元数据",
@@ -141,29 +141,33 @@ export const imageTools: BuiltInTool[] = [
     args: { node_id: nodeId("任意节点") },
     sideEffect: "none",
     resultLimit: 11_500,
-  },
-  {
+  }),
+  builtIn({
     service: ["imageTools", "reversePrompt"],
     name: "image_reverse_prompt",
     title: "反推图片/视频提示词",
     description: "看一张图片或视频的一帧，写出能生成它的提示词。会花费少量文本积分。",
     args: {
       node_id: nodeId("图片、视频或已解析的链接节点"),
+      model: { type: "string", maxLength: 120, desc: "看图的模型 id；用户指定时才写" },
       save_text_node: { type: "boolean", desc: "同时写成画布上的文本节点，默认 false" },
     },
     sideEffect: "cost",
     needsConfirm: true,
     estimateCredits: async () => null,
     resultLimit: 8000,
-  },
-  {
+  }),
+  builtIn({
     service: ["imageTools", "scanLayers"],
     name: "image_scan_layers",
     title: "识别图片可拆图层",
     description: "识别一张图片里可以拆开的主体、文字、装饰和背景。会花费少量文本积分。",
-    args: { node_id: nodeId("图片节点") },
+    args: {
+      node_id: nodeId("图片节点"),
+      model: { type: "string", maxLength: 120, desc: "看图的模型 id；用户指定时才写" },
+    },
     sideEffect: "cost",
     needsConfirm: true,
     estimateCredits: async () => null,
-  },
+  }),
 ];

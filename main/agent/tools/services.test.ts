@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { at } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { AgentContext } from "../types";
 import { createToolRegistry } from ".";
@@ -10,7 +11,7 @@ const operation = () =>
 const audits = {
   auditStoryboardDialogue: vi.fn(() => ({ passed: true, issues: [] })),
   auditVideoPrompt: vi.fn(),
-  isDialogueExcerpt: ({ columns }: { columns?: string[] }) => columns?.length === 1,
+  isDialogueExcerpt: ({ columns }: { columns?: unknown[] }) => columns?.length === 1,
 };
 
 function set(offers: ToolOffers, context: object = {}) {
@@ -142,13 +143,13 @@ describe("a skill's files", () => {
     [{ path: "a.json" }, 28_000],
     [{ path: "a.md", limit: 50_000 }, 32_000],
   ])("%j reads %i characters", async (args, limit) => {
-    expect((await reading().run(args)).data.limit).toBe(limit);
+    expect(at(await reading().run(args), "data", "limit")).toBe(limit);
   });
 
   it("are never read further than the model gets to see", async () => {
     const result = await reading('"').run({ path: "a.json" });
     expect(JSON.stringify(result).length).toBeLessThanOrEqual(36_000);
-    expect(result.data.limit).toBeGreaterThan(15_000);
+    expect(at(result.data, "limit")).toBeGreaterThan(15_000);
   });
 });
 

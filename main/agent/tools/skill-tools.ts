@@ -1,6 +1,6 @@
 import { answered, refusal } from "../../base/tools/answers";
 import { readPiece } from "../../base/tools/pieces";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import { defineTool, type ToolResult } from "../../base/tools/record";
 import type { AgentContext, AgentTool, SkillStore } from "../types";
 
 const id = { type: "string", required: true, maxLength: 80, desc: "技能 id" } as const;
@@ -11,11 +11,11 @@ const MOST_CHARS = 32_000;
 const READ_LIMIT = 36_000;
 
 const withSkills =
-  (run: (skills: SkillStore, args: ToolArgs) => ToolResult) =>
-  async (args: ToolArgs, context: AgentContext) =>
+  <Args>(run: (skills: SkillStore, args: Args) => ToolResult) =>
+  async (args: Args, context: AgentContext) =>
     context.skills ? run(context.skills, args) : refusal("技能目录不可用");
 
-function loadSkill(skills: SkillStore, args: ToolArgs): ToolResult {
+function loadSkill(skills: SkillStore, args: { id: string }): ToolResult {
   const skill = skills.read(args.id);
   if (!skill) return refusal(`没有找到技能 ${args.id}`);
   const { name, description, content, truncated, totalChars, maxChars } = skill;
@@ -36,7 +36,16 @@ function loadSkill(skills: SkillStore, args: ToolArgs): ToolResult {
   };
 }
 
-function readSkillFile(skills: SkillStore, { id, path, offset, limit, section }: ToolArgs): ToolResult {
+function readSkillFile(
+  skills: SkillStore,
+  {
+    id,
+    path,
+    offset,
+    limit,
+    section,
+  }: { id: string; path: string; offset?: number; limit?: number; section?: string },
+): ToolResult {
   const start = Math.max(0, Number(offset) || 0);
   const wanted = Number(limit) || DOCUMENT_CHARS;
   const isDocument = /(?:^|[/\\])stages[/\\]|\.md$/i.test(String(path));
@@ -48,7 +57,7 @@ function readSkillFile(skills: SkillStore, { id, path, offset, limit, section }:
 
 /** The skills library. */
 export const skillTools: AgentTool[] = [
-  {
+  defineTool({
     name: "list_skills",
     title: "查看可用技能",
     description: "列出技能库里的全部技能和它们的用途。",
@@ -56,8 +65,8 @@ export const skillTools: AgentTool[] = [
     sideEffect: "none",
     resultLimit: 11_500,
     run: withSkills((skills) => ({ ok: true, data: skills.list() })),
-  },
-  {
+  }),
+  defineTool({
     name: "load_skill",
     title: "加载技能",
     description: "读取一个技能的完整说明。开始做适合这个技能的任务前先读它，然后按它的步骤做。",
@@ -65,17 +74,19 @@ export const skillTools: AgentTool[] = [
     sideEffect: "none",
     resultLimit: READ_LIMIT,
     run: withSkills(loadSkill),
-  },
-  {
+  }),
+  defineTool({
     name: "list_skill_files",
     title: "查看技能素材",
     description: "列出一个技能附带的参考文档、模板和素材文件。",
     args: { id },
     sideEffect: "none",
     resultLimit: 11_500,
-    run: withSkills((skills, args) => answered(skills.listFiles(args.id), "读取技能素材失败")),
-  },
-  {
+    run: withSkills((skills, args: { id: string }) =>
+      answered(skills.listFiles(args.id), "读取技能素材失败"),
+    ),
+  }),
+  defineTool({
     name: "read_skill_file",
     title: "读取技能素材",
     description: "读取技能里的一个文本文件。一次读不完时，用返回的 nextOffset 作为 offset 接着读。",
@@ -94,5 +105,5 @@ export const skillTools: AgentTool[] = [
     sideEffect: "none",
     resultLimit: READ_LIMIT,
     run: withSkills(readSkillFile),
-  },
+  }),
 ];

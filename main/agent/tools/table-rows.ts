@@ -2,7 +2,7 @@ import { isRecord } from "../../../common/values";
 
 export type TableCell = string | number | boolean;
 /** Rows that were not looked into keep what the model wrote. */
-type Rows = { rows: any[]; error?: undefined } | { rows?: undefined; error: string };
+type Rows = { rows: unknown[]; error?: undefined } | { rows?: undefined; error: string };
 
 const isCell = (value: unknown): value is TableCell =>
   typeof value === "string" || typeof value === "boolean" || Number.isFinite(value);

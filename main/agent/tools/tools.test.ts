@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
+import type { ToolArgs } from "../../base/tools/record";
 import type { AgentContext, AgentTool } from "../types";
 import { createToolRegistry, validateArgs } from ".";
 
@@ -114,7 +115,7 @@ describe("arguments", () => {
 });
 
 describe("canvas tools", () => {
-  const run = async (name: string, args: object, answer: object) => {
+  const run = async (name: string, args: ToolArgs, answer: object) => {
     const call = vi.fn(async () => answer);
     const result = await createToolRegistry()
       .get(name)!

@@ -106,7 +106,7 @@ export function validateArgs(
     if (spec.type === "string") error = checkText(key, value, spec);
     else if (spec.type === "number") {
       value = numberOf(value);
-      error = checkNumber(key, value, spec);
+      error = checkNumber(key, value as number, spec);
     } else if (spec.type === "boolean" && typeof value !== "boolean") error = `${key} 应为 true / false`;
     else if (spec.type === "array" && !Array.isArray(value)) error = `${key} 应为数组`;
     if (error) errors.push(error);

@@ -1,17 +1,21 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
-import type { ToolArgs } from "../../base/tools/record";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import type { AgentContext } from "../types";
-import { type BuiltInTool, nodeId, title } from "./built-in";
+import { builtIn, nodeId, title } from "./built-in";
 
 const MAX_PROMPT = 7500;
 
 const source = nodeId("视频节点或已解析的链接节点");
 
 /** What the submission will take, since the user agrees to this price. */
-async function submissionCredits(args: ToolArgs, context: AgentContext): Promise<number | null> {
+async function submissionCredits(
+  args: { node_id: string; model?: string; seconds?: number; resolution?: string },
+  context: AgentContext,
+): Promise<number | null> {
   if (!context?.generation) return 10;
-  const node = (await context.canvas.call("canvas_get_node", { id: args.node_id })).data ?? {};
+  const node: Partial<NodeView> =
+    nodeIn(await context.canvas.call("canvas_get_node", { id: args.node_id })) ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;
   const isTransfer = model === CHARACTER_TRANSFER_VIDEO_MODEL;
   const wanted = Number(args.seconds ?? node.seconds) || (isTransfer ? 10 : 5);
@@ -23,8 +27,8 @@ async function submissionCredits(args: ToolArgs, context: AgentContext): Promise
 }
 
 /** Work on clips that exist. */
-export const videoTools: BuiltInTool[] = [
-  {
+export const videoTools = [
+  builtIn({
     service: ["videoOps", "probe"],
     name: "video_probe",
     title: "探测视频属性与切点",
@@ -37,8 +41,8 @@ export const videoTools: BuiltInTool[] = [
     },
     sideEffect: "none",
     resultLimit: 8000,
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "extractFrame"],
     name: "video_extract_frame",
     title: "视频截帧提取图片",
@@ -50,8 +54,8 @@ export const videoTools: BuiltInTool[] = [
       title: title(),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "extractAudio"],
     name: "video_extract_audio",
     title: "分离视频音轨",
@@ -62,8 +66,8 @@ export const videoTools: BuiltInTool[] = [
       title: title(),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "editLocal"],
     name: "video_edit_local",
     title: "视频本地编辑工具",
@@ -103,8 +107,8 @@ export const videoTools: BuiltInTool[] = [
       title: title(),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "transcribe"],
     name: "video_transcribe",
     title: "音视频语音转文字",
@@ -112,6 +116,7 @@ export const videoTools: BuiltInTool[] = [
     args: {
       node_id: nodeId("视频、音频或已解析的链接节点"),
       seconds: { type: "number", min: 0, desc: "只转开头多少秒，默认全部" },
+      model: { type: "string", maxLength: 120, desc: "语音识别模型 id；用户指定时才写" },
       save_text_node: { type: "boolean", desc: "要不要写成文本节点，默认 true" },
       title: title(),
     },
@@ -119,8 +124,8 @@ export const videoTools: BuiltInTool[] = [
     needsConfirm: true,
     estimateCredits: async () => null,
     resultLimit: 11_500,
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "stitchClips"],
     name: "video_stitch_clips",
     title: "拼合多段视频成片",
@@ -140,8 +145,8 @@ export const videoTools: BuiltInTool[] = [
       title: title("成片标题"),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "whiteModel"],
     name: "video_white_model",
     title: "提取白膜动作参考",
@@ -156,8 +161,8 @@ export const videoTools: BuiltInTool[] = [
       title: title(),
     },
     sideEffect: "canvas",
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "splitStoryboard"],
     name: "video_split_storyboard",
     title: "拆解视频为分镜编组",
@@ -176,8 +181,8 @@ export const videoTools: BuiltInTool[] = [
     needsConfirm: (args) => args?.describe !== false,
     estimateCredits: async ({ describe }) => (describe === false ? 0 : 1),
     resultLimit: 11_500,
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "submitVideoNode"],
     name: "submit_video_node",
     title: "提交视频节点生成出片",
@@ -212,8 +217,8 @@ export const videoTools: BuiltInTool[] = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: submissionCredits,
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "audioVoiceOp"],
     name: "audio_voice_op",
     title: "音色库管理与克隆",
@@ -230,8 +235,8 @@ export const videoTools: BuiltInTool[] = [
     needsConfirm: ({ action }) => action !== "list",
     estimateCredits: async ({ action }) => (action === "clone" ? null : 0),
     resultLimit: 11_500,
-  },
-  {
+  }),
+  builtIn({
     service: ["videoOps", "characterGalleryOp"],
     name: "character_gallery_op",
     title: "人物库",
@@ -254,5 +259,5 @@ export const videoTools: BuiltInTool[] = [
     },
     sideEffect: "canvas",
     resultLimit: 11_500,
-  },
+  }),
 ];

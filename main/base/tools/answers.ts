@@ -1,3 +1,4 @@
+import { asText, fieldsOf } from "../../../common/values";
 import type { ToolArgs, ToolContext, ToolResult } from "./record";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
@@ -6,12 +7,13 @@ export const refusal = (error: string): ToolResult => ({ ok: false, error });
 const OF_FAILURES = ["code", "status", "noRetrySameRequest", "credits", "node_id", "data"];
 
 /** A service's answer as the model gets it, with only the fields that tell it something. */
-export function answered(answer: any, fallback: string, ...fields: string[]): ToolResult {
-  const result: ToolResult = answer?.ok
+export function answered(given: object | undefined, fallback: string, ...fields: string[]): ToolResult {
+  const answer = fieldsOf(given);
+  const result: ToolResult = answer.ok
     ? { ok: true, data: answer.data }
-    : refusal(answer?.error || fallback);
+    : refusal(asText(answer.error) || fallback);
   for (const field of result.ok ? fields : OF_FAILURES) {
-    if (answer?.[field] !== undefined) result[field] = answer[field];
+    if (answer[field] !== undefined) result[field] = answer[field];
   }
   return result;
 }

@@ -1,15 +1,17 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
+import type { AgentAttachment } from "../../../common/records/agent";
+import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
 
 /** What a tool answers; the model reads all of it. An expected failure is an answer, never an exception. */
 export interface ToolResult {
   ok: boolean;
-  data?: any;
+  data?: unknown;
   node_id?: string | null;
   credits?: number;
   error?: string;
   code?: string;
-  [field: string]: any;
+  [field: string]: unknown;
 }
 
 export interface ArgSpec {
@@ -25,31 +27,68 @@ export interface ArgSpec {
   items?: string;
 }
 
-export type ToolArgs = Record<string, any>;
+export type ArgSpecs = Record<string, ArgSpec>;
 
-export interface ToolDefinition<Context = ToolContext> {
+/** Arguments of which nobody knows the tool. */
+export type ToolArgs = Fields;
+
+/** The items of a list and the fields of an object are not checked; the tool reads them. */
+interface ArgTypes {
+  string: string;
+  number: number;
+  boolean: boolean;
+  array: unknown[];
+  object: unknown;
+}
+
+type ArgOf<Spec extends ArgSpec> = Spec extends { type: "string"; enum: readonly (infer Choice)[] }
+  ? Choice
+  : Spec["type"] extends keyof ArgTypes
+    ? ArgTypes[Spec["type"]]
+    : unknown;
+
+/** The arguments of a call that has been checked against their declaration. */
+export type ArgsOf<Specs extends ArgSpecs> = {
+  -readonly [Name in keyof Specs as Specs[Name] extends { required: true } ? Name : never]: ArgOf<
+    Specs[Name]
+  >;
+} & {
+  -readonly [Name in keyof Specs as Specs[Name] extends { required: true } ? never : Name]?: ArgOf<
+    Specs[Name]
+  >;
+};
+
+export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   name: string;
   /** Shown to the user. */
   title: string;
   /** For the model. */
   description: string;
-  args: Record<string, ArgSpec>;
+  args: ArgSpecs;
   /** "cost" spends credits, "external" acts outside the workbench. */
   sideEffect: "none" | "canvas" | "cost" | "external";
   /** The user approves each call before it runs; only with "cost" or "external". */
-  needsConfirm?: boolean | ((args: ToolArgs) => boolean);
+  needsConfirm?: boolean | ((args: Args) => boolean);
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */
-  confirmDetails?(args: ToolArgs): Record<string, string>;
+  confirmDetails?(args: Args): Record<string, string>;
   /** What a call does depends on its arguments alone, so no approval can stand for later ones. */
   confirmEach?: boolean;
   /** Null when the price is not known. */
-  estimateCredits?(args: ToolArgs, context: Context): Promise<number | null>;
+  estimateCredits?(args: Args, context: Context): Promise<number | null>;
   /** How many characters of the result the model gets. */
   resultLimit?: number;
   group?: string;
-  run(args: ToolArgs, context: Context): Promise<ToolResult>;
+  run(args: Args, context: Context): Promise<ToolResult>;
 }
+
+/** A tool whose functions get the arguments with the types of its declaration. */
+export const defineTool = <const Specs extends ArgSpecs, Context = ToolContext>(
+  tool: ToolDefinition<Context, ArgsOf<Specs>> & { args: Specs },
+) => tool as unknown as ToolDefinition<Context>;
+
+/** What a tool tells while it works; "tool_progress" with `id`, `tool`, `phase` and `message` reaches its card. */
+export type ToolEvent = { type: string } & Fields;
 
 /** The canvas as a run sees it: calls that name no project go to the run's own. Never rejects. */
 export interface RunCanvas {
@@ -71,7 +110,10 @@ export interface CanvasCallOptions {
 }
 
 /** A failure is an answer like any other. */
-export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error"> & { error: string };
+export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error" | "data"> & {
+  error: string;
+  data?: Fields;
+};
 
 /** What the run gives to every tool. Built once a run; each call adds its `callId`. */
 export interface ToolContext {
@@ -86,9 +128,9 @@ export interface ToolContext {
   signal?: AbortSignal;
   unattended: boolean;
   mediaDir: string;
-  emit(event: any): void;
+  emit(event: ToolEvent): void;
   log(line: string): void;
-  attachments: any[];
+  attachments: AgentAttachment[];
   workspaceRoot: string;
   /** The user's models for this run; empty when none was chosen. */
   imageModelId: string;

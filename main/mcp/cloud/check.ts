@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
+import { at, fieldsOf } from "../../../common/values";
 
 export interface CheckOptions {
   url: string;
@@ -17,9 +18,9 @@ async function isOurs(response: Response, id: string): Promise<boolean> {
     await response.body?.cancel();
     return false;
   }
-  const answer: any = await response.json();
-  const isAnswer = answer?.jsonrpc === "2.0" && answer.id === id;
-  return isAnswer && answer.result?.serverInfo?.name === "kelvo-design";
+  const answer: unknown = await response.json();
+  const isAnswer = fieldsOf(answer).jsonrpc === "2.0" && fieldsOf(answer).id === id;
+  return isAnswer && at(answer, "result", "serverInfo", "name") === "kelvo-design";
 }
 
 /** Greets the service at an address as an agent would: nobody gets an address that leads nowhere. */

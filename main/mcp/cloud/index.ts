@@ -1,3 +1,4 @@
+import { failureOf } from "../../../common/values";
 import type { AuthService } from "../../account/auth-service";
 import { createToken } from "../preferences";
 import type { CloudAddress, CloudAddresses, CloudHost } from "../types";
@@ -115,9 +116,9 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     try {
       await stop(old);
       await open(record);
-    } catch (error: any) {
+    } catch (error) {
       await stop(record);
-      cloudError = error?.message || "无法创建云端 MCP 地址";
+      cloudError = failureOf(error).message || "无法创建云端 MCP 地址";
       throw new Error(cloudError);
     }
     manual = undefined;

@@ -1,5 +1,6 @@
 import type { McpPermission, McpPreferences } from "../../../common/channels/external-mcp";
-import { isRecord } from "../../../common/values";
+import { nodeIn } from "../../../common/records/node-view";
+import type { Fields } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
 import type { CanvasAnswer } from "../../base/tools/record";
@@ -11,7 +12,7 @@ export type Scope = McpBillingScope | null;
 
 /** A project's canvas as the generation tools use it. */
 export interface ProjectCanvas {
-  call(tool: string, args?: Record<string, any>): Promise<CanvasAnswer>;
+  call(tool: string, args?: Fields): Promise<CanvasAnswer>;
 }
 
 export interface AccessOptions {
@@ -80,7 +81,7 @@ export function createAccess({ host, canvas, account, isClosed }: AccessOptions)
     return {
       async call(tool, args = {}) {
         const { name } = await project(id, scope);
-        const kept = tool === "canvas_get_node" ? snapshots?.get(args.id) : undefined;
+        const kept = tool === "canvas_get_node" ? snapshots?.get(String(args.id)) : undefined;
         if (kept) return kept;
         const isWrite = tool === "canvas_write_node";
         if (isWrite) writes += 1;
@@ -103,6 +104,7 @@ export function createAccess({ host, canvas, account, isClosed }: AccessOptions)
 /** The node with all that tools may know of it. */
 export async function readNode(canvas: ProjectCanvas, id: string, args: object = {}) {
   const answer = await canvas.call("canvas_get_node", { id, ...args });
-  if (!answer.ok || !isRecord(answer.data)) throw new Refusal(NODE_GONE);
-  return { answer, node: answer.data };
+  const node = answer.ok && nodeIn(answer);
+  if (!node) throw new Refusal(NODE_GONE);
+  return { answer, node };
 }

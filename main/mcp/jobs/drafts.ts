@@ -1,19 +1,19 @@
+import type { NodeView } from "../../../common/records/node-view";
+import { at, listOf } from "../../../common/values";
 import type { CanvasAnswer } from "../../base/tools/record";
 import { type ProjectCanvas, readNode } from "./access";
 import { localMediaPath } from "./media-address";
 import { Refusal } from "./records";
 import { MEDIA_TYPES, sourceOf } from "./references";
 
-type Node = Record<string, any>;
-
 /** A draft with its references, as they were when the user was asked about them. */
 export interface DraftSnapshot {
-  draft: { answer: CanvasAnswer; node: Node };
-  references: Map<string, { answer: CanvasAnswer; node: Node }>;
+  draft: { answer: CanvasAnswer; node: NodeView };
+  references: Map<string, { answer: CanvasAnswer; node: NodeView }>;
 }
 
 const UNSUBMITTED = ["empty", "awaiting_user", "idle", "error"];
-const WHAT_IS_SENT = [
+const WHAT_IS_SENT: (keyof NodeView)[] = [
   "title",
   "prompt",
   "modelId",
@@ -25,10 +25,9 @@ const WHAT_IS_SENT = [
   "videoInput",
   "videoSubjectToReplace",
 ];
-const SOURCES = ["src", "resolvedMediaUrl"];
+const SOURCES: (keyof NodeView)[] = ["src", "resolvedMediaUrl"];
 
-const list = (value: unknown): any[] => (Array.isArray(value) ? value : []);
-const isSame = (fields: string[], a: Node, b: Node) =>
+const isSame = (fields: (keyof NodeView)[], a: NodeView, b: NodeView) =>
   fields.every((field) => JSON.stringify(a[field]) === JSON.stringify(b[field]));
 
 export async function readDraft(canvas: ProjectCanvas, id: string) {
@@ -54,10 +53,10 @@ export async function snapshotDraft(
 ): Promise<DraftSnapshot> {
   const draft = await readDraft(canvas, id);
   const { refVideos, videoInput: input, upstream } = draft.node;
-  const attached = [refVideos, input?.refVideos, input?.refImages, input?.refAudios].flatMap(list);
-  for (const one of attached) localMediaPath(one?.src ?? one, mediaDir);
+  const attached = [refVideos, input?.refVideos, input?.refImages, input?.refAudios].flatMap(listOf);
+  for (const one of attached) localMediaPath(at(one, "src") ?? one, mediaDir);
   const references: DraftSnapshot["references"] = new Map();
-  for (const { id, type } of list(upstream)) {
+  for (const { id, type } of upstream ?? []) {
     if (MEDIA_TYPES.includes(type) || type === "link") {
       references.set(id, await readReference(canvas, id, mediaDir));
     }
@@ -92,7 +91,7 @@ export const snapshotCanvas = (
 ): ProjectCanvas => ({
   async call(tool, args = {}) {
     if (tool !== "canvas_get_node") return canvas.call(tool, args);
-    const known = args.id === draftId ? draft : references.get(args.id);
+    const known = args.id === draftId ? draft : references.get(String(args.id));
     return known?.answer ?? { ok: false, error: `找不到节点 ${args.id}` };
   },
 });

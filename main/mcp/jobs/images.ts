@@ -1,6 +1,7 @@
 import type { MiraboImageResult } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { quoteImageCredits } from "../../../common/models/prices";
+import { asText, at, failureOf, listOf } from "../../../common/values";
 import type { GeneratedImages } from "../../agent/generation/picture-nodes";
 import { countOf } from "../../agent/generation/prices";
 import type { CanvasAnswer } from "../../base/tools/record";
@@ -33,8 +34,8 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
       const generated = received(await gateway.recoverImageDownload(recoveryId));
       ledger.note(job, { generated, recovery_id: undefined });
       return generated;
-    } catch (error: any) {
-      if (error?.code !== "RECOVERY_EXPIRED") throw error;
+    } catch (error) {
+      if (failureOf(error).code !== "RECOVERY_EXPIRED") throw error;
       const lost = "图片已生成，但未能取回：结果链接已失效。相同请求不会自动重投。";
       ledger.update(job, { status: "failed", error: lost, args: undefined, recovery_id: undefined });
       throw error;
@@ -42,8 +43,8 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
   }
 
   async function perform(job: Job, scope: Scope) {
-    const { project_id, args } = job;
-    const model: string = args.model || DEFAULT_IMAGE_MODEL;
+    const { project_id, args = {} } = job;
+    const model = asText(args.model) || DEFAULT_IMAGE_MODEL;
     const count = countOf(args.count);
     const snapshots = new Map<string, CanvasAnswer>();
     const canvas = access.canvasOf(project_id, scope, { mutationKey: job.job_id, snapshots });
@@ -52,7 +53,12 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
     let estimatedCredits = job.estimated_credits;
     if (!earlier) {
       const { maxImageCredits } = await access.permission(project_id, "generate", scope);
-      const pictures = await checkImageReferences(canvas, args.reference_node_ids, mediaDir(), snapshots);
+      const pictures = await checkImageReferences(
+        canvas,
+        listOf(args.reference_node_ids).map(String),
+        mediaDir(),
+        snapshots,
+      );
       const catalogue = await gateway.listModels(false, scope);
       const entry = catalogue.image.find(({ id }) => id === model);
       estimatedCredits = quoteImageCredits(entry, count, pictures) ?? undefined;
@@ -92,15 +98,16 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
           },
         },
       )
-      .catch((error: any) => {
-        if (error?.recoveryId) ledger.note(job, { status: "saving", recovery_id: error.recoveryId });
+      .catch((error: unknown) => {
+        const { recoveryId } = failureOf(error);
+        if (recoveryId) ledger.note(job, { status: "saving", recovery_id: recoveryId });
         throw error;
       });
     if (!answer.ok) throw new Refusal("图片生成或画布保存失败，请在 Kelvo 中检查任务");
     ledger.update(job, {
       status: "succeeded",
       node_id: answer.node_id ?? undefined,
-      node_ids: answer.data?.node_ids,
+      node_ids: at(answer.data, "node_ids") as string[] | undefined,
       credits: answer.credits ?? undefined,
       args: undefined,
       generated: undefined,

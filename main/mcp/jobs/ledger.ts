@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { isRecord } from "../../../common/values";
+import { failureOf, isRecord } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import type { PublicJob } from "../types";
 import { type Job, type JobStatus, Refusal } from "./records";
@@ -67,13 +67,13 @@ export function createJobLedger({ userData, acceptedTask, log, now = Date.now }:
     let text: string;
     try {
       text = readFileSync(file, "utf8");
-    } catch (error: any) {
-      if (error.code === "ENOENT") return [];
+    } catch (error) {
+      if (failureOf(error).code === "ENOENT") return [];
       throw error;
     }
     const { version, jobs } = JSON.parse(text);
     if (version !== 1 || !Array.isArray(jobs) || !jobs.every(isRecord)) throw new Error("unknown form");
-    return jobs as Job[];
+    return jobs as unknown as Job[];
   }
 
   /** Nothing is sent again: either the gateway's task is known, or the user has to look. */

@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import type { GeneratedImages } from "../../agent/generation/picture-nodes";
 import type { PublicJob } from "../types";
 
@@ -33,7 +34,7 @@ export interface Job extends PublicJob {
   /** Tells a repeated request from another one under the same id. */
   signature: string;
   /** The tool's arguments, as long as somebody needs them. */
-  args?: any;
+  args?: Fields;
   /** The account that pays; absent for programs on this computer. */
   owner_key?: string;
   estimated_credits?: number;

@@ -1,3 +1,4 @@
+import type { NodeView } from "../../../common/records/node-view";
 import type { CanvasAnswer } from "../../base/tools/record";
 import { type ProjectCanvas, readNode } from "./access";
 import { localMediaPath } from "./media-address";
@@ -7,7 +8,7 @@ export const MEDIA_TYPES = ["image", "panorama", "video", "audio"];
 const TEXT_TYPES = ["text", "table"];
 
 /** Media that carry their file elsewhere than a plain node: a link's film, a panorama's picture. */
-export const sourceOf = (node: Record<string, any>): unknown => node.resolvedMediaUrl || node.src;
+export const sourceOf = (node: NodeView): unknown => node.resolvedMediaUrl || node.src;
 
 const unfit = () => new Refusal("请使用文本、分镜表或 Kelvo 中已落盘的媒体节点作为参考");
 

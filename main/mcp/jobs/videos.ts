@@ -1,5 +1,7 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import type { NodeView } from "../../../common/records/node-view";
+import { failureOf, listOf } from "../../../common/values";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { MediaJobsHost, VideoRequest } from "../types";
@@ -35,10 +37,10 @@ export function createVideoJobs(options: VideoJobsOptions) {
   const { access, ledger, tools, gateway, generations, approveVideo, mediaDir, now = Date.now } = options;
 
   async function writeDraft(job: Job, scope: Scope) {
-    const { project_id, args } = job;
+    const { project_id, args = {} } = job;
     await access.permission(project_id, "write", scope);
     const canvas = access.canvasOf(project_id, scope, { mutationKey: job.job_id });
-    await checkVideoReferences(canvas, args.reference_node_ids, mediaDir());
+    await checkVideoReferences(canvas, listOf(args.reference_node_ids).map(String), mediaDir());
     const modelId = args.model || KELVO_DEFAULT_VIDEO_MODEL;
     const answer = await tools.video({ ...args, modelId }, { canvas, reuseDraft: false });
     if (!answer.ok) throw new Refusal(answer.error || "无法写入视频草稿");
@@ -73,7 +75,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
 
   async function perform(job: Job, scope: Scope) {
     const { project_id } = job;
-    const args: VideoRequest = job.args;
+    const args = job.args as unknown as VideoRequest;
     const id = args.node_id;
     await access.permission(project_id, "generate", scope);
     const canvas = access.canvasOf(project_id, scope);
@@ -139,7 +141,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
   }
 
   /** The page follows tasks too, and may have been faster. */
-  const isShown = (job: Job, node: Record<string, any>) =>
+  const isShown = (job: Job, node: NodeView) =>
     node.remoteTaskId === job.task_id && node.status === "ready" && Boolean(node.src);
 
   async function fromCanvas(job: Job, canvas: ProjectCanvas): Promise<TaskNews | undefined> {
@@ -180,9 +182,9 @@ export function createVideoJobs(options: VideoJobsOptions) {
     let task: TaskNews;
     try {
       task = await news(job, scope, canvas);
-    } catch (error: any) {
+    } catch (error) {
       // The computer may have slept over a film that has long been made: only an answer ends the wait.
-      if (isOverdue(job) && UNKNOWN_TASK.includes(error?.status)) return giveUp();
+      if (isOverdue(job) && UNKNOWN_TASK.includes(failureOf(error).status ?? 0)) return giveUp();
       throw error;
     }
     scope?.assertCurrent();

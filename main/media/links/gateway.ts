@@ -1,4 +1,5 @@
 import type { LinkServiceCheck } from "../../../common/records/media";
+import { at, failureOf, fieldsOf, listOf } from "../../../common/values";
 import type { GatewayConfig, GatewayRequests } from "../../gateway/types";
 import { MediaError } from "../errors";
 import type { PageWork } from "./pages";
@@ -26,8 +27,8 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
     return Boolean(baseUrl && apiKey);
   };
 
-  function inOwnWords(error: any): MediaError {
-    const { status, code, message = "", hint = "" } = error;
+  function inOwnWords(error: unknown): MediaError {
+    const { status, code = "", message = "", hint = "" } = failureOf(error);
     const reason = message || (status ? `网关返回 HTTP ${status}` : "未知原因");
     if (code === "ACCOUNT_QUOTA_REQUIRED") return new MediaError(reason, code, hint);
     if (/no_?video/i.test(code))
@@ -43,7 +44,7 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
 
   /** Sent once: an answer that was lost may have been paid for. */
   async function extract(address: string): Promise<GatewayWork> {
-    let reply: any;
+    let reply: unknown;
     try {
       requests.refuseForeignKey();
       reply = await requests.apiRequest("/v1/extract/video", {
@@ -54,16 +55,16 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
     } catch (error) {
       throw inOwnWords(error);
     }
-    const work = reply?.data ?? reply ?? {};
+    const work = fieldsOf(at(reply, "data") ?? reply);
     const seconds = Number(work.duration_sec ?? work.durationSec ?? work.duration);
     const found = {
       platform: text(work.platform),
       title: text(work.title, work.desc),
-      author: text(work.author?.nickname, work.author),
+      author: text(at(work.author, "nickname"), work.author),
       durationSec: seconds > 0 ? seconds : null,
       directUrl: text(work.video_url, work.videoUrl, work.direct_url, work.directUrl),
       referer: text(work.referer),
-      images: Array.isArray(work.images) ? work.images.map((image: any) => text(image?.url, image)) : [],
+      images: listOf(work.images).map((image) => text(at(image, "url"), image)),
       coverUrl: text(work.cover_url, work.coverUrl, work.cover),
     };
     if (!found.directUrl && found.images.length === 0) {
@@ -77,15 +78,26 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
     try {
       const { apiKey } = config.readConfig();
       const credits = await requests.apiRequest("/v1/credits", { key: apiKey, timeout: CHECK_MS });
-      const scopes = Array.isArray(credits?.scopes) ? credits.scopes : [];
+      const scopes = listOf(at(credits, "scopes"));
       const plan = `scopes: ${scopes.join("/")}`;
-      return { ok: true, via: "gateway", email: "", quota: credits?.quota ?? null, balance: null, plan };
-    } catch (error: any) {
-      if (error.code === "NETWORK" || error.code === "TIMEOUT") {
-        throw new MediaError(`网关连不上：${error.message}`, "GATEWAY_NETWORK", error.hint);
+      return {
+        ok: true,
+        via: "gateway",
+        email: "",
+        quota: fieldsOf(credits).quota ?? null,
+        balance: null,
+        plan,
+      };
+    } catch (error) {
+      if (failureOf(error).code === "NETWORK" || failureOf(error).code === "TIMEOUT") {
+        throw new MediaError(
+          `网关连不上：${failureOf(error).message}`,
+          "GATEWAY_NETWORK",
+          failureOf(error).hint,
+        );
       }
-      const message = error.message || `网关返回 HTTP ${error.status}`;
-      throw new MediaError(message, "GATEWAY_AUTH", error.hint);
+      const message = failureOf(error).message || `网关返回 HTTP ${failureOf(error).status}`;
+      throw new MediaError(message, "GATEWAY_AUTH", failureOf(error).hint);
     }
   }
 

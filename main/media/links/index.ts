@@ -2,6 +2,7 @@ import { constants } from "node:fs";
 import { copyFile, rm, stat } from "node:fs/promises";
 import type { SavedMediaFile } from "../../../common/gateway";
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
+import { failureOf } from "../../../common/values";
 import { MIME_TO_EXT } from "../../base/file-kinds";
 import { mediaName } from "../../base/media-names";
 import { networkReason } from "../../gateway/network";
@@ -181,9 +182,10 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
       });
       if ((await stat(file)).size === 0) throw new MediaError("下载到空文件", "EMPTY_FILE");
       return await keep(file, title, extension);
-    } catch (error: any) {
-      if (error.code === "TOO_LARGE") throw new MediaError("视频超过 600 MB，暂不支持", "TOO_LARGE");
-      if (error.status) throw new MediaError(`视频下载失败（HTTP ${error.status}）`, "DOWNLOAD_FAILED");
+    } catch (error) {
+      const { code, status } = failureOf(error);
+      if (code === "TOO_LARGE") throw new MediaError("视频超过 600 MB，暂不支持", "TOO_LARGE");
+      if (status) throw new MediaError(`视频下载失败（HTTP ${status}）`, "DOWNLOAD_FAILED");
       throw error;
     } finally {
       if (file) await rm(file, { force: true });

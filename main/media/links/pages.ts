@@ -1,3 +1,4 @@
+import { at, type Fields, fieldsOf, isRecord, recordsOf } from "../../../common/values";
 import { MediaError } from "../errors";
 
 /** What a work's public page tells about it. */
@@ -15,8 +16,6 @@ const BROWSER =
 /** Pages are written for browsers. */
 export const BROWSER_HEADERS = { "user-agent": BROWSER, "accept-language": "zh-CN,zh;q=0.9" };
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === "object" && value !== null;
 const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const unreadable = () =>
   new MediaError("没能从作品页面读出视频地址", "PARSE_FAILED", "页面可能改版了；安装 yt-dlp 后再试一次");
@@ -37,14 +36,11 @@ function pageData(html: string, name: string): unknown {
 }
 
 /** The first record anywhere in the data that looks like a work. */
-function search(
-  data: unknown,
-  fits: (record: Record<string, any>) => boolean,
-): Record<string, any> | undefined {
+function search(data: unknown, fits: (record: Fields) => boolean): Fields | undefined {
   const queue = [data];
   for (const value of queue) {
-    if (!isRecord(value)) continue;
-    if (!Array.isArray(value) && fits(value)) return value;
+    if (typeof value !== "object" || value === null) continue;
+    if (isRecord(value) && fits(value)) return value;
     queue.push(...Object.values(value));
   }
   return undefined;
@@ -54,17 +50,17 @@ const secure = (address: unknown) => text(address).replace(/^(?:http:)?\/\//, "h
 const firstOf = (list: unknown) => (Array.isArray(list) ? secure(list[0]) : "");
 
 function douyinWork(html: string): PageWork {
-  const item = search(pageData(html, "_ROUTER_DATA"), (one) => !!one.aweme_id && (one.video || one.images));
+  const item = search(pageData(html, "_ROUTER_DATA"), (one) => !!one.aweme_id && !!(one.video || one.images));
   if (!item) throw unreadable();
   const { video, images } = item;
-  const milliseconds = Number(video?.duration);
+  const milliseconds = Number(fieldsOf(video).duration);
   return {
     title: text(item.desc),
-    author: text(item.author?.nickname),
+    author: text(fieldsOf(item.author).nickname),
     durationSec: milliseconds > 0 ? milliseconds / 1000 : null,
-    directUrl: firstOf(video?.play_addr?.url_list),
+    directUrl: firstOf(at(video, "play_addr", "url_list")),
     images: Array.isArray(images) ? images.map((image) => firstOf(image?.url_list)).filter(Boolean) : [],
-    coverUrl: firstOf(video?.cover?.url_list),
+    coverUrl: firstOf(at(video, "cover", "url_list")),
   };
 }
 
@@ -75,12 +71,14 @@ function xiaohongshuWork(html: string): PageWork {
   );
   if (!note) throw unreadable();
   const { video, imageList } = note;
-  const streams = Object.values(video?.media?.stream ?? {}).flat() as Record<string, any>[];
-  const seconds = Number(video?.capa?.duration);
-  const images = imageList.map((image: any) => secure(image?.urlDefault || image?.url)).filter(Boolean);
+  const streams = Object.values(at(video, "media", "stream") ?? {}).flat() as Fields[];
+  const seconds = Number(at(video, "capa", "duration"));
+  const images = recordsOf(imageList)
+    .map((image) => secure(image.urlDefault || image.url))
+    .filter(Boolean);
   return {
     title: text(note.title) || text(note.desc),
-    author: text(note.user?.nickname ?? note.user?.nickName),
+    author: text(fieldsOf(note.user).nickname ?? fieldsOf(note.user).nickName),
     durationSec: seconds > 0 ? seconds : null,
     directUrl: secure(streams.find((stream) => stream?.masterUrl)?.masterUrl),
     images: note.type === "video" ? [] : images,

@@ -4,6 +4,7 @@ import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, extname, join } from "node:path";
 import type { YtdlpState } from "../../../common/records/media";
+import type { Fields } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import { type ProgramOptions, type ProgramResult, runProgram } from "../../base/run-program";
 import { networkReason } from "../../gateway/network";
@@ -146,7 +147,7 @@ export function createYtdlp(options: YtdlpOptions) {
       timeout: PROBE_MS,
       keep: 20_000_000,
     });
-    let work: any;
+    let work: Fields;
     try {
       work = JSON.parse(stdout);
     } catch {

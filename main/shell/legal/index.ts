@@ -1,6 +1,7 @@
 import { channels as table } from "../../../common/channels";
 import type { Envelope } from "../../../common/channels/define";
 import type { LegalStatus } from "../../../common/channels/shell";
+import { failureOf } from "../../../common/values";
 import type { MainChannels } from "../../channels";
 import type { PreferencesStore } from "../preferences";
 import { createLegalDocs, LEGAL_UPDATED_AT, LEGAL_VERSION } from "./docs";
@@ -15,8 +16,8 @@ export interface LegalOptions {
 const answering = <Data>(action: () => Data): Envelope<Data> => {
   try {
     return { ok: true, data: action() };
-  } catch (error: any) {
-    return { ok: false, error: { message: error?.message || "协议服务暂不可用" } };
+  } catch (error) {
+    return { ok: false, error: { message: failureOf(error).message || "协议服务暂不可用" } };
   }
 };
 

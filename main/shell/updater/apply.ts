@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { failureOf } from "../../../common/values";
 
 export interface ApplyOptions {
   /** The folder of `app.asar` and `app.asar.new`. */
@@ -31,8 +32,8 @@ function processExists(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;
-  } catch (error: any) {
-    return error.code === "EPERM";
+  } catch (error) {
+    return failureOf(error).code === "EPERM";
   }
 }
 
@@ -63,8 +64,8 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
       try {
         options.startApplication();
         return log("已重新拉起应用");
-      } catch (error: any) {
-        log(`拉起应用失败（第 ${attempt} 次）：${error.message}`);
+      } catch (error) {
+        log(`拉起应用失败（第 ${attempt} 次）：${failureOf(error).message}`);
         if (attempt < 3) await wait(800);
       }
     }
@@ -91,8 +92,8 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
         copyFileSync(current, join(resources, name));
         log(`已备份 → ${name}`);
         return join(resources, name);
-      } catch (error: any) {
-        if (attempt === 20) throw new Error(`备份失败：${error.message}`);
+      } catch (error) {
+        if (attempt === 20) throw new Error(`备份失败：${failureOf(error).message}`);
         await wait(500);
       }
     }
@@ -102,9 +103,10 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
     for (let attempt = 1; attempt <= 300; attempt += 1) {
       try {
         return rename(staged, current);
-      } catch (error: any) {
+      } catch (error) {
+        const { code, message } = failureOf(error);
         if (attempt === 1 || attempt % 20 === 0) {
-          log(`换名暂不可用（${error.code || error.message}），继续等待 —— 第 ${attempt} 次`);
+          log(`换名暂不可用（${code || message}），继续等待 —— 第 ${attempt} 次`);
         }
         await wait(500);
       }
@@ -122,8 +124,8 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
     try {
       rmSync(current, { force: true });
       if (backup) copyFileSync(backup, current);
-    } catch (error: any) {
-      throw new Error(`换完大小不符（${sizes}），且回滚失败：${error.message}`);
+    } catch (error) {
+      throw new Error(`换完大小不符（${sizes}），且回滚失败：${failureOf(error).message}`);
     }
     throw new Error(`换完大小不符（${sizes}），已回滚到 ${oldVersion}`);
   }
@@ -152,13 +154,14 @@ export async function applyUpdate(options: ApplyOptions): Promise<0 | 1> {
     await wait(900);
     await startAgain();
     return 0;
-  } catch (error: any) {
+  } catch (error) {
+    const { message } = failureOf(error);
     try {
-      writeFileSync(note, `${now()} ${error.message}\n`);
+      writeFileSync(note, `${now()} ${message}\n`);
     } catch {
       // The log has it too.
     }
-    log(`✗ ${error.message}`);
+    log(`✗ ${message}`);
     await startAgain();
     return 1;
   }

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { channels as table } from "../../../common/channels";
 import type { UpdateInfo } from "../../../common/channels/shell";
+import { failureOf, fieldsOf, reasonOf } from "../../../common/values";
 import type { MainChannels } from "../../channels";
 import type { PreferencesStore } from "../preferences";
 import { runInstaller, stageArchive } from "./install";
@@ -74,8 +75,8 @@ export function createUpdater(options: UpdaterOptions) {
     const now = info();
     try {
       channels.send(table.updater.onEvent, now);
-    } catch (error: any) {
-      log(`[kelvo] update emit failed: ${error?.message}`);
+    } catch (error) {
+      log(`[kelvo] update emit failed: ${failureOf(error).message}`);
     }
     return now;
   }
@@ -101,7 +102,7 @@ export function createUpdater(options: UpdaterOptions) {
     checks.add(own);
     change({ status: "checking", error: "" });
     try {
-      const answer: any = await requestJson(feedAddress(feed));
+      const answer = fieldsOf(await requestJson(feedAddress(feed)));
       if (outdated()) return info();
       const version = String(answer?.version ?? "").trim();
       if (!parseVersion(version)) throw new Error("更新信息缺少合法的 version");
@@ -114,10 +115,11 @@ export function createUpdater(options: UpdaterOptions) {
       if (!latest) throw new Error(`更新信息里没有当前平台（${platformKey(platform, arch)}）的安装包`);
       change({ status: "available", latest, progress: null });
       if (manual || isAuto()) void download();
-    } catch (error: any) {
+    } catch (error) {
+      const { message } = failureOf(error);
       if (outdated()) return info();
-      log(`[kelvo] update check failed: ${error?.message}`);
-      fail(error?.message || "检查更新失败");
+      log(`[kelvo] update check failed: ${message}`);
+      fail(message || "检查更新失败");
     } finally {
       checks.delete(own);
     }
@@ -156,10 +158,11 @@ export function createUpdater(options: UpdaterOptions) {
           progress: { received: bytes, total: bytes, percent: 100 },
           error: "",
         });
-      } catch (error: any) {
+      } catch (error) {
+        const { message } = failureOf(error);
         if (run.signal.aborted) return;
-        log(`[kelvo] update download failed: ${error?.message}`);
-        change({ status: "error", progress: null, error: error?.message || "下载失败" });
+        log(`[kelvo] update download failed: ${message}`);
+        change({ status: "error", progress: null, error: message || "下载失败" });
       }
     })();
     lastRun = work;
@@ -184,9 +187,9 @@ export function createUpdater(options: UpdaterOptions) {
         await runInstaller(file);
         log(`[kelvo] update installer launched: ${file}`);
       }
-    } catch (error: any) {
+    } catch (error) {
       leaving = false;
-      return fail(error.message);
+      return fail(reasonOf(error));
     }
     setTimeout(() => {
       // The user may still decide to stay.

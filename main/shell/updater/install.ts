@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { copyFile, mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LatestUpdate } from "../../../common/channels/shell";
+import { failureOf } from "../../../common/values";
 
 /** Starts a program that outlives this one. */
 async function startDetached(program: string, args: string[], options: SpawnOptions = {}) {
@@ -14,8 +15,8 @@ async function startDetached(program: string, args: string[], options: SpawnOpti
 export async function runInstaller(file: string) {
   try {
     await startDetached(file, ["/S", "--updated"], { windowsHide: false });
-  } catch (error: any) {
-    throw new Error(error?.message || "无法启动安装程序");
+  } catch (error) {
+    throw new Error(failureOf(error).message || "无法启动安装程序");
   }
 }
 
@@ -38,7 +39,7 @@ export async function stageArchive(swap: ArchiveSwap) {
   if (!/\.asar$/i.test(archive)) throw new Error("当前是开发模式运行，没有可替换的 app.asar");
   const resources = dirname(archive);
   const staged = join(resources, "app.asar.new");
-  const because = (error: any) => error?.message || "无权限";
+  const because = (error: unknown) => failureOf(error).message || "无权限";
   try {
     await copyFile(file, staged);
     // On the disk itself before it may replace a working program.
@@ -58,8 +59,8 @@ export async function stageArchive(swap: ArchiveSwap) {
   const args = [helper, resources, latest.version, currentVersion, latest.size, updatesDir, process.pid];
   try {
     await startDetached(process.execPath, args.map(String), { cwd: updatesDir });
-  } catch (error: any) {
-    throw new Error(error?.message || "无法启动更新进程");
+  } catch (error) {
+    throw new Error(failureOf(error).message || "无法启动更新进程");
   }
   log(`[kelvo] asar update staged: ${staged} helper: ${helper}`);
 }

@@ -1,6 +1,6 @@
 import { win32 } from "node:path";
 import type { LatestUpdate, UpdateKind } from "../../../common/channels/shell";
-import { isRecord } from "../../../common/values";
+import { type Fields, fieldsOf, isRecord } from "../../../common/values";
 
 type Version = [number, number, number];
 
@@ -31,26 +31,23 @@ export function compareVersion(a: unknown, b: unknown): 1 | 0 | -1 {
 export const platformKey = (platform: string = process.platform, arch: string = process.arch) =>
   `${platform}-${arch}`;
 
-function pickFile(feed: Record<string, any>, platform: string, arch: string): Record<string, any> | null {
+function pickFile(feed: Fields, platform: string, arch: string): Fields | null {
   const files = isRecord(feed.files) ? feed.files : {};
-  const entry = [files[platformKey(platform, arch)], files[platform]].find((one) => asText(one?.url));
-  if (entry) return entry;
+  const entry = [files[platformKey(platform, arch)], files[platform]].find((one) =>
+    asText(fieldsOf(one).url),
+  );
+  if (entry) return fieldsOf(entry);
   return asText(feed.url) ? { url: feed.url, sha256: feed.sha256, size: feed.size } : null;
 }
 
-function kindOf(entry: Record<string, any>): UpdateKind {
+function kindOf(entry: Fields): UpdateKind {
   const kind = asText(entry.kind).toLowerCase();
   if (kind === "asar" || kind === "installer") return kind;
-  return /\.asar(?:\?|$)/i.test(entry.url) ? "asar" : "installer";
+  return /\.asar(?:\?|$)/i.test(asText(entry.url)) ? "asar" : "installer";
 }
 
 /** What the feed offers this system; null when it has no file for it. */
-export function latestOf(
-  feed: Record<string, any>,
-  version: string,
-  platform: string,
-  arch: string,
-): LatestUpdate | null {
+export function latestOf(feed: Fields, version: string, platform: string, arch: string): LatestUpdate | null {
   const entry = pickFile(feed, platform, arch);
   if (!entry) return null;
   const size = Number(entry.size);
@@ -60,7 +57,7 @@ export function latestOf(
     notes: asText(feed.notes).slice(0, 4000),
     publishedAt: asText(feed.publishedAt),
     mandatory: feed.mandatory === true,
-    url: entry.url,
+    url: asText(entry.url),
     name: asText(entry.name),
     sha256: asText(entry.sha256).trim().toLowerCase(),
     size: Number.isFinite(size) && size > 0 ? Math.floor(size) : 0,

@@ -1,3 +1,4 @@
+import type { Fields } from "../../../common/values";
 import { settings } from "../../settings";
 import { buildSignedWebhookUrl, buildWebhookPayload, type ScheduleEvent, type WebhookType } from "./notice";
 
@@ -44,7 +45,7 @@ export function validateWebhookUrl(
   return refuse("Webhook 仅支持 HTTPS 地址（本地调试允许 localhost / 127.0.0.1）");
 }
 
-function parsed(body: string): Record<string, any> {
+function parsed(body: string): Fields {
   try {
     return JSON.parse(body) ?? {};
   } catch {
@@ -105,7 +106,7 @@ export async function sendWebhook(
     const body = await beginningOf(response).catch(() => "");
     const error = failureOf(type, response.status, body);
     return error ? refuse(error, response.status) : { ok: true, status: response.status, type };
-  } catch (error: any) {
-    return refuse(error?.message || "Webhook 请求失败");
+  } catch (error) {
+    return refuse((error as Error).message || "Webhook 请求失败");
   }
 }

@@ -1,0 +1,70 @@
+import { type Fields, fieldsOf, isRecord, listOf } from "../values";
+
+/** A node as the canvas describes it to tools. A list tells less of it than a single read. */
+export interface NodeView {
+  id: string;
+  type: string;
+  title?: string;
+  name?: string;
+  /** Of a stored group. */
+  label?: string;
+  status: string;
+  x?: number;
+  y?: number;
+  width?: number;
+  height?: number;
+  parentId?: string;
+  derivedFrom?: string;
+  hasSrc?: boolean;
+  src?: string;
+  path?: string;
+  error?: string;
+  credits?: number | null;
+  upstream?: { id: string; type: string }[];
+
+  text?: string;
+  columns?: string[];
+  rows?: string[][];
+  rowCount?: number;
+
+  url?: string;
+  resolvedMediaUrl?: string;
+  platform?: string;
+  author?: string;
+
+  mediaWidth?: number;
+  mediaHeight?: number;
+  durationSec?: number;
+  start?: number;
+  end?: number;
+  camera?: Fields;
+  livePhoto?: boolean;
+  reversedPrompt?: string;
+  layerScanCache?: unknown[];
+
+  prompt?: string;
+  modelId?: string;
+  model?: string;
+  ratio?: string;
+  seconds?: number;
+  resolution?: string;
+  audioVoiceId?: string;
+  videoSubjectToReplace?: string;
+  remoteTaskId?: string;
+  refVideos?: string[];
+  /** What its own generation would send; only when it was asked for. */
+  videoInput?: {
+    prompt: string;
+    refImages: string[];
+    refVideos: { src: string; name?: string; durationSec?: number }[];
+    refAudios: string[];
+    orientation?: string;
+  };
+}
+
+/** The node in an answer to `canvas_get_node`. */
+export const nodeIn = (answer?: { data?: unknown }) =>
+  isRecord(answer?.data) ? (answer.data as unknown as NodeView) : undefined;
+
+/** The nodes in an answer to `canvas_list_nodes`. */
+export const nodesIn = (answer?: { data?: unknown }) => listOf(fieldsOf(answer?.data).nodes) as NodeView[];
