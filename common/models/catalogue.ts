@@ -248,6 +248,11 @@ export const LONGFILM_CHAIN_MODEL = "video-frames";
 export const LONGFILM_SHOT_TARGET = 15;
 export const LONGFILM_REF_SPAN = 15;
 export const MIN_USEFUL_SHOT_SECONDS = 4;
+/** No shot of a source film is made anew in a longer take, whatever the model could. */
+export const LONGFORM_SHOT_MAX_SECONDS = 15;
+/** Up to this length a film without cuts is planned as one take. */
+export const LONGFILM_SINGLE_SHOT_MAX = 30;
+export const LONGFORM_PLANNER_MODEL = "gemini-4-hydrogen";
 /** From this spoken length on, a plain prompt is a text to be read out, not an idea. */
 export const LONGFILM_SCRIPT_MIN_CHARS = 300;
 

@@ -9,21 +9,49 @@ export interface Stretch {
   end?: number;
 }
 
+/** A shot for which pictures are drawn. */
+export interface Pictured {
+  /** Pictures that are paid for and could not be fetched, by what each was to show. */
+  recoveryIds?: Record<string, string>;
+}
+
 /** A shot of the re-creation workbench. */
-export interface PlevikShot extends Stretch {
+export interface PlevikShot extends Stretch, Pictured {
+  groupId?: string;
   shot?: number;
+  span?: number;
   /** It is as long as its stretch, whatever the card would allow. */
   lockedSeconds?: boolean;
   dialogue?: string;
   dialogueNodeId?: string;
+  sourceFrameNodeId?: string;
+  frameSrc?: string;
+  keyframeNodeId?: string;
+  /** Its stretch of the source, without sound. */
+  actionClipUrl?: string;
+  /** What happens in it, and what is seen. */
+  beat?: string;
+  visual?: string;
+  /** The user has written its prompt; a compile leaves that alone, and an optimised one too. */
+  customPrompt?: boolean;
+  /** Of its inputs: as they are, as they were when a model optimised its prompt, and when it was submitted. */
+  currentHash?: string;
+  optimizedFor?: string;
+  submittedHash?: string;
+  /** It needs more pictures than its model takes. */
+  referenceIssue?: string;
 }
 
 /** A storyboard that is shot anew, or one of its shots. */
 export interface ReplicateMark extends Stretch {
+  sourceId?: string;
+  shot?: number;
   lockedSeconds?: boolean;
   dialogue?: string;
   /** On the group: the length of the source. */
   total?: number;
+  shotCount?: number;
+  hasCharacter?: boolean;
 }
 
 /** A long film that is made in segments, or one of them. */
@@ -37,7 +65,7 @@ export interface LongformMark extends Stretch {
 }
 
 /** A film that was split into shots, or one of them. */
-export interface SplitMark extends Stretch {
+export interface SplitMark extends Stretch, Pictured {
   shot?: number;
   frameNodeId?: string;
   frameSrc?: string;

@@ -39,6 +39,7 @@ import { installPluginNodes } from "./nodes/plugin";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
 import { operationModules } from "./operations";
+import { plannerModules } from "./planners";
 import { installBackgroundProjects } from "./project/background";
 import { installProjectDocument } from "./project/document";
 import { installDrafts } from "./project/drafts";
@@ -119,6 +120,7 @@ export const modules: CanvasModule[] = [
   ...toolbarModules,
   ...imageToolModules,
   ...videoToolModules,
+  ...plannerModules,
   installTableEditing,
   installClipboard,
   installAssets,

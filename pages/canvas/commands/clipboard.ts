@@ -3,13 +3,15 @@ import { dataOf } from "../../answer";
 import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
-import type { CanvasNode, Point } from "../core/types";
+import { setFields } from "../core/set-fields";
+import type { CanvasEdge, CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
 
 interface OwnCopy {
   /** The selected nodes, and of selected groups their children, as they were. */
   nodes: CanvasNode[];
   children: Map<string, CanvasNode[]>;
+  edges: CanvasEdge[];
   token: string;
 }
 
@@ -70,6 +72,7 @@ export function installClipboard(canvas: Canvas) {
       children: new Map(
         nodes.filter(canvas.isGroup).map((group) => [group.id, clonePlain(canvas.groupChildren(group.id))]),
       ),
+      edges: clonePlain(state.edges),
       token: `kelvo-nodes:${Date.now()}`,
     };
     const [first] = nodes;
@@ -131,8 +134,9 @@ export function installClipboard(canvas: Canvas) {
     canvas.pushHistory();
     const { nodes, children } = own;
     const by = pasteOffset(nodes, anchor);
-    const copy = (node: CanvasNode, parentId: string | null | undefined, { x, y } = by) =>
-      canvas.copyNode(node, {
+    const copied = new Map<string, CanvasNode>();
+    function copy(node: CanvasNode, parentId: string | null | undefined, { x, y } = by) {
+      const made = canvas.copyNode(node, {
         x: Math.round(node.x + x),
         y: Math.round(node.y + y),
         isNew: true,
@@ -140,6 +144,9 @@ export function installClipboard(canvas: Canvas) {
         // Only a group that stands on this canvas can take it in.
         parentId: canvas.isGroup(canvas.nodeById(parentId)) ? parentId : null,
       });
+      copied.set(node.id, made);
+      return made;
+    }
     const pasted = nodes.filter((node) => !canvas.isGroup(node)).map((node) => copy(node, node.parentId));
     for (const group of nodes.filter(canvas.isGroup)) {
       const frame = copy(group, null);
@@ -148,10 +155,13 @@ export function installClipboard(canvas: Canvas) {
       const present = isHere ? canvas.groupChildren(group.id) : children.get(group.id);
       // The copied frame moves on with every paste, the children on the canvas do not.
       const shift = isHere ? { x: frame.x - source.x, y: frame.y - source.y } : by;
-      const inside = (present ?? []).map((child) => ({ ...copy(child, null, shift), parentId: frame.id }));
+      const inside = (present ?? []).map((child) =>
+        setFields(copy(child, null, shift), { parentId: frame.id }),
+      );
       pasted.push(frame, ...inside);
     }
     state.nodes.push(...pasted);
+    canvas.hooks.copied.run(copied, canvas.nodeById(nodes[0].id) ? state.edges : own.edges);
     for (const node of pasted)
       canvas.syncGroupBounds(canvas.isGroup(node) ? node : canvas.nodeById(node.parentId));
     state.selected = new Set(pasted.map((node) => node.id));

@@ -75,13 +75,17 @@ export function installSelectionCommands(canvas: Canvas) {
     const chosen = state.nodes.filter((node) => state.selected.has(node.id));
     if (chosen.length === 0) return;
     canvas.pushHistory();
-    const shifted = (node: CanvasNode, parentId = node.parentId) =>
-      copyNode(node, {
+    const copied = new Map<string, CanvasNode>();
+    function shifted(node: CanvasNode, parentId = node.parentId) {
+      const copy = copyNode(node, {
         x: node.x + COPY_OFFSET,
         y: node.y + COPY_OFFSET,
         parentId,
         title: node.title ? `${node.title} 副本` : node.title,
       });
+      copied.set(node.id, copy);
+      return copy;
+    }
     const groups = chosen.filter(canvas.isGroup);
     const groupIds = new Set(groups.map((group) => group.id));
     // A child that is selected beside its group is copied once, with the group.
@@ -92,6 +96,7 @@ export function installSelectionCommands(canvas: Canvas) {
       copies.push(copy, ...canvas.groupChildren(group.id).map((child) => shifted(child, copy.id)));
     }
     state.nodes.push(...copies);
+    hooks.copied.run(copied, state.edges);
     state.selected = new Set(copies.map((copy) => copy.id));
     canvas.syncGroupsOf(state.selected);
     canvas.renderAll();

@@ -25,7 +25,7 @@ export const GROUP_TIDY_GAP = 32;
 export const GROUP_TIDY_CONFIRM_MS = 6000;
 export const REPLICATE_HEADER_HEIGHT = 44;
 export const LONGFORM_HEADER_HEIGHT = 44;
-export const PLEVIK_HEADER_HEIGHT = 48;
+export const PLEVIK_HEADER_HEIGHT = 88;
 export const SPLIT_HEADER_HEIGHT = 88;
 
 export const GROUP_COLORS = [
@@ -39,8 +39,11 @@ export const GROUP_COLORS = [
   { id: "purple", label: "紫色", swatch: "#8a6fd1" },
 ] as const;
 
+/** Of split storyboards; nobody picks it. */
+const SPLIT_COLOR = { id: "teal", swatch: "#35a3a0" };
+
 export const GROUP_FRAME_COLORS: Record<string, { fill: string; stroke: string }> = Object.fromEntries(
-  GROUP_COLORS.filter((color) => color.swatch).map(({ id, swatch }) => [
+  [...GROUP_COLORS.filter((color) => color.swatch), SPLIT_COLOR].map(({ id, swatch }) => [
     id,
     {
       fill: `color-mix(in srgb, ${swatch} 12%, transparent)`,

@@ -1,4 +1,4 @@
-import type { CanvasNode, CanvasState } from "./types";
+import type { CanvasEdge, CanvasNode, CanvasState } from "./types";
 
 /** A list of listeners that are called in the order in which they were added. */
 export interface Hook<Arguments extends unknown[] = []> {
@@ -70,6 +70,8 @@ export interface Hooks {
   followed: Question<[CanvasNode], true>;
   /** What a node had generated stands on it now. */
   resultLanded: Hook<[CanvasNode]>;
+  /** Nodes were duplicated or pasted: each original's id with its copy, and the edges that stood around the originals. */
+  copied: Hook<[copies: Map<string, CanvasNode>, edges: CanvasEdge[]]>;
   /** An edge was made or removed. */
   edgesChanged: Hook;
   /** A node is connected to another; answering true means that this did something else than make an edge. */
@@ -128,6 +130,7 @@ export const createHooks = (): Hooks => ({
   entered: hook(),
   followed: question(),
   resultLanded: hook(),
+  copied: hook(),
   edgesChanged: hook(),
   connect: question(),
 });

@@ -11,3 +11,11 @@ export async function hasModelAccess(canvas: Canvas): Promise<boolean> {
   void ui.openModelCenter?.(true);
   return false;
 }
+
+const BUCKETS = { image: "images", video: "videoSeconds", audio: "tokens" } as const;
+
+/** Signed in, with a key and enough quota; whoever is not has been told. */
+export async function mayPay(canvas: Canvas, type: keyof typeof BUCKETS): Promise<boolean> {
+  if (!(await hasModelAccess(canvas))) return false;
+  return (await canvas.ui.requireQuota?.(BUCKETS[type])) !== false;
+}

@@ -2,7 +2,7 @@ import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
-import { hasModelAccess } from "./access";
+import { mayPay } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { followAudioTask, runAudioGeneration } from "./audio-run";
 import { cardOf } from "./card/inner";
@@ -27,6 +27,8 @@ export interface SubmitOptions {
   isRecorded?: boolean;
   /** The same, and the user has been found able to pay a moment ago. */
   isPrepared?: boolean;
+  /** Called when the node is really queued, in its project; a refusal never gets here. */
+  onQueued?(node: CanvasNode): void;
 }
 
 declare module "../core/canvas" {
@@ -41,7 +43,6 @@ declare module "../core/canvas" {
   }
 }
 
-const BUCKETS = { image: "images", video: "videoSeconds", audio: "tokens" } as const;
 const RUNNERS = {
   image: { request: imageRequest, start: runImageGeneration },
   video: { request: videoPayloadFor, start: runVideoGeneration },
@@ -97,12 +98,6 @@ export function installSubmission(canvas: Canvas) {
     return refused && (() => refuse(node, refused));
   }
 
-  /** Signed in, with a key and enough quota; whoever is not has been told. */
-  async function mayPay(type: MediaType): Promise<boolean> {
-    if (!(await hasModelAccess(canvas))) return false;
-    return (await canvas.ui.requireQuota?.(BUCKETS[type])) !== false;
-  }
-
   /** What lands in another account's canvas is paid for, and gone with the window. */
   async function keepsResults(project: string): Promise<boolean> {
     const isKept = await canvas.flushProjectSaveFor(project, "manual");
@@ -156,14 +151,17 @@ export function installSubmission(canvas: Canvas) {
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
     const allowed = await cardOf(canvas).whileCardWaits(
       given.id,
-      async () => (options.isPrepared || (await mayPay(given.type as MediaType))) && keepsResults(project),
+      async () =>
+        (options.isPrepared || (await mayPay(canvas, given.type as MediaType))) && keepsResults(project),
     );
     if (!allowed) return;
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
-    const committed = await unlessRefused((node) =>
-      commit(node, project, options.isRecorded || options.isPrepared),
-    );
+    const committed = await unlessRefused((node) => {
+      const entered = commit(node, project, options.isRecorded || options.isPrepared);
+      options.onQueued?.(node);
+      return entered;
+    });
     canvas.renderAll();
     if (!committed?.value) {
       await committed?.instead?.();

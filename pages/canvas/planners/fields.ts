@@ -1,30 +1,71 @@
 import type { PlannerMarks } from "../../../common/planning/marks";
+import type { SlotEntry } from "../../../common/planning/replicate/slots";
+import type { CastAnalysis } from "../../../common/records/shots";
+
+/** "motion": each segment follows its silent source clip; "replace": keyframes and prompt only; "script": new lines. */
+export type PlevikRoute = "motion" | "replace" | "script";
+/** One description for all segments; samples of the first segment's voices; the source's own sound. */
+export type PlevikAudio = "text-voice" | "ai-voice" | "original";
 
 /** The group of a re-creation workbench. */
 export interface PlevikGroup {
+  layout?: number;
+  /** Variants of one film share it. */
+  sourceId?: string;
+  sourceUrl?: string;
+  route?: PlevikRoute;
+  audioStrategy?: PlevikAudio;
+  language?: string;
+  voiceDescription?: string;
+  /** A replacement acts in every segment, unless the user has chosen some. */
   shareMaterials?: boolean;
+  /** One keyframe a segment, or one and two action frames. */
+  density?: "single" | "multi";
+  total?: number;
+  width?: number;
+  height?: number;
+  baselineCpm?: number;
+  analysis?: Partial<CastAnalysis> | null;
+  /** The user's brief for a rewrite. */
+  direction?: string;
+  voiceNodeIds?: string[];
+  masterId?: string;
+  skippedSynth?: boolean;
+  stitchedAt?: number;
 }
 
-/** Something in the source film that the user may replace. */
-export interface PlevikSlot {
-  kind?: string;
-  tier?: string;
-  roleTag?: string;
-  duty?: string;
-  optional?: boolean;
-  preview?: string;
-  /** The segments in which it is seen, from 1. */
-  frames?: number[];
+/** Something in the source film that the user may replace; the replacement is the node's only member. */
+export interface PlevikSlot extends Partial<SlotEntry> {
+  groupId?: string;
+  /** The user has chosen its `frames`. */
   framesExplicit?: boolean;
-  bestFrame?: number;
+}
+
+/** Of the nodes in a segment's column. */
+interface InColumn {
+  groupId: string;
+  shotNodeId: string;
+  shot: number;
+}
+
+export interface PlevikKeyframe extends InColumn {
+  /** The action frames in their order; empty where one is still missing. */
+  extras: string[];
+  /** The source's frames from which they are drawn. */
+  extraSourceSrcs: string[];
+  /** Of what it was drawn from. */
+  assetHash: string;
 }
 
 /** A role or a scene of a split film. */
 export interface SplitSlot {
   kind: "role" | "scene";
+  key?: string;
   name?: string;
   originalName?: string;
   preview?: string;
+  /** Some shots in which it is seen, from 1. */
+  frames?: number[];
 }
 
 declare module "../core/types" {
@@ -32,17 +73,18 @@ declare module "../core/types" {
     plevik?: PlevikGroup;
     plevikSlot?: PlevikSlot;
     plevikLane?: string;
-    plevikDialogue?: boolean;
-    plevikDirector?: boolean;
-    plevikKeyframe?: boolean;
-    plevikSourceFrame?: boolean;
-    plevikVoice?: boolean;
-    plevikMaster?: boolean;
+    plevikDialogue?: InColumn & { span: number; beat: string };
+    plevikDirector?: { groupId: string };
+    plevikKeyframe?: PlevikKeyframe;
+    plevikSourceFrame?: { groupId: string; shot: number };
+    plevikVoice?: { groupId: string; role: string };
+    plevikMaster?: { groupId: string; total: number };
 
     splitSlot?: SplitSlot;
     splitLane?: string;
     splitFrame?: boolean;
     splitDialogue?: boolean;
+    splitRepaint?: { groupId: string; shot: number };
 
     longformMaster?: boolean;
     /** What the stitching of a film is doing now. */

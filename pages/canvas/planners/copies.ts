@@ -1,0 +1,63 @@
+import { isRecord } from "../../../common/values";
+import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
+import type { CanvasNode } from "../core/types";
+import { layEdge } from "./laying";
+
+/** What makes a node part of a planner's group. Any of them may name other nodes. */
+const PLANNER_MARKS: (keyof CanvasNode)[] = [
+  "replicate",
+  "split",
+  "splitSlot",
+  "splitLane",
+  "splitFrame",
+  "splitDialogue",
+  "splitRepaint",
+  "plevik",
+  "plevikShot",
+  "plevikSlot",
+  "plevikLane",
+  "plevikDirector",
+  "plevikDialogue",
+  "plevikSourceFrame",
+  "plevikKeyframe",
+  "plevikVoice",
+  "plevikMaster",
+  "longform",
+  "longformMaster",
+];
+/** The original keeps its film, and the pictures that it has paid for. */
+const NOT_COPIED = ["masterId", "stitchedAt", "recoveryIds"];
+
+const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
+
+/** A copy that named the original's nodes would overwrite them with its own results. */
+export function installPlannerCopies(canvas: Canvas) {
+  canvas.hooks.copied.add((copies, edges) => {
+    function renamed(value: unknown): unknown {
+      if (typeof value === "string") return copies.get(value)?.id ?? value;
+      if (Array.isArray(value)) return value.map(renamed);
+      if (!isRecord(value)) return value;
+      const kept = Object.entries(value).filter(([name]) => !NOT_COPIED.includes(name));
+      return Object.fromEntries(kept.map(([name, held]) => [name, renamed(held)]));
+    }
+
+    const made = [...copies.values()];
+    const groups = new Set(
+      made.filter((node) => canvas.isGroup(node) && isPlanned(node)).map(({ id }) => id),
+    );
+    const isInside = (node: CanvasNode) => groups.has(node.parentId ?? "");
+    for (const node of made) {
+      for (const mark of PLANNER_MARKS.filter((name) => node[name])) {
+        if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
+        else delete node[mark];
+      }
+    }
+    // A shot gets its frame and its line over edges.
+    for (const { from, to, hidden, lineage } of [...edges]) {
+      const [source, target] = [copies.get(from), copies.get(to)];
+      if (source && target && isInside(source) && isInside(target))
+        layEdge(canvas, source, target, { hidden, lineage });
+    }
+  });
+}

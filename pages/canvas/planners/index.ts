@@ -1,0 +1,6 @@
+import type { CanvasModule } from "../core/canvas";
+import { installPlannerCopies } from "./copies";
+import { installStitchProgress } from "./stitch-progress";
+
+/** What turns a film or an idea into a group of shots, and drives that group. */
+export const plannerModules: CanvasModule[] = [installPlannerCopies, installStitchProgress];

@@ -1,0 +1,100 @@
+import {
+  changeReplicateShotCount,
+  type DraftPlan,
+  FIXED_CUTS,
+  setReplicateCut,
+  setShotLine,
+} from "../../../../common/planning/plan-draft";
+import { clamp } from "../../../../common/values";
+import { onPress } from "../../../shell/dialog-parts";
+import type { Canvas } from "../../core/canvas";
+import { follow } from "../../toolbar/follow";
+import { mayInterrupt } from "../dialog";
+import type { PlanFlow } from "./flow";
+import { type PanelView, planPanelMarkup } from "./markup";
+
+/**
+ * No storyboard is laid without the user's say: the plan is shown, changed and confirmed here. It opens only in the
+ * project where it was asked for and over no other dialog; answers whether it did.
+ */
+export function openPlanPanel<Plan extends DraftPlan>(
+  canvas: Canvas,
+  project: string,
+  flow: PlanFlow<Plan>,
+): boolean {
+  const { ui } = canvas;
+  const { draft } = flow;
+  const dialog = mayInterrupt(canvas, project)
+    ? ui.openModal(`${ui.modalTitle(flow.title, flow.icon)}<div id="replicatePlanBody"></div>`, {
+        wide: true,
+      })
+    : undefined;
+  if (!dialog) {
+    canvas.toast(`「${flow.title}」的计划已经准备好：回到那条视频再点一次就能打开，不会重复扣费`);
+    return false;
+  }
+  const body = dialog.querySelector<HTMLElement>("#replicatePlanBody")!;
+  const view: PanelView = { unfolded: new Set() };
+  const draw = (draggedCut?: number) => follow(body, planPanelMarkup(flow, { ...view, draggedCut }));
+
+  function startReplicateCutDrag(index: number) {
+    const { left, width } = body.querySelector(".plan-track")!.getBoundingClientRect();
+    const drag = new AbortController();
+    const move = ({ clientX }: PointerEvent) => {
+      const time = clamp((clientX - left) / width, 0, 1) * draft.plan.total;
+      if (width > 0 && setReplicateCut(draft, index, time)) draw(index);
+    };
+    const end = () => {
+      drag.abort();
+      body.classList.remove("is-dragging");
+    };
+    body.classList.add("is-dragging");
+    window.addEventListener("pointermove", move, drag);
+    window.addEventListener("pointerup", end, drag);
+    window.addEventListener("pointercancel", end, drag);
+  }
+
+  function confirmReplicatePlan() {
+    const dialogues = draft.plan.shots.map(({ text }) => text.trim());
+    const refusal = flow.refusal?.(dialogues);
+    if (refusal) return canvas.toast(refusal, "alert");
+    ui.closeModal();
+    return flow.build({ plan: draft.plan, dialogues });
+  }
+
+  body.addEventListener("pointerdown", (event) => {
+    const cut = (event.target as HTMLElement).dataset.planCut;
+    if (!cut || event.button !== 0) return;
+    event.preventDefault();
+    if (draft.multiShot) canvas.toast(FIXED_CUTS, "alert");
+    else startReplicateCutDrag(Number(cut));
+  });
+  body.addEventListener("input", (event) => {
+    const { dataset, value } = event.target as HTMLTextAreaElement;
+    if (dataset.planPrompt) draft.plan.shots[Number(dataset.planPrompt)].prompt = value;
+    if (!dataset.planLine) return;
+    setShotLine(draft, Number(dataset.planLine), value);
+    draw();
+  });
+  body.addEventListener(
+    "toggle",
+    (event) => {
+      const { dataset, open } = event.target as HTMLDetailsElement;
+      if (dataset.planFold) view.unfolded[open ? "add" : "delete"](Number(dataset.planFold));
+    },
+    true,
+  );
+  onPress(body, "data-plan-count", (delta, button) => {
+    // A line box that has the keyboard is not drawn anew, and the lines are about to move.
+    button.focus();
+    const refusal = changeReplicateShotCount(draft, Number(delta));
+    if (refusal) canvas.toast(refusal, "alert");
+    draw();
+  });
+  onPress(body, "data-plan-confirm", confirmReplicatePlan);
+
+  for (const [at, { text }] of draft.plan.shots.entries()) setShotLine(draft, at, text);
+  draw();
+  flow.listen?.(body, () => draw());
+  return true;
+}

@@ -1,0 +1,153 @@
+import type { KelvoDesktop } from "../../../../common/channels";
+import type { FilmTranscript } from "../../../../common/channels/video-tools";
+import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
+import type { ShotFrame } from "../../../../common/records/shots";
+import { reasonOf } from "../../../../common/values";
+import { dataOf } from "../../../answer";
+import { type Canvas, innerPart } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
+import type { CanvasNode } from "../../core/types";
+import type { GroupWork } from "../group-work";
+import { mediaSizeOf } from "../laying";
+
+/* What the planners learn about a source film. */
+
+export interface SourceInfo {
+  /** 0 when it cannot be read; so are the sides. */
+  duration: number;
+  width: number;
+  height: number;
+  hasAudio: boolean;
+}
+
+export interface Listened {
+  /** Null when nothing usable was heard. */
+  transcript: FilmTranscript | null;
+  /** One line for the plan panel. */
+  note: string;
+}
+
+export const NO_DURATION = "读不出原片时长：先确认这条视频能播放";
+const FRAMES_AT_ONCE = 12;
+
+export function videoToolsOf({ bridge }: Canvas): KelvoDesktop["videoTools"] {
+  if (!bridge) throw new Error("视频工具需要在桌面版里使用");
+  return bridge.videoTools;
+}
+
+const memory = innerPart<{ paid?: Map<string, Promise<unknown>> }>();
+
+/**
+ * What a model was paid to say about a film is asked once while the page lives: a closed panel or a second variant
+ * must not cost it again. A failure is never kept, nor an answer that `isUsable` refuses.
+ */
+export function paidOnce<T>(
+  canvas: Canvas,
+  key: string,
+  ask: () => Promise<T>,
+  isUsable = (_: T) => true,
+): Promise<T> {
+  const paid = (memory(canvas).paid ??= new Map());
+  const known = paid.get(key);
+  if (known) return known;
+  const asked = ask();
+  paid.set(key, asked);
+  void asked
+    .then(isUsable, () => false)
+    .then((isKept) => {
+      if (!isKept) paid.delete(key);
+      void canvas.ui.refreshAccountSession?.();
+    });
+  return asked;
+}
+
+/** Never fails: what the probe cannot tell is taken from the node. `url` is the film's `videoLocalUrl`. */
+export async function replicateSourceInfo(
+  canvas: Canvas,
+  node: CanvasNode,
+  url: string,
+  project = canvas.projectMark(),
+): Promise<SourceInfo> {
+  const answer = await canvas.bridge?.videoTools.probe({ url }).catch(() => undefined);
+  const probed = answer?.ok && answer.data.durationSec > 0 ? answer.data : undefined;
+  if (probed) {
+    await canvas.workIn(project, () => {
+      const present = canvas.nodeById(node.id);
+      if (present)
+        setFields(present, { durationSec: Math.round(probed.durationSec * 10) / 10 }, mediaSizeOf(probed));
+    });
+  }
+  const view = canvas.nodeElement(node.id)?.querySelector("video");
+  return {
+    duration: probed?.durationSec || node.durationSec || 0,
+    width: probed?.width || node.mediaWidth || view?.videoWidth || 0,
+    height: probed?.height || node.mediaHeight || view?.videoHeight || 0,
+    hasAudio: probed?.hasAudio !== false,
+  };
+}
+
+/** The film's address and facts. One that cannot be read is thrown, before anything is paid for. */
+export async function readSource(canvas: Canvas, node: CanvasNode, project: string) {
+  const sourceUrl = await canvas.videoLocalUrl(node);
+  // The node still remembers the length of a file that has gone.
+  const info = await replicateSourceInfo(canvas, { ...node, durationSec: 0 }, sourceUrl, project);
+  if (!info.duration) throw new Error(NO_DURATION);
+  return { sourceUrl, info };
+}
+
+/** Has the first `seconds` transcribed, or all. Never fails: what goes wrong becomes the note. */
+export async function replicateListen(
+  canvas: Canvas,
+  url: string,
+  { tell, seconds = 0 }: Pick<GroupWork, "tell"> & { seconds?: number },
+): Promise<Listened> {
+  try {
+    const heard = await paidOnce(canvas, `speech ${seconds} ${url}`, async () => {
+      tell("听原片台词…");
+      const limit = seconds ? `（前 ${replicateTimeLabel(seconds)}）` : "";
+      canvas.toast(`正在云端转写原片台词${limit}，通常几秒出结果`, "clock");
+      return dataOf(videoToolsOf(canvas).transcribe({ url, seconds }), "转写没成功");
+    });
+    const trimmed = heard.trimmed
+      ? `只转写了前 ${replicateTimeLabel(heard.transcribedSec)}（网关单次上限 10 分钟）；`
+      : "";
+    if (heard.words.length === 0)
+      return { transcript: null, note: `${trimmed}原片里没听到人声，这一段按秒数切` };
+    return { transcript: heard, note: `${trimmed}已转写 ${heard.words.length} 个词` };
+  } catch (error) {
+    return { transcript: null, note: `${reasonOf(error) || "转写失败"}，这一段按秒数切` };
+  }
+}
+
+/** The shots of a film for the model that will make them anew. */
+export const scheduleFor = (canvas: Canvas, modelId: string, options: Omit<ScheduleOptions, "range">) =>
+  planShotSchedule({
+    ...options,
+    range: canvas.videoSecondsRange({ type: "video", modelId, videoSeconds: 1 }),
+  });
+
+/** The addresses of a film's pictures at so many moments, however many. */
+export async function grabFrames(
+  canvas: Canvas,
+  url: string,
+  times: number[],
+  otherwise = "抽帧失败",
+): Promise<string[]> {
+  const frames: ShotFrame[] = [];
+  for (let at = 0; at < times.length; at += FRAMES_AT_ONCE) {
+    const batch = times.slice(at, at + FRAMES_AT_ONCE);
+    frames.push(...(await dataOf(videoToolsOf(canvas).frames({ url, times: batch }), otherwise)).frames);
+  }
+  return frames.map(({ mediaUrl }) => mediaUrl).filter(Boolean);
+}
+
+/** What the user has written for a film: the lines of the text nodes wired into it, one a shot. The last takes the rest. */
+export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: number): string[] {
+  const lines = canvas
+    .connectedNodes(node)
+    .flatMap((source) => (source.type === "text" ? (source.text ?? "").split("\n") : []))
+    .map((line) => line.trim())
+    .filter(Boolean);
+  return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
+}

@@ -1,0 +1,60 @@
+import type { Canvas } from "../core/canvas";
+import { friendlyMessage } from "../core/friendly-message";
+import type { CanvasNode } from "../core/types";
+import { mayPay } from "../generation/access";
+import type { SubmitOptions } from "../generation/submit";
+
+/* Sending a group's shots off. */
+
+export const isShotRunning = (canvas: Canvas, { id, status }: CanvasNode) =>
+  status === "generating" || status === "queued" || canvas.generationTasks.has(id);
+
+export const isShotReady = ({ status, src }: CanvasNode) => status === "ready" && Boolean(src);
+
+export const isShotPending = (canvas: Canvas, shot: CanvasNode) =>
+  shot.status !== "ready" && !isShotRunning(canvas, shot);
+
+export interface ShotBatch {
+  /** Runs in the group's project once the user is known to be able to pay, inside the batch's one undo step. */
+  prepare?(): void;
+  /** The options of a shot that is still to be made; nothing for one that is not. By default: those that are pending. */
+  optionsOf?(shot: CanvasNode): SubmitOptions | undefined;
+}
+
+/** Asks for sign-in and quota once and submits all at the same time. Answers, when all are over, how many were queued. */
+export async function submitShots(
+  canvas: Canvas,
+  shots: CanvasNode[],
+  batch: ShotBatch = {},
+): Promise<number> {
+  const { prepare, optionsOf = (shot) => (isShotPending(canvas, shot) ? {} : undefined) } = batch;
+  const originProject = canvas.projectMark();
+  if (!(await mayPay(canvas, "video"))) return 0;
+  const due = await canvas.landIn(originProject, "planner", () => {
+    canvas.pushHistory();
+    prepare?.();
+    return shots.flatMap(({ id }) => {
+      const shot = canvas.nodeById(id);
+      const options: SubmitOptions | undefined = shot && optionsOf(shot);
+      return shot && options ? [{ shot, options }] : [];
+    });
+  });
+
+  let queued = 0;
+  await Promise.all(
+    (due ?? []).map(({ shot, options }) =>
+      canvas
+        .submitGeneration(shot, {
+          ...options,
+          originProject: canvas.resolveProjectName(originProject),
+          isPrepared: true,
+          onQueued(node) {
+            queued++;
+            options.onQueued?.(node);
+          },
+        })
+        .catch((error) => canvas.toast(friendlyMessage(error), "alert")),
+    ),
+  );
+  return queued;
+}
