@@ -48,8 +48,11 @@ export interface MiraboImageRequest {
   /** Splits one source image into layers. */
   layerDecomposition?: boolean;
   timeout?: number;
-  /** The caller retries on its own. */
-  singleAttempt?: boolean;
+  /**
+   * The buyer's own name for this purchase, which it has on disk before it asks. Under it the result is kept, through
+   * reloads and restarts, until the buyer says that it has landed.
+   */
+  ticket?: string;
   /** Only callers in the main process can cancel, and only until the request leaves. */
   signal?: AbortSignal;
 }

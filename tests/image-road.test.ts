@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
@@ -160,5 +161,23 @@ test("an edit that a power cut ends is not sent again, and its node says what ma
     error: expect.stringContaining("图可能已经生成好了"),
   });
   await new Promise((resolve) => setTimeout(resolve, 5000));
+  expect(await paid()).toBe(before + 1);
+});
+
+test("an edit whose download a power cut ends lands on its node after the next start", async () => {
+  const before = await paid();
+  await openWithPicture("下载中断电");
+  await gateway.practice.fail({ path: "/files/", delay: 120_000 });
+  await erase();
+  await expect
+    .poll(() => readFile(join(program.userData, "pending-images.json"), "utf8"))
+    .toContain("/files/");
+  await page.close();
+  await program.kill();
+  await gateway.practice.clear();
+  await program.restart();
+  page = await program.page();
+  await page.evaluate(() => window.replica!.openWorkspace("下载中断电"));
+  await expect.poll(result).toMatchObject({ status: "ready", title: expect.stringContaining("AI 消除") });
   expect(await paid()).toBe(before + 1);
 });

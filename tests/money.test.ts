@@ -1,7 +1,11 @@
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
 import type { RemoteControl } from "../practice/control";
+import type { Fault } from "../practice/faults";
 import { signIn } from "./support/account";
 import { startLastingGateway } from "./support/lasting-gateway";
 import { type Program, startProgram } from "./support/rig";
@@ -14,7 +18,7 @@ let page: Page;
 beforeAll(async () => {
   gateway = await startLastingGateway();
   practice = gateway.practice;
-  program = await startProgram(gateway.env);
+  program = await startProgram({ ...gateway.env, KELVO_GENERATION_INTERVAL_MS: "0" });
   page = await program.page();
   await signIn({ practice }, page);
   await showCanvas();
@@ -25,14 +29,14 @@ afterAll(async () => {
   gateway?.stop();
 });
 
-const paid = async (kind: "image" | "video") => (await practice.paid())[kind] ?? 0;
+const paid = async (kind: string) => (await practice.paid())[kind] ?? 0;
 const showCanvas = () =>
   page.evaluate(() => {
     window.replica!.navigate("canvas");
     window.canvasDemo!.setProject("钱");
   });
 
-const add = (type: "image" | "video") =>
+const add = (type: "image" | "video" | "audio") =>
   page.evaluate((type) => {
     const size = type === "video" ? { videoTier: "480p", videoSeconds: 4 } : {};
     return window.canvasDemo!.addNode(type, { prompt: "湖面起风", ...size })!.id;
@@ -59,6 +63,10 @@ async function isSent(id: string) {
   await expect.poll(inflight).toMatchObject({ nodes: [{ nodeId: id }] });
 }
 
+const bytesOf = ({ src = "" }: CanvasNode) => readFileSync(join(program.userData, "media", basename(src)));
+/** The program's record of paid pictures that no saved node shows. */
+const unlanded = () => readFile(join(program.userData, "pending-images.json"), "utf8").catch(() => "");
+
 async function killAndReturn() {
   await page.close();
   await program.restart();
@@ -74,18 +82,66 @@ test("a held Enter key buys one picture", async () => {
   expect(await paid("image")).toBe(before + 1);
 });
 
-test.each([
-  ["broke off", { cut: 10 }],
-  ["was lost", { lose: "reply" }],
-] as const)("a picture whose answer %s is not bought again by itself", async (_, fault) => {
+const MAY_BE_PAID = { status: "error", error: expect.stringContaining("可能已经生成并计费") } as const;
+const LANDED = { status: "ready", src: expect.stringMatching(/^kelvo-media:/) } as const;
+const WEB_PAGE = { path: "/files/", status: 200, body: "<html>请先登录网络</html>" };
+
+// A fault strikes once and charges nothing when it answers in the gateway's place, so a second submission shows as a charge.
+test.each<[string, "image" | "video" | "audio", Fault, number, Partial<CanvasNode>]>([
+  ["its answer breaks off", "image", { path: "/v1/images", cut: 10 }, 1, MAY_BE_PAID],
+  ["its answer is lost", "image", { path: "/v1/images", lose: "reply" }, 1, MAY_BE_PAID],
+  ["504", "image", { path: "/v1/images", status: 504 }, 0, MAY_BE_PAID],
+  ["502", "image", { path: "/v1/images", status: 502 }, 0, MAY_BE_PAID],
+  ["200 without a picture", "image", { path: "/v1/images", status: 200, body: {} }, 0, MAY_BE_PAID],
+  ["the gateway's own error", "image", { path: "/v1/images", status: 500 }, 1, LANDED],
+  ["a web page for its file", "image", WEB_PAGE, 1, LANDED],
+  [
+    "web pages only",
+    "image",
+    { ...WEB_PAGE, times: 0 },
+    1,
+    { status: "error", recoveryId: expect.stringMatching(/./) },
+  ],
+  ["504", "video", { path: "/v1/videos", status: 504 }, 0, MAY_BE_PAID],
+  ["200 without a task", "audio", { path: "/v1/audio/speech", status: 200, body: {} }, 0, MAY_BE_PAID],
+])("%s: %s", async (_, type, fault, charges, shown) => {
+  const all = async () => Object.values(await practice.paid()).reduce((sum, count) => sum + count, 0);
+  const before = await all();
+  const id = await add(type);
+  await practice.fail(fault);
+  await submit(id);
+  const node = await nodeOf(id);
+  expect(node).toMatchObject(shown);
+  expect(await all()).toBe(before + charges);
+  if (node?.src) expect(bytesOf(node).subarray(1, 4).toString()).toBe("PNG");
+});
+
+test("a picture that is under way when the page is reloaded lands on its node", async () => {
   const before = await paid("image");
   const id = await add("image");
-  await practice.fail({ path: "/v1/images", ...fault });
-  await submit(id);
-  expect(await nodeOf(id)).toMatchObject({
-    status: "error",
-    error: expect.stringContaining("可能已经生成并计费"),
-  });
+  await practice.fail({ path: "/files/", delay: 4000 });
+  void submit(id).catch(() => undefined);
+  await expect.poll(() => paid("image")).toBe(before + 1);
+  await page.reload();
+  await showCanvas();
+  await becomes(id, LANDED);
+  expect(await paid("image")).toBe(before + 1);
+  await expect.poll(unlanded).not.toContain(id);
+});
+
+test("a kill during the download of a paid picture only delays it", async () => {
+  const before = await paid("image");
+  const id = await add("image");
+  await practice.fail({ path: "/files/", delay: 120_000 });
+  void submit(id).catch(() => undefined);
+  await expect.poll(unlanded).toContain(id);
+  await page.close();
+  await program.kill();
+  await practice.clear();
+  await program.restart();
+  page = await program.page();
+  await showCanvas();
+  await becomes(id, LANDED);
   expect(await paid("image")).toBe(before + 1);
 });
 

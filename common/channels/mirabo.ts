@@ -96,6 +96,8 @@ export const mirabo = {
 
   image: unwrapped<MiraboImageRequest, MiraboImageResult>("kelvo:mirabo:image", "图片生成失败"),
   recoverImage: unwrapped<string, MiraboImageResult>("kelvo:mirabo:recover-image", "图片结果取回失败"),
+  /** The pictures of this ticket are in a saved project. */
+  imagesLanded: call<string, void>("kelvo:mirabo:images-landed"),
   video: call<MiraboVideoRequest, MiraboVideoSubmission>("kelvo:mirabo:video"),
   quoteVideo: call<{ model: string; resolution?: string; seconds?: number | string }, VideoQuote>(
     "kelvo:mirabo:quote-video",

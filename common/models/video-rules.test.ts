@@ -135,6 +135,7 @@ it.each<[string, GenerationRecord, number]>([
 ])("seconds sent: %s", (_, fields, seconds) => {
   const around = sceneOf([{ id: "c", type: "video", src: "c", durationSec: 10.6 }], ["c>v"]);
   expect(videoPlannedSeconds(around, video("video-fast", fields))).toBe(seconds);
+  expect(videoBillableSeconds(around, video("video-fast", fields))).toBe(seconds);
 });
 
 it.each<[string, GenerationRecord, string]>([

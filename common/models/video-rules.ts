@@ -132,7 +132,7 @@ export function longfilmDurationRequest(scene: Scene, node: GenerationRecord): n
 export function videoBillableSeconds(scene: Scene, node: GenerationRecord): number {
   const caps = videoCapsOf(node.modelId);
   if (caps?.kind === "motion") return whole(videoVideoReferences(scene, node)[0]?.durationSec) || 5;
-  return node.videoSeconds || caps?.duration?.default || 5;
+  return node.videoSeconds ? videoPlannedSeconds(scene, node) : caps?.duration?.default || 5;
 }
 
 /**

@@ -117,6 +117,7 @@ export function registerGatewayChannels(
       sometimes: ["noRetrySameRequest", "recoveryId"],
     }),
   );
+  handle(mirabo.imagesLanded, (ticket) => gateway.imagesLanded(ticket));
   handle(
     mirabo.video,
     announced(hooks, (request) => gateway.submitVideo(request)),

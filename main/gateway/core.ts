@@ -5,7 +5,7 @@ import { createChatQuota } from "./chat-quota";
 import { createConfiguration, endpointAddress } from "./config";
 import { type Delay, sleepUnlessAborted } from "./deadline";
 import { createDownloads } from "./downloads";
-import { isKeyLevelError } from "./errors";
+import { checkFirstHint, isKeyLevelError } from "./errors";
 import { createFriendlyError } from "./friendly-error";
 import { createHooks } from "./hooks";
 import { createKeyPool } from "./key-pool";
@@ -89,6 +89,7 @@ export function createGatewayCore(options: GatewayCoreOptions) {
   });
   const requests: GatewayRequests = {
     apiRequest,
+    checkFirst: checkFirstHint(site),
     apiRequestForTask: createRequestForTask({ apiRequest, config }),
     resilientFetch,
     ...chatQuota,

@@ -20,6 +20,13 @@ const HINT = "网络波动导致结果图下载失败";
 const failed = (message: string, status?: number) =>
   new MiraboError(message, { code: "DOWNLOAD_FAILED", status });
 
+/** A network's sign-in page or a proxy's error, in place of the file. Raw sound may begin with any byte, but is no text. */
+function isWebPage(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 256)).trimStart();
+  if (/[\0-\b\x0e-\x1f]|<svg/i.test(start)) return false;
+  return /^(?:<[!a-z]|\{\s*["}]|\[\s*[{"\]])/i.test(start);
+}
+
 /** Fetches paid results into the media folder: they exist only once, so a passing failure is tried again. */
 export function createDownloads({
   userData,
@@ -54,6 +61,7 @@ export function createDownloads({
       }
       const bytes = new Uint8Array(await response.arrayBuffer());
       if (!bytes.length) throw failed("结果文件为空（0 字节）");
+      if (isWebPage(bytes)) throw failed("结果文件下载失败（收到的是网页，不是媒体文件）");
       return bytes;
     } finally {
       deadline.stop();

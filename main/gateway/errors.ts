@@ -93,10 +93,22 @@ export function normalizeTaskError(error: unknown, fallback: string): TaskError 
 export const taskErrorOf = ({ error }: Fields, failed: boolean, fallback: string) =>
   failed && error ? normalizeTaskError(error, fallback) : ((error ?? null) as TaskError | null);
 
+/** What the user is told of every paid request whose fate is unknown. */
+export const checkFirstHint = (site: string) =>
+  `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
+
+/** These come from whoever gave up waiting for the work; they do not say that it was not done. */
+export const leavesFateOpen = (status: number) => [408, 502, 504].includes(status);
+
+/** A failure's own hint, unless that only repeats its message, and another after it. */
+export const withHint = ({ message, hint }: { message: string; hint?: string }, more: string) =>
+  hint && !message.includes(hint) ? `${hint}；${more}` : more;
+
 /** A success without a task cannot be followed, and it may have been charged: nobody may send it again. */
-export const missingTaskId = (answer: unknown) =>
+export const missingTaskId = (answer: unknown, checkFirst: string) =>
   new MiraboError("网关没有返回任务 ID", {
     code: "GATEWAY_BAD_RESPONSE",
+    hint: checkFirst,
     noRetrySameRequest: true,
     upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
   });

@@ -91,6 +91,40 @@ test("paid images that could not be saved are fetched again, never paid again", 
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ status: 0 });
 });
 
+test("a ticket buys once, and answers for its purchase until that has landed", async () => {
+  let status = 400;
+  const { generateImage, recoverImageDownload, imagesLanded, posts, media } = await startGeneration(() =>
+    status === 200 ? made(inline("one")) : { status, body: {} },
+  );
+  const request = { prompt: "猫", ticket: "t1" };
+  await failure(generateImage(request));
+  expect(await failure(recoverImageDownload("t1"))).toMatchObject({ status: 400 });
+
+  status = 200;
+  const [first, ...others] = await Promise.all([
+    generateImage(request),
+    generateImage(request),
+    recoverImageDownload("t1"),
+  ]);
+  expect([...others, await generateImage(request)]).toEqual([first, first, first]);
+  expect([posts().length, readdirSync(media.mediaDir()).length]).toEqual([2, 1]);
+  imagesLanded("t1");
+  expect(await failure(recoverImageDownload("t1"))).toMatchObject({ code: "RECOVERY_EXPIRED" });
+});
+
+test.each([
+  ["\ufeff\n<!DOCTYPE html><title>登录</title>", false],
+  ['{ "error": "blocked" }', false],
+  ['<svg xmlns="http://www.w3.org/2000/svg"/>', true],
+  ["<a\0\u0001 raw sound", true],
+])("a link that answers %j is a result: %s", async (body, isResult) => {
+  const { generateImage, gateway } = await startGeneration(({ path }) =>
+    path === IMAGES ? made({ url: `${gateway.url}/x` }) : { body },
+  );
+  const outcome = await generateImage({ prompt: "猫" }).catch((error) => error);
+  expect(outcome).toMatchObject(isResult ? { files: [{}] } : { recoveryId: expect.any(String) });
+});
+
 test("a picture whose link has gone does not take the others with it", async () => {
   let link = 500;
   const { generateImage, recoverImageDownload, gateway } = await startGeneration(({ path }) =>
@@ -141,15 +175,16 @@ test.each([
 });
 
 test.each([
-  ["gateway time-outs are tried three times", { status: 504 }, {}, "TIMEOUT", 3],
-  ["unless the caller tries itself", { status: 408 }, { singleAttempt: true }, "TIMEOUT", 1],
-  ["a refusal is final", { status: 500 }, {}, "http_500", 1],
-  ["a reply that breaks off may be paid", "break", {}, "NETWORK", 1],
-  ["a reply that stalls may be paid", "stall", { timeout: 500 }, "TIMEOUT", 1],
-  ["a gateway that never begins to answer is tried three times", "silence", { timeout: 300 }, "TIMEOUT", 3],
-  ["a lost connection may be paid", "lose", {}, "NETWORK", 1],
-  ["an answer without pictures is not asked for again", { body: "<html>" }, {}, "EMPTY_RESULT", 1],
-] as const)("%s", async (_, reply, request, code, times) => {
+  ["a gateway's time-out may be paid", { status: 504 }, {}, "TIMEOUT"],
+  ["so may its other one", { status: 408 }, {}, "TIMEOUT"],
+  ["a proxy's failure may be paid", { status: 502 }, {}, "http_502"],
+  ["the gateway's own refusal is not", { status: 500 }, {}, "http_500"],
+  ["a reply that breaks off may be paid", "break", {}, "NETWORK"],
+  ["a reply that stalls may be paid", "stall", { timeout: 500 }, "TIMEOUT"],
+  ["a reply that never begins may be paid", "silence", { timeout: 1000 }, "TIMEOUT"],
+  ["a lost connection may be paid", "lose", {}, "NETWORK"],
+  ["an answer without pictures may be paid", { body: "<html>" }, {}, "EMPTY_RESULT"],
+] as const)("sent once: %s", async (_, reply, request, code) => {
   const { generateImage, posts } = await startGeneration(
     (_request, response) => {
       if (typeof reply === "object") return reply;
@@ -163,9 +198,13 @@ test.each([
   );
   const error = await failure(generateImage({ prompt: "猫", ...request }));
   expect(error.code).toBe(code);
-  expect(posts()).toHaveLength(times);
+  await expect.poll(posts).toHaveLength(1);
   // The page tries again by itself, but never what may be paid.
-  expect(Boolean(error.noRetrySameRequest)).toBe(["break", "stall", "lose"].includes(reply as string));
+  const mayBePaid = code !== "http_500";
+  expect([Boolean(error.noRetrySameRequest), error.hint.includes("可能已经生成并计费")]).toEqual([
+    mayBePaid,
+    mayBePaid,
+  ]);
 });
 
 test("a busy key is passed over, and every slot is given back", async () => {

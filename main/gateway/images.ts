@@ -1,22 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
-import {
-  asText,
-  at,
-  type Fields,
-  failureOf,
-  fieldsOf,
-  isRecord,
-  listOf,
-  textOrNull,
-} from "../../common/values";
-import { readJson, writeFileAtomic } from "../base/json-files";
-import { withModelRetry } from "../base/model-retry";
+import { asText, at, type Fields, failureOf, textOrNull, trimmedText } from "../../common/values";
 import { billingOf } from "./billing";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
+import { createPaidAnswers, entriesOf, type ImageParameters, type PaidAnswer } from "./paid-answers";
 import type { References } from "./references";
 import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder } from "./types";
 
@@ -26,30 +16,16 @@ const SEEDREAM_MODEL = "doubao-seedream-5-5-261028";
 const REFERENCE_LIMITS = { compressLarge: true, maxBytes: 800 * 1024, maxSide: 1536 };
 const MAX_REFERENCES = 16;
 
-const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
-const PENDING_IMAGE_RECOVERY_MAX = 24;
+const REFUSALS_KEPT = 200;
 
 /** What a link answers that will never lead to its picture again. */
 const GONE = [403, 404, 410];
-
-interface PendingDownload {
-  data: unknown;
-  parameters: ImageParameters;
-  createdAt: number;
-}
-
-interface ImageParameters {
-  layerDecomposition: boolean;
-  model: string;
-  size: string;
-  quality: string;
-}
 
 export interface ImagesOptions {
   config: GatewayConfig;
   requests: GatewayRequests;
   media: MediaFolder;
-  /** Where paid pictures that are still to be fetched outlive the program. */
+  /** Where paid pictures that have not landed outlive the program. */
   pendingFile: string;
   references: Pick<References, "resolveReferenceImages">;
   /** Spaces the submissions. */
@@ -57,57 +33,39 @@ export interface ImagesOptions {
   /** The deadline of one request. */
   timeout: number;
   now?: () => number;
-  /** The pause before a retry. */
-  wait?: (ms: number) => Promise<unknown>;
 }
 
 export type Images = ReturnType<typeof createImages>;
 
-const entriesOf = (answer: unknown) => listOf(at(answer, "data")).map(fieldsOf);
-const emptyResult = () => new MiraboError("服务端没有返回图片", { code: "EMPTY_RESULT" });
 const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(value)) || 1));
 
 export function createImages(options: ImagesOptions) {
-  const { config, requests, media, references, pace, now = Date.now, wait } = options;
+  const { config, requests, media, references, pace, now = Date.now } = options;
 
   let underWay = 0;
-  const stored = readJson(options.pendingFile);
-  /** Answers that were paid for and could not be saved, oldest first. */
-  const pending = new Map<string, PendingDownload>(
-    Array.isArray(stored) ? stored.filter((entry) => isRecord(entry?.[1])) : [],
-  );
+  const paid = createPaidAnswers(options.pendingFile, now);
+  /** Purchases and downloads that have not ended, by ticket. */
+  const running = new Map<string, Promise<MiraboImageResult>>();
+  /** Why the last purchases brought nothing, for a buyer who was away when they ended. */
+  const refusals = new Map<string, unknown>();
 
-  function storePending() {
-    // A picture that came within the answer could not be written itself.
-    const linked = [...pending].filter(([, { data }]) => !entriesOf(data).some((entry) => entry.b64_json));
-    try {
-      writeFileAtomic(options.pendingFile, JSON.stringify(linked), 0o600);
-    } catch {
-      // They can be fetched as long as the program runs.
-    }
+  const emptyResult = () =>
+    new MiraboError("服务端没有返回图片", {
+      code: "EMPTY_RESULT",
+      hint: requests.checkFirst,
+      noRetrySameRequest: true,
+    });
+
+  function track(id: string, work: Promise<MiraboImageResult>) {
+    running.set(id, work);
+    return work.finally(() => running.delete(id));
   }
 
-  function forgetPending(id: string) {
-    pending.delete(id);
-    storePending();
-  }
-
-  function prunePendingImageDownloads(at = now()) {
-    for (const [id, { createdAt }] of pending) {
-      if (at - createdAt > PENDING_IMAGE_RECOVERY_TTL_MS) pending.delete(id);
-    }
-    for (const id of pending.keys()) {
-      if (pending.size <= PENDING_IMAGE_RECOVERY_MAX) break;
-      pending.delete(id);
-    }
-  }
-
-  function rememberPendingImageDownload(data: unknown, parameters: ImageParameters): string {
-    const id = randomUUID();
-    pending.set(id, { data, parameters, createdAt: now() });
-    prunePendingImageDownloads();
-    storePending();
-    return id;
+  /** Without a ticket nobody could ask for it again. */
+  function fetched(id: string, answer: PaidAnswer, result: MiraboImageResult) {
+    if (answer.hasTicket) paid.note(id, { ...answer, data: null, isFetching: false, result });
+    else paid.forget(id);
+    return result;
   }
 
   async function saveEntry(entry: Fields, signal?: AbortSignal): Promise<MiraboImageFile | undefined> {
@@ -164,13 +122,16 @@ export function createImages(options: ImagesOptions) {
     media.logMediaDownloadError(stage, asText(entriesOf(answer)[0]?.url), failureOf(error).message ?? "");
 
   /** The images exist and are paid for: whatever goes wrong from here on must never submit them again. */
-  async function savePaidImages(answer: unknown, parameters: ImageParameters) {
+  async function savePaidImages(id: string, answer: PaidAnswer) {
+    if (!entriesOf(answer.data).some((entry) => entry.url || entry.b64_json)) throw emptyResult();
+    // Before the first download: on a slow line that takes minutes, and the program may end meanwhile.
+    paid.note(id, { ...answer, isFetching: true });
     try {
-      return await parseAndDownloadImages(answer, parameters);
+      return fetched(id, answer, await parseAndDownloadImages(answer.data, answer.parameters));
     } catch (error) {
-      if (failureOf(error).code === "EMPTY_RESULT") throw error;
-      logFailure("image-save", answer, error);
-      throw notSaved(error, rememberPendingImageDownload(answer, parameters));
+      logFailure("image-save", answer.data, error);
+      paid.note(id, answer);
+      throw notSaved(error, id);
     }
   }
 
@@ -197,7 +158,8 @@ export function createImages(options: ImagesOptions) {
     return body;
   }
 
-  async function generateImage(
+  async function buy(
+    id: string,
     request: MiraboImageRequest,
     scope?: BillingScope | null,
   ): Promise<MiraboImageResult> {
@@ -231,8 +193,7 @@ export function createImages(options: ImagesOptions) {
         });
       } catch (error) {
         if (failureOf(error).status !== 408 && failureOf(error).status !== 504) throw error;
-        const { status, hint, upstream } = failureOf(error);
-        throw new MiraboError("生图网关请求超时", { status, code: "TIMEOUT", hint, upstream });
+        throw new MiraboError("生图网关请求超时", { ...failureOf(error), code: "TIMEOUT" });
       }
     }
 
@@ -240,15 +201,9 @@ export function createImages(options: ImagesOptions) {
     underWay += 1;
     try {
       return await withGenerationKeys({ ...run, keys }, async (key) => {
-        const answer = await withModelRetry(() => submit(key), {
-          attempts: request.singleAttempt ? 1 : 3,
-          // Once a reply has begun the images exist and are charged; the request core marks that error.
-          shouldRetry: ({ error }) =>
-            error.code === "TIMEOUT" && !error.noRetrySameRequest && !signal?.aborted,
-          wait,
-        });
+        const data = await submit(key);
         config.markKeyOk(key);
-        return savePaidImages(answer, parameters);
+        return savePaidImages(id, { data, parameters, createdAt: now(), hasTicket: Boolean(request.ticket) });
       });
     } catch (error) {
       if (parameters.model !== SEEDREAM_MODEL || !isUnknownModelError(error)) throw error;
@@ -260,32 +215,72 @@ export function createImages(options: ImagesOptions) {
     }
   }
 
-  /** Fetches a paid result again, without submitting anything. */
-  async function recoverImageDownload(recoveryId: string, signal?: AbortSignal): Promise<MiraboImageResult> {
-    const id = String(recoveryId ?? "").trim();
-    prunePendingImageDownloads();
-    const kept = pending.get(id);
-    if (!kept) throw new MiraboError("该次生图结果缓存已过期，请重新生成", { code: "RECOVERY_EXPIRED" });
+  /**
+   * The one way by which a picture is bought. A request that has left is never sent again, and a ticket that is paid
+   * for or on its way answers that purchase.
+   */
+  function generateImage(
+    request: MiraboImageRequest,
+    scope?: BillingScope | null,
+  ): Promise<MiraboImageResult> {
+    const id = trimmedText(request.ticket) || randomUUID();
+    if (running.has(id) || paid.get(id)) return recoverImageDownload(id);
+    refusals.delete(id);
+    const purchase = buy(id, request, scope).catch((error) => {
+      if (request.ticket && !paid.get(id)) refusals.set(id, error);
+      for (const old of [...refusals.keys()].slice(0, -REFUSALS_KEPT)) refusals.delete(old);
+      throw error;
+    });
+    return track(id, purchase);
+  }
+
+  async function fetchAgain(id: string, kept: PaidAnswer, signal?: AbortSignal) {
     try {
       // One picture that has gone must not take the others with it.
-      const result = await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: true });
-      forgetPending(id);
-      return result;
+      return fetched(
+        id,
+        kept,
+        await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: true }),
+      );
     } catch (error) {
-      if (failureOf(error).code === "CANCELLED") throw error;
+      const { code, status = 0, message: hint } = failureOf(error);
+      if (code === "CANCELLED") throw error;
       logFailure("image-recover", kept.data, error);
-      if (!GONE.includes(failureOf(error).status ?? 0)) throw notSaved(error, id);
-      forgetPending(id);
-      const { status, message: hint } = failureOf(error);
+      if (!GONE.includes(status)) {
+        paid.note(id, { ...kept, isFetching: false });
+        throw notSaved(error, id);
+      }
+      paid.forget(id);
       throw new MiraboError("原结果链接已失效，请重新生成", { code: "RECOVERY_EXPIRED", status, hint });
     }
+  }
+
+  /** What became of a purchase, by its ticket or recovery id: it is waited for or fetched again, never submitted. */
+  async function recoverImageDownload(recoveryId: string, signal?: AbortSignal): Promise<MiraboImageResult> {
+    const id = trimmedText(recoveryId);
+    const work = running.get(id);
+    if (work) return work;
+    const kept = paid.get(id);
+    if (kept) return kept.result ?? track(id, fetchAgain(id, kept, signal));
+    throw (
+      refusals.get(id) ?? new MiraboError("该次生图结果缓存已过期，请重新生成", { code: "RECOVERY_EXPIRED" })
+    );
   }
 
   return {
     generateImage,
     recoverImageDownload,
     parseAndDownloadImages,
-    prunePendingImageDownloads,
+    prunePendingImageDownloads: paid.prune,
+    /** Whether pictures are paid for under this ticket and have not landed. */
+    holdsImages: (ticket: string) => paid.get(ticket) !== undefined,
+    /** The buyer has them on disk. */
+    imagesLanded: (ticket: string) => paid.forget(trimmedText(ticket)),
+    /** Goes on with the downloads that the program's end cut short, while their links are good. */
+    resumeImageDownloads() {
+      // A failure is logged, and its buyer is offered the download again.
+      for (const id of paid.interrupted()) recoverImageDownload(id).catch(() => undefined);
+    },
     /** How many requests are on their way or being saved. */
     imagesUnderWay: () => underWay,
   };

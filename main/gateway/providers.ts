@@ -2,7 +2,8 @@ import type { MiraboVideoRequest } from "../../common/gateway";
 import { asText, at, fieldsOf, isGiven, numberOrNull, textOrNull } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 import { billingOf } from "./billing";
-import { isAbortLikeError } from "./errors";
+import { checkFirstHint, isAbortLikeError, leavesFateOpen, withHint } from "./errors";
+import { describeNetworkError } from "./network";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
 
@@ -11,6 +12,8 @@ export interface ProviderGateway {
   baseUrl: string;
   token: string;
 }
+
+const NEVER_CONNECTED = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
 export interface ProviderErrorOptions {
   vendor?: string;
@@ -145,6 +148,7 @@ export function toServerBody(request: MiraboVideoRequest): Record<string, unknow
 export function createProviders(options: ProvidersOptions) {
   const { requireQuota, defaultBaseUrl } = options;
   const settings = createProviderSettings(options);
+  const checkFirst = checkFirstHint(new URL(defaultBaseUrl).host);
 
   async function gatewayRequest({ baseUrl, token }: ProviderGateway, path: string, body?: unknown) {
     if (body) await requireQuota({ baseUrl, key: token, bucket: "videoSeconds" });
@@ -161,11 +165,12 @@ export function createProviders(options: ProvidersOptions) {
       text = await response.text();
     } catch (error) {
       const late = isAbortLikeError(error, signal);
+      // Unless the connection was never made, a submission may stand for a task that exists and is charged.
+      const isOpen = Boolean(body) && !NEVER_CONNECTED.test(describeNetworkError(error).netCode);
       throw new ProviderError(late ? "网关没有在预期时间内返回" : `连不上视频网关 ${baseUrl}`, {
         code: late ? "GATEWAY_TIMEOUT" : "GATEWAY_NETWORK",
-        hint: "检查网关是否在跑、域名是否解析到服务器",
-        // An answer that broke off may stand for a task that exists and is charged.
-        noRetrySameRequest: Boolean(body && response?.ok),
+        hint: isOpen ? checkFirst : "检查网关是否在跑、域名是否解析到服务器",
+        noRetrySameRequest: isOpen,
       });
     }
     let reply: unknown = text || null;
@@ -174,8 +179,11 @@ export function createProviders(options: ProvidersOptions) {
     } catch {
       // Kept as text.
     }
-    if (!response.ok) throw httpFailure(response.status, reply);
-    return reply;
+    if (response.ok) return reply;
+    const failure = httpFailure(response.status, reply);
+    if (!body || !leavesFateOpen(response.status)) throw failure;
+    const hint = withHint(failure, checkFirst);
+    throw new ProviderError(failure.message, { ...failure, hint, noRetrySameRequest: true });
   }
 
   async function submit(
@@ -194,6 +202,7 @@ export function createProviders(options: ProvidersOptions) {
     if (!id) {
       throw new ProviderError("网关没有返回任务 ID", {
         code: "GATEWAY_BAD_RESPONSE",
+        hint: checkFirst,
         upstream: jsonStart(reply),
         noRetrySameRequest: true,
       });

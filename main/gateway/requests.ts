@@ -1,7 +1,15 @@
 import { at, failureOf, textOrNull } from "../../common/values";
 import type { ChatQuota } from "./chat-quota";
 import { startDeadline } from "./deadline";
-import { cancelled, isAbortLikeError, MiraboError, noKey } from "./errors";
+import {
+  cancelled,
+  checkFirstHint,
+  isAbortLikeError,
+  leavesFateOpen,
+  MiraboError,
+  noKey,
+  withHint,
+} from "./errors";
 import type { FriendlyError } from "./friendly-error";
 import type { KeyPool } from "./key-pool";
 import { networkReason, type ResilientFetch } from "./network";
@@ -42,7 +50,7 @@ export function parsed(text: string): unknown {
 export function createApiRequest(options: RequestsOptions) {
   const { readConfig, pool, requireQuota, chatQuota, resilientFetch, friendlyError, site } = options;
 
-  const checkFirst = `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
+  const checkFirst = checkFirstHint(site);
 
   /** A generation that left and got no answer may have been carried out and charged, so nobody may repeat it. */
   function networkFailure(baseUrl: string, error: unknown, charging: boolean) {
@@ -116,7 +124,8 @@ export function createApiRequest(options: RequestsOptions) {
       if (!late) throw networkFailure(baseUrl, error, charging);
       throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
         code: "TIMEOUT",
-        hint: `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
+        hint: charging ? checkFirst : `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
+        noRetrySameRequest: charging,
       });
     } finally {
       deadline.stop();
@@ -137,6 +146,8 @@ export function createApiRequest(options: RequestsOptions) {
       chatQuota.invalidateChatQuotaCache(baseUrl, key, quotaScope);
     }
     pool.markKeyFailed(key, status);
-    throw failure;
+    if (!charging || !leavesFateOpen(status)) throw failure;
+    const hint = withHint(failure, checkFirst);
+    throw new MiraboError(failure.message, { ...failure, hint, noRetrySameRequest: true });
   };
 }

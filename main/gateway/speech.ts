@@ -103,7 +103,7 @@ export function createSpeech(options: SpeechOptions) {
       const said = fieldsOf(answer);
       const taskId = trimmedText(said.id || said.task_id);
       const pollUrl = trimmedText(said.poll_url);
-      if (!taskId && !pollUrl) throw missingTaskId(answer);
+      if (!taskId && !pollUrl) throw missingTaskId(answer, requests.checkFirst);
       config.markKeyOk(key);
       if (pollUrl) formats.set(pollUrl, format);
       config.bindTaskKey(pollUrl, key);

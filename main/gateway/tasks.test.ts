@@ -30,6 +30,8 @@ test.each([
   expect(files.map(({ kind }) => kind)).toEqual(kinds);
   expect(readFileSync(files[0].filePath, "utf8")).toMatch(/^bytes of \/[vax]$/);
   expect(credits).toBe(3);
+  // Whoever asks next gets the same files, not copies.
+  expect((await tasks.getTask("t")).files).toEqual(files);
 });
 
 test.each([

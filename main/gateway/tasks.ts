@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { at, type Fields, fieldsOf, numberOrNull, textOrNull } from "../../common/values";
 import { billingOf } from "./billing";
 import { MiraboError, taskErrorOf } from "./errors";
@@ -28,6 +29,7 @@ export interface TasksOptions {
   queryProvider(taskKey: string, gateway?: { baseUrl: string; token: string }): Promise<ProviderTask>;
 }
 
+const FETCHED_KEPT = 200;
 const QUERY_TIMEOUT = 60_000;
 /** The gateway fetches a long clip from upstream while the request waits. */
 const RECOVER_TIMEOUT = 420_000;
@@ -44,6 +46,8 @@ function requiredId(taskId: unknown): string {
 
 /** Follows submitted tasks; whoever asks for a finished one gets its files already in the media folder. */
 export function createTasks({ config, requests, media, queryProvider }: TasksOptions) {
+  const fetched = new Map<string, TaskFile[]>();
+
   async function download(output: Fields): Promise<TaskFile[]> {
     const files: TaskFile[] = [];
     if (isText(output.video_url)) {
@@ -58,6 +62,16 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
     if (!files.length && isText(output.url)) {
       files.push(kept(await media.downloadToMedia(output.url, "asset", ".png"), "asset"));
     }
+    return files;
+  }
+
+  /** The ledger and a page may both learn of a success, one after the other. */
+  async function once(taskId: string, fetchFiles: () => Promise<TaskFile[]>): Promise<TaskFile[]> {
+    const known = fetched.get(taskId);
+    if (known?.length && known.every(({ filePath }) => existsSync(filePath))) return known;
+    const files = await fetchFiles();
+    fetched.set(taskId, files);
+    for (const old of [...fetched.keys()].slice(0, -FETCHED_KEPT)) fetched.delete(old);
     return files;
   }
 
@@ -83,9 +97,7 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
       elapsedMs: null,
       error: answer.error ?? null,
       // Result links are signed; a key beside the signature would make the storage refuse them.
-      files: address
-        ? [kept(await media.downloadToMedia(address, "video", ".mp4", VIDEO_TIMEOUT), "video")]
-        : [],
+      files: address ? await once(taskKey, () => download({ video_url: address })) : [],
     };
   }
 
@@ -115,7 +127,7 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
       budget: billingOf(task).budget,
       elapsedMs: numberOrNull(output.elapsed_ms),
       error: taskErrorOf(task, failed, "任务失败"),
-      files: state === "succeeded" ? await download(output) : [],
+      files: state === "succeeded" ? await once(id, () => download(output)) : [],
     };
   }
 

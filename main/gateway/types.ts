@@ -138,6 +138,8 @@ export interface CapturedCredential {
 
 /** Authenticated requests to the gateway with one error type. */
 export interface GatewayRequests {
+  /** The hint for a paid request whose fate is unknown. */
+  checkFirst: string;
   apiRequest(pathname: string, options?: MiraboRequestOptions): Promise<unknown>;
   /** Tries the key that submitted the task first. */
   apiRequestForTask(pathname: string, taskId: string, options?: MiraboRequestOptions): Promise<unknown>;

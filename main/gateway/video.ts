@@ -86,7 +86,7 @@ export function createVideo(options: VideoOptions) {
       });
       const said = fieldsOf(answer);
       const taskId = trimmedText(said.id || said.task_id);
-      if (!taskId) throw missingTaskId(answer);
+      if (!taskId) throw missingTaskId(answer, requests.checkFirst);
       config.markKeyOk(key);
       const { model, seconds } = body;
       if (!credential) {

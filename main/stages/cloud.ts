@@ -46,6 +46,7 @@ export function startCloud(earlier: ShellStage) {
   gateway.registerProtocol();
   host.server.handleScheme("kelvo-gallery", galleryFiles.serve);
   gateway.registerIpc(channels);
+  gateway.resumeImageDownloads();
 
   const account = createAuthService({
     dataDir: userData,

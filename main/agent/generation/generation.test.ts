@@ -52,6 +52,8 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
       return (await answer(sent.length)) as any;
     },
     recoverImageDownload: async (id: string) => ({ files: [file(`${id}.png`)], credits: 5 }) as any,
+    holdsImages: () => false,
+    imagesLanded() {},
   };
   const projects = { list: async () => ({ projects: [{ name: "新名", projectId: "p1" }] }) as any };
   const log = (line: string) => told.push(line);
@@ -75,7 +77,7 @@ test("a picture is asked for with what its references say and show", async () =>
   const reference_node_ids = ["story", "board", "lamp", "late", "film", "lamp"];
   const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids });
   expect(sent).toMatchObject([
-    { refImages: ["kelvo-media://media/lamp.png"], size: "1024x1024", n: 1, singleAttempt: true },
+    { refImages: ["kelvo-media://media/lamp.png"], size: "1024x1024", n: 1, ticket: expect.any(String) },
   ]);
   expect(sent[0].prompt).toContain(
     "【剧本】\n雨夜\n\n【表格】\n| 镜头 | 画面 |\n| --- | --- |\n| 1 | 街\\|灯 亮 |\n</",

@@ -32,7 +32,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
       order: wish.order,
       workspace,
       canvas: context.canvas,
-      request: () => request(wish, { ...context, attempts: ATTEMPTS }),
+      request: (ticket) => request(wish, { ...context, ticket, attempts: ATTEMPTS }),
       answer: (generated, ids) => resultOf(wish, generated, ids),
     });
     return unlessStopped(purchase, signal, "图片");

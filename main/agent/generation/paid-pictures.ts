@@ -12,6 +12,7 @@ import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nod
 
 /** One purchase on its way to the canvas. */
 interface Parcel {
+  /** Also its ticket at the gateway client. */
   id: string;
   order: PictureOrder;
   /** The project's name when the pictures were ordered; its id finds it under a later name. */
@@ -32,7 +33,7 @@ export interface PaidPicturesOptions {
   canvas: RunCanvas;
   projects: Pick<ProjectStore, "list">;
   projectMoves?: ProjectMoves;
-  gateway: Pick<Gateway, "recoverImageDownload">;
+  gateway: Pick<Gateway, "recoverImageDownload" | "holdsImages" | "imagesLanded">;
   log(line: string): void;
   /** The pause before the next try. */
   wait?(ms: number): Promise<unknown>;
@@ -64,8 +65,11 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     ),
   );
 
-  /** What is being bought at this moment. */
-  const expected = new Set<{ project(): string; nodeId?: string; at: number }>();
+  // What an earlier start had ordered without ever getting an answer.
+  for (const parcel of parcels) {
+    if (!parcel.generated && !parcel.recoveryId && !gateway.holdsImages(parcel.id)) parcels.delete(parcel);
+  }
+  const left = [...parcels];
 
   function save() {
     try {
@@ -107,7 +111,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   }
 
   async function deliver(parcel: Parcel, canvas: RunCanvas): Promise<Delivery> {
-    parcel.generated ??= await fetchAgain(parcel.recoveryId!);
+    parcel.generated ??= await fetchAgain(parcel.recoveryId ?? parcel.id);
     const { id, order, generated, written, nodeId } = parcel;
     for (const node of nodesFor(order, generated).slice(written.length)) {
       const workspace = await currentName(parcel);
@@ -144,57 +148,69 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     }
   }
 
+  function drop(parcel: Parcel) {
+    parcels.delete(parcel);
+    save();
+  }
+
   const follow = (parcel: Parcel, canvas = options.canvas) =>
     bring(parcel, canvas).finally(() => {
-      parcels.delete(parcel);
-      save();
+      drop(parcel);
+      gateway.imagesLanded(parcel.id);
     });
 
   return {
-    /** Pictures are being bought for a project, maybe for a node that waits, until `over` is called. */
-    expect(projectName: string, nodeId?: string) {
-      const one = { project: projectMoves.follow(projectName), nodeId, at: Date.now() };
-      expected.add(one);
-      return { project: one.project, over: () => void expected.delete(one) };
-    },
-
-    /** The nodes that will still get their pictures, whatever the page knows of it. */
-    awaited: (): InflightNode[] => [
-      ...[...expected].flatMap(({ project, nodeId, at }) =>
-        nodeId ? [{ nodeId, projectName: project(), at }] : [],
-      ),
-      ...[...parcels].flatMap(({ nodeId, project, createdAt }) =>
-        nodeId ? [{ nodeId, projectName: project, at: createdAt }] : [],
-      ),
-    ],
-
-    /** Takes over what was paid for; answers when all of it stands on the canvas. */
-    async land(
-      order: PictureOrder,
-      project: string,
-      what: { generated: GeneratedImages } | { recoveryId: string },
-      { nodeId, canvas }: { nodeId?: string; canvas?: RunCanvas } = {},
-    ): Promise<Delivery> {
+    /**
+     * Notes where pictures are to go, before they are bought under the answer's ticket: should the program end once
+     * they are paid for, its next start brings them there. Ends with `land` or `cancel`.
+     */
+    expect(order: PictureOrder, projectName: string, nodeId?: string) {
+      const project = projectMoves.follow(projectName);
       const parcel: Parcel = {
         id: randomUUID(),
         order,
-        project,
+        project: projectName,
         nodeId,
-        ...what,
         written: [],
         createdAt: Date.now(),
       };
       parcels.add(parcel);
-      // First of all: what is not noted down is lost when the program ends now.
       save();
-      const rows = project ? await rowsOf().catch(() => []) : [];
-      parcel.projectId = rows.find(({ name }) => name === project)?.projectId;
-      return follow(parcel, canvas);
+      async function locate() {
+        parcel.project = project() || parcel.project;
+        const rows = parcel.project ? await rowsOf().catch(() => []) : [];
+        parcel.projectId ??= rows.find(({ name }) => name === parcel.project)?.projectId;
+        save();
+      }
+      void locate();
+      return {
+        ticket: parcel.id,
+        /** Its project's name now; empty when that has been deleted. */
+        project,
+        /** Nothing is to land. */
+        cancel: () => drop(parcel),
+        /** Takes over what was paid for; answers when all of it stands on the canvas. */
+        async land(
+          what: { generated: GeneratedImages } | { recoveryId: string },
+          canvas?: RunCanvas,
+        ): Promise<Delivery> {
+          Object.assign(parcel, what);
+          save();
+          await locate();
+          return follow(parcel, canvas);
+        },
+      };
     },
+
+    /** The nodes that will still get their pictures, whatever the page knows of it. */
+    awaited: (): InflightNode[] =>
+      [...parcels].flatMap(({ nodeId, project, createdAt }) =>
+        nodeId ? [{ nodeId, projectName: project, at: createdAt }] : [],
+      ),
 
     /** Goes on with what an earlier start of the program left. */
     resume() {
-      for (const parcel of parcels) void follow(parcel);
+      for (const parcel of left.splice(0)) void follow(parcel);
     },
   };
 }

@@ -34,6 +34,7 @@ export interface Wish {
 export interface PictureRequest extends Partial<Pick<AgentContext, "callId" | "signal" | "emit">> {
   /** Only what has surely not been carried out is sent again. */
   attempts: number;
+  ticket?: string;
   /** Who pays, when it is not the user of the program. */
   billingScope?: BillingScope | null;
 }
@@ -103,7 +104,7 @@ export const createPictureSender =
     { attempts, billingScope }: Pick<PictureRequest, "attempts" | "billingScope">,
     tell: (phase: string, message: string) => void,
   ): Promise<GeneratedImages> =>
-    withModelRetry(() => gateway.generateImage({ ...request, singleAttempt: true }, billingScope), {
+    withModelRetry(() => gateway.generateImage(request, billingScope), {
       attempts,
       wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
       shouldRetry: ({ error }) =>
@@ -130,6 +131,7 @@ export function createPictureRequests(gateway: Pick<Gateway, "generateImage">, p
       quality: "medium",
       n: count,
       model: order.modelId,
+      ticket: options.ticket,
       signal,
     };
     tell("submitting", "正在生成图片");

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { failureOf } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { failed, underWay } from "./failures";
 import type { PaidPictures } from "./paid-pictures";
@@ -9,7 +10,7 @@ const LANDING_MS = 30_000;
 
 export interface PurchaseOptions {
   /** Brings what was paid for to the canvas. */
-  paidPictures: Pick<PaidPictures, "expect" | "land">;
+  paidPictures: Pick<PaidPictures, "expect">;
   wait?(ms: number): Promise<unknown>;
 }
 
@@ -20,7 +21,8 @@ export interface Purchase {
   canvas: RunCanvas;
   /** The node that waits for the picture; without one the pictures get nodes of their own. */
   nodeId?: string;
-  request(): Promise<GeneratedImages>;
+  /** Sends the request, which must carry this ticket. */
+  request(ticket: string): Promise<GeneratedImages>;
   /** What is answered once all of it stands on the canvas. */
   answer(generated: GeneratedImages, nodeIds: string[]): ToolResult;
 }
@@ -29,27 +31,24 @@ export interface Purchase {
 export const createPurchases =
   ({ paidPictures, wait = sleep }: PurchaseOptions) =>
   async ({ order, workspace, canvas, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
-    const expected = paidPictures.expect(workspace, nodeId);
-    let delivery: ReturnType<PaidPictures["land"]>;
+    const expected = paidPictures.expect(order, workspace, nodeId);
+    let bought: Parameters<typeof expected.land>[0];
     try {
-      const bought = await request().then(
-        (generated) => ({ generated }),
-        (error) => {
-          // It exists, and only has to be fetched again.
-          if (error?.recoveryId) return { recoveryId: String(error.recoveryId) };
-          throw error;
-        },
-      );
-      const project = expected.project();
-      if (workspace && !project) {
-        return underWay(`项目「${workspace}」已被删除，图片留在媒体库`, { code: "UNDELIVERED" });
-      }
-      delivery = paidPictures.land(order, project, bought, { nodeId, canvas });
+      bought = { generated: await request(expected.ticket) };
     } catch (error) {
-      return failed(error, "生成失败");
-    } finally {
-      expected.over();
+      const { recoveryId } = failureOf(error);
+      if (!recoveryId) {
+        expected.cancel();
+        return failed(error, "生成失败");
+      }
+      // It exists, and only has to be fetched again.
+      bought = { recoveryId };
     }
+    if (workspace && !expected.project()) {
+      expected.cancel();
+      return underWay(`项目「${workspace}」已被删除，图片留在媒体库`, { code: "UNDELIVERED" });
+    }
+    const delivery = expected.land(bought, canvas);
     const landed = await Promise.race([delivery, wait(LANDING_MS).then(() => null)]);
     if (!landed) return underWay("图片已生成并计费，画布暂时没有响应；恢复后会自动放上画布，不要重新生成");
     return landed.ok

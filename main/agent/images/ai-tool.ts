@@ -91,9 +91,9 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
         workspace,
         canvas: context.canvas,
         nodeId,
-        async request() {
+        async request(ticket) {
           hand.tell(`正在执行「${name}」…`);
-          const sent = await send({ ...request, signal }, { attempts: ATTEMPTS }, (_, message) =>
+          const sent = await send({ ...request, ticket, signal }, { attempts: ATTEMPTS }, (_, message) =>
             hand.tell(message),
           );
           return { ...sent, files: sent.files.slice(0, 1) };

@@ -46,6 +46,8 @@ function createRig(answer: () => unknown = () => ({ credits: 2 })) {
       return { files: [file, file], ...((await answer()) as object) } as any;
     },
     recoverImageDownload: vi.fn(),
+    holdsImages: vi.fn(),
+    imagesLanded: vi.fn(),
   };
   const paidPictures = createPaidPictures({
     ...{ canvas, gateway, log: () => undefined, wait: async () => undefined },

@@ -15,7 +15,7 @@ beforeEach(async () => {
   const clipboard = {
     read: async () => ({ ok: true, data: held.data }),
     write: async (value: any) => {
-      held.data = typeof value === "string" ? { text: value } : { image: { base64: "AAAA" } };
+      held.data = value.image ? { image: { base64: "AAAA" } } : { text: value.text ?? value };
       return { ok: true, data: {} };
     },
   };

@@ -1,5 +1,6 @@
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { writeClipboard } from "../../shell/clipboard";
 import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -275,7 +276,7 @@ export function installClipboard(canvas: Canvas) {
     async copyPlainText(text) {
       if (!text.trim()) return false;
       forgetOwnCopy();
-      const writing = writeText(text);
+      const writing = writeClipboard({ text });
       copying = writing;
       return (await writing) || copyByHand(text);
     },

@@ -19,6 +19,8 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
     mirabo: {
       config: async () => ({ hasKey: true, keyCount: 1, keyConcurrency: 2 }),
       image: paid("image"),
+      recoverImage: async (ticket: string) =>
+        gateway.recoverImage?.(ticket) ?? Promise.reject({ code: "RECOVERY_EXPIRED", status: 0 }),
       video: paid("video"),
       audio: paid("audio"),
       task: async (key: string) => gateway.task?.(key),

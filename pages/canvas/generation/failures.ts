@@ -28,9 +28,11 @@ function wordsOf(error: unknown) {
  * ledger goes on asking, so nobody should buy it again.
  */
 export function unansweredTask(error: unknown): unknown {
-  const { status = 0, message, hint: own } = failureOf(error);
+  const { status = 0, message = "", hint: own = "" } = failureOf(error);
   if (status >= 400 && status < 500) return error;
-  const hint = [own, "任务已经提交，恢复后会自动接回，不用重新生成"].filter(Boolean).join("；");
+  const hint = [message.includes(own) ? "" : own, "任务已经提交，恢复后会自动接回，不用重新生成"]
+    .filter(Boolean)
+    .join("；");
   return { ...failureOf(error), message, hint };
 }
 

@@ -2,7 +2,8 @@ import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
-import { type Pause, runWithImageBackoff } from "./backoff";
+import type { Pause } from "./backoff";
+import { buyPicture, paidPicture, pictureLanded } from "./buy-picture";
 import { handoffDerivedResult } from "./derived";
 import { playGenerationDoneSound } from "./done-sound";
 import { showResult } from "./landing";
@@ -21,37 +22,38 @@ export const imageRequest = (node: CanvasNode, canvas: Canvas): MiraboImageReque
   n: node.count || 1,
   layerDecomposition: Boolean(node.layerDecomposition),
   refImages: canvas.referenceImagesFor(node).map((reference) => reference.src),
-  // The waits between attempts are ours: they show on the node and can be cancelled.
-  singleAttempt: true,
 });
 
-/** Makes the node's picture, or fetches again one that is paid for and could not be saved. */
-export async function runImageGeneration(canvas: Canvas, run: Run, recoveryId = ""): Promise<void> {
-  const progress = recoveryId ? 72 : 6;
+/** The ticket of the picture that the node waits for. Every submission gives it a new `taskId`. */
+export const ticketOf = ({ id, taskId, recoveryId }: CanvasNode) => recoveryId || `${id}:${taskId}`;
+
+/** Makes the node's picture; with the ticket of one that is bought already, it only brings that. */
+export async function runImageGeneration(canvas: Canvas, run: Run, bought = ""): Promise<void> {
+  const progress = run.node()?.recoveryId ? 72 : 6;
   // On disk before it is paid for: after a crash the node must not look as if nothing had been sent.
   await run.land("generating", (node) => setFields(node, { status: "generating", progress }));
+  const ticket = bought || `${run.nodeId}:${run.id}`;
   const stopTicker = startProgressTicker(run, { from: progress });
   try {
-    const reply = recoveryId
-      ? withPicture(await canvas.bridge!.mirabo.recoverImage(recoveryId))
-      : await submitImageWithRetry(canvas, run);
-    if (reply && run.isCurrent()) await landImages(canvas, run, reply);
+    const reply = await (bought ? paidPicture(canvas, ticket) : submitImageWithRetry(canvas, run, ticket));
+    if (reply && run.isCurrent()) await landImages(canvas, run, reply, ticket);
   } finally {
     stopTicker();
   }
 }
 
-function withPicture(reply: MiraboImageResult): MiraboImageResult {
-  if (reply?.files?.[0]?.mediaUrl) return reply;
-  throw { message: "服务端没有返回图片文件", code: "EMPTY_RESULT" };
-}
-
-function submitImageWithRetry(canvas: Canvas, run: Run): Promise<MiraboImageResult | undefined> {
-  return runWithImageBackoff(
+function submitImageWithRetry(
+  canvas: Canvas,
+  run: Run,
+  ticket: string,
+): Promise<MiraboImageResult | undefined> {
+  return buyPicture(
+    canvas,
+    ticket,
     async () => {
       const request = await run.read(imageRequest);
       if (!request) throw PROJECT_GONE;
-      return withPicture(await canvas.bridge!.mirabo.image(request));
+      return request;
     },
     {
       isCancelled: () => !run.isCurrent(),
@@ -74,13 +76,18 @@ function showPause(canvas: Canvas, run: Run, { kind, count, max }: Pause) {
   canvas.toast(`生图出现网络/服务波动，正在第 ${count}/${max} 次自动重试…`, "clock");
 }
 
-async function landImages(canvas: Canvas, run: Run, { files, model, credits }: MiraboImageResult) {
+async function landImages(
+  canvas: Canvas,
+  run: Run,
+  { files, model, credits }: MiraboImageResult,
+  ticket: string,
+) {
   const [picture, ...layers] = files;
   // The node is looked up after this wait, or an undo in between would lose the paid picture.
   const isTransparent = run.node()?.expectTransparent
     ? ((await canvas.imageHasAlpha?.(picture.mediaUrl).catch(() => false)) ?? false)
     : undefined;
-  const landed = await run.land("generation", (node) => {
+  const put = (node: CanvasNode) => {
     node.recoveryId = "";
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
     canvas.syncLongfilmFrameRefsOf?.(node);
@@ -90,7 +97,8 @@ async function landImages(canvas: Canvas, run: Run, { files, model, credits }: M
     if (layers.length > 0) addLayers(canvas, node, picture, layers);
     playGenerationDoneSound("image");
     return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
-  });
+  };
+  const landed = await run.land("generation", put, () => pictureLanded(canvas, ticket));
   if (!landed) return;
   if (isTransparent === false) {
     canvas.toast("上游没有返回透明背景，结果已按普通图片落盘；换一个模型或重试一次", "alert");

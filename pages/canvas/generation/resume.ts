@@ -3,6 +3,9 @@ import type { Canvas } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
+import { wasNeverAnswered } from "./buy-picture";
+import { recoveryIdOf } from "./image-recovery";
+import { runImageGeneration, ticketOf } from "./image-run";
 import { inner } from "./inner";
 import { isLastTask, isRunning } from "./ledger";
 import type { Run } from "./runs";
@@ -46,14 +49,22 @@ export function installResumption(canvas: Canvas) {
     if (node.type === "image") {
       // The agent's pictures come to their nodes by themselves.
       if (await isUnderWay(run.nodeId)) return canvas.followElsewhere(run.nodeId);
-      throw new Interrupted(
-        "上次出图中断",
-        "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
-      );
+      return bringPicture(run, ticketOf(node));
     }
     if (job || remoteTaskId || remotePollUrl) return takeUp(run, job);
     if (node.type !== "video" && node.type !== "audio") throw new Error("这个节点不支持自动重投");
     return lastResort(run);
+  }
+
+  async function bringPicture(run: Run, ticket: string) {
+    run.show({ resumed: true, error: "" });
+    await runImageGeneration(canvas, run, ticket).catch((error) => {
+      if (!wasNeverAnswered(error)) throw error;
+      throw new Interrupted(
+        "上次出图中断",
+        "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
+      );
+    });
   }
 
   async function takeUp(run: Run, job: GenerationJob | undefined) {
@@ -161,9 +172,10 @@ export function installResumption(canvas: Canvas) {
     } catch (error) {
       const note = error instanceof Interrupted ? error.note : undefined;
       await run
-        .land("generation-error", (node) =>
-          canvas.failInterruptedNode(node, error, note, { background: true }),
-        )
+        .land("generation-error", (node) => {
+          canvas.failInterruptedNode(node, error, note, { background: true });
+          if (node.type === "image") node.recoveryId = recoveryIdOf(error);
+        })
         .catch(console.error);
     } finally {
       run.end();

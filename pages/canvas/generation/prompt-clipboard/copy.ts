@@ -1,5 +1,6 @@
 import { promptMarkers } from "../../../../common/models/prompt-tokens";
 import { escapeHtml } from "../../../markup";
+import { writeClipboard } from "../../../shell/clipboard";
 import { type Canvas, extend } from "../../core/canvas";
 import { drawingSurface, loadNativeImage } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
@@ -71,10 +72,7 @@ export function installPromptCopy(canvas: Canvas) {
       if (!text.trim()) return { ok: false, images: 0 };
       const { html, images } = await promptHtml(canvas, node).catch(() => ({ html: "", images: 0 }));
       canvas.forgetOwnCopy();
-      const answer = await canvas.bridge?.clipboard
-        ?.write(html ? { text, html } : { text })
-        .catch(() => undefined);
-      if (answer?.ok) return { ok: true, images };
+      if (html && (await writeClipboard({ text, html }))) return { ok: true, images };
       return { ok: await canvas.copyPlainText(text), images: 0 };
     },
   });
