@@ -159,3 +159,18 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
   await press("clone-voice");
   await page.waitForFunction(() => document.querySelectorAll("#audioVoiceSelect option").length === 3);
 });
+
+test("a prompt that is copied in a browser's tab can be pasted into another", async () => {
+  await show("抄写");
+  await openCard("image", { prompt: "雨夜的港口" });
+  await page.bringToFront();
+  await press("copy-prompt");
+  await page.waitForFunction(() => document.body.textContent?.includes("已复制提示词"));
+  await show("照抄");
+  const [id] = await openCard("image");
+  await page.click("#generationPrompt");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("v");
+  await page.keyboard.up("Control");
+  await becomes(id, { prompt: "雨夜的港口" });
+});
