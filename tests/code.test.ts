@@ -1,11 +1,11 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { choosePath, pressButton } from "./support/boxes";
-import { newCanvas, say } from "./support/hands";
+import { openBoundCanvas } from "./support/bound-canvas";
+import { pressButton } from "./support/boxes";
+import { say } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -14,21 +14,11 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
-/** A new canvas that is bound to a folder of its own. */
-async function openBoundCanvas(page: Page, name: string): Promise<string> {
-  const folder = join(program.userData, name);
-  mkdirSync(join(folder, "assets"), { recursive: true });
-  await newCanvas(page);
-  const picked = page.evaluate(() => window.replica!.pickAgentWorkspace!());
-  await choosePath(page, folder, "添加此文件夹");
-  expect(await picked).toBe(folder);
-  return folder;
-}
-
 test("a script for the canvas's folder is written and run there, and its card shows what changed", async () => {
   const page = await program.page();
   await signIn(program, page);
-  const folder = await openBoundCanvas(page, "片场");
+  const folder = await openBoundCanvas(program, page, "片场");
+  mkdirSync(join(folder, "assets"));
   for (const name of ["雨.png", "猫.jpg", "说明.txt"]) writeFileSync(join(folder, "assets", name), "12345");
 
   await say(page, "写一个脚本把 assets 里的图片列成 CSV");
@@ -52,7 +42,7 @@ test("a script for the canvas's folder is written and run there, and its card sh
 
 test("a command that changes more than files waits for the user; one that is running ends with the program", async () => {
   const page = await program.page();
-  const folder = await openBoundCanvas(page, "另一个");
+  const folder = await openBoundCanvas(program, page, "另一个");
   writeFileSync(
     join(folder, "wait.cjs"),
     'require("fs").writeFileSync("started", ""); setInterval(() => {}, 1000);',

@@ -20,7 +20,11 @@ const commandsIn = (brief: string) =>
     [...line.matchAll(/"([^"]*)"|\S+/g)].map(([word, quoted]) => quoted ?? word),
   );
 
-/** One step of a coding task. It runs listed commands, or writes and runs one kind of script, and says so of others. */
+/** A line "写入 <name>：" and the line after it. */
+const filesIn = (brief: string) =>
+  [...brief.matchAll(/^写入 (\S+)：\n(.+)$/gm)].map(([, rel, content]) => ({ rel, content }));
+
+/** One step of a coding task. It does what a brief lists, or writes and runs one kind of script, and says so of others. */
 export function codeStep({ turns }: Asked): Answer {
   const brief = turns[0]?.text ?? "";
   const results = turns.filter(({ text }) => text.startsWith("[tool:")).map(({ text }) => text);
@@ -29,16 +33,19 @@ export function codeStep({ turns }: Asked): Answer {
   });
   const end = (status: string, summary: string) => step("done", { status, summary }, "可以结束了");
 
-  const commands = commandsIn(brief);
-  if (commands.length > 0) {
+  const orders = [
+    ...filesIn(brief).map((file) => step("ws_write", file, `写入 ${file.rel}`)),
+    ...commandsIn(brief).map((argv) =>
+      step("run_command", { command: "node", argv, timeoutMs: 300_000 }, "运行下一条命令"),
+    ),
+  ];
+  if (orders.length > 0) {
     const last = results.at(-1) ?? "";
     const printed = `${fieldOf(last, "stdout")}\n${fieldOf(last, "stderr")}`.trim().slice(0, 600);
     if (hasFailed(last)) {
-      return end("blocked", `第 ${results.length} 条命令没有成功：${printed || fieldOf(last, "error")}`);
+      return end("blocked", `第 ${results.length} 步没有成功：${printed || fieldOf(last, "error")}`);
     }
-    const next = commands[results.length];
-    if (!next) return end("completed", `${commands.length} 条命令都已运行。最后的输出：${printed}`);
-    return step("run_command", { command: "node", argv: next, timeoutMs: 300_000 }, "运行下一条命令");
+    return orders[results.length] ?? end("completed", `${orders.length} 步都已完成。最后的输出：${printed}`);
   }
 
   if (!/图片/.test(brief)) return end("blocked", "练习网关的代码助手只会把图片列成表格。");

@@ -1,5 +1,6 @@
 import type { Turn } from "./asked";
 import { fieldOf, hasFailed } from "./results";
+import { studyStep } from "./study";
 
 /** A wish that names a skill, and what has happened since. */
 export interface SkillWish {
@@ -16,7 +17,7 @@ function firstCommands(instructions: string): string[] {
 }
 
 /** Loads the skill, has its first commands run, and tells what came of them. */
-export function skillStep({ id, after, canDelegate }: SkillWish): object {
+export function skillStep({ id, wish, after, canDelegate }: SkillWish): object {
   const resultOf = (tool: string) => after.findLast(({ text }) => text.startsWith(`[tool:${tool}]`))?.text;
   const say = (reply: string) => ({ thought: "可以收尾了", reply });
 
@@ -27,6 +28,9 @@ export function skillStep({ id, after, canDelegate }: SkillWish): object {
   const commands = firstCommands(fieldOf(loaded, "instructions"));
   if (commands.length === 0) return say(`已加载技能「${name}」。告诉我要用它做什么。`);
   if (!canDelegate) return say(`技能「${name}」要在文件夹里运行脚本。请先把画布绑定到一个文件夹。`);
+
+  const film = wish.match(/[^\s，。、："给]+\.(?:mp4|mov|m4v|webm)/i)?.[0];
+  if (id === "shot-by-shot-study" && film) return studyStep(film, fieldOf(loaded, "instructions"), after);
 
   const coded = resultOf("code-agent");
   if (coded) return say(`技能「${name}」的第一步：${fieldOf(coded, "summary")}`);

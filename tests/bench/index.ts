@@ -3,11 +3,13 @@ import { measureCanvas } from "./canvas";
 import type { Row } from "./rows";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
+import { measureStudy } from "./study";
 
 const modules: Record<string, () => Promise<Row[]>> = {
   start: measureStart,
   stores: measureStores,
   canvas: measureCanvas,
+  study: measureStudy,
 };
 
 const chosen = process.argv.slice(2);

@@ -1,0 +1,82 @@
+// What the two composers share: their inputs, their encoding, and the run of ffmpeg.
+import { renameSync, rmSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { CommandError } from "../../_shared/front";
+import { runProcess } from "../../_shared/process";
+import { isSameFile, plainPath } from "../study/files";
+import type { LayoutPlan } from "./layout";
+
+export interface Composition {
+  video: string;
+  still: string;
+  listDim: string;
+  listLit: string;
+  out: string;
+  layout: LayoutPlan;
+}
+
+/** The frame rate comes before the scaling, or the film's last frame is lost. */
+export const videoChain = ({ fps, video }: LayoutPlan) =>
+  `[0:v]fps=${fps},scale=${video.width}:${video.height}:flags=lanczos,setsar=1[v]`;
+export const baseChain = ({ fps, panel }: LayoutPlan) =>
+  `[1:v]scale=${panel.width}:${panel.height},setsar=1,fps=${fps}`;
+/** The stills never end; the picture ends with the film. */
+export const stackChain = ({ stack }: LayoutPlan, layers: number) =>
+  `[v][p${layers}]${stack}=inputs=2:shortest=1[out]`;
+
+/** `audio`: the stream to take along, if any. Short sound is padded, long sound is cut. */
+export function ffmpegArgs(
+  { video, still, listDim, listLit, out, layout }: Composition,
+  graph: string[],
+  audio?: string,
+) {
+  const looped = (image: string) => [
+    "-f",
+    "image2",
+    "-pattern_type",
+    "none",
+    "-loop",
+    "1",
+    "-framerate",
+    String(layout.fps),
+    "-i",
+    plainPath(image),
+  ];
+  const sound = audio
+    ? ["-map", audio, ..."-af apad -c:a aac -b:a 160k -shortest -fflags +shortest".split(" ")]
+    : [];
+  return [
+    ...["-v", "error", "-y", "-i", plainPath(video)],
+    ...[still, listDim, listLit].flatMap(looped),
+    ...["-filter_complex", graph.join(";"), "-map", "[out]", ...sound],
+    ...["-c:v", "libx264", "-preset", "medium", "-crf", String(layout.crf ?? 20)],
+    ...["-pix_fmt", "yuv420p", "-movflags", "+faststart", plainPath(out)],
+  ];
+}
+
+export function refuseOwnSource({ video, out }: Pick<Composition, "video" | "out">): void {
+  if (isSameFile(video, out)) throw new Error(`${out} 就是原片，换一个输出文件`);
+}
+
+/** ffmpeg 8 has dropped "-fflags +shortest", and no longer needs it. */
+async function fitted(ffmpeg: string, args: string[]): Promise<string[]> {
+  const flag = args.indexOf("-fflags");
+  if (flag < 0) return args;
+  const [, major] = (await runProcess(ffmpeg, ["-version"])).stdout.match(/libavformat\s+(\d+)/) ?? [];
+  return Number(major) >= 62 ? args.toSpliced(flag, 2) : args;
+}
+
+/** Runs arguments that end in their output. A failure leaves an earlier film of that name as it was. */
+export async function encode(args: string[], ffmpeg = "ffmpeg"): Promise<void> {
+  const out = args.at(-1)!;
+  const draft = plainPath(join(dirname(out), `.${process.pid}.${basename(out)}`));
+  try {
+    const { code, error } = await runProcess(ffmpeg, await fitted(ffmpeg, args.with(-1, draft)), {
+      inherit: true,
+    });
+    if (code !== 0) throw new CommandError(`${ffmpeg}: ${error?.message ?? `exit code ${code}`}`, code ?? 1);
+    renameSync(draft, out);
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}

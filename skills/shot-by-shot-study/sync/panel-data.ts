@@ -1,0 +1,99 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import {
+  castName,
+  castOf,
+  lengthOf,
+  listOf,
+  type ShotsDoc,
+  type StudyContext,
+  shotsOf,
+  textOf,
+} from "../study/document";
+import { readSkillFile } from "../study/files";
+import { esc, scriptJson } from "../study/markup";
+import { fmtTime } from "../study/numbers";
+import {
+  CAMERA_MOVES,
+  columnOf,
+  labelOf,
+  RHYTHM_ROLES,
+  SHOT_CATEGORIES,
+  SHOT_SIZES,
+  TRANSITIONS,
+} from "../study/vocabularies";
+import type { LayoutPlan } from "./layout";
+
+const WORDS = {
+  zh: { headShot: "镜头", headFrame: "关键帧", headDesc: "画面", rhythm: "节奏", subjects: "主体" },
+  en: { headShot: "Shot", headFrame: "Keyframe", headDesc: "Frame", rhythm: "Rhythm", subjects: "Subjects" },
+};
+
+export type PanelData = ReturnType<typeof panelData>;
+
+export function panelData(
+  doc: ShotsDoc,
+  { lang: asked, frameDir = null, frameExists = {} }: StudyContext = {},
+) {
+  const lang = asked || doc.lang || "zh";
+  return {
+    title: doc.title || doc.source || "",
+    source: doc.source || "",
+    total: lengthOf(doc),
+    lang,
+    words: WORDS[lang === "en" ? "en" : "zh"],
+    frameDir,
+    cast: Object.fromEntries(castOf(doc).map(({ id, name }) => [id, name])),
+    colors: columnOf(SHOT_SIZES, "color"),
+    rhythmColors: columnOf(RHYTHM_ROLES, "color"),
+    shots: shotsOf(doc).map((shot) => ({
+      id: shot.id,
+      start: Number(shot.start),
+      end: Number(shot.end),
+      seconds: Number(shot.seconds),
+      size: labelOf(SHOT_SIZES, shot.size, lang),
+      sizeKey: shot.size,
+      category: labelOf(SHOT_CATEGORIES, shot.category, lang),
+      camera: labelOf(CAMERA_MOVES, shot.camera, lang),
+      transition:
+        shot.transitionIn && shot.transitionIn !== "cut" ? labelOf(TRANSITIONS, shot.transitionIn, lang) : "",
+      frame: textOf(shot.frame),
+      subjects: listOf(shot.subjects).map((id) => castName(doc, id)),
+      onscreenText: textOf(shot.onscreenText),
+      audio: textOf(shot.audio),
+      motion: shot.motion ?? null,
+      rhythm: shot.rhythm ? labelOf(RHYTHM_ROLES, shot.rhythm, lang) : "",
+      rhythmKey: textOf(shot.rhythm),
+      rhythmNote: textOf(shot.rhythmNote),
+      thumb: frameDir && frameExists[`${shot.id}a`] ? join(frameDir, `${shot.id}a.jpg`) : "",
+      startText: fmtTime(shot.start),
+      endText: fmtTime(shot.end),
+    })),
+  };
+}
+
+export function panelHtml(doc: ShotsDoc, layout: LayoutPlan, context?: StudyContext): string {
+  const data = panelData(doc, context);
+  // A "#" or "%" in a folder's name would make the plain path name another file.
+  const shots = data.shots.map((shot) => ({
+    ...shot,
+    thumb: shot.thumb && pathToFileURL(shot.thumb).href.slice("file://".length),
+  }));
+  const asset = (name: string) => readSkillFile(`vendor/video-sync/scripts/${name}`);
+  const texts = new Map([
+    ["/*__CSS__*/", asset("panel.css")],
+    ['"__DATA__"', scriptJson({ ...data, shots })],
+    ['"__LAYOUT__"', scriptJson(layout)],
+    ["__TITLE__", esc(data.title || "panel")],
+    ["__LANG__", data.lang === "en" ? "en" : "zh-CN"],
+  ]);
+  // In one pass, so that a description is never taken for a placeholder.
+  return asset("panel.html").replace(
+    /\/\*__CSS__\*\/|"__(?:DATA|LAYOUT)__"|__(?:TITLE|LANG)__/g,
+    (placeholder) => {
+      const text = texts.get(placeholder) ?? placeholder;
+      texts.delete(placeholder);
+      return text;
+    },
+  );
+}
