@@ -25,7 +25,7 @@ const root = mkdtempSync(join(tmpdir(), "kelvo-study-"));
 const folder = join(root, "it's 50%done: #1");
 mkdirSync(folder);
 makeStudyFilm(join(folder, "clip.mp4"));
-afterAll(() => void (process.env.KEEP || rmSync(root, { recursive: true })));
+afterAll(() => rmSync(root, { recursive: true }));
 
 const at = (name: string) => join(folder, name);
 const read = (name: string) => JSON.parse(readFileSync(at(name), "utf8"));
@@ -199,7 +199,7 @@ test("the report follows the film, filters, shows keyframes and exports", async 
 test("in the films of both composers the playing shot's row is the lit one", async () => {
   write("shots.json", {
     ...read("shots.json"),
-    syncParams: { fps: 5, minPanelPx: 160, panelRatioWide: 0.1 },
+    syncParams: { fps: 5, minPanelPx: 190, panelRatioWide: 0.1 },
   });
   await run("video-sync export shots.json --video clip.mp4 --out timed.mp4");
   await run(

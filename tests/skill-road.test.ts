@@ -27,17 +27,13 @@ test("the packaged program studies a film through the conversation, on a compute
   const bound = await openBoundCanvas(program, page, "我的 片场");
   makeStudyFilm(join(bound, "样片.mp4"));
   await say(page, "加载技能 shot-by-shot-study，给 样片.mp4 拉片");
-  const told = await page.waitForFunction(
-    () => document.body.innerText.match(/共 \d+ 镜，.*|拉片没有做完.*/)?.[0],
-    { timeout: 150_000 },
-  );
-  expect(await told.jsonValue()).toContain("report-1/index.html");
+  await page.waitForSelector(".chat-subtask");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!(), { timeout: 200_000 });
+  const history = await page.evaluate(() => window.replica!.exportChatHistory!());
+  expect(JSON.stringify(history.at(-1))).toContain("样片.mp4 共 3 镜");
   expect(existsSync(join(bound, "report-1/index.html"))).toBe(true);
-  const nodes = await page.evaluate(() => window.canvasDemo!.state.nodes);
-  expect(nodes.find(({ type }) => type === "table")?.rows?.map((row) => row[1])).toEqual([
-    "0–4.1s / 4.1s",
-    "4.1–7s / 2.9s",
-    "7–10s / 3s",
-  ]);
-  expect((await program.practice.paid()).filter(({ kind }) => kind !== "chat")).toEqual([]);
+  const table = await page.$eval(".canvas-node table", (table) => table.textContent);
+  expect(table).toMatch(/S01.*0–4.1s.*S02.*4.1–7s.*S03.*7–10s/s);
+  const paid = Object.entries(await program.practice.paid()).filter(([, count]) => count > 0);
+  expect(paid.map(([kind]) => kind)).toEqual(["chat"]);
 }, 300_000);

@@ -35,7 +35,7 @@ function* study(film: string, instructions: string): Generator<object, string, s
   function* read(rel: string): Generator<object, string, string> {
     for (let text = ""; ; ) {
       const piece = yield call("folder_read_file", { rel, offset: text.length }, `读 ${rel}`);
-      text += fieldOf(piece, "content");
+      text += fieldOf(piece, "text");
       if (!/"truncated":\s*true/.test(piece)) return text;
     }
   }

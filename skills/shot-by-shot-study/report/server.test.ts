@@ -21,7 +21,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-test.each([
+test.each<readonly [string, Record<string, string>, string]>([
   ["GET /?a", {}, "200 page"],
   ["HEAD /source.mp4", {}, "200 "],
   ["GET /source.mp4", { range: "bytes=2-5" }, "206 2345"],
