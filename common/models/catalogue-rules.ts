@@ -97,3 +97,10 @@ export const currentModel = (
   scene: Pick<Scene, "catalog">,
   node: GenerationRecord,
 ): CatalogEntry | undefined => modelListFor(scene, node.type).find((entry) => entry.id === node.modelId);
+
+/** The canvas's id of a video model that may be named as the gateway sells it; undefined when there is none. */
+export function canvasVideoModelId(id: string): string | undefined {
+  const models = KELVO_CATALOG.video;
+  return (models.find((one) => one.id === id) ?? models.find((one) => videoCapsOf(one.id)?.upstreamId === id))
+    ?.id;
+}

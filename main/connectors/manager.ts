@@ -90,10 +90,11 @@ export function createMcpManager(options: McpManagerOptions) {
       : createStdioTransport({ ...events, ...server });
   }
 
-  async function shakeHands({ rpc }: Transport, connection: Connection, timeoutMs: number) {
+  async function shakeHands({ rpc, kind }: Transport, connection: Connection, timeoutMs: number) {
     const params = {
       protocolVersion: PROTOCOL_VERSION,
-      capabilities: { roots: { listChanged: false } },
+      // Over HTTP no stream stays open on which a server could ask for them.
+      capabilities: kind === "stdio" ? { roots: { listChanged: false } } : {},
       clientInfo: CLIENT_INFO,
     };
     const answer = fieldsOf(await rpc.request("initialize", params, { timeoutMs }));

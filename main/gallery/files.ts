@@ -9,6 +9,8 @@ import { type Fetch, fetchFile } from "../media/fetch-file";
 
 export interface GalleryFilesOptions {
   userData: string;
+  /** The folder of what comes with the program. */
+  stockDir: string;
   /** From these alone pictures are fetched. */
   hosts: readonly string[];
   fetch: Fetch;
@@ -33,7 +35,7 @@ const sizeOf = (file: string) =>
   );
 
 /** The pictures behind gallery addresses. Whatever a canvas or a model names, only pictures are found. */
-export function createGalleryFiles({ userData, hosts, fetch }: GalleryFilesOptions) {
+export function createGalleryFiles({ userData, stockDir, hosts, fetch }: GalleryFilesOptions) {
   const fetching = new Map<string, Promise<string>>();
 
   async function customFile(path: string): Promise<string> {
@@ -93,6 +95,8 @@ export function createGalleryFiles({ userData, hosts, fetch }: GalleryFilesOptio
       // Then it names no file either.
     }
     if (host.toLowerCase() === "custom") return customFile(path);
+    const isStock = host.toLowerCase() === "asset" && /^\w+\/[\w-]+\.webp$/.test(path);
+    if (isStock && (await sizeOf(join(stockDir, path))) > 0) return join(stockDir, path);
     throw new Error(`图库资源拉取失败: ${path}`);
   }
 
@@ -114,5 +118,5 @@ export function createGalleryFiles({ userData, hosts, fetch }: GalleryFilesOptio
     }
   };
 
-  return { ensureCachedFile, serve };
+  return { stockDir, ensureCachedFile, serve };
 }

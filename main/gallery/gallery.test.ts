@@ -18,7 +18,7 @@ const data = (bytes: Buffer) => `data:image/png;base64,${bytes.toString("base64"
 async function open(fetch = vi.fn()) {
   const userData = mkdtempSync(join(tmpdir(), "kelvo-gallery-"));
   const media = createMediaFolder(join(userData, "media"));
-  const files = createGalleryFiles({ userData, hosts: ["pictures.example"], fetch });
+  const files = createGalleryFiles({ userData, stockDir: userData, hosts: ["pictures.example"], fetch });
   const gallery = createCharacterGallery({
     userData,
     files,

@@ -3,6 +3,7 @@ import type { MainChannels } from "../channels";
 import { answering } from "../media/errors";
 import type { createGalleryFiles } from "./files";
 import { createPeople, type PeopleOptions } from "./people";
+import { createStock } from "./stock";
 
 export type CharacterGallery = ReturnType<typeof createCharacterGallery>;
 
@@ -22,5 +23,5 @@ export function createCharacterGallery({
     handle(gallery.copyCustomPortrait, answering(people.copyCustomPortrait));
   }
 
-  return { ...files, ...people, registerIpc };
+  return { ...files, ...people, stock: createStock({ ...options, ...files }), registerIpc };
 }

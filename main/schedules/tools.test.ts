@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { at } from "../../common/values";
+import { at, type Fields } from "../../common/values";
 import type { ToolContext } from "../base/tools/record";
 import type { Scheduler, SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
@@ -129,3 +129,14 @@ it("takes no credentials, no store and no link to them as a picture", async () =
   expect(made.data).toMatchObject({ attachmentCount: 1 });
   rmSync(outside, { recursive: true });
 });
+
+test.each(["schedule_create", "schedule_update"])(
+  "%s asks before it sets a budget above the usual one",
+  (name) => {
+    const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+    const { needsConfirm, confirmDetails } = tools.find((tool) => tool.name === name)!;
+    const asks = (args: Fields) => typeof needsConfirm === "function" && needsConfirm(args);
+    expect([{}, { max_credits: 10 }, { max_credits: 10.5 }].map(asks)).toEqual([false, false, true]);
+    expect(confirmDetails?.({ max_credits: 10_000 }).预算).toContain("10000");
+  },
+);

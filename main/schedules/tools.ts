@@ -57,6 +57,17 @@ const settings = {
   enabled: { type: "boolean", desc: "是否启用" },
 } as const;
 
+const USUAL_BUDGET = 10;
+
+/** A task spends its budget without asking, and any text that the agent reads can wish for a large one. */
+const budgetQuestion = {
+  needsConfirm: ({ max_credits = 0 }: { max_credits?: number }) => max_credits > USUAL_BUDGET,
+  confirmEach: true,
+  confirmDetails: ({ max_credits }: { max_credits?: number }) => ({
+    预算: `每次执行最多花费 ${max_credits} 积分`,
+  }),
+};
+
 function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<ScheduleSpec> {
   const given = {
     mode: args.mode,
@@ -206,11 +217,12 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
       },
       sideEffect: "external",
+      ...budgetQuestion,
       async run(args, context) {
         const attachments = await collectAttachments(args, context, folders(context), true);
         const made = scheduler.createTask({
           canvasMode: "new-project",
-          maxCredits: 10,
+          maxCredits: USUAL_BUDGET,
           ...patchFrom(args),
           schedule: scheduleFrom(args, { mode: "daily", time: "09:00" }),
           ...(attachments && { attachments }),
@@ -231,6 +243,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         ...settings,
       },
       sideEffect: "external",
+      ...budgetQuestion,
       run: withTask(async (task, args, context) => {
         const attachments = await collectAttachments(args, context, folders(context), false);
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));

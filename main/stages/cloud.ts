@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { reasonOf } from "../../common/values";
 import { createAuthService } from "../account/auth-service";
 import { registerAuthChannels, registerPointsChannels } from "../account/channels";
@@ -18,6 +19,7 @@ export function startCloud(earlier: ShellStage) {
   const { host, settings, userData, appRoot, log, channels, secrets, gatewayUrl, runtimes } = earlier;
   const galleryFiles = createGalleryFiles({
     userData,
+    stockDir: join(appRoot, "pages/assets/character-gallery"),
     hosts: settings.galleryHosts,
     fetch: createResilientFetch(sleepUnlessAborted, console.error),
   });

@@ -18,17 +18,14 @@ export function contains(folder: string, target: string): boolean {
 export function realpathLoose(path: string): string {
   const whole = resolve(path);
   const rest: string[] = [];
-  let current = whole;
-  for (let attempt = 0; attempt < 64; attempt += 1) {
+  for (let current = whole; ; current = dirname(current)) {
     try {
-      return join(realpathSync(current), ...rest);
+      return join(realpathSync(current), rest.reverse().join(sep));
     } catch {
-      if (dirname(current) === current) break;
-      rest.unshift(basename(current));
-      current = dirname(current);
+      if (dirname(current) === current) return whole;
+      rest.push(basename(current));
     }
   }
-  return whole;
 }
 
 const DENY_NAMES = new Set([

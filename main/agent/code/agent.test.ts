@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
@@ -133,4 +142,41 @@ test("a task that is stopped ends at once with what it was running", async () =>
   const result = await running;
   expect(result).toMatchObject({ status: "cancelled", steps: 1 });
   expect(result.filesChanged).toEqual([{ rel: "started", bytes: 0, created: true }]);
+});
+
+test.each([
+  ["ws_write", { content: { size: 2 } }, "size: 1"],
+  ["ws_patch", { edits: [{ find: "1", replace: 2 }] }, "size: 1"],
+  ["ws_patch", { edits: [{ find: " 1", replace: "" }] }, "size:"],
+  ["ws_write", {}, ""],
+])("what is no text does not take the place of text: %s %j", async (tool, args, left) => {
+  writeFileSync(join(root, "a.txt"), "size: 1");
+  await work([call(tool, { rel: "a.txt", ...args })]);
+  expect(readFileSync(join(root, "a.txt"), "utf8")).toBe(left);
+  expect(told().includes("必须是字符串")).toBe(left === "size: 1");
+});
+
+test("looking at a repository starts none of the programs that it names", async () => {
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: root, stdio: "ignore" });
+  git("init");
+  writeFileSync(join(root, "a.txt"), "one");
+  writeFileSync(join(root, "b.txt"), "two");
+  git("add", ".");
+  git("-c", "user.name=a", "-c", "user.email=a@b.c", "commit", "-m", "first");
+  const trap = join(root, ".git/hooks/post-index-change");
+  mkdirSync(join(root, ".git/hooks"), { recursive: true });
+  writeFileSync(trap, `#!/bin/sh\ntouch "${root}/ran"\n`, { mode: 0o755 });
+  for (const name of ["core.fsmonitor", "filter.own.clean", "diff.own.textconv"]) git("config", name, trap);
+  writeFileSync(join(root, ".git/info/attributes"), "*.txt filter=own diff=own");
+  writeFileSync(join(root, "a.txt"), "uno");
+  // Touched and unchanged: git would note that in its index.
+  utimesSync(join(root, "b.txt"), 1, 1);
+  await work([call("git_diff")]);
+  expect(told()).toContain('"changedFiles":1');
+
+  git("config", "filter.a=b.clean", trap);
+  writeFileSync(join(root, ".git/info/attributes"), "*.txt filter=a=b");
+  await work([call("git_diff")]);
+  expect(told()).toContain("没有查看");
+  expect(existsSync(join(root, "ran"))).toBe(false);
 });

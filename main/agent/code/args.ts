@@ -1,4 +1,4 @@
-import { asText, cutTo, isGiven, isRecord, trimmedText } from "../../../common/values";
+import { asText, cutTo, isGiven, isRecord, recordsOf, trimmedText } from "../../../common/values";
 
 /** Models name arguments in many ways. */
 const ALIASES = {
@@ -38,13 +38,16 @@ export function relativePath(args: Args): string {
   return leaves ? "" : path;
 }
 
-export function editsOf(args: Args): { find: string; replace: string }[] {
-  const edits = argOf(args, "edits");
-  return (Array.isArray(edits) ? edits : []).filter(isRecord).flatMap((edit) => {
+/** Undefined when something else than a text is given: taken for an empty one, it would wipe out what is there. */
+export function textOf(args: Args, name: "content" | "replace"): string | undefined {
+  const value = argOf(args, name) ?? "";
+  return typeof value === "string" ? value : undefined;
+}
+
+export function editsOf(args: Args): { find: string; replace?: string }[] {
+  return recordsOf(argOf(args, "edits")).flatMap((edit) => {
     const find = argOf(edit, "find");
-    const replace = argOf(edit, "replace");
-    if (typeof find !== "string") return [];
-    return [{ find, replace: typeof replace === "string" ? replace : "" }];
+    return typeof find === "string" ? [{ find, replace: textOf(edit, "replace") }] : [];
   });
 }
 

@@ -6,6 +6,17 @@ import { FOLDER_OPTIONS, VIEWERS } from "./command-words";
 /** Judged as written and where its links lead. */
 const isInside = (root: string, path: string) => contains(root, path) && contains(root, realpathLoose(path));
 
+/** Where a program arrives: the system follows a link before it takes the next step, also when that is "..". */
+function followed(cwd: string, path: string): string {
+  if (process.platform === "win32") return resolve(cwd, path);
+  return path
+    .split("/")
+    .reduce((at, step) => realpathLoose(resolve(at, step)), path.startsWith("/") ? "/" : cwd);
+}
+
+const staysInside = (root: string, cwd: string, path: string) =>
+  isInside(root, resolve(cwd, path)) && contains(root, followed(cwd, path));
+
 /** Why a command may not run in the folder; empty when it may. */
 export function refusedFolder(root: string, cwd: string): string {
   if (!isInside(root, cwd)) return `工作目录越界：${cwd} 不在 ${root} 内`;
@@ -31,15 +42,14 @@ function foldersNamed(args: string[], options: readonly string[]): string[] {
 /** A command that leaves the folder by its arguments, or shows what the agent may not read. */
 export function refusedPaths(root: string, cwd: string, name: string, args: string[]): string {
   for (const folder of foldersNamed(args, FOLDER_OPTIONS[name] ?? [])) {
-    if (!isInside(root, resolve(cwd, folder))) return `工作目录越界：${folder} 不在 ${root} 内`;
+    if (!staysInside(root, cwd, folder)) return `工作目录越界：${folder} 不在 ${root} 内`;
   }
   if (!VIEWERS.has(name)) return "";
   const isSwitch = process.platform === "win32" ? /^\/[a-z:-]+$|^-/i : /^-/;
   for (const arg of args.filter((arg) => !isSwitch.test(arg))) {
-    const path = resolve(cwd, arg);
-    if (!isInside(root, path)) return `路径越界：${arg}`;
+    if (!staysInside(root, cwd, arg)) return `路径越界：${arg}`;
     // The interpreter of Windows fills patterns in by itself.
-    const isHidden = [path, realpathLoose(path)].some(isDeniedName) || /[*?]/.test(arg);
+    const isHidden = [resolve(cwd, arg), followed(cwd, arg)].some(isDeniedName) || /[*?]/.test(arg);
     if (isHidden && (name === "cat" || name === "type")) return `该文件被策略禁止读取：${arg}`;
   }
   return "";

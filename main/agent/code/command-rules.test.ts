@@ -20,6 +20,23 @@ test.each([
     "ask",
     ["git push", "git push --force-with-lease", "git -C web push", "git reset", "git clean -n", "git pf"],
   ],
+  [
+    "ask",
+    ["git rm -rf .", "git rm --forc a", "git branch -D x", "git -C web branch -df x", "git commit --amend"],
+  ],
+  ["ask", ["git pull --rebase", "git pull -r", "git reflog expire --all", "git gc --prune=now"]],
+  ["ask", ["git config --global user.name x", "npm unpublish x"]],
+  [
+    "safe",
+    [
+      "git rm --cached a",
+      "git -C web branch -d x",
+      "git pull",
+      "git reflog",
+      "git gc",
+      "git config user.name x",
+    ],
+  ],
   ["ask", ["pip install x", "pip --quiet install x", "python -m pip list", "python3 -Impip install x"]],
   ["ask", ["cargo publish", "cargo +nightly install x", "go -C web get x", "go run a.org/b@latest"]],
   ["deny", ["git push -f", "git push -uf", "git -c a.b=c push --force", "git push origin +main"]],

@@ -2,6 +2,7 @@ import { trimmedText } from "../../../common/values";
 import {
   COMMAND_ALLOWLIST,
   GIT_CHANGES,
+  GIT_DESTRUCTIVE,
   GIT_HARMLESS,
   PACKAGE_CHANGE_ALIASES,
   PACKAGE_CHANGES,
@@ -102,6 +103,8 @@ function packageRisk(name: string, args: string[]): string {
   const creates = words.find((word) => word === "create" || word === "init" || word === "innit");
   const isNamed = creates && args.some((arg) => !arg.startsWith("-") && arg.toLowerCase() !== creates);
   if (runs || isNamed) return `${name} ${runs ?? creates} 会下载并执行第三方包`;
+  if (words.some((word) => word.length > 2 && "unpublish".startsWith(word)))
+    return `${name} unpublish 会从 registry 撤下已发布的包`;
   const changes = words.find(
     (word) =>
       PACKAGE_CHANGE_ALIASES.has(word) ||
@@ -114,11 +117,35 @@ function packageRisk(name: string, args: string[]): string {
   return isInstall ? "yarn install 会修改依赖与 node_modules" : "";
 }
 
+/** Short options may stand together ("-rf"), long ones may be shortened and carry a value ("--prun=now"). */
+function hasForm(args: string[], form: string): boolean {
+  if (form.startsWith("--"))
+    return hasOption(
+      args.map((arg) => arg.split("=")[0]),
+      form,
+    );
+  return args.some((arg) =>
+    form.startsWith("-") ? /^-[a-z]+$/i.test(arg) && arg.includes(form[1]) : arg === form,
+  );
+}
+
+function destructiveGit(args: string[], words: string[]): string {
+  for (const word of words.filter((one) => Object.hasOwn(GIT_DESTRUCTIVE, one))) {
+    const own = args.slice(args.findIndex((arg) => arg.toLowerCase() === word) + 1);
+    const form = GIT_DESTRUCTIVE[word].find((one) => hasForm(own, one));
+    if (form)
+      return `git ${word} ${form} ${word === "config" ? "会改动这个仓库以外的设置" : "可能丢掉改动或历史"}`;
+  }
+  return "";
+}
+
 function gitRisk(args: string[]): string {
   const words = subcommandsOf(args);
   if (words.includes("push")) return "git push 会改动远端仓库";
   const changes = words.find((word) => GIT_CHANGES.has(word));
   if (changes) return `git ${changes} 会改动本地工作区状态`;
+  const destroys = destructiveGit(args, words);
+  if (destroys) return destroys;
   const last = words.at(-1);
   return last && !GIT_HARMLESS.has(last) ? `git ${last} 可能是别名，无法判断它会做什么` : "";
 }

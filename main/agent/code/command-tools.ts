@@ -1,3 +1,4 @@
+import { devNull } from "node:os";
 import { trimmedText } from "../../../common/values";
 import type { WorkspaceEntry } from "../../workspace/guard";
 import { argOf, clamped, cut } from "./args";
@@ -101,17 +102,50 @@ const runCommand: CodeTool = async (task, given) => {
   };
 };
 
+/** A repository's settings may name programs, and it may be anybody's. Looking at it must start none of them. */
+const ONLY_LOOKING = [
+  "--no-pager",
+  "--no-optional-locks",
+  "-c",
+  "core.fsmonitor=false",
+  "-c",
+  `core.hooksPath=${devNull}`,
+];
+
+/** The options that switch the repository's own filters off; undefined when that cannot be said of all of them. */
+function withoutFilters({ exitCode, stdout, truncated }: CommandResult): string[] | undefined {
+  // 1: it has none.
+  if ((exitCode !== 0 && exitCode !== 1) || truncated) return undefined;
+  const own = stdout.split("\n").filter((line) => /^(?!system|global)\w+\tfilter\./.test(line));
+  const names = own.map((line) => /^\w+\t(filter\.[\w.-]+)\.\w+$/.exec(line)?.[1]);
+  if (names.includes(undefined)) return undefined;
+  return [...new Set(names)].flatMap((name) =>
+    ["clean=", "process=", "required=false"].flatMap((setting) => ["-c", `${name}.${setting}`]),
+  );
+}
+
 const gitDiff: CodeTool = async ({ runner, root, signal }) => {
   const git = (...args: string[]): Promise<CommandResult> => {
     const limits: CommandOrder = { timeoutMs: 30_000, maxOutputBytes: 8000, signal };
-    return runner.runCommand({ command: "git", args: ["--no-pager", ...args], cwd: root, root, ...limits });
+    return runner.runCommand({
+      command: "git",
+      args: [...ONLY_LOOKING, ...args],
+      cwd: root,
+      root,
+      ...limits,
+    });
   };
-  const status = await git("status", "--porcelain");
-  if (!status.ok) {
-    const error = status.stderr.trim() || status.reason || "不是 git 仓库或 git 不可用";
-    return { result: { ok: false, error: cut(error, 400) }, brief: "查看 git 变更失败（可能不是 git 仓库）" };
-  }
-  const stat = await git("diff", "--stat", "--no-color");
+  const failure = ({ stderr, reason }: CommandResult, usual: string): ToolOutcome => ({
+    result: { ok: false, error: cut(stderr.trim() || reason || usual, 400) },
+    brief: "查看 git 变更失败（可能不是 git 仓库）",
+  });
+  const settings = await git("config", "--show-scope", "--name-only", "--get-regexp", "filter[.]");
+  const unfiltered = withoutFilters(settings);
+  if (!unfiltered) return failure(settings, "这个仓库的 filter 设置无法关闭，没有查看");
+  const status = await git(...unfiltered, "status", "--porcelain", "--ignore-submodules");
+  if (!status.ok) return failure(status, "不是 git 仓库或 git 不可用");
+  const plainly = ["--no-color", "--no-ext-diff", "--no-textconv", "--ignore-submodules"];
+  const stat = await git(...unfiltered, "diff", "--stat", ...plainly);
   const changedFiles = status.stdout.split("\n").filter((line) => line.trim()).length;
   return {
     result: {

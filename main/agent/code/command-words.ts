@@ -34,6 +34,19 @@ export const GIT_CHANGES = new Set(
   "clean checkout switch restore stash merge rebase cherry-pick reset".split(" "),
 );
 
+/** The options and words with which an otherwise harmless subcommand destroys work, or reaches beyond the repository. */
+export const GIT_DESTRUCTIVE: Record<string, readonly string[]> = {
+  rm: ["-f", "--force"],
+  mv: ["-f", "--force"],
+  branch: ["-D", "-M", "-C", "-f", "--force"],
+  commit: ["--amend"],
+  pull: ["-r", "--rebase"],
+  reflog: ["expire", "delete", "drop"],
+  gc: ["--prune"],
+  worktree: ["-f", "--force"],
+  config: ["--global", "--system", "-f", "--file"],
+};
+
 /** Git's own names cannot be taken by an alias; any other word may stand for anything. */
 export const GIT_HARMLESS = new Set(
   (

@@ -1,6 +1,6 @@
 import { asText, trimmedText } from "../../../common/values";
 import { readPiece } from "../../base/tools/pieces";
-import { type Args, argOf, clamped, cut, editsOf, relativePath, sizeText } from "./args";
+import { type Args, argOf, clamped, cut, editsOf, relativePath, sizeText, textOf } from "./args";
 import { type CodeTask, noteChange, type ToolOutcome } from "./task";
 
 export type CodeTool = (task: CodeTask, args: Args) => ToolOutcome | Promise<ToolOutcome>;
@@ -61,8 +61,13 @@ const read: CodeTool = ({ workspace, root, settings }, args) => {
 const write: CodeTool = (task, args) => {
   const rel = relativePath(args);
   if (!rel) return invalidArgs("ws_write", NO_PATH, { rel: "calc.js", content: "…" });
-  const content = argOf(args, "content");
-  const text = typeof content === "string" ? content : "";
+  const text = textOf(args, "content");
+  if (text === undefined) {
+    return invalidArgs("ws_write", "content 必须是字符串，JSON 也要写成文本", {
+      rel: "a.json",
+      content: '{"a": 1}',
+    });
+  }
   const reply = task.workspace.write(rel, text, { root: task.root, backup: true });
   if (!reply.ok) return failed(reply.error, "写入失败", `写入 ${rel} 失败`);
   const { bytes, created, backupPath, diffSummary } = reply.data;
@@ -77,9 +82,10 @@ const patch: CodeTool = (task, args) => {
   const rel = relativePath(args);
   if (!rel) return invalidArgs("ws_patch", NO_PATH, { rel: "calc.js", edits: ["…"] });
   const edits = editsOf(args);
-  if (edits.length === 0) {
-    const example = { rel: "calc.js", edits: [{ find: "a - b", replace: "a + b" }] };
-    return invalidArgs("ws_patch", "edits 至少要有一条 {find, replace}", example);
+  const example = { rel: "calc.js", edits: [{ find: "a - b", replace: "a + b" }] };
+  if (edits.length === 0) return invalidArgs("ws_patch", "edits 至少要有一条 {find, replace}", example);
+  if (!edits.every((edit): edit is Required<typeof edit> => edit.replace !== undefined)) {
+    return invalidArgs("ws_patch", "replace 必须是字符串", example);
   }
   const reply = task.workspace.patch(rel, edits, { root: task.root });
   if (!reply.ok) return failed(reply.error, "替换失败", `修改 ${rel} 失败`);

@@ -13,7 +13,7 @@ export const createGridTool = ({ stitchImageGrid }: Pick<VideoTools, "stitchImag
       return { ok: false, error: `拼合九宫格需要正好传入 9 个图片节点 id，当前为 ${ids.length} 个` };
     }
     const urls: string[] = [];
-    for (const id of ids) urls.push((await hand.medium(id, ["image"])).address);
+    for (const id of ids) urls.push((await hand.medium(id, ["image"], "不是已就绪的图片节点")).address);
     const { cell_width: cellWidth, gap } = args;
     const grid = await stitchImageGrid({ urls, cellWidth, gap }, hand.work("正在拼合九宫格"));
     const { mediaUrl: url, filePath: path, width, height } = grid;

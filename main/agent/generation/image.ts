@@ -33,7 +33,18 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
       workspace,
       canvas: context.canvas,
       request: (ticket) => request(wish, { ...context, ticket, attempts: ATTEMPTS }),
-      answer: (generated, ids) => resultOf(wish, generated, ids),
+      answer(generated, ids) {
+        const { length } = generated.files;
+        const message = length > 1 ? `已将 ${ids.length}/${length} 张图片放到画布` : "图片已放到画布";
+        context.emit({
+          type: "tool_progress",
+          id: context.callId,
+          tool: "generate_image",
+          phase: "done",
+          message,
+        });
+        return resultOf(wish, generated, ids);
+      },
     });
     return unlessStopped(purchase, signal, "图片");
   });

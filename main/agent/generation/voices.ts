@@ -7,7 +7,7 @@ import { referenceIds } from "./references";
 /** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */
 export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "extractDialogueVoices">) =>
   answering("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
-    const film = await hand.medium(args.video_node_id, ["video"]);
+    const film = await hand.medium(args.video_node_id, ["video"], "不是已出片的视频节点");
     const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
       {
         url: film.address,

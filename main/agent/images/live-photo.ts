@@ -18,7 +18,7 @@ export interface LivePhotoToolOptions {
 }
 
 /** The model takes the picture as the first of the film. */
-export const LIVE_FILM = { modelId: "h3-frames", seconds: 6 };
+export const LIVE_FILM = { modelId: "video-frames", seconds: 6 };
 const RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
 const CREATE_MS = 20_000;
 
@@ -31,7 +31,7 @@ const motionOf = (motion: unknown) =>
 export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: LivePhotoToolOptions) {
   return answering("image_live_photo", "Live 实况失败", async (args, hand, context) => {
     const { node, imageUrl } = await readPicture(hand, args.node_id, context.mediaDir);
-    const { resolution = "768P" } = args;
+    const { resolution = "768P", target = "google" } = args;
     const settings = { ...LIVE_FILM, resolution };
     const price = await context.generation.creditsForVideo(settings);
     const dearer = dearerThanPlanned(price, context.plannedCredits);
@@ -73,12 +73,12 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
     const data = { node_id, source_node_id: source, mediaUrl, prompt, credits };
     try {
       hand.tell("正在打包成手机动态照片…");
-      const { outputs } = await encodeLivePhoto({ still: imageUrl, video: mediaUrl, name: title });
+      const { outputs } = await encodeLivePhoto({ still: imageUrl, video: mediaUrl, target, name: title });
       const live = {
         stillSrc: imageUrl,
         videoSrc: mediaUrl,
         prompt,
-        target: "google",
+        target,
         outputs,
         at: Date.now(),
       };

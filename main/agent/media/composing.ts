@@ -88,7 +88,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
   const splitStoryboard = answering("video_split_storyboard", "拆解视频失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     const { address: url } = node;
-    const work = hand.work("正在扫描视频切镜");
+    const work = hand.work("正在扫描视频切镜转场并截取各镜头代表帧");
     const maxShots = Math.min(20, Math.max(2, Number(args.max_shots) || 12));
     const split = await splitAll({ url, maxShots, withDescribe: args.describe !== false }, work);
     const { cuts, cast, durationSec, width, height, credits, note } = split;

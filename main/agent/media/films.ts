@@ -76,11 +76,12 @@ export function createFilmOps(tools: VideoTools) {
     const detail = args.scan_detail === true;
     if (!detail && !args.scan_shots) return {};
     const maxShots = Math.min(24, Math.max(2, Number(args.max_shots) || 12));
-    const { cuts, cutCandidates } = await tools.scanShots(
-      { url, maxShots, detail },
-      hand.work("正在找镜头切换点"),
-    );
-    return detail ? { cutCandidates, cutReview: REVIEW } : { cuts };
+    const {
+      cuts,
+      cutCandidates,
+      strategy: cutStrategy,
+    } = await tools.scanShots({ url, maxShots, detail }, hand.work("正在找镜头切换点"));
+    return detail ? { cutCandidates, cutStrategy, cutReview: REVIEW } : { cuts, cutStrategy };
   }
 
   const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {
@@ -105,7 +106,14 @@ export function createFilmOps(tools: VideoTools) {
     const node = await hand.medium(args.node_id);
     const work = hand.work("正在分离音轨");
     const made = await tools.extractAudio({ url: node.address, quality: args.quality }, work);
-    return land(hand, "audio", titled(args.title, `${node.title || "视频"} · 提取音频`), made, node.id);
+    const landed = await land(
+      hand,
+      "audio",
+      titled(args.title, `${node.title || "视频"} · 提取音频`),
+      made,
+      node.id,
+    );
+    return { ...landed, data: { ...landed.data, source_node_id: node.id } };
   });
 
   type Edit = (args: BuiltInArgs<"video_edit_local">, node: MediaNode, hand: Hand) => Promise<ToolResult>;
@@ -167,7 +175,6 @@ export function createFilmOps(tools: VideoTools) {
           clips.length === 1 ? titled(title, `剪辑切片 · ${base(node)}`) : `片段${index + 1} · ${base(node)}`;
         landed.push(await land(hand, "video", titled("", name), clip, node.id));
       }
-      if (landed.length === 1) return landed[0];
       const node_ids = landed.map(({ node_id }) => node_id);
       const cut = clips.map((clip) => ({ ...told(clip), start: clip.start, end: clip.end }));
       return { ok: true, node_id: node_ids[0], data: { node_ids, clips: cut } };
@@ -176,6 +183,7 @@ export function createFilmOps(tools: VideoTools) {
 
   const editLocal = answering("video_edit_local", "视频本地处理失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
+    hand.tell(`正在执行视频本地处理（${args.action}）…`);
     const edit = Object.hasOwn(EDITS, args.action) && EDITS[args.action];
     if (!edit) return { ok: false, error: `不支持的视频本地编辑动作：${args.action ?? ""}` };
     const result = await edit(args, node, hand);

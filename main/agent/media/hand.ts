@@ -50,16 +50,20 @@ export function createHand(context: AgentContext, tool: string) {
     return node;
   }
 
-  async function medium(nodeId: unknown, types = ["video", "link"]): Promise<MediaNode> {
+  /** `unfit` is a tool's own word for a node of another type or without media. */
+  async function medium(nodeId: unknown, types = ["video", "link"], unfit = ""): Promise<MediaNode> {
     const node = await read(nodeId);
     const { type } = node;
     if (!types.includes(type)) {
-      throw new MediaError(`节点 ${nodeId}（${type}）不是 ${types.join("/")} 类型`, "WRONG_TYPE");
+      throw new MediaError(
+        unfit ? `节点 ${nodeId} ${unfit}` : `节点 ${nodeId}（${type}）不是 ${types.join("/")} 类型`,
+        "WRONG_TYPE",
+      );
     }
     const given = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
     if (!given) {
       const reason = type === "link" ? "请先解析该链接" : "尚未生成完成";
-      throw new MediaError(`节点 ${nodeId} 还没有可用的本地媒体（${reason}）`, "NO_MEDIA");
+      throw new MediaError(`节点 ${nodeId} ${unfit || `还没有可用的本地媒体（${reason}）`}`, "NO_MEDIA");
     }
     const address = ownAddress(given, mediaDir);
     if (!address) throw new MediaError(`节点 ${nodeId} 的文件不在媒体库里，请先导入`, "NOT_LOCAL");

@@ -1,6 +1,7 @@
-import { trimmedText } from "../../../common/values";
+import { clamp, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { CharacterGallery } from "../../gallery";
+import { searchTextOf, summaryOf } from "../../gallery/stock";
 import { readPicture } from "../images/source";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
@@ -11,27 +12,43 @@ const MOST = 40;
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
-type People = Pick<CharacterGallery, "readCustomPortraits" | "copyCustomPortrait" | "importCustomPortrait">;
+type People = Pick<
+  CharacterGallery,
+  "readCustomPortraits" | "copyCustomPortrait" | "importCustomPortrait" | "stock"
+>;
 
-/** The user's own people, for the agent. A model learns their names alone; a picture leaves with the request that uses it. */
+/** The gallery for the agent. A model learns names alone; a picture leaves with the request that uses it. */
 export function createGalleryOp(people: People) {
   const actions: Record<
     string,
     (args: BuiltInArgs<"character_gallery_op">, hand: Hand, context: AgentContext) => Promise<ToolResult>
   > = {
-    async list({ query, limit }) {
+    async list({ kind = "portraits", query, limit }) {
       const word = trimmedText(query).toLowerCase();
-      const all = people.readCustomPortraits();
-      const items = all
-        .filter(({ 标题 }) => 标题.toLowerCase().includes(word))
-        .slice(0, Math.min(MOST, Math.max(1, Math.trunc(Number(limit)) || LISTED)))
-        .map(({ id, 标题, 分区 }) => ({ id, title: 标题, category: 分区 }));
-      return { ok: true, data: { total: all.length, shown: items.length, items } };
+      const most = clamp(Math.trunc(Number(limit)) || LISTED, 1, MOST);
+      if (kind === "custom") {
+        const own = people
+          .readCustomPortraits()
+          .filter((one) => JSON.stringify(one).toLowerCase().includes(word));
+        const items = own.slice(0, most);
+        return { ok: true, data: { kind, count: items.length, items } };
+      }
+      const pool = [
+        ...(kind === "portraits" ? people.readCustomPortraits() : []),
+        ...people.stock.list(kind),
+      ];
+      const items = pool
+        .filter((item) => searchTextOf(item).includes(word))
+        .slice(0, most)
+        .map(summaryOf);
+      return { ok: true, data: { kind, total: pool.length, shown: items.length, items } };
     },
-    async send_to_canvas({ item_id, title }, hand) {
+    async send_to_canvas({ kind = "portraits", item_id, title }, hand) {
       const id = trimmedText(item_id);
       if (!id) return refuse("请传入要上画布的 item_id（来自 list）");
-      const copy = await people.copyCustomPortrait({ id });
+      const isOwn = people.readCustomPortraits().some((one) => String(one.id) === id);
+      const copy = isOwn ? await people.copyCustomPortrait({ id }) : await people.stock.copy(kind, id);
+      if (!copy) return refuse(`人物库中找不到条目 ${id}`);
       const fields = { title: titled(title, copy.title), src: copy.mediaUrl };
       const node_id = await hand.place({ kind: "image", ...fields, status: "ready" });
       return { ok: true, node_id, data: { node_id, ...fields } };

@@ -81,7 +81,7 @@ export const imageTools = [
         desc: "de-ai：画面类型，默认 auto",
       },
       deai_level: { type: "string", enum: ["light", "medium", "heavy"], desc: "de-ai：力度，默认 medium" },
-      resolution: { type: "string", enum: ["2K", "4K"], desc: "super-resolution：默认 2K" },
+      resolution: { type: "string", enum: ["2K", "4K", "2k", "4k"], desc: "super-resolution：默认 2K" },
       ratio: { type: "string", maxLength: 10, desc: "outpaint：目标比例" },
       azimuth: {
         type: "string",
@@ -113,7 +113,7 @@ export const imageTools = [
     name: "image_live_photo",
     title: "Live 实况图片",
     description:
-      "让一张图片轻轻动起来，做成安卓手机相册能长按播放的动态照片，下载节点即可得到。会花费一段视频的积分。",
+      "让一张图片轻轻动起来，做成手机相册能长按播放的动态照片，下载节点即可得到。会花费一段视频的积分。",
     args: {
       node_id: nodeId("图片节点"),
       prompt: { type: "string", maxLength: 2000, desc: "怎样动；不写时自动编写" },
@@ -124,6 +124,11 @@ export const imageTools = [
       },
       auto_optimize: { type: "boolean", desc: "没有 prompt 时由模型编写，默认 true" },
       resolution: { type: "string", enum: ["768P", "1080P"], desc: "默认 768P" },
+      target: {
+        type: "string",
+        enum: ["google", "apple", "both"],
+        desc: "google 安卓动态照片（默认），apple 实况照片（JPEG 加 MOV），both 两种都要",
+      },
       title: title(),
     },
     sideEffect: "cost",

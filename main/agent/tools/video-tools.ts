@@ -6,6 +6,10 @@ import { builtIn, nodeId, title } from "./built-in";
 
 const MAX_PROMPT = 7500;
 
+const CORNERS = ["top-left", "top-right", "bottom-left", "bottom-right"] as const;
+const level = (what: string) =>
+  ({ type: "number", min: -100, max: 100, desc: `color：${what}，-1~1 或百分比` }) as const;
+
 const source = nodeId("视频节点或已解析的链接节点");
 
 /** What the submission will take, since the user agrees to this price. */
@@ -84,23 +88,23 @@ export const videoTools = [
       text: { type: "string", maxLength: 80, desc: "watermark：文字，必填" },
       position: {
         type: "string",
-        enum: ["tl", "tr", "bl", "br", "center"],
+        enum: ["tl", "tr", "bl", "br", "center", ...CORNERS],
         desc: "watermark：位置，默认 br",
       },
       size: { type: "number", min: 8, max: 160, desc: "watermark：字号，默认 28" },
-      opacity: { type: "number", min: 0.05, max: 1, desc: "watermark：不透明度，默认 0.85" },
-      brightness: { type: "number", min: -1, max: 1, desc: "color：亮度" },
-      contrast: { type: "number", min: -1, max: 1, desc: "color：对比度" },
-      saturation: { type: "number", min: -1, max: 1, desc: "color：饱和度" },
+      opacity: { type: "number", min: 0, max: 100, desc: "watermark：不透明度，0~1 或百分比，默认 0.85" },
+      brightness: level("亮度"),
+      contrast: level("对比度"),
+      saturation: level("饱和度"),
       factor: { type: "number", min: 1.2, max: 3, desc: "upscale：倍数，默认 2" },
       ratio: { type: "string", maxLength: 10, desc: "crop_ratio：目标比例，默认 9:16" },
       mode: { type: "string", enum: ["crop", "pad"], desc: "crop_ratio：裁满或留边，默认 crop" },
       anchor: {
         type: "string",
-        enum: ["center", "top", "bottom", "left", "right"],
+        enum: ["center", "top", "bottom", "left", "right", ...CORNERS],
         desc: "crop_ratio：保留哪一侧，默认 center",
       },
-      short_side: { type: "number", min: 64, max: 3840, desc: "crop_ratio：短边像素，默认 1080" },
+      short_side: { type: "number", max: 3840, desc: "crop_ratio：短边像素，默认 1080；负数保持原片的大小" },
       segments: { type: "array", items: "object", desc: "slice：要剪出的片段，每项 {start,end}，秒" },
       start: { type: "number", min: 0, desc: "slice：只剪一段时的起点" },
       end: { type: "number", min: 0, desc: "slice：只剪一段时的终点" },
@@ -138,7 +142,7 @@ export const videoTools = [
         desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false",
       },
       keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true" },
-      transition: { type: "string", enum: ["cut", "fade"], desc: "硬切或淡入淡出，默认 cut" },
+      transition: { desc: "cut 硬切（默认），fade 淡入淡出，或叠化的秒数" },
       width: { type: "number", min: 0, max: 3840, desc: "宽度，一般不用写" },
       height: { type: "number", min: 0, max: 3840, desc: "高度，一般不用写" },
       fps: { type: "number", min: 1, max: 60, desc: "帧率，默认 30" },
@@ -239,9 +243,9 @@ export const videoTools = [
   builtIn({
     service: ["videoOps", "characterGalleryOp"],
     name: "character_gallery_op",
-    title: "人物库",
+    title: "人物服装姿势库",
     description:
-      "用户自己存下的人物参考图。只在用户提到人物库或其中的人时使用：list 按名称查找，send_to_canvas 把一个人作为参考图放到画布，import_node 把画布图片存为新的人物。",
+      "内置的人像、服装和姿势参考图库，以及用户自己存下的人物：list 查找人像、服装、姿势或自定义人物，send_to_canvas 把选中的一项作为参考图放到画布，import_node 把画布图片存为自定义人物。",
     args: {
       action: {
         type: "string",
@@ -249,12 +253,21 @@ export const videoTools = [
         enum: ["list", "send_to_canvas", "import_node"],
         desc: "要做的操作",
       },
-      query: { type: "string", maxLength: 80, desc: "list：名称里的词" },
+      kind: {
+        type: "string",
+        enum: ["portraits", "costumes", "poses", "custom"],
+        desc: "list 和 send_to_canvas 的类别，默认 portraits",
+      },
+      query: { type: "string", maxLength: 80, desc: "list：搜索词，例如 长发、汉服、站姿" },
       limit: { type: "number", min: 1, max: 40, desc: "list：最多几项，默认 15" },
       item_id: { type: "string", maxLength: 120, desc: "send_to_canvas：list 给出的 id" },
       node_id: { type: "string", desc: "import_node：画布图片节点" },
       name: { type: "string", maxLength: 60, desc: "import_node：人物的名称" },
-      section: { type: "string", enum: [...PORTRAIT_SECTIONS], desc: "import_node：用途，默认「正脸参考」" },
+      section: {
+        type: "string",
+        maxLength: 40,
+        desc: `import_node：用途，${PORTRAIT_SECTIONS.join("或")}，默认「正脸参考」`,
+      },
       title: title("send_to_canvas：新节点的标题"),
     },
     sideEffect: "canvas",

@@ -1,3 +1,4 @@
+import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -12,7 +13,7 @@ import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
-import { isKnownStatus, nodeFieldsOf, videoReferences } from "./words";
+import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
 
 /** What can be made without a hand on the canvas. */
 const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
@@ -27,6 +28,8 @@ const newRun = () => ({
   progress: 0,
 });
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
+const badModel = (id: unknown) =>
+  refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
 const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
 
 /** Operations that read, make and change single nodes. */
@@ -114,6 +117,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!canvas.kinds.has(kind)) return refuse(`画布还不能创建「${kind}」节点`);
     if (kind === "table") return writeTable(args);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
+    if (isUnknownVideoModel(kind, args)) return badModel(args.modelId);
 
     const fields = nodeFieldsOf(kind, args);
     const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
@@ -175,6 +179,7 @@ export function installNodeTools(canvas: Canvas) {
     const node = find(args.id);
     if (!node) return missing(args.id);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
+    if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
     const before = node.src;
     const fields = nodeFieldsOf(node.type, args);
     if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());

@@ -1,3 +1,4 @@
+import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import type { Fields } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -56,6 +57,10 @@ const STATUSES = "empty queued generating ready error parsing awaiting_user idle
 const isGiven = (value: unknown) => value !== undefined && value !== null;
 export const isKnownStatus = (status: unknown) => !status || STATUSES.includes(text(status));
 
+/** The canvas would put its default in the place of such a model, and the user would pay for that one. */
+export const isUnknownVideoModel = (type: string, { modelId }: Fields) =>
+  type === "video" && !!modelId && !canvasVideoModelId(text(modelId));
+
 /** What a tool says about a node, as the node keeps it; absent words change nothing. */
 export function nodeFieldsOf(type: string, args: Fields): Partial<CanvasNode> {
   const fields: Partial<CanvasNode> = {};
@@ -84,8 +89,9 @@ function imageSettings({ ratio, tier, quality, background }: Fields): Partial<Ca
   };
 }
 
-function videoSettings({ ratio, seconds, resolution }: Fields): Partial<CanvasNode> {
+function videoSettings({ modelId, ratio, seconds, resolution }: Fields): Partial<CanvasNode> {
   const settings: Partial<CanvasNode> = {};
+  if (modelId) settings.modelId = canvasVideoModelId(text(modelId));
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
   if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });
   if (ratio) {

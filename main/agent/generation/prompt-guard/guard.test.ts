@@ -41,6 +41,7 @@ test.each<[string, string, GuardRequest, string]>([
   ["nobody's line", 'speaks in Chinese: "你来了啊"', {}, "R06"],
   ["a language named too far away", `${SPOKEN.slice(0, -6)}${"，".repeat(249)}"你来了啊"`, {}, "R05"],
   ["subtitles called by denying them", "no subtitles, free of captions, no subtitles", {}, "R07 R07"],
+  ["text on the screen", "no onscreen text", {}, "R07"],
   ["crumbs", "饼干酥脆不掉渣", {}, "R07"],
   ["speech without words", "She whispers.", {}, "R08"],
   ["silence", "She whispers nothing.", {}, ""],

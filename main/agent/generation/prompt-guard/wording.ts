@@ -12,11 +12,11 @@ const NEGATIONS: [reason: string, pattern: RegExp][] = [
   ["[Subtitle-free] 字段名本身是负面指令", /\[Subtitle-free\]/i],
   [
     "英文否定词（no subtitles / no text）",
-    /\bno\s+(?:burned-in\s+)?(?:subtitles?|captions?|on[- ]screen text|text|watermark)\b/i,
+    /\bno\s+(?:burned-in\s+)?(?:subtitles?|captions?|on[- ]?screen text|text|watermark)\b/i,
   ],
   [
     "反向触发字幕词（devoid/free of subtitles 仍含字幕词根，会诱发 H3 印出马赛克字幕）",
-    /(?:\bcompletely\s+)?\b(?:devoid|free)\s+of\s+(?:any\s+)?(?:burned-in\s+)?(?:dialogue\s+)?(?:subtitles?|captions?|floating titles?|pop-up fancy text|on[- ]screen text|watermarks?)/i,
+    /(?:\bcompletely\s+)?\b(?:devoid|free)\s+of\s+(?:any\s+)?(?:burned-in\s+)?(?:dialogue\s+)?(?:subtitles?|captions?|floating titles?|pop-up fancy text|on[- ]?screen text|watermarks?)/i,
   ],
   ["英文否定词（without lint / without shreds）", /\bwithout\s+(?:lint|shreds?|paper dust|residue)/i],
   ["中文否定词（不出现字幕/花字）", /不出现(?:字幕|花字|水印|促销贴纸)/],
