@@ -1,3 +1,7 @@
+import { randomUUID } from "node:crypto";
+import { rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { findProgram, powershell, type Run } from "./system/run";
 
 export interface Notice {
@@ -6,6 +10,8 @@ export interface Notice {
   /** A picture file. */
   icon?: string;
   onClick?: () => void;
+  /** Withdraws the notice; macOS offers no way to. */
+  signal?: AbortSignal;
 }
 
 export interface Notifications {
@@ -25,7 +31,7 @@ $icon.add_BalloonTipClicked({ [Console]::Out.WriteLine('click'); $script:done = 
 $icon.add_BalloonTipClosed({ $script:done = $true })
 $icon.ShowBalloonTip(10000, $env:HOST_TITLE, $env:HOST_BODY, 'Info')
 $until = (Get-Date).AddSeconds(30)
-while (-not $script:done -and (Get-Date) -lt $until) {
+while (-not $script:done -and (Get-Date) -lt $until -and -not (Test-Path -LiteralPath $env:HOST_WITHDRAWN)) {
   [System.Windows.Forms.Application]::DoEvents(); Start-Sleep -Milliseconds 100
 }
 $icon.Dispose()`;
@@ -40,7 +46,23 @@ export function createNotifications({ run, name, screen }: { run: Run; name: str
   const sender = !screen || process.platform !== "linux" ? undefined : findProgram("notify-send");
   const available = screen && (process.platform !== "linux" || sender !== undefined);
 
-  async function show({ title, body, icon, onClick }: Notice): Promise<void> {
+  /** A script that is killed leaves its icon behind, so a file tells it to end. */
+  async function showOnWindows(title: string, body: string, signal?: AbortSignal) {
+    const mark = join(tmpdir(), `notice-${randomUUID()}`);
+    const withdraw = () => void writeFile(mark, "").catch(() => undefined);
+    signal?.addEventListener("abort", withdraw);
+    const ran = await powershell(
+      run,
+      WINDOWS,
+      { HOST_TITLE: title, HOST_BODY: body, HOST_WITHDRAWN: mark },
+      { limit: STANDING },
+    );
+    signal?.removeEventListener("abort", withdraw);
+    await rm(mark, { force: true });
+    return ran;
+  }
+
+  async function show({ title, body, icon, onClick, signal }: Notice): Promise<void> {
     if (!available) throw new Error("系统没有通知服务");
     if (process.platform === "darwin") {
       const { code, stderr } = await run("/usr/bin/osascript", ["-e", MAC, title, body], { limit: 10_000 });
@@ -49,18 +71,19 @@ export function createNotifications({ run, name, screen }: { run: Run; name: str
     }
     const waiting =
       process.platform === "win32"
-        ? powershell(run, WINDOWS, { HOST_TITLE: title, HOST_BODY: body }, { limit: STANDING })
+        ? showOnWindows(title, body, signal)
         : run(
             sender!,
             [
               `--app-name=${name}`,
               ...(icon ? [`--icon=${icon}`] : []),
-              ...(onClick ? ["--action=default=打开"] : []),
+              ...(onClick ? ["--action=default=打开"] : signal ? ["--wait"] : []),
               "--",
               title,
               body,
             ],
-            { limit: STANDING },
+            // It closes its notice when it is interrupted.
+            { limit: STANDING, signal },
           );
     const shown = waiting.then(({ code, stdout, stderr }) => {
       if (stdout.toString().trim() !== "") onClick?.();

@@ -12,6 +12,8 @@ import { createLife } from "./shell/life";
 import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
 import { startPractice } from "./shell/practice";
 import { removeOldVersions } from "./shell/updater/old-versions";
+import { skillLibraries } from "./skills/folder";
+import { serveSkillPictures } from "./skills/pictures";
 
 const script = fileURLToPath(import.meta.url);
 const appRoot = dirname(dirname(script));
@@ -69,7 +71,7 @@ async function start() {
   }
   let isReady = () => {};
   const ready = new Promise<void>((resolve) => (isReady = resolve));
-  servePages(host, join(appRoot, "pages"), ready);
+  servePages(host, join(appRoot, "pages"), ready, serveSkillPictures(skillLibraries(appRoot, userData)));
   const life = createLife({ host, timeout: settings.quitCleanupTimeout, log });
   mainWindow = createMainWindow({ host, life, log });
   mainWindow.show();

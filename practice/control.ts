@@ -16,6 +16,8 @@ export interface Control {
   clear(): void;
   /** Paid submissions so far: image, video, speech, transcription, voice, chat, prompt. */
   paid(): Record<string, number>;
+  /** Model, tier, shape and length of the film that was ordered last. */
+  lastFilm(): string;
   /** The code last sent to a phone number. */
   code(phone: string): string | undefined;
   /** Pays an order, by default the newest; answers its id. */
@@ -41,10 +43,11 @@ interface Options {
   site: ReturnType<typeof createSite>;
   pay: ReturnType<typeof createPay>;
   tasks: Tasks;
+  videos: { lastFilm(): string };
   chat: ReturnType<typeof createChat>;
 }
 
-export function createControl({ store, accounts, faults, site, pay, tasks, chat }: Options): Control {
+export function createControl({ store, accounts, faults, site, pay, tasks, videos, chat }: Options): Control {
   const { state, save } = store;
   return {
     fail: faults.add,
@@ -54,6 +57,7 @@ export function createControl({ store, accounts, faults, site, pay, tasks, chat 
       chat.clear();
     },
     paid: () => state.paid,
+    lastFilm: videos.lastFilm,
     code: site.codeOf,
     pay: pay.payFor,
     quota({ phone, bucket, left }) {

@@ -36,7 +36,8 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const tasks = createTasks({ store, accounts, ledger, workers });
   const eyes = createEyes(store);
   const chat = createChat({ store, accounts, ledger, eyes });
-  const control = createControl({ store, accounts, faults, site, pay, tasks, chat });
+  const videos = createVideos({ accounts, tasks });
+  const control = createControl({ store, accounts, faults, site, pay, tasks, videos, chat });
 
   const server = await startHttp({
     port: store.state.port,
@@ -45,7 +46,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
     routes: {
       ...createGateway({ store, accounts }),
       ...createImages({ store, accounts, ledger, eyes }),
-      ...createVideos({ accounts, tasks }),
+      ...videos.routes,
       ...createAudio({ store, accounts, ledger, tasks }),
       ...createLinks({ store, accounts, ledger }),
       ...tasks.routes,

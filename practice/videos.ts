@@ -40,11 +40,14 @@ export const createFilmer =
     return { file: name, durationSec: film.seconds };
   };
 
-export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: Tasks }): Routes {
+export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: Tasks }) {
+  let lastFilm = "";
+
   function submit(call: Call, film: Film, credits: number) {
     const { seconds, model } = film;
     const price = { bucket: "videoSeconds", units: seconds, credits, model, kind: "video", seconds } as const;
     const task = tasks.submit(accounts.keyOf(call), { kind: "video", price, seconds, request: film });
+    lastFilm = `${model} · ${film.details}`;
     const mirabo = { reserved_credits: credits, quote_reason: film.details, request_id: task.billId };
     return { json: { id: task.id, state: task.state, model: task.model, mirabo } };
   }
@@ -102,7 +105,11 @@ export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: T
     return submit(call, film, Math.ceil(seconds * 0.5));
   }
 
-  return { "POST /v1/videos/generations": generate, "POST /v1/videos/motion": transferMotion };
+  const routes: Routes = {
+    "POST /v1/videos/generations": generate,
+    "POST /v1/videos/motion": transferMotion,
+  };
+  return { routes, lastFilm: () => lastFilm };
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { signIn } from "./support/account";
 import { decide, newCanvas, say } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
@@ -61,4 +61,18 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   await program.quit();
   expect(running()).toBe("");
   expect(existsSync(join(program.userData, "connector-states.json"))).toBe(false);
+});
+
+test("the browser-automation server that comes with the program connects without a download", async () => {
+  const offline = await startProgram({
+    npm_config_registry: "http://127.0.0.1:9",
+    npm_config_offline: "true",
+  });
+  onTestFinished(() => offline.dispose());
+  const page = await offline.page();
+  const answer: any = await page.evaluate(() =>
+    window.kelvoDesktop!.connectors.connect({ id: "playwright" }),
+  );
+  expect(answer).toMatchObject({ ok: true });
+  expect(answer.data.tools.length).toBeGreaterThan(10);
 });

@@ -126,12 +126,16 @@ test("a reload does not part an edit from its node", async () => {
 test("a picture comes to life, as a film on the canvas and as a photo for the phone", async () => {
   await openWithPicture("实况");
   const [{ id }] = await nodes();
-  await say(page, call("image_live_photo", { node_id: id, motion: "breeze" }));
+  await say(
+    page,
+    call("image_live_photo", { node_id: id, motion: "breeze", resolution: "1080P", target: "both" }),
+  );
   const [, price] = (await decide(page)).match(/约 ([\d.]+) 点/)!;
   await expect.poll(result, { timeout: 60_000 }).toMatchObject({
     ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
-    live: { outputs: [{ target: "google" }] },
+    live: { outputs: [{ target: "google" }, { target: "apple" }, { target: "apple", paired: true }] },
   });
+  expect(await gateway.practice.lastFilm()).toMatch(/^h3-frames .* 1080P · 3:4 · 6 秒$/i);
   const [{ filePath, bytes }] = (await result()).live!.outputs!;
   const { xmp, width, format } = await sharp(filePath).metadata();
   expect([format, width]).toEqual(["jpeg", 900]);

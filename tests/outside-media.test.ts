@@ -68,7 +68,15 @@ test("an agent outside has a picture and a film made, which the user approves, a
   const picture = await settled(agent, first);
   expect(picture).toMatchObject({ status: "succeeded" });
 
-  const film = { ...wish, prompt: "雾散开", seconds: 4, reference_node_ids: picture.node_ids };
+  const film = {
+    ...wish,
+    prompt: "雾散开",
+    seconds: 4,
+    reference_node_ids: picture.node_ids,
+    model: "h3-prism",
+    ratio: "9:16",
+    resolution: "1080P",
+  };
   const draft = await agent.call("kelvo_create_video_draft", film);
   expect(draft).toMatchObject({ status: "draft" });
   const submission = { project_id, request_id: "1", node_id: draft.node_id };
@@ -83,6 +91,7 @@ test("an agent outside has a picture and a film made, which the user approves, a
     { type: "video", status: "ready", durationSec: 4, src: expect.stringContaining(".mp4") },
   ]);
   expect(await program.practice.paid()).toEqual({ image: 1, video: 1 });
+  expect(await program.practice.lastFilm()).toMatch(/^h3-prism .* 1080P · 9:16 · 4 秒$/i);
 
   const folder = join(program.userData, "out");
   mkdirSync(folder);

@@ -15,7 +15,8 @@ export const agent = {
   /** How runs of a project ended while no page was there to hear it; each is told once. */
   missedRuns: call<{ workspace: string }, AgentRunSummary[]>("kelvo:agent:missed-runs"),
   /** Without a run id the oldest run is stopped. */
-  cancelAgent: call<{ runId?: string }, { ok: boolean; runId?: string; error?: string }>(
+  /** With `forget` nothing is kept from which the run could go on. */
+  cancelAgent: call<{ runId?: string; forget?: boolean }, { ok: boolean; runId?: string; error?: string }>(
     "kelvo:agent:cancel",
   ),
   answerConfirm: call<
@@ -50,6 +51,8 @@ export interface SkillCard extends SkillSummary {
   /** A sentence with which a message for it can begin. */
   guide: string;
   isFeatured: boolean;
+  /** Stands on the skills page although it has no cover. */
+  showInGallery: boolean;
 }
 
 export interface SkillFile {
@@ -78,6 +81,8 @@ type SkillReply<Data> = { ok: true; data: Data } | { ok: false; error: string };
 
 export const skills = {
   list: call<void, SkillReply<SkillCard[]>>("kelvo:skills:list"),
+  /** The file in which the user's own skill of this id is looked for. */
+  place: call<{ id: string }, string>("kelvo:skills:place"),
   files: call<
     { id: string },
     SkillReply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }>

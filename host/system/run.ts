@@ -14,12 +14,14 @@ export interface RunOptions {
   /** Milliseconds after which the program is stopped. */
   limit?: number;
   env?: Record<string, string>;
+  /** Interrupts the program, which may still tidy up. */
+  signal?: AbortSignal;
 }
 
 export type Run = (program: string, args: string[], options?: RunOptions) => Promise<Ran>;
 
 /** Runs a program of the system without a shell; never fails, the code tells. */
-export const run: Run = (program, args, { input, limit = 0, env } = {}) =>
+export const run: Run = (program, args, { input, limit = 0, env, signal } = {}) =>
   new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
@@ -29,6 +31,7 @@ export const run: Run = (program, args, { input, limit = 0, env } = {}) =>
     const out: Buffer[] = [];
     const errors: Buffer[] = [];
     const timer = limit > 0 ? setTimeout(() => child.kill("SIGKILL"), limit) : undefined;
+    signal?.addEventListener("abort", () => child.kill("SIGINT"), { once: true });
     const end = (code: number) => {
       clearTimeout(timer);
       resolve({ code, stdout: Buffer.concat(out), stderr: Buffer.concat(errors).toString().trim() });

@@ -31,18 +31,20 @@ export function createDesk({ host, mainWindow, appRoot, log }: DeskOptions) {
     onClick?(): void;
   }) {
     if (!host.notifications.available) return null;
+    const standing = new AbortController();
     host.notifications
       .show({
         title: title.slice(0, 80) || "Kelvo Design",
         body: body.slice(0, 200),
         icon,
+        signal: standing.signal,
         onClick() {
           focusMainWindow();
           onClick?.();
         },
       })
       .catch((error) => log(`[agent] 系统通知发送失败：${reasonOf(error)}`));
-    return {};
+    return { close: () => standing.abort() };
   }
 
   const desk: Desk = {

@@ -144,7 +144,7 @@ export function registerAgentIpc(options: AgentOptions) {
     });
   });
   handle(table.mirabo.missedRuns, ({ workspace: name }) => missed.take(name));
-  handle(table.mirabo.cancelAgent, (request) => runs.cancelRun(request?.runId));
+  handle(table.mirabo.cancelAgent, (request) => runs.cancelRun(request?.runId, request?.forget));
   handle(table.mirabo.answerConfirm, waits.answerConfirm);
   handle(table.mirabo.answerQuestion, waits.answerQuestion);
   handle(table.mirabo.extendWait, waits.extendWait);

@@ -191,3 +191,18 @@ test("a run goes with its project to the new name, and the old name is free", as
   missed.projectMoved("二号", "三号");
   expect(await missed.take("三号")).toMatchObject([{ runId: "a", resumable: true }]);
 });
+
+test.each(["cleared", "deleted"])("a run whose conversation was %s leaves nothing behind", async (what) => {
+  const projectMoves = createProjectMoves();
+  const { runs, say, runStore } = desk(startAgent({ services: { projectMoves } }), projectMoves);
+  say([
+    { tool: "canvas_list_nodes", args: {} },
+    { kind: "question", question: "哪种？", options: [{ label: "甲" }] },
+  ]);
+  const running = runs.runTask({ runId: "a", workspace: "一号" });
+  await expect.poll(() => runStore.load("a")).not.toBeNull();
+  if (what === "deleted") projectMoves.moved("一号", "");
+  runs.cancelRun("a", what === "cleared");
+  await running;
+  expect(runStore.load("a")).toBeNull();
+});

@@ -27,6 +27,8 @@ interface LiveRun extends Pick<AgentRunOverrides, "onEvent"> {
   project(): string;
   unattended: boolean;
   ended: Promise<unknown>;
+  /** Its conversation is gone. */
+  forgotten?: boolean;
 }
 
 export interface AgentRunsOptions {
@@ -140,6 +142,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
       return { ok: false, runId, error: message, stopReason: "error" };
     } finally {
       overrides.signal?.removeEventListener("abort", leave);
+      // Nobody could continue it. Only now: a stopped run still notes where it was.
+      if (live.get(runId)?.forgotten || (workspace && !project())) runStore.drop(runId);
       live.delete(runId);
       waits.release(runId);
       end();
@@ -147,10 +151,11 @@ export function createAgentRuns(options: AgentRunsOptions) {
   }
 
   /** Stops a run, or without an id the oldest one. It ends a little later, with all that it has done. */
-  function cancelRun(id?: string) {
+  function cancelRun(id?: string, forget = false) {
     const runId = trimmedText(id) || [...live.keys()][0];
     const run = live.get(runId);
     if (!run) return { ok: false, error: "没有正在执行的 Agent 任务" };
+    run.forgotten ||= forget;
     run.controller.abort();
     waits.release(runId);
     tell(run, { type: "agent:cancelling", runId });

@@ -125,7 +125,7 @@ export async function startChat(
     materials,
     sight: createSight({ materials, ffmpegPath: () => "ffmpeg", ffprobePath: () => "" }),
     settings: { optimizeEfforts: {}, debugStream: false, debugReasoning: false },
-    skillsDir,
+    skillsDirs: [skillsDir],
     log: () => undefined,
     ...options,
   });

@@ -15,7 +15,7 @@ export interface ChatCoreOptions extends Omit<StreamedChatOptions, "requests"> {
     StreamedChatOptions["requests"] &
     Pick<GatewayRequests, "requireModelLogin">;
   /** One folder a skill, each with its SKILL.md. */
-  skillsDir: string;
+  skillsDirs: readonly string[];
 }
 
 /** Conversations with the gateway's language models. */
@@ -30,7 +30,7 @@ export function createChatCore(options: ChatCoreOptions) {
     onReasoning?: OnPiece,
   ): Promise<ChatResult> {
     await options.requests.requireModelLogin();
-    const built = await buildChatMessages(request, options.skillsDir);
+    const built = await buildChatMessages(request, options.skillsDirs);
     const model = resolveModelAlias(built.model);
     const limits = computeDynamicChatTimeouts(request, model, built.messages, built.maxTokens);
     const timing = createChatTiming(request, model, streamed, limits, options.clock.now);

@@ -23,7 +23,7 @@ export interface ChatOptions {
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl" | "materialTargets">;
   settings: Pick<Settings, "optimizeEfforts" | "debugStream" | "debugReasoning">;
-  skillsDir: string;
+  skillsDirs: readonly string[];
   log: (line: string) => void;
   clock?: Clock;
 }
@@ -32,7 +32,7 @@ export type ChatServices = ReturnType<typeof createChat>;
 
 /** Everything that talks with language models: conversations, and the services that write prompts. */
 export function createChat(options: ChatOptions) {
-  const { core, account, materials, sight, settings, skillsDir, log, clock = systemClock } = options;
+  const { core, account, materials, sight, settings, skillsDirs, log, clock = systemClock } = options;
   const readImage = (address: string) => materials.withMaterial(address, sight.imageDataUrl);
   const complete = createCompletion(core);
   const looking = { complete, readImage };
@@ -40,7 +40,7 @@ export function createChat(options: ChatOptions) {
     ...createChatCore({
       ...core,
       clock,
-      skillsDir,
+      skillsDirs,
       debugStream: settings.debugStream ? log : undefined,
       debugReasoning: settings.debugReasoning ? log : undefined,
     }),

@@ -3,7 +3,7 @@ import { skillsDir } from "./chat.fixture";
 import { buildChatCompletionBody, buildChatMessages, CHAT_MODELS } from "./requests";
 import type { ChatCall } from "./types";
 
-const build = (request: unknown) => buildChatMessages(request as ChatCall, skillsDir);
+const build = (request: unknown) => buildChatMessages(request as ChatCall, [skillsDir]);
 const said = async (request: object) => (await build({ system: "S", ...request })).messages.slice(1);
 const picture = "data:image/png;base64,AA==";
 

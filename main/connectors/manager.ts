@@ -283,6 +283,7 @@ export function createMcpManager(options: McpManagerOptions) {
             sideEffect: "external",
             needsConfirm: true,
             confirmEach: true,
+            resultLimit: 11_500,
             group: `mcp:${id}`,
             run: (args, { signal }) => callTool(exposed, args, signal),
           })),

@@ -130,7 +130,7 @@ it("takes no credentials, no store and no link to them as a picture", async () =
   rmSync(outside, { recursive: true });
 });
 
-test.each(["schedule_create", "schedule_update"])(
+it.each(["schedule_create", "schedule_update"])(
   "%s asks before it sets a budget above the usual one",
   (name) => {
     const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });

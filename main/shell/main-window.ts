@@ -1,4 +1,3 @@
-import { dirname } from "node:path";
 import { reasonOf } from "../../common/values";
 import { type Host, type PageWindow, serveFolder } from "../../host";
 import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
@@ -23,15 +22,16 @@ const POLICY = [
   "frame-ancestors 'none'",
 ].join("; ");
 
-/** Of the skills library the page shows pictures; a skill's other files are nothing for it to run. */
-const SKILL_PICTURE = /^\/skills\/.+\.(?:png|jpe?g|webp|gif)$/i;
-
 /** The window may open while the services still start: its page comes when there is somebody to answer it. */
-export function servePages(host: Host, folder: string, ready: Promise<void>) {
+export function servePages(
+  host: Host,
+  folder: string,
+  ready: Promise<void>,
+  serveOthers: (request: Request) => Promise<Response> | undefined,
+) {
   host.server.handleOrigin(MAIN_ORIGIN, async (request) => {
     await ready;
-    if (SKILL_PICTURE.test(new URL(request.url).pathname)) return serveFolder(dirname(folder), request);
-    const response = await serveFolder(folder, request);
+    const response = await (serveOthers(request) ?? serveFolder(folder, request));
     if (response.headers.get("content-type")?.startsWith("text/html")) {
       response.headers.set("content-security-policy", POLICY);
     }

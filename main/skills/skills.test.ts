@@ -5,10 +5,11 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { createSkillStore } from ".";
 import { listOf, parseFrontMatter } from "./document";
 import { HIDDEN_SKILL_IDS } from "./hidden";
+import { serveSkillPictures } from "./pictures";
 
 const library = mkdtempSync(join(tmpdir(), "kelvo-skills-"));
 const store = createSkillStore({
-  skillsDir: library,
+  skillsDirs: [library],
   drama: { baseSkillId: "base", isGenreSkill: (id) => id === "genre", sectionedSkillIds: ["base"] },
 });
 
@@ -123,4 +124,26 @@ describe("a skill's files", () => {
     expect(store.readFile("genre", path, { section: "科幻" }).data).not.toHaveProperty("section");
     expect(store.readFile("poster", path).error).toBe(`技能包里没有 ${path}`);
   });
+});
+
+it("the user's own skills lie beside those of the program, under the same rules, and cannot replace them", async () => {
+  put(".own/custom-x/SKILL.md", "---\nname: 我的\nshowInGallery: true\n---\n步骤");
+  put(".own/custom-x/look.png", "picture");
+  put(".own/poster/SKILL.md", "冒名的");
+  symlinkSync(join(library, "secret.txt"), join(library, ".own/custom-x/link.png"));
+  const skillsDirs = [library, join(library, ".own")];
+  const both = createSkillStore({ skillsDirs });
+  const shown = both.cards().filter(({ id }) => id === "poster" || id === "custom-x");
+  expect(shown.map(({ name, showInGallery }) => [name, showInGallery])).toEqual([
+    ["海报", false],
+    ["我的", true],
+  ]);
+  expect(both.readFile("custom-x", "link.png").error).toBe("不允许跳出技能目录");
+  const get = (path: string) => serveSkillPictures(skillsDirs)(new Request(`http://page/skills/${path}`));
+  expect(await (await get("custom-x/look.png"))?.text()).toBe("picture");
+  expect(["custom-x/link.png", "custom-x/SKILL.md", "custom-x/..%2F..%2Fposter/logo.png"].map(get)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
 });

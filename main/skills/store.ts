@@ -37,8 +37,8 @@ export interface DramaSkills {
 }
 
 export interface SkillStoreOptions {
-  /** One folder a skill, each with its SKILL.md. */
-  skillsDir: string;
+  /** In each one folder a skill, with its SKILL.md. The first wins; the last is the user's own. */
+  skillsDirs: readonly string[];
   drama?: DramaSkills;
 }
 
@@ -75,7 +75,7 @@ function sizeOf(file: string): number {
 }
 
 /** Whether a link leads out of the folder. */
-function leaves(folder: string, file: string): boolean {
+export function leaves(folder: string, file: string): boolean {
   try {
     return !realpathSync(file).startsWith(realpathSync(folder) + sep);
   } catch {
@@ -94,12 +94,12 @@ function partsOf(path: string): string[] | string {
 }
 
 /** The skills library. Nothing throws; what cannot be read is answered as a text that the model can act on. */
-export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
-  const root = resolve(skillsDir);
+export function createSkillStore({ skillsDirs, drama }: SkillStoreOptions) {
+  const roots = skillsDirs.map((dir) => resolve(dir));
   const records = new Map<string, { stamp: string; record: SkillRecord }>();
 
   function read(id: string): SkillRecord | null {
-    const dir = skillFolder(root, id);
+    const dir = skillFolder(roots, id);
     const file = dir && join(dir, "SKILL.md");
     if (!file || leaves(dir, file)) return null;
     try {
@@ -119,6 +119,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
         author: meta.author ?? "",
         guide: meta.guide ?? "",
         isFeatured: meta.featured === "true",
+        showInGallery: meta.showInGallery === "true",
         content: cutTo(body, MAX_SKILL_CHARS),
         truncated: body.length > MAX_SKILL_CHARS,
         totalChars: body.length,
@@ -133,9 +134,9 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
   }
 
   const listed = () =>
-    entriesOf(root)
-      .filter((entry) => entry.isDirectory() && isSkillId(entry.name) && !HIDDEN_SKILL_IDS.has(entry.name))
-      .flatMap((entry) => read(entry.name) ?? []);
+    [...new Set(roots.flatMap(entriesOf).flatMap((entry) => (entry.isDirectory() ? entry.name : [])))]
+      .filter((id) => isSkillId(id) && !HIDDEN_SKILL_IDS.has(id))
+      .flatMap((id) => read(id) ?? []);
 
   /** What the model has to know to choose one. */
   const list = (): SkillSummary[] =>
@@ -147,7 +148,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
   function listFiles(
     id: string,
   ): Reply<{ id: string; count: number; truncated: boolean; files: SkillFile[] }> {
-    const dir = skillFolder(root, id);
+    const dir = skillFolder(roots, id);
     if (!dir) return refuse("技能 id 不合法");
     if (!existsSync(dir)) return refuse(`没有找到技能 ${trimmedText(id)}`);
     const files: SkillFile[] = [];
@@ -170,7 +171,7 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
   }
 
   function readFile(id: string, path: string, options: ReadOptions = {}): Reply<SkillFileText> {
-    const dir = skillFolder(root, id);
+    const dir = skillFolder(roots, id);
     if (!dir) return refuse("技能 id 不合法");
     const parts = partsOf(trimmedText(path));
     if (typeof parts === "string") return refuse(parts);
@@ -211,7 +212,8 @@ export function createSkillStore({ skillsDir, drama }: SkillStoreOptions) {
   }
 
   return {
-    root,
+    /** Where the user puts a skill of their own. */
+    ownFolder: roots.at(-1)!,
     read,
     list,
     cards,

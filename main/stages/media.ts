@@ -9,6 +9,7 @@ import { createFfmpeg } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
 import { createSight } from "../media/sight";
 import { createSkillStore } from "../skills";
+import { skillLibraries } from "../skills/folder";
 import { createVideoTools } from "../video";
 import { registerVideoChannels } from "../video/channels";
 import { createJobs } from "../video/jobs";
@@ -57,14 +58,14 @@ export function startMedia(earlier: CloudStage) {
     `[media] ipc ready · mediaDir=${media.mediaDir()} · binDir=${join(userData, "bin")} · tikhub=${tikhub}`,
   );
   const sight = createSight({ materials, ...runtimes });
-  const skillsDir = join(appRoot, "skills");
+  const skillsDirs = skillLibraries(appRoot, userData);
   const chat = createChat({
     core: gateway.core,
     account,
     materials,
     sight,
     settings,
-    skillsDir,
+    skillsDirs,
     log,
   });
   registerChatChannels(channels, chat);
@@ -92,7 +93,7 @@ export function startMedia(earlier: CloudStage) {
     videoSplit,
     filmJobs,
     sight,
-    skills: createSkillStore({ skillsDir }),
+    skills: createSkillStore({ skillsDirs }),
     chat,
   };
 }

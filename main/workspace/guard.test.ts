@@ -44,6 +44,7 @@ test("nothing leaves the authorised folder, whatever the path says or the links 
     "door/secret.txt",
     "hole.txt",
     "door/x/y.txt",
+    `door/${"x/".repeat(70)}y.txt`,
   ];
   for (const path of escapes) {
     const refused = `路径越界：${path}`;

@@ -9,6 +9,8 @@ const LEADING: Record<string, string[]> = {
   短剧带货: Object.keys(DRAMA_GENRE_CARDS),
 };
 
+export const isInGallery = ({ showInGallery, cover }: SkillEntry) => showInGallery || !!mediumOf(cover);
+
 export const summaryOf = ({ id, summary }: SkillEntry): string => DESCRIPTIONS[id]?.summary ?? summary;
 
 const categoriesOf = ({ categories, isFeatured }: SkillEntry): string[] =>

@@ -1,5 +1,5 @@
 import { createDrawer, type SkillDetail } from "./drawer";
-import { chipsMarkup, galleryMarkup, gallerySkills, offeredCategories } from "./gallery";
+import { chipsMarkup, galleryMarkup, gallerySkills, isInGallery, offeredCategories } from "./gallery";
 import { playCovers } from "./media";
 
 export interface SkillsPage {
@@ -21,7 +21,7 @@ function startSkillsPage(): SkillsPage | undefined {
   /** Nothing is known of the library before it was read once. */
   let isRead = false;
 
-  const skills = () => shell.skills;
+  const skills = () => shell.skills.filter(isInGallery);
   const rowOf = (id: string) => gallery.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"]`);
 
   let lastOpen = "";

@@ -31,13 +31,6 @@ function contentMarkup(file: SkillFileText): string {
   );
 }
 
-/** A document as it is meant to be read. */
-function readable(content: string): HTMLElement {
-  const element = document.createElement("div");
-  element.className = "chat-markdown";
-  return window.replica?.renderAssistantMarkdown?.(element, content) ?? element;
-}
-
 /**
  * The other files of a skill's folder, in a panel of their own. An answer that comes after the drawer has gone paints a
  * panel that nobody sees.
@@ -81,11 +74,8 @@ export function createMaterials(host: HTMLElement, skillId: string, counted: (co
     const answer = await library!.read({ id: skillId, path, limit: SHOWN }).catch(() => undefined);
     // Another file was chosen meanwhile.
     if (reading !== path) return;
-    if (answer?.ok) {
-      view.innerHTML = contentMarkup(answer.data);
-      const document_ = /\.md$/i.test(path) && view.querySelector("pre");
-      if (document_) document_.replaceWith(readable(answer.data.content));
-    } else view.textContent = answer?.error || "读取文件失败。";
+    if (answer?.ok) view.innerHTML = contentMarkup(answer.data);
+    else view.textContent = answer?.error || "读取文件失败。";
   }
 
   host.addEventListener("click", ({ target }) => {

@@ -36,6 +36,7 @@ test("the library is browsed by category and searched", async () => {
       isFeatured: true,
       cover: "https://a.example/x.png",
     }),
+    skillCard("bare", "没有封面", { showInGallery: false, cover: "https://a.example/x.png" }),
   ]);
   expect(text("#skillsFilter")).toBe("全部短剧带货精选");
   expect([text("#skillsSkillsPanel h2"), rows()]).toEqual(["全部技能3 项", ["带货", "都市", "海报"]]);
@@ -93,11 +94,11 @@ test("materials come when they are asked for, and only the last chosen file is s
   expect(document.querySelector(".skill-file img")!.getAttribute("src")).toBe("./skills/poster/c.png");
   press("[data-file='a/SKILL.md']");
   press("[data-file='b.md']");
-  reads.get("b.md")!("第二份");
+  reads.get("b.md")!("<b>粗</b> # 二");
   await settled();
   reads.get("a/SKILL.md")!("第一份");
   await settled();
-  expect(text(".skill-file-view")).toBe("b.md29 KB · 当前显示部分内容第二份");
+  expect(text(".skill-file-view")).toBe("b.md29 KB · 当前显示部分内容<b>粗</b> # 二");
 });
 
 test("a guided production is settled before it begins", async () => {

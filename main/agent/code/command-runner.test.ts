@@ -88,6 +88,8 @@ test("commands stay in the folder, however they are told to leave it", async () 
     ["make", [`-C${outside}`]],
     ["cat", ["/etc/passwd"]],
     ["cat", ["way-out/x"]],
+    ["cat", ["way-out/../x"]],
+    ["git", ["-C", "way-out/..", "status"]],
     ["cat", [".env"]],
   ];
   for (const [command, args, cwd] of cases)

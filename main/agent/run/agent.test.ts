@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { createToolRegistry } from "../tools";
 import type { GenerationTools } from "../types";
@@ -333,4 +333,32 @@ test("a declined picture is not asked for again", async () => {
   });
   expect(summary).toMatchObject({ steps: 2, credits: 0 });
   expect(sentText(requests[1])).toContain("user_rejected");
+});
+
+test.each([
+  ["把这个剧本生成视频", true],
+  ["帮我生成一张海报，标题是如何过年", true],
+  ["根据这段文案帮我出图", true],
+  ["用这个提示词帮我生图：一只猫", true],
+  ["看看这张图，帮我做一张带标题的海报", true],
+  ["写一个视频脚本", false],
+  ["优化这段生图提示词", false],
+  ["帮我生成一张海报的文案", false],
+  ["帮我分析生成的视频", false],
+  ["把这个剧本生成视频要多少积分", false],
+  ["帮我想个视频的点子，先不生成", false],
+])("mere words after %s are sent back for the picture or film: %s", async (message, isSentBack) => {
+  const tools = ["generate_image", "generate_video"].map((name) => paidTool(async () => done(), { name }));
+  const { run, requests } = startAgent({ tools });
+  await run(["好的。", "好的。", "好的。"], { message });
+  expect(requests.some((request) => /一次都没成功执行/.test(sentText(request)))).toBe(isSentBack);
+});
+
+test("a limit of less than a point admits nothing that costs one", async () => {
+  const buy = vi.fn(async () => done());
+  await startAgent({ tools: [paidTool(buy, { estimateCredits: async () => 1 })] }).run(
+    [paint, { reply: "没有画" }],
+    { maxCredits: 0.6 },
+  );
+  expect(buy).not.toHaveBeenCalled();
 });

@@ -92,7 +92,9 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
     },
     limit: {
       // Whoever continues a run gets the whole budget of steps again.
-      maxSteps: (input.resume?.steps ?? 0) + clampNumber(input.maxSteps, settings.maxSteps, 1, MOST_STEPS),
+      maxSteps:
+        (input.resume?.steps ?? 0) +
+        Math.round(clampNumber(input.maxSteps, settings.maxSteps, 1, MOST_STEPS)),
       maxCredits: clampNumber(input.maxCredits, settings.maxCredits, 0, MOST_CREDITS),
       contextChars: settings.contextCharBudget,
     },

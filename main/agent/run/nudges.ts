@@ -5,10 +5,10 @@ import {
   CLAIMED_DONE,
   FAKE_EXHAUSTION,
   LEAKED_META,
-  NO_DELIVERABLE,
   PROMPT_REQUEST,
   WANTS_IMAGE,
   WANTS_VIDEO,
+  wantsNoDeliverable,
 } from "./vocabulary";
 
 /** A model that does not act after this will not act at all. */
@@ -34,11 +34,11 @@ const tried = ({ state }: Run, tool: string) =>
   [...state.repeats.keys()].some((signature) => signature.startsWith(`${tool}:`));
 
 const wants = ({ input }: Run, words: RegExp) =>
-  words.test(input.message) && !NO_DELIVERABLE.test(input.message);
+  words.test(input.message) && !wantsNoDeliverable(input.message);
 const wantsImageDeliverable = (run: Run) => wants(run, WANTS_IMAGE);
 const wantsVideoDeliverable = (run: Run) =>
   wants(run, WANTS_VIDEO) ||
-  (/daihuo/i.test(run.input.skillId ?? "") && !NO_DELIVERABLE.test(run.input.message));
+  (/daihuo/i.test(run.input.skillId ?? "") && !wantsNoDeliverable(run.input.message));
 
 function missing(run: Run, tool: string, kind: RegExp) {
   return run.services.registry.get(tool) !== null && !tried(run, tool) && !made(run, kind);

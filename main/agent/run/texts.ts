@@ -23,13 +23,13 @@ export function normaliseAnswer(answer: QuestionAnswer | undefined): string | st
 const textsOf = (list: unknown) =>
   (Array.isArray(list) ? list : []).filter((item) => typeof item === "string").slice(0, ANSWER_ITEMS);
 
-/** A whole number within the bounds. */
+/** The number within the bounds; the fallback for what is none. */
 export function clampNumber(value: unknown, fallback: number, min: number, max: number): number {
-  return typeof value === "number" && Number.isFinite(value)
-    ? Math.min(max, Math.max(min, Math.round(value)))
-    : fallback;
+  return typeof value === "number" && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : fallback;
 }
 
 /** A failure for the user's eyes, with what can be done about it. */
-export const reasonWithHint = (error: unknown): string =>
-  [reasonOf(error), asText(failureOf(error).hint)].filter(Boolean).join("。");
+export const reasonWithHint = (error: unknown): string => {
+  const [reason, hint] = [reasonOf(error), asText(failureOf(error).hint)];
+  return reason.includes(hint) ? reason : [reason, hint].filter(Boolean).join("。");
+};

@@ -84,9 +84,30 @@ export const FAKE_EXHAUSTION = new RegExp(
 export const PROMPT_REQUEST =
   /(?:重写|写|改|优化|润色|生成|来|再写|补)[一版下个]*[^。！？\n]{0,10}(?:提示词|prompt)/i;
 
-/** The user wants an answer, not a film or a picture. */
-export const NO_DELIVERABLE =
-  /(?:不要|不用|别|先不|无需|不需要)(?:再|急着|直接)?(?:生成|出图|出片|生图|画图|做图|调用工具)|只要?(?:文字|文案|回答|聊|说)|提示词|prompt|文案|脚本|剧本|标题|大纲|分析|解释|介绍|总结|评价|建议|看看|讲了什么|是什么|为什么|怎么|如何|多少|哪个|吗[？?]?\s*$|[？?]\s*$/i;
+const DECLINES =
+  /(?:不要|不用|别|先不|无需|不需要)(?:再|急着|直接)?(?:生成|出图|出片|生图|画图|做图|调用工具)|只要?(?:文字|文案|回答|聊|说)/;
+const ASKS = /讲了什么|是什么|为什么|怎么|如何|多少|哪个|吗[？?]?\s*$|[？?]\s*$/;
+const TEXTS = "提示词|prompt|文案|脚本|剧本|标题|大纲";
+const TALK = new RegExp(`${TEXTS}|分析|解释|介绍|总结|评价|建议|看看`, "i");
+/** What is to stand in a picture or film says nothing of the order: "标题是…", quoted words, all behind a colon. */
+const DETAILS = new RegExp(
+  `(?:${TEXTS})(?:是|为|叫|写)(?!什么)[^，。；,;]*|[「“"][^」”"]*[」”"]|：[^]*`,
+  "gi",
+);
+/** "生成视频", but not "生成视频脚本" or "生成的视频". */
+const ORDERS_MEDIA = new RegExp(
+  "(?:出图|生图|画图|做图|补图|出片|" +
+    "(?:生成|制作|做|画(?!面)|拍|出(?=一|个|视频|参考图)|来[一个]|[转改变]成)(?![的好得])[^，。；,;]{0,16}?" +
+    `(?:视频|成片|短剧|海报|(?:参考|分镜|首帧|尾帧|角色)图))(?![^，。；,;]{0,4}(?:${TEXTS}))`,
+  "i",
+);
+
+/** The user wants an answer or a text, not a film or a picture. */
+export function wantsNoDeliverable(message: string): boolean {
+  const order = message.replace(DETAILS, "");
+  if (DECLINES.test(message)) return true;
+  return ORDERS_MEDIA.test(order) ? ASKS.test(order) : ASKS.test(message) || TALK.test(message);
+}
 
 export const WANTS_VIDEO = /视频|出片|成片|短剧/;
 export const WANTS_IMAGE = /出图|生图|画图|做图|补图|出参考图|参考图|分镜图|首帧图|尾帧图|角色图|海报/;

@@ -101,6 +101,7 @@ test("a draft reads back as it was written, and a run that others drive is not d
     refVideos: ["kelvo-media://media/walk.mp4"],
     reference_node_ids: ["gone", "", guide.id, guide.id],
   };
+  expect(run("canvas_write_node", { ...draft, modelId: "h9" }).error).toContain("不支持的视频模型「h9」");
   const { node_id, data } = run("canvas_write_node", draft);
   expect(data).toMatchObject({ references: 1 });
   const { kind: _, reference_node_ids: __, ...said } = draft;

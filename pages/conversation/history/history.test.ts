@@ -8,7 +8,11 @@ test("an entry is saved with nothing in progress and nothing that would bloat th
   const stored = { ...picture, id: "b", src: " kelvo-media://media/a.png " };
   const cases: [any, any][] = [
     [{ kind: "thinking", steps: [null, "x"] }, null],
-    [{ kind: "reasoning", text: "想", streaming: true }, null],
+    [
+      { kind: "reasoning", text: "想", streaming: true },
+      { text: "想", streaming: false },
+    ],
+    [{ kind: "reasoning", text: " " }, null],
     [{ role: "system", content: "x" }, null],
     [{ kind: "tool", id: "1", status: "waiting", args: { a: "x".repeat(601) } }, { status: "interrupted" }],
     [{ kind: "tool", id: "1" }, { status: "done" }],
@@ -113,8 +117,22 @@ test("a cleared conversation stops its run and hears no more of it", async () =>
   await settled();
   await replica.sendChatMessage!("二");
   replica.clearChatSession!();
-  expect(cancelAgent).toHaveBeenCalledTimes(1);
+  expect(cancelAgent.mock.calls).toEqual([[{ runId: runs[0].request.runId, forget: true }]]);
   runs[0].tell({ type: "agent:delta", id: "m", text: "迟到" });
   await runs[0].end({ reply: "迟到" });
   expect([list().textContent, replica.exportChatHistory!("甲"), runs.length]).toEqual(["", [], 1]);
+});
+
+test("a model's reasoning is there again after a restore", async () => {
+  const { replica, runs } = await openPane();
+  void replica.sendChatMessage!("一");
+  await settled();
+  runs[0].tell({ type: "agent:reasoning", id: "m", text: "先想一想" });
+  await runs[0].end({ reply: "好" });
+  const saved = JSON.parse(JSON.stringify(replica.exportChatHistory!("甲")));
+  const again = await openPane();
+  again.replica.restoreChatSession!("甲", saved);
+  again.replica.renderChatSession!("甲");
+  expect(list().textContent).toContain("思考过程");
+  expect(JSON.stringify(saved).match(/先想一想/g)).toHaveLength(1);
 });

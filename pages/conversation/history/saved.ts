@@ -92,8 +92,8 @@ const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
       pauseStartedAt: 0,
     };
   },
-  reasoning: (entry) =>
-    String(entry.content ?? "").trim() ? { ...entry, ...texts(entry, "text"), streaming: false } : null,
+  reasoning: ({ content, ...entry }) =>
+    asText(entry.text).trim() ? { ...entry, ...texts(entry, "text"), streaming: false } : null,
   tool(entry) {
     const { status, args, data } = entry;
     const saved: Fields = {

@@ -14,7 +14,7 @@ export function installClearing(shell: Shell): void {
   function forgetChatRun(projectName: string): void {
     const record = shell.runRecord(projectName);
     if (record?.runId) {
-      void shell.stopRun(record.runId);
+      void shell.stopRun(record.runId, { forget: true });
       shell.clearStopTimer(projectName);
       shell.closeLiveRun(record.runId);
       shell.clearStreamNode(projectName);

@@ -57,6 +57,7 @@ test("without tools a message gets one reply, whose nodes land in the project th
   expect(list().textContent).toContain("正在通过 https://gateway.example/v1 生成…");
   expect(chat.mock.calls[0][0]).toMatchObject({ message: "生成一张海报" });
   expect(chat.mock.calls[0][0].messages).toHaveLength(39);
+  expect(replica.exportChatHistory!("甲")).toHaveLength(46);
   expect(await replica.sendChatMessage!("下一条")).toBe("queued");
 
   page.setProject("乙");

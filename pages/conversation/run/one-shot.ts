@@ -14,7 +14,7 @@ declare module "../../shell/shell" {
   }
 }
 
-/** The model is sent the whole conversation, so it stays short. */
+/** So many of the last entries are sent to the model. */
 const LONGEST = 40;
 
 const said = ({ role, content }: UserEntry | AssistantEntry) => ({ role, content });
@@ -46,7 +46,6 @@ export function installOneShot(shell: Shell): void {
     const { runId, text, attachments, options } = message;
     const project = () => shell.projectOfRun(runId);
     const history = shell.chatHistoryFor(project());
-    history.splice(0, Math.max(0, history.length - LONGEST));
     const { imageModelId, videoModelId, audioModelId, thinkingLevel } = state;
     const skillId = options.skillId ?? state.skillId;
     const skill = shell.selectedSkill();
@@ -65,7 +64,7 @@ export function installOneShot(shell: Shell): void {
       const result = await api.chat({
         message: text,
         attachments: attachments as ChatAttachment[],
-        messages: history.slice(0, -1).flatMap((entry) => (entry.kind ? [] : said(entry))),
+        messages: history.slice(-LONGEST, -1).flatMap((entry) => (entry.kind ? [] : said(entry))),
         model: model?.upstreamId || model?.id,
         skillId,
         reasoningEffort: thinkingLevel,

@@ -145,3 +145,16 @@ test("a run whose page lost the program is looked up, never sent again", async (
   expect(list().textContent).toContain("其实做完了");
   expect(runAgent).toHaveBeenCalledTimes(1);
 });
+
+test("queued messages that cannot start come back in their order", async () => {
+  const { replica, page, runs } = await secondRunFromQueue();
+  const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+  page.setDraft.mockImplementation((text: string) => void (input.value = text));
+  await replica.sendChatMessage!("三");
+  input.value = "四";
+  for (const index of [1, 2]) {
+    await vi.waitFor(() => expect(runs).toHaveLength(index + 1));
+    await runs[index].refuse("workspace_denied", "工作区未授权：已移走");
+  }
+  expect(input.value).toBe("二\n三\n四");
+});

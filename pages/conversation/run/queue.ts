@@ -14,6 +14,7 @@ declare module "../../shell/shell" {
 /** Messages that wait for the end of their project's run. */
 export function installSendQueue(shell: Shell): void {
   const { state } = shell;
+  let handedBack = "";
 
   function renderChatQueue(projectName = shell.currentChatProject()): void {
     const hint = document.getElementById("chatQueueHint");
@@ -40,7 +41,12 @@ export function installSendQueue(shell: Shell): void {
       return;
     }
     const input = document.getElementById("chatInput") as HTMLTextAreaElement | null;
-    canvas()?.setDraft?.([item.text, input?.value].filter(Boolean).join("\n"));
+    const draft = input?.value ?? "";
+    // Behind those that came back before it, and before what the user has written since.
+    const earlier = draft.startsWith(handedBack) ? handedBack : "";
+    const rest = earlier ? draft.slice(earlier.length).replace(/^\n/, "") : draft;
+    handedBack = [earlier, item.text].filter(Boolean).join("\n");
+    canvas()?.setDraft?.([handedBack, rest].filter(Boolean).join("\n"));
     shell.showToast("消息未发送，输入已保留", "alert");
   }
 

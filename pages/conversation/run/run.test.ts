@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { frame, press } from "../../../tests/support/page";
 import { list, openPane, settled, toast } from "../pane.fixture";
 
@@ -78,4 +78,22 @@ test("what cannot start leaves the message with the user", async () => {
   const signedOut = await openPane({ signedOut: true });
   expect(await signedOut.replica.sendChatMessage!("你好")).toBe(false);
   expect(signedOut.runAgent).not.toHaveBeenCalled();
+});
+
+test("a streamed reply rests between its paints, and its last piece is painted", async () => {
+  const { replica, runs } = await openPane();
+  void replica.sendChatMessage!("一");
+  await settled();
+  const shown = () => document.querySelector(".is-streaming")?.textContent;
+  vi.useFakeTimers({ toFake: ["setTimeout", "performance", "requestAnimationFrame"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const seen = new Set();
+  for (let piece = 1; piece <= 60; piece += 1) {
+    runs[0].tell({ type: "agent:delta", id: "m", text: `第 ${piece} 段` });
+    vi.advanceTimersByTime(10);
+    seen.add(shown());
+  }
+  expect(seen.size).toBeLessThanOrEqual(11);
+  vi.advanceTimersByTime(100);
+  expect(shown()).toBe("第 60 段");
 });

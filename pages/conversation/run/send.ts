@@ -10,7 +10,7 @@ import { runSettings, spokenHistory } from "./request";
 declare module "../../shell/shell" {
   interface Shell {
     /** Tells the main process; a run that it does not know of is over. */
-    stopRun(runId: string): Promise<void>;
+    stopRun(runId: string, options?: { forget: boolean }): Promise<void>;
   }
 }
 
@@ -142,9 +142,9 @@ export function installSend(shell: Shell): void {
     return true;
   }
 
-  async function stopRun(runId: string): Promise<void> {
+  async function stopRun(runId: string, options?: { forget: boolean }): Promise<void> {
     await miraboBridge()
-      ?.cancelAgent({ runId })
+      ?.cancelAgent({ runId, ...options })
       .catch(() => {});
   }
 

@@ -5,16 +5,21 @@ import { chatList, keepPinned } from "../messages/pinning";
 declare module "../../shell/shell" {
   interface Shell {
     clearStreamNode(projectName?: string): void;
-    /** Shows the reply written so far: at the next frame, however often it grows until then. */
+    /** Shows the reply written so far: with the next paint, however often it grows until then. */
     streamReply(projectName: string, text: string): void;
     /** Draws what the project's record holds of an unfinished reply. */
     paintStreamedReply(projectName: string): void;
   }
 }
 
+/** Each paint draws the whole reply. Without a rest between them a long one would keep the page from its stream. */
+const LEAST_REST = 60;
+const REST_PER_PAINT = 4;
+
 export function installStreamedReply(shell: Shell): void {
   let node: HTMLElement | null = null;
-  let frame = 0;
+  let isDue = false;
+  let restsUntil = 0;
 
   /** The bubble in which the shown project's reply grows; nothing for a project in the background. */
   function ensureStreamNode(projectName: string): HTMLElement | null {
@@ -52,15 +57,23 @@ export function installStreamedReply(shell: Shell): void {
     });
   }
 
+  function paint(): void {
+    isDue = false;
+    const began = performance.now();
+    paintStreamedReply(shell.currentChatProject());
+    const ended = performance.now();
+    restsUntil = ended + Math.max(LEAST_REST, (ended - began) * REST_PER_PAINT);
+  }
+
   function streamReply(projectName: string, text: string): void {
     const record = shell.runRecord(projectName);
     if (!record) return;
     record.streamText = text;
-    if (frame || projectName !== shell.currentChatProject()) return;
-    frame = requestAnimationFrame(() => {
-      frame = 0;
-      paintStreamedReply(shell.currentChatProject());
-    });
+    if (isDue || projectName !== shell.currentChatProject()) return;
+    isDue = true;
+    const rest = restsUntil - performance.now();
+    if (rest > 0) setTimeout(() => requestAnimationFrame(paint), rest);
+    else requestAnimationFrame(paint);
   }
 
   Object.assign(shell, { clearStreamNode, streamReply, paintStreamedReply });

@@ -58,12 +58,14 @@ export function openCreateSkillModal(shell: Shell): void {
 function openSkillTemplateModal(shell: Shell, id: string, markdown: string): void {
   const dialog = shell.openModal(
     `${modalTitle("SKILL.md 已生成", "check")}` +
-      `<p class="modal-lead">保存到 <code>skills/${id}/SKILL.md</code> 后重启 Kelvo，技能会出现在「我的」分类里。</p>` +
+      `<p class="modal-lead">保存到 <code class="skill-place">skills/${id}/SKILL.md</code> 后重启 Kelvo，技能会出现在「我的」分类里。</p>` +
       `<textarea class="input skill-document" rows="12" readonly aria-label="SKILL.md 内容">${escapeHtml(markdown)}</textarea>` +
       `<div class="modal-actions"><button class="button" type="button" data-close-modal>关闭</button>` +
       `<button class="button primary" type="button" data-copy-skill data-autofocus>${icon("copy")}复制内容</button></div>`,
   );
   if (!dialog) return;
+  const place = dialog.querySelector(".skill-place")!;
+  void window.kelvoDesktop?.skills?.place?.({ id }).then((file) => (place.textContent = file));
   onPress(dialog, "data-copy-skill", async () => {
     const field = dialog.querySelector("textarea")!;
     if (await copyPlainText(field.value)) {

@@ -60,7 +60,7 @@ export function createSkillPreview(shell: Shell) {
       ? `<video src="${src}" muted loop playsinline autoplay></video>`
       : src && `<img src="${src}" alt="" />`;
     card.innerHTML =
-      `<div class="skill-cover"><span>${mark}</span>${picture}</div>` +
+      `<div class="skill-cover"><span>${mark}</span>${picture}<span class="skill-slash" aria-hidden="true">/</span></div>` +
       `<strong>${escapeHtml(name)}</strong><p>${escapeHtml(summary)}</p>`;
     const film = card.querySelector("video");
     // Until there is a picture, and when there is none to be had, the mark stays in sight.

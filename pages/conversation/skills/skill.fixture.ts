@@ -11,5 +11,6 @@ export const skillCard = (id: string, name: string, change: Partial<SkillCard> =
   author: "",
   guide: "",
   isFeatured: false,
+  showInGallery: true,
   ...change,
 });
