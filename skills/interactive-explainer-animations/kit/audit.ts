@@ -72,5 +72,5 @@ export {
   tube,
 } from "./audits/shapes";
 export { seatedOn, solidClearances } from "./audits/solid-clearances";
-export { surfaceOf } from "./audits/surface-points";
+export { surfaceOf, surfaceWithin } from "./audits/surface-points";
 export { wobble } from "./audits/wobble";

@@ -32,7 +32,7 @@ export interface PrismShape extends Body {
   seams: number[];
 }
 
-const FLOOR: AxisFrame = { o: [0, 0, 0], a: [0, 0, 1], u: [1, 0, 0], v: [0, 1, 0] };
+export const FLOOR: AxisFrame = { o: [0, 0, 0], a: [0, 0, 1], u: [1, 0, 0], v: [0, 1, 0] };
 /** The band edges of upright sides, on (normal · plan light + 1) / 2. */
 const PLAN_BANDS = [0.25, 0.5, 0.75];
 const FACING = 1e-6;
