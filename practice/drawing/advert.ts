@@ -30,7 +30,7 @@ const BOTTLE = figureFor("瓶", PALETTES.dawn, createRandom("advert"));
 const SCENES = [
   { figure: PRESENTER, wall: "#e9e2d6", size: 0.8, line: "每天早上头发都毛躁得不行。" },
   { figure: BOTTLE, wall: "#27405c", size: 0.9, line: "这瓶精华抹两滴就顺滑了。" },
-  { figure: PRESENTER, wall: "#cfe3dc", size: 0.8, line: "现在下单还送旅行装。" },
+  { figure: PRESENTER, wall: "#cfe3dc", size: 0.8, line: "现在下单，还会多送一份旅行装。" },
 ];
 
 export const ADVERT_SECONDS = SCENES.length * SCENE_SECONDS;
