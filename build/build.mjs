@@ -38,6 +38,7 @@ const pageEntries = Object.fromEntries(
 const nodeEntries = {
   "main/index": join(root, "main/index.ts"),
   "main/documents-worker": join(root, "main/documents/worker.ts"),
+  "main/analysis-engine": join(root, "main/analysis/engine/index.ts"),
   "practice/index": join(root, "practice/index.ts"),
   "bench/index": join(root, "tests/bench/index.ts"),
 };

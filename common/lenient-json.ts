@@ -1,4 +1,4 @@
-import type { Fields } from "./values";
+import type { Fields, isRecord } from "./values";
 
 /** A model's text without the code fence that it likes to put around JSON. */
 export const withoutFence = (text: string) =>
@@ -17,4 +17,30 @@ export function outermostObject(text: string): Fields | undefined {
   } catch {
     return undefined;
   }
+}
+
+function objectIn(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** From the first "{" to the "}" that closes it; empty when none does. */
+function firstBalanced(text: string): string {
+  const rest = text.slice(Math.max(0, text.indexOf("{")));
+  let depth = 0;
+  for (const { 0: piece, index } of rest.matchAll(/"(?:[^"\\]|\\[\s\S])*"?|[{}]/g)) {
+    if (piece === "{") depth += 1;
+    else if (piece === "}" && --depth === 0) return rest.slice(0, index + 1);
+  }
+  return "";
+}
+
+/** The first object of a model's answer, looked for in its first fenced block and then in all of it. Nothing is repaired. */
+export function extractJsonObject(text: string): Record<string, unknown> | null {
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? "";
+  return objectIn(firstBalanced(fenced)) ?? objectIn(firstBalanced(text));
 }

@@ -1,4 +1,5 @@
 import { startAgent } from "./stages/agent";
+import { startAnalysis } from "./stages/analysis";
 import { startCloud } from "./stages/cloud";
 import { startMedia } from "./stages/media";
 import { type Surroundings, startShell } from "./stages/shell";
@@ -17,6 +18,7 @@ export const startServices = (surroundings: Surroundings) =>
     .add(startShell)
     .add(startCloud)
     .add(startMedia)
+    .add(startAnalysis)
     .add(startStores)
     .add(startAgent)
     .add(startAgentAccess)

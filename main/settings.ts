@@ -93,6 +93,8 @@ export const settings = {
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
   pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",
+  /** The interpreter of a Python analysis engine; empty: one of the program's own. */
+  enginePython: env.KELVO_ENGINE_PYTHON ?? "",
   pipIndexUrl: env.KELVO_PIP_INDEX ?? "https://pypi.org/simple",
 };
 

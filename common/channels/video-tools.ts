@@ -1,5 +1,7 @@
 import type { FilmCrop } from "../film-crop";
 import type { SavedMediaFile, TranscribedSegment, Transcription } from "../gateway";
+import type { AnalysisProgress, DecomposeRequest, ReverseBreakdown } from "../records/decomposition";
+import type { ReversePromptRequest, ReversePromptResult } from "../records/reverse-prompt";
 import type {
   DescribedShots,
   DescribeShotsRequest,
@@ -140,6 +142,21 @@ export const videoTools = {
   describeFrames: other<Looking, { text: string; credits: number; model: string }>("describe-frames"),
   splitAll: work<{ maxShots?: number; withDescribe?: boolean }, SplitResult>("split-all"),
 
+  /** The engine's decomposition; its review is paid. */
+  reverse: other<DecomposeRequest, ReverseBreakdown>("reverse"),
+  reverseCancel: call<{ jobId: string }, Envelope<{ cancelled: boolean }>>("kelvo:video:reverse-cancel"),
+  reverseActive: call<void, Envelope<string[]>>("kelvo:video:reverse-active"),
+  reverseReport: other<{ outDir: string }, { path: string }>("reverse-report"),
+  onReverseProgress: event<AnalysisProgress & { jobId: string }>("kelvo:video:reverse-progress"),
+  /** Paid. */
+  reversePrompt: work<Partial<ReversePromptRequest>, ReversePromptResult>("reverse-prompt"),
+  reversePromptCancel: call<{ jobId: string }, Envelope<{ cancelled: boolean }>>(
+    "kelvo:video:reverse-prompt-cancel",
+  ),
+  reversePromptActive: call<void, Envelope<string[]>>("kelvo:video:reverse-prompt-active"),
+  onReversePromptProgress: event<AnalysisProgress & { jobId: string }>("kelvo:video:reverse-prompt-progress"),
+
+  /** Stops a job of any kind. */
   cancel: call<{ jobId: string }, { cancelled: boolean }>("kelvo:video:cancel"),
   onProgress: event<{ jobId: string; share: number }>("kelvo:video:progress"),
 };

@@ -1,24 +1,50 @@
-/** What a model has read out of a whole film: how it was made, its shots, and prompts that would make it again. */
-export interface ReversePromptResult {
+/** What a model has read out of a whole film, with every field there. */
+export interface VideoDna {
+  meta: {
+    durationSec: number;
+    /** Only so much was looked at. */
+    analyzeEndSec: number;
+    truncated: boolean;
+    width: number;
+    height: number;
+    fps: number;
+    hasAudio: boolean;
+    ratio: string;
+  };
+  summary: Record<SummaryField, string>;
+  styleAnchor: string;
+  environmentAnchor: string;
+  firstFrameImagePrompt: string;
+  i2vMotionPrompt: string;
+  overallSoundscape: string;
+  nonDiegeticMusic: string;
+  shots: DnaShot[];
+}
+
+export interface ContactSheet {
+  index: number;
+  startSec: number;
+  endSec: number;
+  cols: number;
+  rows: number;
+  mediaUrl: string;
+}
+
+/** How a film was made, its shots, and prompts that would make it again. */
+export interface ReversePromptResult extends VideoDna {
+  jobId: string;
   model: string;
   credits: number | null;
   createdAt: number;
   /** Media addresses; empty when there is none. */
   firstFrameUrl: string;
   motionStoryboardUrl: string;
-  contactSheets: { index: number; startSec: number; endSec: number; mediaUrl: string }[];
-  forensics: null | { verdict: string; mix: ProductionShare[] };
-  meta: {
-    durationSec: number;
-    width: number;
-    height: number;
-    ratio: string;
-    hasAudio: boolean;
-    /** Only the beginning was looked at. */
-    truncated: boolean;
-  };
-  summary: Partial<Record<SummaryField, string>>;
-  shots: ReversedShot[];
+  /** What found the cuts. */
+  sbdEngine: string;
+  cuts: number[];
+  contactSheets: ContactSheet[];
+  transcript: null | { text: string; segments: { start: number; end: number; text: string }[] };
+  forensics: null | { verdict: string; mix: ProductionShare[]; packaging: unknown[]; aspects: unknown[] };
   prompts: {
     h3T2va: string;
     h3Ref2va: string;
@@ -50,22 +76,46 @@ export type SummaryField =
   | "packagingAndEffects"
   | "soundAndMusic";
 
-export interface ReversedShot {
+export interface DnaTrack {
+  id: string;
+  target: string;
+  pathShape: string;
+  pathShapeZh: string;
+  /** [x, y] in shares of the picture. */
+  from: [number, number] | null;
+  to: [number, number] | null;
+  easing: string;
+  easingZh: string;
+  description: string;
+}
+
+export interface DnaShot {
   /** From 1. */
   index: number;
+  startSec: number;
+  endSec: number;
+  durationSec: number;
   clock: string;
-  transitionLabel?: string;
-  shotSize?: string;
-  cameraPrimitiveZh?: string;
-  cameraMovement?: string;
-  subjectAction?: string;
-  trajectories?: { id: string; description: string }[];
-  environmentMotion?: string;
-  lightingMood?: string;
-  spoken?: string;
-  thumbUrl?: string;
-  motionThumbUrl?: string;
-  singleShotPrompt?: string;
+  shotSize: string;
+  cutType: string;
+  transitionIn: string;
+  transitionDir: string;
+  transitionLabel: string;
+  cameraPrimitive: string;
+  cameraPrimitiveZh: string;
+  cameraSpeed: string;
+  speedCurve: string;
+  shakeLevel: number;
+  cameraMovement: string;
+  trajectories: DnaTrack[];
+  subjectAction: string;
+  environmentMotion: string;
+  lightingMood: string;
+  spoken: string;
+  audioCue: string;
+  singleShotPrompt: string;
+  thumbUrl: string;
+  motionThumbUrl: string;
 }
 
 export interface PromptSegment {

@@ -26,6 +26,8 @@ export interface ProgramOptions {
   background?: boolean;
   /** Hears the output as it comes. */
   onOutput?(text: string, stream: "stdout" | "stderr"): void;
+  /** Takes an output that is no text; nothing of it is kept. */
+  onBytes?(bytes: Uint8Array): void;
   /** How much of the end of each stream is kept. */
   keep?: number;
   /** The program is a whole command line for the system's shell; only ever a fixed one. */
@@ -78,7 +80,8 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       settle();
       resolve({ code, ...kept, ...ran });
     };
-    for (const name of ["stdout", "stderr"] as const) {
+    if (options.onBytes) child.stdout?.on("data", options.onBytes);
+    for (const name of options.onBytes ? (["stderr"] as const) : (["stdout", "stderr"] as const)) {
       child[name]?.setEncoding("utf8").on("data", (text: string) => {
         kept[name] = (kept[name] + text).slice(-keep);
         silence?.refresh();

@@ -23,6 +23,8 @@ export interface Conversion extends Work {
   cwd?: string;
   /** Hears what the filters print. */
   onLine?(line: string): void;
+  /** Takes pictures that are written to the output. */
+  onBytes?(bytes: Uint8Array): void;
 }
 
 export interface Film {
@@ -105,10 +107,10 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     args: string[],
     { timeout, ...options }: Omit<Conversion, "onProgress" | "seconds"> & { timeout: number },
   ) {
-    const { signal, cwd, onLine } = options;
+    const { signal, cwd, onLine, onBytes } = options;
     if (signal?.aborted) throw cancelled();
     const { code, stdout, stderr, timedOut } = await runProgram(program, args, {
-      ...{ timeout, signal, cwd, keep: 100_000, background: true },
+      ...{ timeout, signal, cwd, onBytes, keep: 100_000, background: true },
       onOutput: onLine && byLine(onLine),
     });
     if (signal?.aborted) throw cancelled();

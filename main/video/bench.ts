@@ -30,7 +30,6 @@ export const FILM_STREAMS = ["-map", "0:V:0", "-map", "0:a:0?"];
 export const soundOf = ({ soundCodec }: Film) => (/^(?:aac|mp3)$/.test(soundCodec) ? ["-c:a", "copy"] : AAC);
 
 export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
-export const hundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
 export function need(
   condition: unknown,

@@ -1,18 +1,9 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { SliceRequest, Slices, TailClipRequest } from "../../common/channels/video-tools";
+import { hundredths } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
-import {
-  AAC,
-  type Bench,
-  EVEN,
-  FAST_START,
-  FILM_STREAMS,
-  H264,
-  hundredths,
-  type MadeFilm,
-  need,
-} from "./bench";
+import { AAC, type Bench, EVEN, FAST_START, FILM_STREAMS, H264, type MadeFilm, need } from "./bench";
 import { clamp } from "./edits";
 
 export interface Span {

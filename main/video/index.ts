@@ -1,5 +1,6 @@
 import { basename } from "node:path";
-import { type BenchOptions, createBench, hundredths } from "./bench";
+import { hundredths } from "../../common/values";
+import { type BenchOptions, createBench } from "./bench";
 import { createCuts } from "./cuts";
 import { createEdits } from "./edits";
 import { createGrid } from "./grid";

@@ -1,8 +1,9 @@
 import { copyFile, mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { hundredths } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
-import { type Bench, hundredths, need, type Source } from "./bench";
+import { type Bench, need, type Source } from "./bench";
 
 const MOST_FRAMES = 300;
 const LONGEST_CELL = 720;

@@ -1,10 +1,11 @@
 import { readFile, rm } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Transcription, TranscriptionRequest } from "../../common/gateway";
+import { hundredths } from "../../common/values";
 import { ASR_MAX_SECONDS } from "../gateway/transcription";
 import { from, type Work } from "../media/ffmpeg";
 import { temporaryFile } from "../media/material";
-import { type Bench, hundredths, need } from "./bench";
+import { type Bench, need } from "./bench";
 
 export type TranscribeAudio = (request: TranscriptionRequest) => Promise<Transcription>;
 

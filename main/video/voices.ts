@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import type { Transcription } from "../../common/gateway";
+import { hundredths } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
-import { type Bench, hundredths, need, type Source } from "./bench";
+import { type Bench, need, type Source } from "./bench";
 import { pickVoices, type VoiceLimits, type VoiceSpan } from "./dialogue";
 
 interface SoundForm {

@@ -4,6 +4,7 @@ import { asksForCast, castOf } from "./cast";
 import { codeStep } from "./coder";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
+import { filmAnswer } from "./films";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
 
@@ -14,6 +15,8 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
 
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
+  const film = await filmAnswer(asked, sights);
+  if (film) return { content: JSON.stringify(film) };
   if (asksForCast(text)) return { content: castOf(text, await sights()) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
   if (/"layers"/.test(system)) return { content: JSON.stringify({ layers: layersOf(await sights()) }) };

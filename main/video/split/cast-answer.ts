@@ -1,6 +1,6 @@
 import { outermostObject } from "../../../common/lenient-json";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
-import { clamp, cutTo, isRecord } from "../../../common/values";
+import { clamp, cutTo, isRecord, listOf } from "../../../common/values";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
 
 const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
@@ -9,7 +9,6 @@ const SMALLEST_BOX = 35;
 const MAX_TEXTS = 12;
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const oneLine = (value: unknown, most = Number.POSITIVE_INFINITY) =>
   cutTo(textOf(value).replace(/\s+/g, " ").trim(), most);
 

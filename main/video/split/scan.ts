@@ -1,7 +1,8 @@
 import type { ShotScan } from "../../../common/records/shots";
+import { hundredths } from "../../../common/values";
 import type { MediaError } from "../../media/errors";
 import { from, type Work } from "../../media/ffmpeg";
-import { type Bench, hundredths, need } from "../bench";
+import { type Bench, need } from "../bench";
 
 export interface SceneSample {
   time: number;
@@ -24,7 +25,7 @@ const USUAL: Sense = { floor: 0.18, ceiling: 0.45, gap: 2, margin: 2, maxShots: 
 /** Finds whatever may be a cut, for somebody who looks at each. */
 const DETAIL: Sense = { floor: 0.06, ceiling: 0.18, gap: 0.25, margin: 0, maxShots: 24 };
 const SCENE_FPS = 4;
-export const SCENE_SCORES = "select='gte(scene,0)',metadata=print:file=-";
+const SCENE_SCORES = "select='gte(scene,0)',metadata=print:file=-";
 
 /** The time stands somewhere in the first of two lines, the score in the second. */
 export function sceneReader(take: (sample: SceneSample) => void) {
@@ -72,10 +73,18 @@ export function representativeTime(start: number, end: number): number {
   return hundredths(start + span * (span <= 0.4 ? 0.5 : 0.4));
 }
 
+export interface ScanRequest {
+  url: string;
+  maxShots?: number;
+  detail?: boolean;
+  /** Only so much of the beginning is looked at. */
+  seconds?: number;
+}
+
 /** Where one shot of a film ends and the next begins. */
 export function createScan({ ffmpeg, openFilm, failed }: Bench) {
   return async function scanShots(
-    { url, maxShots, detail = false }: { url: string; maxShots?: number; detail?: boolean },
+    { url, maxShots, detail = false, seconds }: ScanRequest,
     { signal, onProgress }: Work = {},
   ): Promise<ShotScan> {
     const unplayable = ["读不出原片时长：先确认这条视频能播放", "NO_DURATION"] as const;
@@ -100,7 +109,10 @@ export function createScan({ ffmpeg, openFilm, failed }: Bench) {
       "-",
     ];
     await ffmpeg
-      .convert([...from(source.file), "-map", "0:V:0", ...scan], { signal, seconds: duration, onLine: read })
+      .convert(
+        [...(seconds ? ["-t", String(Number(seconds))] : []), ...from(source.file), "-map", "0:V:0", ...scan],
+        { signal, seconds: duration, onLine: read },
+      )
       .catch(failed);
     const { cuts, threshold } = pickSceneCuts(samples, { duration, maxShots, detail });
     return {

@@ -2,9 +2,10 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { StitchFacts, StitchRequest } from "../../../common/records/stitch";
+import { hundredths, sum } from "../../../common/values";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
-import { type Bench, FAST_START, hundredths, type MadeFilm, need } from "../bench";
+import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
 import { clamp } from "../edits";
 import { type Film, pieceArgs } from "./pieces";
 import { gainOf, type Mix, mixArgs } from "./sound";
@@ -14,7 +15,6 @@ import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
 const DRAWN = 0.95;
 
 const concatLine = (name: string) => `file '${name}'\n`;
-const sum = (numbers: number[]) => numbers.reduce((all, number) => all + number, 0);
 
 /** How long the track would play if the picture did not end. */
 function trackSeconds({ source, stretches }: NonNullable<Mix["track"]>): number {

@@ -43,13 +43,14 @@ export const shortTitle = ({ title }: CanvasNode, length = 18) => (title || "视
 
 export function installVideoJobs(canvas: Canvas) {
   const { state } = canvas;
-  const listeners = new Map<string, (share: number) => void>();
+  const listeners = new Map<string, (share?: number, stage?: string) => void>();
   let isListening = false;
 
   function listen(bridge: VideoBridge) {
     if (isListening) return;
     isListening = true;
     bridge.onProgress(({ jobId, share }) => listeners.get(jobId)?.(share));
+    bridge.onReversePromptProgress(({ jobId, percent, stage }) => listeners.get(jobId)?.(percent, stage));
   }
 
   async function videoLocalUrl({ id, src = "" }: CanvasNode): Promise<string> {
@@ -109,7 +110,7 @@ export function installVideoJobs(canvas: Canvas) {
       return undefined;
     }
     const project = canvas.projectMark();
-    listeners.set(jobId, (share) => !isStopped && busy.tell(share));
+    listeners.set(jobId, (share, stage) => !isStopped && busy.tell(share, stage));
     canvas.closeImageToolPanel();
     try {
       const url = await videoLocalUrl(node);

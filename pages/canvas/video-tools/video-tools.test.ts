@@ -12,7 +12,7 @@ async function start() {
   let hear: (news: { jobId: string; share: number }) => void = () => undefined;
   const ask = (name: string) => (request: any) =>
     new Promise((answer) => void asked.push({ name, request, answer }));
-  const names = ["frame", "crop", "color", "extractVoices", "whiteModelRef"];
+  const names = ["frame", "crop", "color", "extractVoices", "whiteModelRef", "reversePrompt"];
   const videoTools = {
     ...Object.fromEntries(names.map((name) => [name, ask(name)])),
     cancel: vi.fn(async ({ jobId }) => {
@@ -20,6 +20,7 @@ async function start() {
       job?.answer({ ok: false, error: { code: "CANCELLED", message: "已停止" } });
     }),
     onProgress: (listener: typeof hear) => void (hear = listener),
+    onReversePromptProgress: vi.fn(),
   };
   Object.assign(window.kelvoDesktop as object, { videoTools });
   const size = { mediaWidth: 1920, mediaHeight: 1080, width: 350, height: 220 };
@@ -155,16 +156,14 @@ test("a white model is bought once, from the piece that was cut, and says when t
 
 test("a film is read once: what came of it stays on the film, and makes a film of the same kind", async () => {
   const { canvas, film, press, asked, done, videoTools, toasts } = await start();
-  expect(document.querySelector('[data-image-tool="reverse-prompt"]')).toBeNull();
-  Object.assign(videoTools, {
-    reversePrompt: (request: object) =>
-      new Promise((answer) => void asked.push({ name: "reversePrompt", request, answer })),
-  });
-  canvas.renderImageToolbar();
   canvas.openImageTool("reverse-prompt", film);
   press("[data-tool-send]");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   expect(asked[0].request).toMatchObject({ url: SRC, withAudio: true, withForensics: false });
+  const [[hear]] = videoTools.onReversePromptProgress.mock.calls;
+  hear({ jobId: asked[0].request.jobId, stage: "抽取逐镜代表帧", percent: 0.92 });
+  hear({ jobId: "another", stage: "别的视频", percent: 0.1 });
+  expect(document.body.textContent).toMatch(/抽取逐镜代表帧\D*92%/);
   done({
     ...{ createdAt: 1, credits: 3, firstFrameUrl: "kelvo-media://media/first.png", contactSheets: [] },
     ...{ forensics: null, summary: {}, shots: [{ index: 1, clock: "0–5s" }] },

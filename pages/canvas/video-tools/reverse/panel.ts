@@ -1,6 +1,6 @@
 import type {
+  DnaShot,
   ProductionShare,
-  ReversedShot,
   ReversePromptResult,
 } from "../../../../common/records/reverse-prompt";
 import { escapeHtml, icon } from "../../../markup";
@@ -115,7 +115,7 @@ function howTab(
   return `${shares}<strong>${escapeHtml(summary.verdict)}</strong><p class="tool-hint">${escapeHtml(facts.join(" · "))}</p>${cut}${motion}<dl class="film-facts">${rows.join("")}</dl>`;
 }
 
-function shotDetail(canvas: Canvas, shot: ReversedShot): string {
+function shotDetail(canvas: Canvas, shot: DnaShot): string {
   const camera = shot.cameraPrimitiveZh ? `（${shot.cameraPrimitiveZh}）` : "";
   const lines = [
     `运镜：${shot.cameraMovement || "—"}${camera}`,
@@ -134,7 +134,7 @@ function shotDetail(canvas: Canvas, shot: ReversedShot): string {
 }
 
 function shotsTab(canvas: Canvas, { shots }: ReversePromptResult, { openShot }: ReverseView): string {
-  const row = (shot: ReversedShot) => {
+  const row = (shot: DnaShot) => {
     const isOpen = shot.index === openShot;
     const thumb = shot.thumbUrl
       ? `<img src="${escapeHtml(canvas.mediaAddress(shot.thumbUrl))}" alt="" />`

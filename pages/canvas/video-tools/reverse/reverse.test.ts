@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import { activeReversePromptForMakeSame, buildReversePromptMarkdownReport } from "./texts";
 
-const result = (fields: Partial<ReversePromptResult> = {}): ReversePromptResult => ({
+const result = (fields: Partial<ReversePromptResult> = {}): any => ({
   ...{ model: "m", credits: 3, createdAt: 1, firstFrameUrl: "kelvo-media://media/first.png" },
   ...{ motionStoryboardUrl: "", contactSheets: [], forensics: null },
   meta: { durationSec: 24.4, width: 1080, height: 1920, ratio: "9:16", hasAudio: false, truncated: false },

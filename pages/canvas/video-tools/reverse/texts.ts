@@ -1,8 +1,4 @@
-import type {
-  ReversedShot,
-  ReversePromptResult,
-  SummaryField,
-} from "../../../../common/records/reverse-prompt";
+import type { DnaShot, ReversePromptResult, SummaryField } from "../../../../common/records/reverse-prompt";
 
 export type PromptFormat = "h3" | "seedance" | "i2v";
 
@@ -59,7 +55,7 @@ export function activeReversePromptForMakeSame(
   };
 }
 
-function shotReport(shot: ReversedShot): string {
+function shotReport(shot: DnaShot): string {
   const camera = shot.cameraPrimitiveZh || shot.cameraMovement;
   const head = [`#${shot.index} (${shot.clock})`, shot.transitionLabel || "硬切", shot.shotSize, camera];
   const paths = (shot.trajectories ?? []).map(({ description }) => description).filter(Boolean);

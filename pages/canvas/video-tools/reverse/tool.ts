@@ -1,5 +1,3 @@
-import type { Envelope } from "../../../../common/channels/define";
-import type { FilmRequest } from "../../../../common/channels/video-tools";
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
 import type { ReversePromptRequest, ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import { readStored, store } from "../../../shell/storage";
@@ -10,11 +8,6 @@ import { brandMark } from "../../generation/optimiser/brand-marks";
 import { type ReverseView, reverseResultMarkup } from "./panel";
 import { makeSameFromReversePrompt, placeReversePromptOnCanvas } from "./placing";
 import { activeReversePromptText } from "./texts";
-
-/** The engine that looks at whole films; the tool is not offered without it. */
-interface ReverseEngine {
-  reversePrompt?(request: FilmRequest & ReversePromptRequest): Promise<Envelope<ReversePromptResult>>;
-}
 
 const VIDEO_REVERSE_PROMPT_MODEL_STORE = "kelvo-video-reverse-prompt-model";
 const SWITCHES = [
@@ -30,7 +23,6 @@ const resultOf = ({ videoReverseData }: CanvasNode) => videoReverseData as Rever
 
 /** Films are read back into the prompts that would make them. */
 export function installReversePromptTool(canvas: Canvas) {
-  const engine = () => canvas.bridge?.videoTools as ReverseEngine | undefined;
   /** By result: a new one is looked at anew. */
   const views = new WeakMap<ReversePromptResult, ReverseView>();
 
@@ -55,7 +47,7 @@ export function installReversePromptTool(canvas: Canvas) {
     if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("tokens")) === false) return;
     await canvas.runVideoToolJob<ReversePromptResult>(node, {
       label: "反推",
-      work: (_, film) => engine()!.reversePrompt!({ ...film, ...request }),
+      work: (bridge, film) => bridge.reversePrompt({ ...film, ...request }),
       land(source, result) {
         source.videoReverseData = result;
         return { nodes: [], done: `已看懂视频并反推 ${result.shots.length} 个镜头提示词` };
@@ -114,7 +106,6 @@ export function installReversePromptTool(canvas: Canvas) {
     on: "film",
     place: "bar",
     order: 60,
-    isOffered: () => !!engine()?.reversePrompt,
     draft: ({ model, withAudio, withMotion, withForensics }: Partial<ReversePromptRequest>) => ({
       model:
         knownModel(model) ??
