@@ -1,4 +1,4 @@
-import type { Fields, isRecord } from "./values";
+import { type Fields, isRecord } from "./values";
 
 /** A model's text without the code fence that it likes to put around JSON. */
 export const withoutFence = (text: string) =>
