@@ -50,7 +50,7 @@ test("sign in, buy quota on the page behind the code, spend some, see it, sign o
   await page.evaluate(() => window.kelvoDesktop!.mirabo.image({ prompt: "一枚硬币", size: "256x256" }));
   await page.click("#workspaceButton");
   await shows(firstBalance, "399 张");
-  await shows("#ovSpend-images", "1 张");
+  await shows("#ovSpendImages", "1 张");
   await page.click("[data-acct-goto='points']");
   expect(await text("#ptsChart")).toMatch(/^\d{4}-\d\d-\d\d图片 1 张$/);
 

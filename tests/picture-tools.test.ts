@@ -65,14 +65,23 @@ test("a picture is cropped with the mouse, then enlarged at the price that was s
   await page.waitForFunction(() =>
     document.querySelector("#imageToolPanel")!.textContent!.includes("约 1 点"),
   );
+  await program.practice.fail({ path: "/v1/images", delay: 8000 });
   await page.click("[data-tool-send]", { count: 2 });
-  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[2]?.status === "ready");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[2]?.status === "generating");
+  // The source is free for another run while the first is under way.
+  await page.click(`[data-node-id="${part.id}"] .node-media img`);
+  await page.click('[data-image-tool="super-resolution"]');
+  expect(await page.$eval("[data-tool-send]", (send) => (send as HTMLButtonElement).disabled)).toBe(false);
+  await page.click("[data-tool-send]");
+  await expect
+    .poll(async () => (await nodes()).slice(2).map(({ status }) => status))
+    .toEqual(["ready", "ready"]);
   const fine = (await nodes())[2];
   expect(fine).toMatchObject({ title: "两半 裁剪 · 高清", credits: 1, derivedFrom: part.id });
   expect(Math.max(...Object.values(await sharp(file(fine.src)).metadata()).filter(Number.isInteger))).toBe(
     2048,
   );
-  expect((await program.practice.paid()).image).toBe(before + 1);
+  expect((await program.practice.paid()).image).toBe(before + 2);
 });
 
 test("tools are dragged to where they are wanted, and are there after a reload", async () => {

@@ -47,10 +47,11 @@ export function createTaskMemory({
     },
     boundTaskKey: (id) => bindings.get(trimmedText(id)),
     markTaskTouch,
-    /** Callers know the bare task id or poll address; queries record it with its kind in front. */
+    /** Callers know the bare task id or poll address; queries record it with its kind in front. The newest counts. */
     lastTaskTouch(key) {
       const name = trimmedText(key);
-      return touches.get(name) ?? touches.get(`task:${name}`) ?? touches.get(`audio:${name}`) ?? null;
+      const known = [`task:${name}`, `audio:${name}`, name].flatMap((form) => touches.get(form) ?? []);
+      return known.sort((one, other) => other.at - one.at)[0] ?? null;
     },
     withTaskQuery(key, source, run) {
       const name = trimmedText(key);

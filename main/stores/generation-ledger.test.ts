@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createTaskMemory } from "../gateway/task-queries";
 import { createGenerationLedger } from "./generation-ledger";
 
 const SECOND = 1000;
@@ -223,4 +224,29 @@ test("a start drops what is settled and old, and what names no task; a torn ledg
   ).toEqual(["video:new", "video:t"]);
   writeFileSync(ledger.ledgerPath, '{"jobs":[{');
   expect(setUp(rig.userData).ledger.list().jobs).toEqual([]);
+});
+
+test.each([
+  ["video", "t", "task:t"],
+  ["audio", "/v1/audio/tasks/a", "audio:/v1/audio/tasks/a"],
+] as const)("a %s that its page follows is left to it, however long it takes", async (kind, key, query) => {
+  let now = 1_800_000_000_000;
+  const memory = createTaskMemory({ touchKeep: 60 * SECOND, now: () => now });
+  const ask = async () => running;
+  const ledger = createGenerationLedger({
+    userData: mkdtempSync(join(tmpdir(), "kelvo-")),
+    now: () => now,
+    gateway: { ...memory, getTask: ask, getAudioTask: ask, recoverTask: ask },
+  });
+  memory.markTaskTouch(key);
+  ledger.attach({ kind, taskKey: "t", pollUrl: kind === "audio" ? key : "", nodeId: "n" });
+  for (let round = 0; round < 10; round += 1) {
+    now += 3 * SECOND;
+    await memory.withTaskQuery(query, undefined, ask);
+    await ledger.tick();
+  }
+  expect(ledger.list().jobs).toMatchObject([{ queries: 0 }]);
+  now += 9 * SECOND;
+  await ledger.tick();
+  expect(ledger.list().jobs).toMatchObject([{ queries: 1 }]);
 });

@@ -372,3 +372,12 @@ test("a removed folder lets its projects go, and a forgotten project is gone wit
   expect(files()).toEqual([fileFor("a"), "index.json"].sort());
   expect((await store.list()).lastProject).toBe("a");
 });
+
+test("a project whose deletion was cut off is not back at the next start; one with a previous version is", async () => {
+  const { store, path } = setUp();
+  for (const projectName of ["留下", "留下", "删掉"])
+    await store.save({ projectName, doc: doc(Math.random()) });
+  for (const name of ["留下", "删掉"]) rmSync(path(name));
+  await store.restore();
+  expect(await store.list()).toMatchObject({ lastProject: "留下", projects: [{ name: "留下" }] });
+});

@@ -29,7 +29,7 @@ import {
   writeIndex,
 } from "./project-index";
 import { fileFor, UNNAMED } from "./project-names";
-import { readVersion, recordOf, relist, unlistedEntry, type Version } from "./project-versions";
+import { dropDeleted, readVersion, recordOf, relist, unlistedEntry, type Version } from "./project-versions";
 
 export const SCHEMA_VERSION = 1;
 export const MAX_DOC_BYTES = 48 * 1024 * 1024;
@@ -350,11 +350,12 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     /** When everything that was asked for so far is on the disk, or has failed. */
     settled: () => last,
 
-    /** Finds the projects again whose index was lost. */
+    /** Finds the projects again whose index was lost, and drops those whose deletion was cut off. */
     restore: () =>
       inTurn(async () => {
         const index = readIndex(dir);
         await complete(index);
+        if (dropDeleted(dir, index) && !index.lost) await writeIndex(dir, index).catch(() => undefined);
         if (!index.lost || index.projects.size === 0) return;
         await writeIndex(dir, index).catch(() => undefined);
         log?.(`[kelvo] 项目目录丢失或损坏，已从项目文件重新列出 ${index.projects.size} 个项目`);

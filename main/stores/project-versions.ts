@@ -92,3 +92,23 @@ export async function relist(dir: string, index: ProjectIndex): Promise<void> {
   }
   index.lastProject ||= found[0]?.[0] ?? "";
 }
+
+/** Takes the projects out of the index that have no version left; answers whether there were any. */
+export function dropDeleted(dir: string, index: ProjectIndex): boolean {
+  let files: Set<string>;
+  try {
+    files = new Set(readdirSync(dir).map((file) => file.normalize().toLowerCase()));
+  } catch {
+    // A folder that cannot be read says nothing of what lies in it.
+    return false;
+  }
+  const isThere = (file: string) =>
+    [file, previousName(file)].some((one) => files.has(one.normalize().toLowerCase()));
+  const gone = [...index.projects].filter(
+    ([name, { file }]) => !isThere(fileFor(name)) && !(file && isThere(file)),
+  );
+  for (const [name] of gone) index.projects.delete(name);
+  if (gone.some(([name]) => name === index.lastProject))
+    index.lastProject = index.projects.keys().next().value ?? "";
+  return gone.length > 0;
+}

@@ -97,4 +97,7 @@ export const TOOL_FIELDS = [
   "reversedPromptModel",
   "reversedPromptCredits",
   "reversedPromptAt",
+  "videoReverseData",
+  "deaiDone",
+  "live",
 ] as const;

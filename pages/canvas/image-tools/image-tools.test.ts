@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test, vi } from "vitest";
+import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import type { Fields } from "../../../common/values";
 import { picture } from "../generation/canvas.fixture";
 import { follow } from "../toolbar/follow";
@@ -151,7 +152,7 @@ test("what is chosen after the button was pressed is not bought", async () => {
   canvas.toolDraft(source, "slow").wish = "4K";
   arrive([]);
   await run;
-  expect([sent.length, canvas.state.nodes[1].imageTier]).toEqual([1, "2k"]);
+  await expect.poll(() => [sent.length, canvas.state.nodes[1].imageTier]).toEqual([1, "2k"]);
 });
 
 test("agents open a panel for the user, or hear why not", async () => {
@@ -253,4 +254,31 @@ test("following markup keeps what the user holds", () => {
   );
   expect([host.querySelector("canvas"), host.querySelector("input")]).toEqual([surface, input]);
   expect(input.value).toBe("2");
+});
+
+const OTHER_MODEL = KELVO_CATALOG.image[1].id;
+
+test("a panorama takes the model that was picked, and without quota nothing is added", async () => {
+  const { canvas, sent, source, panel } = await start({ image: () => picture("round.png") });
+  const requireQuota = vi.fn(async () => true).mockResolvedValueOnce(false);
+  canvas.scene.catalog.image = KELVO_CATALOG.image;
+  Object.assign(canvas.ui, { requireQuota });
+  canvas.openImageTool("panorama-reference", source);
+  const picker = panel.querySelector<HTMLSelectElement>("[data-tool-model]")!;
+  picker.value = OTHER_MODEL;
+  picker.dispatchEvent(new Event("change", { bubbles: true }));
+  canvas.sendImageTool();
+  await expect.poll(() => requireQuota.mock.calls.length > 0 && !panel.querySelector(".spinner")).toBe(true);
+  expect(canvas.state.nodes).toHaveLength(1);
+  canvas.sendImageTool();
+  await expect.poll(() => sent).toMatchObject([{ model: OTHER_MODEL }]);
+});
+
+test("a sheet of six views is drawn by the composer's model", async () => {
+  const { canvas, sent, source } = await start({ image: () => picture() });
+  canvas.scene.catalog.image = KELVO_CATALOG.image;
+  Object.assign(canvas.ui, { state: { ...canvas.ui.state, imageModelId: OTHER_MODEL } });
+  canvas.openImageTool("six-view", source);
+  canvas.sendImageTool();
+  await expect.poll(() => sent).toMatchObject([{ model: OTHER_MODEL }]);
 });

@@ -1,13 +1,10 @@
+import { panoramaPrompt } from "../../../common/image-tools/orders";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { handoffDerivedResult } from "../generation/derived";
 import { refuse, type ToolRest, type ToolResult } from "./registry";
-
-const SCENE = "an immersive 360 degree environment";
-const panoramaPrompt = (scene: string) =>
-  `Generate a 360-degree equirectangular panorama with seamless left and right edges, full horizontal 360° and vertical 180°, including zenith and nadir. ${scene.trim() || SCENE}`;
 
 const BOX = { width: 420, height: 236 };
 const text = (value: unknown) => String(value ?? "").trim();
@@ -73,6 +70,7 @@ export function installPanoramaTools(canvas: Canvas) {
       y: place.y,
       width: 420,
       height: 210,
+      modelId: text(args.modelId) || undefined,
       imageRatio: "2:1",
       imageTier: "2k",
       imageQuality: "low",
@@ -141,7 +139,7 @@ export function installPanoramaTools(canvas: Canvas) {
     if (canvas.handsOn()) return refuse("用户正在画布上操作，等用户停下再打开");
     return {
       async work() {
-        canvas.openImageTool(tool, canvas.nodeById(id));
+        canvas.openImageTool(tool, canvas.nodeById(id), "agent");
       },
       land: () => ({ ok: true, node_id: id, data: { node_id: id, tool } }),
     };

@@ -29,6 +29,8 @@ export interface ImageTool<Draft extends object = AnyDraft> {
   panorama?: boolean;
   /** A general model stands in for one that is made for this. */
   approximate?: boolean;
+  /** Under which name its settings are stored; its id without it. */
+  draftName?: string;
   /** The settings that count: what is stored on the node, with whatever is missing or wrong replaced. */
   draft?(stored: Partial<Draft>, node: CanvasNode): Draft;
   /** Without one its button does the work at once. */
@@ -37,7 +39,7 @@ export interface ImageTool<Draft extends object = AnyDraft> {
   generation?: ToolGeneration<Draft>;
   /** The send button's work where it is anything else. A failure is shown to the user. */
   send?(node: CanvasNode, draft: Draft): unknown;
-  /** What that costs; nothing without it. */
+  /** What that costs; without it one picture of its generation, or nothing. */
   price?(node: CanvasNode, draft: Draft): string;
 }
 
@@ -56,15 +58,17 @@ export interface ToolPanel<Draft extends object = AnyDraft> {
   note?(node: CanvasNode, draft: Draft): string;
   /** The send button; without it there is none. */
   send?: {
-    label: string | ((node: CanvasNode) => string);
+    label: string | ((node: CanvasNode, draft: Draft) => string);
+    /** The press that follows does something of which the user has been warned. */
+    isWarning?(node: CanvasNode, draft: Draft): boolean;
     isReady?(node: CanvasNode, draft: Draft): boolean;
   };
   controls?: ToolControl<Draft>[];
   gestures?: ToolGesture<Draft>[];
   /** After each drawing, for surfaces that the tool paints itself (mark those `data-own`). */
   drawn?(node: CanvasNode, draft: Draft, panel: HTMLElement): void;
-  /** The user has just opened it. */
-  opened?(node: CanvasNode, draft: Draft): void;
+  /** It has just been opened. */
+  opened?(node: CanvasNode, draft: Draft, by: "user" | "agent"): void;
 }
 
 /** Something in the panel that reacts to the user, found by a selector such as `[data-crop-aspect]`. */
@@ -146,9 +150,12 @@ export function installImageToolTable(canvas: Canvas) {
     toolDraft<Draft extends object>(node: CanvasNode, toolId: string) {
       const field = tools.get(toolId)?.on === "film" ? "videoDraft" : "toolDraft";
       if (typeof node[field] !== "object" || !node[field]) node[field] = {};
-      const known = node[field][toolId];
+      const name = tools.get(toolId)?.draftName ?? toolId;
+      // Earlier versions stored every draft under its tool's id.
+      const known = node[field][name] ?? node[field][toolId];
+      if (name !== toolId) delete node[field][toolId];
       const stored = typeof known === "object" && known ? known : {};
-      node[field][toolId] = stored;
+      node[field][name] = stored;
       return Object.assign(stored, tools.get(toolId)?.draft?.(stored, node)) as Draft;
     },
   });

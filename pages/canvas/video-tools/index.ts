@@ -6,6 +6,7 @@ import { installPieceTools } from "./pieces";
 import { installFilmPlaying } from "./playing";
 import { installRatioTool } from "./ratio";
 import { installReversePromptTool } from "./reverse/tool";
+import { installRecreationChatTool } from "./to-chat";
 import { installWhiteModelTool } from "./white-model";
 
 /** The tools of finished films. They stand on the toolbar of the pictures' tools; a new one is one more line here. */
@@ -18,4 +19,5 @@ export const videoToolModules: CanvasModule[] = [
   installLookTools,
   installWhiteModelTool,
   installReversePromptTool,
+  installRecreationChatTool,
 ];

@@ -14,8 +14,10 @@ export type VideoBridge = KelvoDesktop["videoTools"];
 export interface VideoToolJob<Made> {
   /** In messages: "比例裁剪" runs as "比例裁剪中…". */
   label: string;
+  /** Where that reads badly. */
+  busy?: string;
   work(bridge: VideoBridge, film: FilmRequest): Promise<Envelope<Made>>;
-  /** Puts what was made on the canvas, and says so; the undo step is recorded. */
+  /** Puts what was made on the canvas, and says so; new nodes are an undo step. */
   land(source: CanvasNode, made: Made): { nodes: CanvasNode[]; done: string };
 }
 
@@ -34,6 +36,7 @@ declare module "../core/canvas" {
       source: CanvasNode,
       made: { mediaUrl: string; width?: number; height?: number },
       fields: Partial<CanvasNode>,
+      longestSide?: number,
     ): CanvasNode;
   }
 }
@@ -67,10 +70,10 @@ export function installVideoJobs(canvas: Canvas) {
     return stored;
   }
 
-  const addMadeFromVideo: Canvas["addMadeFromVideo"] = (type, source, made, fields) => {
+  const addMadeFromVideo: Canvas["addMadeFromVideo"] = (type, source, made, fields, longestSide) => {
     const { width, height } = canvas.kinds.get(type);
     const box = { width, height } as CanvasNode;
-    if (type !== "audio") canvas.setMediaNodeDisplaySize(box, made.width ?? 0, made.height ?? 0);
+    if (type !== "audio") canvas.setMediaNodeDisplaySize(box, made.width ?? 0, made.height ?? 0, longestSide);
     const node = canvas.addNode(type, {
       ...box,
       ...canvas.derivedPlacement(source, box.width, box.height),
@@ -91,7 +94,10 @@ export function installVideoJobs(canvas: Canvas) {
     canvas.revealNode(nodes[0]);
   }
 
-  async function runVideoToolJob<Made>(node: CanvasNode, { label, work, land }: VideoToolJob<Made>) {
+  async function runVideoToolJob<Made>(
+    node: CanvasNode,
+    { label, work, land, busy: doing = `${label}中…` }: VideoToolJob<Made>,
+  ) {
     const bridge = canvas.bridge?.videoTools;
     if (!bridge) {
       canvas.toast("视频工具需要在桌面版里使用", "alert");
@@ -100,7 +106,7 @@ export function installVideoJobs(canvas: Canvas) {
     listen(bridge);
     const jobId = `film-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
     let isStopped = false;
-    const busy = canvas.beginVideoBusy(node, `${label}中…`, () => {
+    const busy = canvas.beginVideoBusy(node, doing, () => {
       isStopped = true;
       busy?.tell(undefined, "正在停止…");
       void bridge.cancel({ jobId });
@@ -118,9 +124,10 @@ export function installVideoJobs(canvas: Canvas) {
       const made = await dataOf(work(bridge, { url, jobId }), `${label}失败`);
       busy.end();
       await canvas.landIn(project, "video-tool", () => {
-        canvas.pushHistory();
+        const before = canvas.takeSnapshot();
         // The source may be gone by now; its place and name are not.
         const { nodes, done } = land(canvas.nodeById(node.id) ?? node, made);
+        if (nodes.length > 0) canvas.pushHistory(before);
         show(node, nodes);
         canvas.toast(done);
       });

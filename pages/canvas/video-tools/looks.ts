@@ -95,6 +95,7 @@ export function installLookTools(canvas: Canvas) {
 
   canvas.imageTools.add({
     id: "film-watermark",
+    draftName: "watermark",
     label: "水印",
     desc: "在画面上加一行字",
     icon: "text",

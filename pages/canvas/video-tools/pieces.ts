@@ -3,6 +3,9 @@ import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "../generation/access";
 import { shortTitle } from "./jobs";
 
+/** Larger than other pictures, since it holds many. */
+const SHEET_SIDE = 560;
+
 /** Parts of a film that stand for themselves: pictures, sound, voices. */
 export function installPieceTools(canvas: Canvas) {
   /** What the user sees is what is captured. */
@@ -32,7 +35,7 @@ export function installPieceTools(canvas: Canvas) {
         const { frames, cols, rows, intervalSec, stepAdjusted } = sheet;
         const step = stepAdjusted ? `每${intervalSec}秒抽帧` : "逐秒抽帧";
         const title = `${shortTitle(source, 16)} · ${step} ${rows}×${cols}`;
-        const node = canvas.addMadeFromVideo("image", source, sheet, { title });
+        const node = canvas.addMadeFromVideo("image", source, sheet, { title }, SHEET_SIDE);
         const done = stepAdjusted
           ? `视频较长，已按每 ${intervalSec} 秒 1 帧抽取 ${frames} 帧（${rows}×${cols}）`
           : `已逐秒抽取 ${frames} 帧（${rows}×${cols} 拼图）`;
@@ -56,8 +59,10 @@ export function installPieceTools(canvas: Canvas) {
     if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("tokens")) === false) return;
     await canvas.runVideoToolJob(node, {
       label: "提取角色音色",
+      busy: "识别对白音色…",
       work: (bridge, film) => bridge.extractVoices(film),
       land(source, { clips }) {
+        if (clips.length === 0) throw new Error("这段视频没有识别到对白切片");
         const nodes = clips.map((clip) => {
           const title = clip.label ? `角色音色 · ${clip.label}` : "原声切片";
           const { durationSec, text: prompt } = clip;

@@ -14,6 +14,9 @@ interface RatioDraft {
 }
 
 const PRESETS = ["9:16", "16:9", "1:1", "4:3", "3:4", "4:5", "21:9"];
+const NAMES: Record<string, string> = { "9:16": "竖屏", "16:9": "横屏", "1:1": "方形", "21:9": "宽银幕" };
+/** Hardly anything plays a longer side, and soon beyond it the encoder gives up. */
+const LONGEST_SIDE = 8192;
 const CUSTOM = { w: 7, h: 3 };
 const ANCHORS = {
   "top-left": "左上",
@@ -27,18 +30,23 @@ const ANCHORS = {
   "bottom-right": "右下",
 };
 const MODES = [
-  { value: "crop", label: "裁剪填满", title: "切掉多出来的画面" },
-  { value: "pad", label: "补边留黑", title: "完整保留原画面" },
+  { value: "crop", label: "裁剪填满（切掉多出来的画面）" },
+  { value: "pad", label: "补边留黑（完整保留原画面）" },
 ];
 const SIDES = [
-  { value: "1080", label: "1080", title: "推荐" },
-  { value: "720", label: "720", title: "省空间" },
-  { value: "480", label: "480", title: "预览用" },
-  { value: "source", label: "跟随源片" },
+  { value: "1080", label: "1080（推荐）" },
+  { value: "720", label: "720（省空间）" },
+  { value: "480", label: "480（预览用）" },
+  { value: "source", label: "跟随源片短边" },
 ];
 
 const isSide = (value: number) => value > 0 && value <= 100;
 const isRatio = ({ w, h }: Pick<RatioDraft, "w" | "h">) => isSide(w) && isSide(h);
+
+export const filmRatioOption = (ratio: string) => ({
+  ...ratioOption(ratio),
+  label: `${ratio} ${NAMES[ratio] ?? ""}`.trim(),
+});
 
 /** The choice that a ratio stands for, whether it was picked or typed. */
 export const ratioPresetOf = ({ w, h }: Pick<RatioDraft, "w" | "h">) =>
@@ -51,11 +59,18 @@ export function installRatioTool(canvas: Canvas) {
     shortSide: shortSide === "source" ? 0 : shortSide,
   });
 
-  function ratioOutputSize(
-    { mediaWidth: width, mediaHeight: height }: CanvasNode,
+  function isTooLarge(
+    { mediaWidth: width = 1080, mediaHeight: height = 1080 }: CanvasNode,
     draft: RatioDraft,
-  ): string {
-    if (!isRatio(draft)) return "宽比和高比填 1–100 之间的数，比如 9 : 16";
+  ) {
+    const { size } = cropSizes({ width, height }, cropOf(draft));
+    return Math.max(size.width, size.height) > LONGEST_SIDE;
+  }
+
+  function ratioOutputSize(node: CanvasNode, draft: RatioDraft): string {
+    if (!isRatio(draft)) return "宽比和高比填 1–100 之间的整数，比如 9 : 16";
+    if (isTooLarge(node, draft)) return `输出太大：长边最多 ${LONGEST_SIDE}，请调小比例或短边`;
+    const { mediaWidth: width, mediaHeight: height } = node;
     if (!width || !height) return "";
     const { size } = cropSizes({ width, height }, cropOf(draft));
     return `输出 ${size.width} × ${size.height}`;
@@ -98,11 +113,14 @@ export function installRatioTool(canvas: Canvas) {
           ([id, label]) =>
             `<button type="button" data-ratio-anchor="${id}" aria-label="${label}" title="${label}" aria-pressed="${id === anchor}"></button>`,
         );
-        const ratios = [...PRESETS.map(ratioOption), { value: "custom", label: "自定义" }];
+        const ratios = [...PRESETS.map(filmRatioOption), { value: "custom", label: "自定义" }];
         return `<div class="film-tool">${filmStage(canvas, node, { shape, style: look(draft) })}<div>${options("画面比例", "data-ratio-preset", ratioPresetOf(draft), ratios)}<div class="tool-line"><span>宽 : 高</span><span class="ratio-sides">${field("w", "宽比")}:${field("h", "高比")}</span></div><div class="tool-line"><span>处理方式</span>${options("处理方式", "data-ratio-mode", mode, MODES)}</div><div class="tool-line"><span>取景位置</span><span class="ratio-anchors" role="group" aria-label="取景位置">${places.join("")}</span></div><div class="tool-line"><span>输出短边</span>${options("输出短边", "data-ratio-short", String(shortSide), SIDES)}</div></div></div>`;
       },
       note: ratioOutputSize,
-      send: { label: "开始裁剪", isReady: (_, draft: RatioDraft) => isRatio(draft) },
+      send: {
+        label: "开始裁剪",
+        isReady: (node, draft: RatioDraft) => isRatio(draft) && !isTooLarge(node, draft),
+      },
       controls: [
         {
           on: "click",

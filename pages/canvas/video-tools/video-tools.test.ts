@@ -105,7 +105,7 @@ test("a ratio that was typed is kept, and one that cannot be is not sent", async
     field.dispatchEvent(new Event("input", { bubbles: true }));
   };
   const send = () => document.querySelector<HTMLButtonElement>("[data-tool-send]")!;
-  expect(pressed()).toBe("9:16");
+  expect(pressed()).toBe("9:16 竖屏");
   press('[data-ratio-preset="custom"]');
   expect(film.videoDraft?.ratio).toMatchObject({ w: 7, h: 3 });
   type("w", "2.5");
@@ -150,13 +150,15 @@ test("a white model is bought once, from the piece that was cut, and says when t
     ...{ modelId: "video-value", videoSeconds: 5, videoRatio: "16:9", derivedFrom: film.id },
     references: [{ kind: "video", src: clip.mediaUrl, durationSec: 5.2 }],
   });
-  expect(toasts).toContain("原片只剩 5.2 秒，白模按 5 秒生成");
+  await expect.poll(() => toasts).toContain("原片只剩 5.2 秒，参考段按 5 秒截取");
   expect(asked).toHaveLength(1);
 });
 
 test("a film is read once: what came of it stays on the film, and makes a film of the same kind", async () => {
   const { canvas, film, press, asked, done, videoTools, toasts } = await start();
-  canvas.openImageTool("reverse-prompt", film);
+  const [steps, earlier] = [canvas.page.history.length, canvas.takeSnapshot()];
+  canvas.openImageTool("prompt", film);
+  press("[data-prompt-whole]");
   press("[data-tool-send]");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   expect(asked[0].request).toMatchObject({ url: SRC, withAudio: true, withForensics: false });
@@ -172,6 +174,10 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   });
   await vi.waitFor(() => expect(document.querySelector("[data-reverse-tab]")).not.toBeNull());
   expect(toasts).toContain("已看懂视频并反推 1 个镜头提示词");
+  // It was paid for: the undo of an earlier edit leaves it.
+  expect(canvas.page.history).toHaveLength(steps);
+  canvas.restoreSnapshot(earlier);
+  expect(canvas.nodeById(film.id)?.videoReverseData).toMatchObject({ credits: 3 });
 
   press("[data-tool-send]");
   await vi.waitFor(() => expect(canvas.state.nodes).toHaveLength(3));
@@ -184,4 +190,29 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   expect(asked).toHaveLength(1);
   canvas.undo();
   expect(canvas.state.nodes).toHaveLength(1);
+});
+
+test.each([
+  [true, "已将「海」放入对话并启用「参考视频复刻」技能"],
+  [false, "已将「海」放入对话"],
+])("a film goes to the conversation, with the skill where that is there (%s)", async (hasSkill, told) => {
+  const { canvas, film, toasts } = await start();
+  const addChatMention = vi.fn(() => true);
+  Object.assign(canvas.ui, { addChatMention, trySkillInChat: () => hasSkill });
+  canvas.openImageTool("recreate-chat", film);
+  await expect.poll(() => toasts.at(-1)).toBe(told);
+  expect(addChatMention).toHaveBeenCalledWith(expect.objectContaining({ kind: "video", src: SRC }), "chat");
+});
+
+test("a shape that no encoder makes is refused, and an older project's watermark is still there", async () => {
+  const { canvas, film, panel } = await start();
+  film.videoDraft = { ratio: { w: 100, h: 1 }, "film-watermark": { text: "旧的" } };
+  canvas.openImageTool("ratio", film);
+  expect(panel.textContent).toContain("输出太大");
+  expect(panel.querySelector<HTMLButtonElement>("[data-tool-send]")?.disabled).toBe(true);
+  canvas.openImageTool("film-watermark", film);
+  expect(film.videoDraft).toEqual({
+    ratio: expect.anything(),
+    watermark: expect.objectContaining({ text: "旧的" }),
+  });
 });

@@ -3,8 +3,9 @@ import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "../generation/access";
-import { options, ratioOption } from "../generation/card/sheet";
+import { options } from "../generation/card/sheet";
 import { shortTitle } from "./jobs";
+import { filmRatioOption } from "./ratio";
 import { WHITEMODEL_PRESETS } from "./white-looks";
 
 interface WhiteModelDraft {
@@ -17,8 +18,10 @@ interface WhiteModelDraft {
 
 const WHITEMODEL_MODEL_ID = "video-value";
 const LENGTHS = [4, 6, 8, 10, 12];
+/** The submission's own toast would cover an earlier note. */
+const NOTE_AFTER_MS = 1600;
 const SHORTEST = 4;
-const RATIOS = [{ value: "follow", label: "跟随原片" }, ...["9:16", "16:9"].map(ratioOption)];
+const RATIOS = [{ value: "follow", label: "跟随原片" }, ...["9:16", "16:9"].map(filmRatioOption)];
 
 const lookOf = (preset: string) => WHITEMODEL_PRESETS[preset] ?? WHITEMODEL_PRESETS.mannequin;
 
@@ -46,8 +49,10 @@ export function installWhiteModelTool(canvas: Canvas) {
     const project = canvas.projectMark();
     if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("videoSeconds")) === false) return;
     let film: CanvasNode | undefined;
+    let shortened = "";
     await canvas.runVideoToolJob(source, {
-      label: "准备参考段",
+      label: "参考段截取",
+      busy: "准备参考段…",
       work: (bridge, file) => bridge.whiteModelRef({ ...file, seconds: plan.seconds, start: plan.start }),
       land(now, clip) {
         const seconds = Math.max(SHORTEST, Math.round(clip.durationSec || plan.seconds));
@@ -64,11 +69,14 @@ export function installWhiteModelTool(canvas: Canvas) {
           derivedKind: "whitemodel",
         });
         canvas.ensureGeneration(film);
-        const left = `原片只剩 ${clip.sourceDurationSec.toFixed(1)} 秒，白模按 ${seconds} 秒生成`;
-        return { nodes: [film], done: isShorter ? left : "参考段已截好，开始生成白模" };
+        if (isShorter)
+          shortened = `原片只剩 ${clip.sourceDurationSec.toFixed(1)} 秒，参考段按 ${seconds} 秒截取`;
+        return { nodes: [film], done: "参考段已截好，开始生成白模" };
       },
     });
-    if (film) await canvas.submitGeneration(film, { originProject: project, isPrepared: true });
+    if (!film) return;
+    canvas.submitMade(film, project);
+    if (shortened) setTimeout(() => canvas.toast(shortened), NOTE_AFTER_MS);
   }
 
   canvas.imageTools.add({
@@ -98,7 +106,7 @@ export function installWhiteModelTool(canvas: Canvas) {
           `<div class="tool-line"><span>${label}</span>${options(label, `data-white-${field}`, current, list)}</div>`;
         return `${row("造型", "preset", preset, looks)}<p class="tool-hint">${lookOf(preset).hint}</p>${row("时长", "seconds", String(seconds), times)}${row("清晰度", "tier", tier, sizes)}${row("画幅", "ratio", ratio, RATIOS)}`;
       },
-      note: () => "生成一条新视频，原片保留",
+      note: () => "使用视频额度 · 生成一条新视频，原片保留",
       send: { label: "生成白模" },
       controls: ["preset", "seconds", "tier", "ratio"].map((field) => ({
         on: "click",

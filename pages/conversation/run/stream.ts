@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { assistantMarkdownElement, renderAssistantMarkdown } from "../markdown";
 import { chatList, keepPinned } from "../messages/pinning";
@@ -14,6 +15,7 @@ declare module "../../shell/shell" {
 
 /** Each paint draws the whole reply. Without a rest between them a long one would keep the page from its stream. */
 const LEAST_REST = 60;
+const LONGEST_REST = 3000;
 const REST_PER_PAINT = 4;
 
 export function installStreamedReply(shell: Shell): void {
@@ -61,8 +63,19 @@ export function installStreamedReply(shell: Shell): void {
     isDue = false;
     const began = performance.now();
     paintStreamedReply(shell.currentChatProject());
-    const ended = performance.now();
-    restsUntil = ended + Math.max(LEAST_REST, (ended - began) * REST_PER_PAINT);
+    const rest = () => {
+      const now = performance.now();
+      restsUntil = now + clamp((now - began) * REST_PER_PAINT, LEAST_REST, LONGEST_REST);
+    };
+    rest();
+    // Once more when the browser has drawn it too.
+    setTimeout(rest);
+  }
+
+  function paintWhenRested(): void {
+    const left = restsUntil - performance.now();
+    if (left > 0) setTimeout(paintWhenRested, Math.ceil(left));
+    else requestAnimationFrame(paint);
   }
 
   function streamReply(projectName: string, text: string): void {
@@ -71,9 +84,7 @@ export function installStreamedReply(shell: Shell): void {
     record.streamText = text;
     if (isDue || projectName !== shell.currentChatProject()) return;
     isDue = true;
-    const rest = restsUntil - performance.now();
-    if (rest > 0) setTimeout(() => requestAnimationFrame(paint), rest);
-    else requestAnimationFrame(paint);
+    paintWhenRested();
   }
 
   Object.assign(shell, { clearStreamNode, streamReply, paintStreamedReply });

@@ -6,7 +6,7 @@ import type { Shell } from "../shell";
 import { aboutPaneMarkup } from "./about";
 import { agentPaneMarkup } from "./agent-markup";
 import { accountHeadMarkup } from "./avatar";
-import { QUOTA_ROWS } from "./quota";
+import { QUOTA_ROWS, SPEND_IDS } from "./quota";
 import { accountBridge, messageOf, pointsBridge, pointsData } from "./replies";
 import { SIGNED_OUT } from "./session";
 import { wireTabs } from "./tabs";
@@ -32,7 +32,7 @@ const overviewMarkup = (buyButton: string) => `
     <header><h3 id="spendTitle">近 30 天用量</h3><button class="text-button" type="button" data-acct-goto="points">查看消耗明细</button></header>
     <dl class="spend">${QUOTA_ROWS.map(
       (row) =>
-        `<div style="--quota: ${row.color}"><dt>${escapeHtml(row.name)}</dt><dd id="ovSpend-${row.key}">—</dd></div>`,
+        `<div style="--quota: ${row.color}"><dt>${escapeHtml(row.name)}</dt><dd id="${SPEND_IDS[row.key]}">—</dd></div>`,
     ).join("")}</dl>
   </section>`;
 
@@ -47,8 +47,8 @@ const pointsMarkup = () => `
   </section>
   <section class="card account-card">
     <dl class="facts">
-      <div><dt>近 30 天用量</dt><dd id="pointsBreakdown">—</dd></div>
       <div><dt>失败任务退回</dt><dd id="pointsRefunded">—</dd></div>
+      <div><dt>近 30 天用量</dt><dd id="pointsBreakdown">—</dd></div>
     </dl>
   </section>
   <section class="metering" aria-labelledby="meteringTitle"><h3 id="meteringTitle">计量规则</h3><ul>

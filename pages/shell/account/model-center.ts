@@ -104,7 +104,7 @@ export function installModelCenter(shell: Shell): void {
     const videos = shell.modelsForDisplay(offeredVideos(models?.video ?? []));
     const captions = videos.map(({ id, displayName }) => videoCapsOf(id)?.label || displayName);
     const known = new Set(KELVO_CATALOG.audio.map(({ id }) => id));
-    const voices = shell.modelsForDisplay((models?.audio ?? []).filter(({ id }) => known.has(id)));
+    const voices = (models?.audio ?? []).filter(({ id }) => known.has(id));
     const keys = keyRows(config);
     return `${modalTitle("AI 模型与额度", "sparkles")}
       <p class="modal-lead">模型全部来自 ${escapeHtml(hostOf(config.baseUrl))} 开放 API。密钥只保存在本机主进程，页面脚本拿不到明文。</p>

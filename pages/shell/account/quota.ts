@@ -49,6 +49,9 @@ export const QUOTA_ROWS: readonly QuotaRow[] = [
   },
 ];
 
+/** Where the overview shows what was used of each. */
+export const SPEND_IDS = { images: "ovSpendImages", videoSeconds: "ovSpendVideo", tokens: "ovSpendTokens" };
+
 export const quotaRow = (bucket: unknown) => QUOTA_ROWS.find((row) => row.key === bucket);
 
 /** An amount with its unit: "300 张", "1,200 次调用", "120万次调用". */

@@ -42,7 +42,7 @@ test("the dialog shows what is left and what was used, newest day first", async 
     row.textContent!.replace(/\s+/g, " ").trim(),
   );
   expect(rows).toEqual(["图片 0 张 共 200 张 0.0%", "视频 50 秒 共 200 秒 25.0%", "文本 7 次调用 —"]);
-  expect([text("#ovSpend-images"), text("#pointsRefunded")]).toEqual(["7 张", "图片 1 张"]);
+  expect([text("#ovSpendImages"), text("#pointsRefunded")]).toEqual(["7 张", "图片 1 张"]);
   const list = () => [...document.querySelectorAll("#ptsChart li")].map((row) => row.textContent);
   expect(list()).toEqual(["2026-07-20图片 3 张", "2026-07-01图片 4 张"]);
   press("[data-range='7']");

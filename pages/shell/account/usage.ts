@@ -2,7 +2,7 @@ import type { PointsUsage, QuotaUnits, UsageDay } from "../../../common/channels
 import { escapeHtml } from "../markup";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
-import { isAmount, QUOTA_ROWS, quotaAmount, quotaMoved, quotaSummary } from "./quota";
+import { isAmount, QUOTA_ROWS, quotaAmount, quotaMoved, quotaSummary, SPEND_IDS } from "./quota";
 import { pointsBridge, pointsData } from "./replies";
 
 /** The calendar day in the user's own time, `back` days ago, as the site writes dates. */
@@ -76,7 +76,7 @@ export function installUsage(shell: Shell): void {
     };
     for (const row of QUOTA_ROWS) {
       const total = totals?.[row.key];
-      write(`ovSpend-${row.key}`, total === undefined ? "—" : quotaAmount(row, total));
+      write(SPEND_IDS[row.key], total === undefined ? "—" : quotaAmount(row, total));
     }
     write("pointsBreakdown", quotaSummary(quotaMoved(totals)) || "暂无额度明细");
     write("pointsRefunded", quotaSummary(quotaMoved(shell.usageSnapshot?.refundedQuota)) || "暂无额度明细");

@@ -67,6 +67,7 @@ export function installBeside(canvas: Canvas) {
       const now = canvas.nodeById(source.id) ?? source;
       const title = drawn.title.slice(0, 80);
       canvas.showMade(canvas.addDrawingBeside(now, drawn, { title, derivedKind: kind }));
+      canvas.toast(`已添加${canvas.kinds.get("image").word}节点`);
     });
   }
 }

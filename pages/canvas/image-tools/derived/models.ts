@@ -20,6 +20,9 @@ declare module "../../core/canvas" {
 /** Those that keep to a mask and can leave a background transparent. */
 export const maskingModels = (all: CatalogEntry[]) => all.filter(({ id }) => /^gpt-image-2\.[56]-/i.test(id));
 
+/** For tools that work with any model: the one that is chosen in the composer. */
+export const composerModel = (canvas: Canvas) => () => canvas.ui?.state?.imageModelId || DEFAULT_IMAGE_MODEL;
+
 export function installToolModels(canvas: Canvas) {
   function offered(tool: ImageTool): CatalogEntry[] {
     const all = canvas.modelListFor("image");
@@ -53,7 +56,7 @@ export function installToolModels(canvas: Canvas) {
       return `<select class="input" data-tool-model aria-label="模型" title="模型">${options.join("")}</select>`;
     },
     toolPrice(tool, node, draft) {
-      if (!tool.generation) return tool.price?.(node, draft) ?? "免费";
+      if (tool.price || !tool.generation) return tool.price?.(node, draft) ?? "免费";
       const { id } = toolModel(tool, draft);
       const pictures = Array.from({ length: tool.generation.pictures?.(draft) ?? 1 }, (_, place) =>
         String(place),

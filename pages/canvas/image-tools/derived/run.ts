@@ -2,6 +2,7 @@ import { IMAGE_TIERS } from "../../../../common/models/catalogue";
 import { ratioLabelFromSize } from "../../../../common/models/image-size";
 import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
+import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import type { AnyDraft, ImageTool } from "../../toolbar/tools";
@@ -9,10 +10,12 @@ import type { AnyDraft, ImageTool } from "../../toolbar/tools";
 declare module "../../core/canvas" {
   interface Canvas {
     /**
-     * Has a model make a picture from another as the tool's settings on it say. Settles when that was refused or is
-     * over; how it went stands on the new node.
+     * Has a model make a picture from another as the tool's settings on it say. Settles when that was refused or the
+     * new node stands; how it goes on stands on that node.
      */
     runImageToolGeneration(source: CanvasNode, toolId: string): Promise<void>;
+    /** Has a tool's new node generated. Nobody waits for that: the tool is free for its next run. */
+    submitMade(node: CanvasNode, project: string): void;
   }
 }
 
@@ -88,8 +91,15 @@ export function installToolRun(canvas: Canvas) {
       return node;
     });
     if (!made) return;
-    await canvas.submitGeneration(made, { originProject: project, isPrepared: true });
+    canvas.submitMade(made, project);
   }
 
-  extend(canvas, { runImageToolGeneration });
+  extend(canvas, {
+    runImageToolGeneration,
+    submitMade(node, originProject) {
+      canvas
+        .submitGeneration(node, { originProject, isPrepared: true })
+        .catch((error) => canvas.toast(friendlyMessage(error), "alert"));
+    },
+  });
 }

@@ -1,6 +1,7 @@
-import { outpaintOrder, redrawOrder } from "../../../../common/image-tools/orders";
+import { outpaintOrder, panoramaPrompt, redrawOrder } from "../../../../common/image-tools/orders";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
+import { hasModelAccess } from "../../generation/access";
 import type { ToolControl } from "../../toolbar/tools";
 import { ratioOf } from "./run";
 
@@ -72,18 +73,22 @@ export function installWishTools(canvas: Canvas) {
         body: (_, { prompt }: WishDraft) =>
           wishField(
             prompt,
-            "点击生成，可直接将场景图像转换为 720° 全景图；也可输入文字，生成你想要的全景效果。",
+            "点击生成，可直接将场景图像转换为 720° 全景图；也可输入文字或添加参考图，生成你想要的全景效果。",
           ),
-        note: () => "2:1 · 2K",
+        note: () => "2:1 · 2k · 低 · ×1",
         send: { label: "生成" },
         controls: [wishControl],
       },
-      price: () => canvas.quotaLabelForNode(canvas.ensureGeneration({ id: "", type: "image" })),
-      send(node, { prompt, into }: WishDraft & { into?: string }) {
-        const order = { node_id: node.id, prompt, panorama_id: into };
-        const made = canvas.applyTool("canvas_create_panorama", order);
-        if ("ok" in made && !made.ok) throw new Error(made.error);
-        canvas.closeImageToolPanel();
+      generation: { prompt: (_, { prompt }: WishDraft) => panoramaPrompt(prompt) },
+      // Its result is no picture but a panorama, with a hidden picture behind it.
+      async send({ id }, draft: WishDraft & { into?: string; modelId?: string }) {
+        const project = canvas.projectMark();
+        const model = canvas.toolModel(canvas.imageTools.get("panorama-reference")!, draft);
+        const order = { node_id: id, prompt: draft.prompt, panorama_id: draft.into, modelId: model.id };
+        if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("images")) === false) return;
+        const made = await canvas.workIn(project, () => canvas.applyTool("canvas_create_panorama", order));
+        if (made && "ok" in made && !made.ok) throw new Error(made.error);
+        if (canvas.state.imageTool?.nodeId === id) canvas.closeImageToolPanel();
       },
     },
   );

@@ -36,7 +36,9 @@ export function installEraseTool(canvas: Canvas) {
   }
 
   async function references({ title, src = "" }: CanvasNode, { strokes }: EraseDraft) {
-    const mask = await maskOf(src, strokes);
+    const mask = await maskOf(src, strokes).catch((cause) => {
+      throw new Error("蒙版生成失败，请重新涂抹", { cause });
+    });
     return [
       { id: "ref-source", name: title || "图片", src, kind: "image" as const },
       { id: "ref-mask", name: "擦除蒙版", src: mask, kind: "image" as const, internalMask: true },
@@ -48,7 +50,7 @@ export function installEraseTool(canvas: Canvas) {
       '<canvas data-own data-erase-surface class="erase-mask" tabindex="0" aria-label="擦除区域，回车点一笔，方向键移动"></canvas>';
     const hint = strokes.length > 0 ? "" : '<span class="stage-hint">用画笔涂抹要擦掉的区域</span>';
     const idle = strokes.length > 0 ? "" : "disabled";
-    return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line">${rangeRow(BRUSH, brush)}<button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" />`;
+    return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line">${rangeRow(BRUSH, brush)}<button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" /><p class="tool-hint">涂抹区域会被擦除，并由模型用周围环境自然补全；未涂抹的部分保持不变。</p>`;
   };
 
   /** The canvas's own undo would take back something behind the panel. */

@@ -19,6 +19,7 @@ interface LayerDraft {
 }
 
 const KINDS = { subject: "主体", text: "文字", decoration: "装饰", background: "背景" };
+const LEAD = "先识别可拆元素并勾选，再按坐标拆 —— 比让模型自己猜准得多";
 const EDGE = 9.99;
 
 const isCandidate = (value: unknown): value is LayerCandidate =>
@@ -28,6 +29,13 @@ const layeringModels = (all: CatalogEntry[]) =>
   all.filter(({ id, gatewayPending }) => LAYER_DECOMPOSE_MODEL_IDS.includes(id) && !gatewayPending);
 
 const chosen = ({ candidates, picked }: LayerDraft) => candidates.filter(({ id }) => picked[id]);
+
+function hintOf(draft: LayerDraft): string {
+  const count = chosen(draft).length;
+  if (count > 0) return `将按勾选的 ${count} 项拆；层数由模型判断，按实际出的张数计费。`;
+  if (draft.candidates.length > 0) return "还没勾选任何元素：留空会按画面内容自动分层。";
+  return "层数由模型判断，不固定；按实际出的张数计费。留空则按画面内容自动分层。";
+}
 
 /** Takes a picture apart into layers: first the user sees what could be one, then the model is told where each lies. */
 export function installLayerTool(canvas: Canvas) {
@@ -104,13 +112,9 @@ export function installLayerTool(canvas: Canvas) {
         const picture =
           draft.candidates.length > 0 ? candidatesMarkup(node, draft) : stageMarkup(canvas, node, "源图", "");
         const wish = `<textarea class="input" data-layer-wish rows="2" aria-label="补充说明" placeholder="可选：说明要拆哪些部分，比如「人物、背景、文字分开」">${escapeHtml(draft.prompt)}</textarea>`;
-        return `${scanMarkup(node, draft)}${picture}${wish}`;
+        return `<p class="tool-hint">${LEAD}</p>${scanMarkup(node, draft)}${picture}${wish}<p class="tool-hint">${hintOf(draft)}</p>`;
       },
-      note(_, draft: LayerDraft) {
-        const count = chosen(draft).length;
-        if (count > 0) return `按勾选的 ${count} 项拆；按实际出的张数计费`;
-        return "按画面内容自动分层；按实际出的张数计费";
-      },
+      note: () => "Seedream · 语义分层",
       send: { label: "开始拆分" },
       controls: [
         { on: "click", control: "[data-layer-scan]", run: ({ node }) => void scan.run(node) },
@@ -138,6 +142,12 @@ export function installLayerTool(canvas: Canvas) {
           },
         },
       ],
+    },
+    price(_, draft: LayerDraft) {
+      const { id: modelId } = canvas.toolModel(canvas.imageTools.get("layer-decompose")!, {});
+      const count = chosen(draft).length;
+      const label = canvas.quotaLabelForNode({ id: "", type: "image", modelId, count, references: [] });
+      return count > 0 ? label : `每层 ${label}`;
     },
     generation: {
       // Any other model would draw one more picture, and charge for it.

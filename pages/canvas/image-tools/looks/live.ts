@@ -114,7 +114,9 @@ export function installLiveTool(canvas: Canvas) {
       canvas.showMade(added);
       return added;
     });
-    if (film) await canvas.submitGeneration(film, { originProject: project, isPrepared: true });
+    if (!film) return;
+    canvas.toast(`正在生成 ${FILM.videoSeconds} 秒微动…`);
+    canvas.submitMade(film, project);
   }
 
   /** Makes the photo of a film and the picture that it begins with. */
@@ -158,7 +160,8 @@ export function installLiveTool(canvas: Canvas) {
     const writing = `<div class="tool-line"><button type="button" class="button small" data-live-rewrite ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}按画面改写</button><span${error && !isBusy ? ' class="field-error" role="alert"' : ""}>${escapeHtml(note)}</span></div>`;
     const format = `<div class="tool-line">${options("输出格式", "data-live-target", target, [...TARGETS])}${options("清晰度", "data-live-tier", tier, TIERS)}</div>`;
     const current = prompt.trim() ? "" : motion;
-    return `${options("运镜", "data-live-motion", current, moves)}${words}${writing}${format}<p class="tool-hint">${target === "google" ? GOOGLE_NOTE : APPLE_NOTE}</p>`;
+    const about = `<p class="tool-hint">生成 ${FILM.videoSeconds} 秒微动（成片裁到 ${PHOTO_SECONDS} 秒）· 静音 · 第一帧就是这张图</p>`;
+    return `${about}${options("运镜", "data-live-motion", current, moves)}${words}${writing}${format}<p class="tool-hint">${target === "google" ? GOOGLE_NOTE : APPLE_NOTE}</p>`;
   }
 
   canvas.imageTools.add({
@@ -207,6 +210,18 @@ export function installLiveTool(canvas: Canvas) {
       ? `<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
       : undefined,
   );
+  // An undo brings back the film as it stood before it was packed.
+  canvas.hooks.changed.add(({ nodes }) => {
+    const packed = nodes.filter(
+      ({ derivedKind, derivedFor, hidden, src }) =>
+        derivedKind === "live" && !hidden && src && canvas.nodeById(derivedFor)?.live?.videoSrc === src,
+    );
+    for (const film of packed) {
+      film.hidden = true;
+      canvas.state.selected.delete(film.id);
+    }
+    if (packed.length > 0) canvas.renderAll();
+  });
   canvas.hooks.resultLanded.add((node) => {
     if (node.derivedKind === "live" && node.derivedFor && node.src) void pack({ ...node });
   });

@@ -33,12 +33,17 @@ test("a film that could not be packed stays, and is packed later without being b
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("磁盘满了"));
   expect([film.hidden, still.live]).toEqual([undefined, undefined]);
 
+  const earlier = canvas.takeSnapshot();
   canvas.openImageTool("live", still);
   expect(panel.textContent).toContain("封装免费");
   press("[data-tool-send]");
   await vi.waitFor(() => expect(canvas.nodeById(film.id)?.hidden).toBe(true));
   expect(canvas.nodeById(still.id)?.live).toMatchObject({ stillSrc: SRC, outputs: [{ name: "live.jpg" }] });
   expect(sent).toEqual([]);
+
+  canvas.pushHistory(earlier);
+  canvas.undo();
+  expect([canvas.nodeById(film.id)?.hidden, canvas.nodeById(still.id)?.live?.stillSrc]).toEqual([true, SRC]);
 });
 
 test("a prompt that was asked for lands on its picture, and is asked for once", async () => {
@@ -47,11 +52,9 @@ test("a prompt that was asked for lands on its picture, and is asked for once", 
   const { canvas, add, press, panel } = await start({ reversePrompt });
   const [first, second] = [add("一"), add("二")];
   canvas.openImageTool("prompt-view", first);
-  // Nothing is paid for before the user has seen that it costs something.
-  expect(reversePrompt).not.toHaveBeenCalled();
-  press("[data-prompt-reverse]");
   await vi.waitFor(() => expect(reversePrompt).toHaveBeenCalled());
-  canvas.openImageTool("prompt-view", second);
+  // The agent may show the panel, but spends nothing by that.
+  canvas.openImageTool("prompt-view", second, "agent");
   expect(panel.querySelector(".spinner")).toBeNull();
   canvas.openImageTool("prompt-view", first);
   press("[data-prompt-reverse]");
@@ -101,6 +104,27 @@ test("a face is redrawn a second time only after the user has been warned", asyn
   run();
   await vi.waitFor(idle);
   expect(sent).toHaveLength(1);
+  expect(document.querySelector("[data-tool-send].warning")?.textContent).toBe("确认再跑一次去AI味");
   press("[data-tool-send]");
   await vi.waitFor(() => expect(sent).toHaveLength(2));
+});
+
+test("a reversal that failed does not start again by itself, and a film's never does", async () => {
+  const reversePrompt = vi.fn(async () => ({ ok: false, error: { message: "看不清" } }));
+  const { canvas, add, press, panel } = await start({ reversePrompt });
+  const still = add("一");
+  canvas.openImageTool("prompt-view", still);
+  await expect.poll(() => panel.textContent).toContain("看不清");
+  canvas.closeImageToolPanel();
+  canvas.openImageTool("prompt-view", still);
+  expect(panel.querySelector(".spinner")).toBeNull();
+
+  const film = canvas.addNode("video", { src: "kelvo-media://media/film.mp4", poster: SRC })!;
+  canvas.openImageTool("prompt", film);
+  expect(panel.querySelector(".spinner")).toBeNull();
+  film.prompt = "海浪";
+  canvas.renderImageToolPanel();
+  press("[data-prompt-again]");
+  expect([panel.hidden, canvas.state.generationOpenedFor]).toEqual([true, film.id]);
+  expect(reversePrompt).toHaveBeenCalledTimes(1);
 });

@@ -20,6 +20,8 @@ const OWN_NOTE = {
   film: "这段就是出片时用的原话，连参考图一起复制出去，换个模型再跑一遍最快。",
 };
 const REVERSED_NOTE = "这段是看图倒推出来的，不是当初的原话；当起点改，比从零写快得多。";
+const EMPTY_TITLE = { image: "还没有提示词", film: "这段视频没有保存提示词" };
+const FAILED_NOTE = "换一张图、换一个模型，或用下面的按钮再试一次。";
 const EMPTY_NOTE = {
   image: "导入或剪辑出来的图没有原话；可以让模型看图倒推一段当起点。",
   film: "导入或剪辑出来的片子本来就没有原话；可以让模型看封面帧倒推一段当起点。",
@@ -27,6 +29,9 @@ const EMPTY_NOTE = {
 
 const ownPromptOf = ({ prompt }: CanvasNode) => String(prompt ?? "").trim();
 const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedPrompt ?? "").trim();
+
+const actionMarkup = (name: string, label: string) =>
+  `<button type="button" class="button small" data-prompt-${name}>${icon("sparkles")}${label}</button>`;
 
 /** Shows which prompt made a picture or a film, or has one written that could have. */
 export function installPromptView(canvas: Canvas) {
@@ -57,10 +62,15 @@ export function installPromptView(canvas: Canvas) {
   function textMarkup(node: CanvasNode): string {
     const [own, reversed] = [ownPromptOf(node), reversedPromptOf(node)];
     const text = own || reversed;
-    if (!text) return `<p class="tool-hint">${noteOf(EMPTY_NOTE, node)}</p>`;
+    if (!text) {
+      const { isBusy, error } = reversal.of(node);
+      if (isBusy || error) return "";
+      return `<strong>${noteOf(EMPTY_TITLE, node)}</strong><p class="tool-hint">${noteOf(EMPTY_NOTE, node)}</p>`;
+    }
+    const again = own && isFilm(node) ? actionMarkup("again", "重新生成") : "";
     const shown = own ? promptEditorMarkup(canvas, node, true) : escapeHtml(reversed);
     const length = `<span>${text.length} 字</span>`;
-    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button></div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
+    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button>${again}</div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
   }
 
   /** What was generated has its own words; nobody pays for others. */
@@ -73,9 +83,13 @@ export function installPromptView(canvas: Canvas) {
         `<button type="button" class="icon-button small" data-prompt-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === model().id}" ${idle}>${brandMark(mark)}</button>`,
     );
     const label = isBusy ? "正在看这张图…" : reversedPromptOf(node) ? "重新逆推" : "开始逆推";
-    const failure = error ? `<p class="notice danger" role="alert">${escapeHtml(error)}</p>` : "";
+    const failure = error
+      ? `<p class="notice danger" role="alert">${escapeHtml(error)}</p><p class="tool-hint">${FAILED_NOTE}</p>`
+      : "";
+    const readsFilms = canvas.imageTools.all("film").some(({ id }) => id === "reverse-prompt");
+    const whole = isFilm(node) && readsFilms && !isBusy ? actionMarkup("whole", "完整视频反推") : "";
     const wait = isBusy ? `<p class="tool-hint" role="status">${WAITING}</p>` : "";
-    return `${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models.join("")}</div><button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
+    return `${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models.join("")}</div>${whole}<button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
   }
 
   async function copy(node: CanvasNode) {
@@ -84,6 +98,8 @@ export function installPromptView(canvas: Canvas) {
     canvas.toast(ok ? "已复制提示词" : "提示词没能复制，请再试一次", ok ? undefined : "alert");
   }
 
+  /** The pictures whose reversal has begun by itself. */
+  const begun = new Set<string>();
   const view: ImageTool = {
     id: "prompt-view",
     label: "提示词",
@@ -94,13 +110,38 @@ export function installPromptView(canvas: Canvas) {
     panel: {
       title: "查看提示词",
       body: (node) => textMarkup(node) + reversalMarkup(node),
+      // It costs something: the agent may show the panel, but not start that.
+      opened(node, _, by) {
+        const hasWords = ownPromptOf(node) || reversedPromptOf(node);
+        if (by !== "user" || hasWords || isFilm(node) || begun.has(node.id) || reversal.of(node).error)
+          return;
+        begun.add(node.id);
+        void reversal.run(node);
+      },
       controls: [
+        {
+          on: "click",
+          control: "[data-prompt-again]",
+          run({ node }) {
+            canvas.closeImageToolPanel();
+            canvas.openGenerationFor(node);
+          },
+        },
+        {
+          on: "click",
+          control: "[data-prompt-whole]",
+          run: ({ node }) => canvas.openImageTool("reverse-prompt", node),
+        },
         { on: "click", control: "[data-prompt-copy]", run: ({ node }) => void copy(node) },
         { on: "click", control: "[data-prompt-reverse]", run: ({ node }) => void reversal.run(node) },
         { on: "click", control: "[data-prompt-model]", run: ({ value }) => store(MODEL, value) },
       ],
     },
-    price: (node) => (ownPromptOf(node) ? "原始提示词 · 不消耗额度" : "逆推使用文本额度"),
+    price(node) {
+      if (ownPromptOf(node)) return "原始提示词 · 不消耗额度";
+      if (reversedPromptOf(node)) return "已逆推";
+      return reversal.of(node).isBusy ? "正在逆推…" : "逆推使用文本额度";
+    },
   };
   const desc = "看这段视频是用哪段提示词生成的";
   canvas.imageTools.add(view, { ...view, id: "prompt", desc, on: "film" });

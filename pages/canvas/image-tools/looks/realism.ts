@@ -51,6 +51,8 @@ const SCENES = Object.entries(DEAI_SCENES).map(([value, { name, short }]) => ({
   title: name,
 }));
 
+const isArmed = ({ deaiDone }: CanvasNode, { confirmRepeat }: RealismDraft) => !!deaiDone && confirmRepeat;
+
 /** Gives a picture that looks generated the surface of a photo. */
 export function installRealismTool(canvas: Canvas) {
   const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, node.prompt);
@@ -86,7 +88,10 @@ export function installRealismTool(canvas: Canvas) {
     }),
     panel: {
       body,
-      send: { label: "开始去AI味" },
+      send: {
+        label: (node, draft) => (isArmed(node, draft) ? "确认再跑一次去AI味" : "开始去AI味"),
+        isWarning: isArmed,
+      },
       // Whoever comes back is asked again.
       opened(_, draft: RealismDraft) {
         draft.confirmRepeat = false;

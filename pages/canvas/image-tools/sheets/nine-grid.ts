@@ -11,6 +11,7 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
 import type { ToolControl } from "../../toolbar/tools";
+import { composerModel } from "../derived/models";
 import { field, isTier, SHEET_RATIOS, TIERS } from "./fields";
 import { installNineReferences } from "./nine-references";
 import { installShotWriter } from "./shot-writer";
@@ -150,6 +151,7 @@ export function installNineGridTool(canvas: Canvas) {
       ],
     },
     generation: {
+      model: composerModel(canvas),
       prompt: (_, draft: NineGridDraft) => nineGridPrompt(draft),
       missing(_, { story, beats, refs }: NineGridDraft) {
         const isEmpty = ![story, ...beats].some((text) => text.trim()) && refs.length === 0;

@@ -6,6 +6,7 @@ import {
 } from "../../../../common/image-tools/six-view-prompt";
 import type { Canvas } from "../../core/canvas";
 import { options, ratioOption } from "../../generation/card/sheet";
+import { composerModel } from "../derived/models";
 import { field, isTier, SHEET_RATIOS, TIERS } from "./fields";
 
 const SIZES: Record<string, [width: number, height: number]> = {
@@ -72,6 +73,7 @@ export function installSixViewTool(canvas: Canvas) {
       controls: [choose("subject"), choose("plan"), choose("ratio"), choose("tier")],
     },
     generation: {
+      model: composerModel(canvas),
       fixedModel: true,
       prompt: (_, draft: SixViewDraft) => sixViewPrompt(draft),
       fields(_, { ratio, tier }: SixViewDraft) {

@@ -15,7 +15,7 @@ export interface OpenTool {
 declare module "../../core/canvas" {
   interface Canvas {
     /** Opens a tool's panel for a finished picture or film, by default the selected one; without a panel it works at once. */
-    openImageTool(toolId: string, node?: CanvasNode): void;
+    openImageTool(toolId: string, node?: CanvasNode, by?: "user" | "agent"): void;
     /** Closes the open panel; what was set in it stays on the node. */
     closeImageToolPanel(): void;
     /** Draws the open panel anew where it differs. */
@@ -50,7 +50,7 @@ export function installToolPanel(canvas: Canvas) {
     const isBusy = busy.has(keyOf(open));
     const isReady = !isBusy && (send?.isReady?.(node, draft) ?? true);
     const button = send
-      ? `<button type="button" class="button primary small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(typeof send.label === "string" ? send.label : send.label(node))}</button>`
+      ? `<button type="button" class="button ${send.isWarning?.(node, draft) ? "warning" : "primary"} small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(typeof send.label === "string" ? send.label : send.label(node, draft))}</button>`
       : "";
     const told = note?.(node, draft);
     return `<footer>${canvas.toolModelMarkup(tool, draft)}<p>${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
@@ -59,7 +59,7 @@ export function installToolPanel(canvas: Canvas) {
   function markup(open: OpenTool): string {
     const { tool, node, draft } = open;
     const badge = tool.approximate
-      ? '<span class="badge" title="当前用通用图生图近似，原版是专用模型">近似</span>'
+      ? '<span class="badge" title="当前用通用图生图近似，不是专用模型">近似</span>'
       : "";
     return `<header>${icon(tool.icon)}<h3 id="imageToolTitle">${escapeHtml(tool.panel.title ?? tool.label)}</h3>${badge}<button type="button" class="icon-button small" data-tool-close aria-label="关闭" title="关闭">${icon("x")}</button></header><div class="image-tool-body" data-key="${escapeHtml(`${tool.id} ${node.id}`)}">${tool.panel.body(node, draft)}</div>${footMarkup(open)}`;
   }
@@ -129,7 +129,7 @@ export function installToolPanel(canvas: Canvas) {
     canvas.renderImageToolbar();
   }
 
-  function openImageTool(toolId: string, node = canvas.selectedMedium()) {
+  function openImageTool(toolId: string, node = canvas.selectedMedium(), by: "user" | "agent" = "user") {
     if (!node) return;
     const refusal = canvas.toolRefusal(node, toolId);
     if (refusal) {
@@ -151,7 +151,7 @@ export function installToolPanel(canvas: Canvas) {
     renderImageToolPanel();
     canvas.renderImageToolbar();
     const open = openTool();
-    if (open) open.tool.panel.opened?.(open.node, open.draft);
+    if (open) open.tool.panel.opened?.(open.node, open.draft, by);
     // Whoever writes elsewhere keeps the keyboard.
     if (!document.activeElement?.matches("input, textarea, [contenteditable]"))
       panel.focus({ preventScroll: true });

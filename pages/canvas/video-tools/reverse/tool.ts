@@ -11,9 +11,13 @@ import { activeReversePromptText } from "./texts";
 
 const VIDEO_REVERSE_PROMPT_MODEL_STORE = "kelvo-video-reverse-prompt-model";
 const SWITCHES = [
-  ["withMotion", "识别剪辑、转场、运镜与运动轨迹", "约多 2–5 秒，不额外扣费"],
-  ["withAudio", "提取台词与声场线索", "有音轨时先转写，对白与卡点更准"],
-  ["withForensics", "判断实拍 / AI / 3D / 包装层", "约多 40 秒"],
+  [
+    "withMotion",
+    "精细识别剪辑、转场、运镜与运动轨迹",
+    "（本地光流 + 视觉轨迹叠画，约多 2–5 秒，不额外扣费）",
+  ],
+  ["withAudio", "提取台词与声场线索", "（有音轨时先做极速语音转写，对白与卡点更准）"],
+  ["withForensics", "叠加 diz-ozodo 深度取证", "（额外判断实拍 / AI / 3D / 包装层，耗时约多 40 秒）"],
 ] as const;
 const INTRO =
   "抽取高密度时间码关键帧 + 自动识别对白，看懂这条视频的拍法、运镜、光影与节奏，并一键反推出可复现的视频提示词。";
@@ -85,7 +89,11 @@ export function installReversePromptTool(canvas: Canvas) {
         : activeReversePromptText(open.result, open.view));
     if (!text) return;
     const isCopied = await canvas.copyPlainText(text);
-    const done = shot ? `已复制 #${shot.index} 镜提示词` : "已复制提示词";
+    const done = shot
+      ? `已复制 #${shot.index} 镜提示词`
+      : what === "active"
+        ? "反推提示词已复制"
+        : "已复制提示词";
     canvas.toast(isCopied ? done : "复制失败", isCopied ? undefined : "alert");
   }
 
@@ -100,6 +108,7 @@ export function installReversePromptTool(canvas: Canvas) {
 
   canvas.imageTools.add({
     id: "reverse-prompt",
+    draftName: "reversePrompt",
     label: "反推提示词",
     desc: "看懂这条视频的拍法，写出能复现它的提示词",
     icon: "wand",
@@ -120,7 +129,7 @@ export function installReversePromptTool(canvas: Canvas) {
         const open = shown(node);
         return open ? reverseResultMarkup(canvas, open.result, open.view) : settingsMarkup(node, draft);
       },
-      note: (node) => (shown(node) ? "" : "结果会保存在当前视频节点中，再次打开不重复扣费"),
+      note: (node) => (shown(node) ? "" : "使用文本额度；结果会保存在当前视频节点中，再次打开不重复扣费。"),
       send: { label: (node) => (shown(node) ? "一键做同款" : "开始反推") },
       controls: [
         {
@@ -157,7 +166,7 @@ export function installReversePromptTool(canvas: Canvas) {
         },
       ],
     },
-    price: (node) => (shown(node) ? "" : "使用文本额度"),
+    price: () => "",
     send(node, draft: ReversePromptRequest) {
       const open = shown(node);
       if (open) makeSameFromReversePrompt(canvas, node, open.result, open.view);

@@ -23,6 +23,7 @@ const REACH = 14;
 const STEP = 0.01;
 /** Where a mark stands that is placed with the keyboard. */
 const MIDDLE = { x: 0.35, y: 0.4 };
+const ABOUT = "可绘制形状、箭头、文字与标签。按住 Shift 锁定正圆/正方形；应用后保留原图并创建标注副本。";
 const NEED_WORDS = "先输入要放到图片上的文字";
 
 const newId = () => `annotation-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 5)}`;
@@ -30,6 +31,7 @@ const newId = () => `annotation-${Date.now().toString(36)}-${Math.random().toStr
 /** Lines, arrows, words and mosaic on a copy of a picture. */
 export function installAnnotateTool(canvas: Canvas) {
   const past = createPast(canvas);
+  let unreadable: string | undefined;
   let blocks: { key: string; pattern?: HTMLCanvasElement } = { key: "" };
 
   function newMark({ color, strokeWidth, fontSize, text, tool }: AnnotateDraft, { x, y }: Point): Mark {
@@ -194,11 +196,21 @@ export function installAnnotateTool(canvas: Canvas) {
           surface,
           `data-picks="${draft.tool === "select"}"`,
         );
-        return `${toolsMarkup(draft)}${styleMarkup(draft, can)}${stage}`;
+        return `${toolsMarkup(draft)}${styleMarkup(draft, can)}${stage}<p class="tool-hint">${ABOUT}</p>`;
       },
-      note: (_, draft: AnnotateDraft) => hintFor(draft),
+      note: ({ src }, draft: AnnotateDraft) =>
+        src === unreadable ? "图片加载失败，无法标注" : hintFor(draft),
       send: { label: "应用标注", isReady: (_, { shapes }: AnnotateDraft) => shapes.length > 0 },
-      drawn: (_, draft, panel) => paint(draft, panel),
+      drawn({ src }, draft, panel) {
+        const picture = panel.querySelector("img");
+        if (picture) {
+          picture.onerror = () => {
+            unreadable = src;
+            canvas.renderImageToolPanel();
+          };
+        }
+        paint(draft, panel);
+      },
       gestures: [{ on: SURFACE, press }],
       controls: [
         {

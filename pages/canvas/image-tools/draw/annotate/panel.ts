@@ -77,6 +77,6 @@ const HINTS = {
 };
 
 export function hintFor({ shapes, tool }: AnnotateDraft): string {
-  if (shapes.length > 0 || tool === "select") return "应用后保留原图并创建标注副本";
+  if (shapes.length > 0 || tool === "select") return "";
   return isWords(tool) ? HINTS.words : isStroke(tool) ? HINTS.strokes : HINTS.shapes;
 }
