@@ -1,6 +1,7 @@
 import { account, points } from "./channels/account";
 import { agent, skills } from "./channels/agent";
 import { app, top } from "./channels/app";
+import { browser } from "./channels/browser";
 import { canvasTools } from "./channels/canvas";
 import { connectors } from "./channels/connectors";
 import type { BridgeGroup } from "./channels/define";
@@ -37,6 +38,7 @@ export const channels = {
   updater,
   externalMcp,
   connectors,
+  browser,
 };
 
 /** Members that stand on the bridge itself. */

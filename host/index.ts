@@ -15,6 +15,7 @@ import { createPictures, type Pictures } from "./pictures";
 import { createPower, type Power } from "./power";
 import { type OpeningBox, openSecretBox, systemKeychain } from "./secrets";
 import { type HostServer, startServer } from "./server";
+import { createSessions, type Sessions } from "./sessions";
 import { systemChooser } from "./system/chooser";
 import { copiedFiles } from "./system/copied-files";
 import { run } from "./system/run";
@@ -49,6 +50,7 @@ export interface Host {
   dialogs: Dialogs;
   clipboard: Clipboard;
   pictures: Pictures;
+  sessions: Sessions;
   secrets: OpeningBox;
   open: Opener;
   notifications: Notifications;
@@ -88,8 +90,10 @@ export async function startHost(options: HostOptions): Promise<Host> {
       options.announce(server.keyedAddress(window.origin, window.path)),
     );
   channels.handleAll(FILE_PATH, ({ token }, page) => windows.filePath(page, String(token)));
+  const { browser, browserSetting } = options;
+  const sessions = createSessions({ dir: join(dataDir, "spaces"), browser, browserSetting });
   const lifecycle = createLifecycle(async () => {
-    await windows.destroyAll();
+    await Promise.all([windows.destroyAll(), sessions.closeAll()]);
     await server.close();
   });
   return {
@@ -105,6 +109,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
         })
       : createOwnClipboard(),
     pictures: createPictures(),
+    sessions,
     secrets,
     open: opener,
     notifications: createNotifications({ run, name: options.name, screen: program !== undefined }),
@@ -126,6 +131,8 @@ export type { PictureChange, PictureSource, Pictures } from "./pictures";
 export type { Power } from "./power";
 export type { SecretBox } from "./secrets";
 export { type SchemeHandler, serveFolder } from "./server";
+export type { Cookie, PageEvents, PageFrame, Sessions, Size, Space, WebPage } from "./sessions";
+export { CommandTimeout } from "./sessions";
 export type { Tray, TrayItem } from "./tray";
 export type { PageWindow } from "./windows";
 export { takeInstanceLock };

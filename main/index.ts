@@ -81,7 +81,11 @@ async function start() {
   try {
     // The keychain may ask the person first; what it seals cannot be read before.
     await host.secrets.opened;
-    if (practice) settings.gatewayUrl = await practice;
+    if (practice) {
+      settings.gatewayUrl = await practice;
+      // Also when the practice gateway did not start: its drawings must never reach a real account.
+      settings.creatorSites ||= Number(/:(\d+)/.exec(settings.gatewayUrl)?.[1] ?? 9);
+    }
     return startServices({ host, life, mainWindow, settings, userData, appRoot, log });
   } catch (error) {
     void host.dialogs.message({

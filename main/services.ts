@@ -1,5 +1,6 @@
 import { startAgent } from "./stages/agent";
 import { startAnalysis } from "./stages/analysis";
+import { startBrowser } from "./stages/browser";
 import { startCloud } from "./stages/cloud";
 import { startMedia } from "./stages/media";
 import { type Surroundings, startShell } from "./stages/shell";
@@ -21,5 +22,6 @@ export const startServices = (surroundings: Surroundings) =>
     .add(startAnalysis)
     .add(startStores)
     .add(startAgent)
+    .add(startBrowser)
     .add(startAgentAccess)
     .add(startSchedules).made;

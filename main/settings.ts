@@ -84,6 +84,14 @@ export const settings = {
     mainland: env.KELVO_TIKHUB_MAINLAND_URL ?? "https://api.tikhub.dev",
   },
 
+  /** The embedded browser's start page, and the address to which it appends search words. */
+  browserHome: env.KELVO_BROWSER_HOME || "https://www.baidu.com/",
+  browserSearch: env.KELVO_BROWSER_SEARCH || "https://www.baidu.com/s?wd=",
+  /** The port of the practice sites that stand in for the creator platforms; 0: the real ones. */
+  creatorSites: number("KELVO_CREATOR_SITES", 0),
+  /** How long a creator page may take to confirm a post. */
+  publishConfirmTimeout: number("KELVO_PUBLISH_CONFIRM_MS", 30_000),
+
   /** From where the character gallery may fetch pictures that a canvas names; none unless somebody says so. */
   galleryHosts: (env.KELVO_GALLERY_HOSTS ?? "").split(/\s+/).filter(Boolean),
 

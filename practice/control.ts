@@ -1,6 +1,7 @@
 import type { Accounts } from "./accounts";
 import type { createChat } from "./chat";
-import type { Answer } from "./chat/asked";
+import type { Answer, Asked } from "./chat/asked";
+import type { CreatorFault, Creators, Post } from "./creators";
 import type { createFaults, Fault } from "./faults";
 import { Refusal, type Routes } from "./http";
 import type { createPay } from "./pay";
@@ -34,6 +35,14 @@ export interface Control {
   reuseTask(id?: string): void;
   /** The next chat requests get these answers, one each. */
   answer(answers: Answer | Answer[]): void;
+  /** The newest chat request. */
+  lastChat(): Asked | undefined;
+  /** What has arrived at the creator sites. */
+  posts(): Post[];
+  /** How often a draft or publish button was pressed there. */
+  presses(): number;
+  /** A creator site misbehaves until this is called without a fault. */
+  creatorFault(wish: { platform: string; fault?: CreatorFault }): void;
 }
 
 interface Options {
@@ -43,11 +52,22 @@ interface Options {
   site: ReturnType<typeof createSite>;
   pay: ReturnType<typeof createPay>;
   tasks: Tasks;
+  creators: Creators;
   videos: { lastFilm(): string };
   chat: ReturnType<typeof createChat>;
 }
 
-export function createControl({ store, accounts, faults, site, pay, tasks, videos, chat }: Options): Control {
+export function createControl({
+  store,
+  accounts,
+  faults,
+  site,
+  pay,
+  tasks,
+  videos,
+  chat,
+  creators,
+}: Options): Control {
   const { state, save } = store;
   return {
     fail: faults.add,
@@ -55,6 +75,7 @@ export function createControl({ store, accounts, faults, site, pay, tasks, video
       faults.clear();
       tasks.clear();
       chat.clear();
+      creators.clear();
     },
     paid: () => state.paid,
     lastFilm: videos.lastFilm,
@@ -79,6 +100,10 @@ export function createControl({ store, accounts, faults, site, pay, tasks, video
     failTask: tasks.failNext,
     reuseTask: tasks.reuse,
     answer: chat.script,
+    lastChat: chat.last,
+    posts: creators.posts,
+    presses: creators.presses,
+    creatorFault: creators.fault,
   };
 }
 

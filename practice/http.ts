@@ -62,11 +62,19 @@ interface ServerOptions {
   port: number;
   routes: Routes;
   takeFault(method: string, path: string, headers: IncomingHttpHeaders): Fault | undefined;
+  /** Answers true for a request that is another site's, which it then serves. */
+  otherSites(request: IncomingMessage, response: ServerResponse): boolean;
   /** A connection that is to become a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, origin: string): void;
 }
 
-export async function startHttp({ port, routes, takeFault, upgrade }: ServerOptions): Promise<HttpServer> {
+export async function startHttp({
+  port,
+  routes,
+  takeFault,
+  upgrade,
+  otherSites,
+}: ServerOptions): Promise<HttpServer> {
   const match = compile(routes);
   let origin = "";
   let hosts: string[] = [];
@@ -76,6 +84,7 @@ export async function startHttp({ port, routes, takeFault, upgrade }: ServerOpti
     const method = request.method ?? "GET";
     // A kept connection would fail the caller's next request after a restart of this server.
     response.shouldKeepAlive = false;
+    if (otherSites(request, response)) return;
     const refuse = (refusal: Refusal) =>
       send(response, { status: refusal.status, json: errorBody(pathname, refusal) });
 

@@ -3,6 +3,7 @@ import { createAudio, createSpeaker } from "./audio";
 import { createChat } from "./chat";
 import { createEyes } from "./chat/eyes";
 import { controlRoutes, createControl } from "./control";
+import { createCreators } from "./creators";
 import { createFaults } from "./faults";
 import { createGateway } from "./gateway";
 import { startHttp } from "./http";
@@ -36,13 +37,15 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const tasks = createTasks({ store, accounts, ledger, workers });
   const eyes = createEyes(store);
   const chat = createChat({ store, accounts, ledger, eyes });
+  const creators = createCreators();
   const videos = createVideos({ accounts, tasks });
-  const control = createControl({ store, accounts, faults, site, pay, tasks, videos, chat });
+  const control = createControl({ store, accounts, faults, site, pay, tasks, videos, chat, creators });
 
   const server = await startHttp({
     port: store.state.port,
     takeFault: faults.take,
     upgrade: relay.upgrade,
+    otherSites: creators.serve,
     routes: {
       ...createGateway({ store, accounts }),
       ...createImages({ store, accounts, ledger, eyes }),

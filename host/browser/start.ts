@@ -21,6 +21,8 @@ export interface DrivenBrowser {
 }
 
 const CLOSE_LIMIT = 5000;
+/** The exit code of a start that finds its profile held, and cannot hand over. */
+const PROFILE_IN_USE = 21;
 const HANDED_OVER_TRIES = 20;
 const HANDED_OVER_WAIT = 250;
 
@@ -93,7 +95,8 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
         },
       };
     }
-    if (code !== 0 || attempt === HANDED_OVER_TRIES) throw new Error(`${program} does not start (${code})`);
+    const isHeld = code === 0 || code === PROFILE_IN_USE;
+    if (!isHeld || attempt === HANDED_OVER_TRIES) throw new Error(`${program} does not start (${code})`);
     await new Promise((resolve) => setTimeout(resolve, HANDED_OVER_WAIT));
   }
 }

@@ -1,5 +1,7 @@
+import { lookup } from "node:dns";
 import http from "node:http";
 import https from "node:https";
+import type { LookupFunction } from "node:net";
 import { addAbortSignal, Readable } from "node:stream";
 
 const CONNECT_TIMEOUT = 15_000;
@@ -28,6 +30,9 @@ function limitConnecting(request: http.ClientRequest): () => boolean {
   return () => connected;
 }
 
+/** Browsers know every name below `localhost` as this computer; not every system does. */
+const loopback: LookupFunction = (_, options, found) => lookup("127.0.0.1", options, found);
+
 function send(
   url: URL,
   init: RequestInit,
@@ -42,6 +47,7 @@ function send(
       method: init.method ?? "GET",
       headers: Object.fromEntries(headers),
       agent,
+      ...(url.hostname.endsWith(".localhost") && { lookup: loopback }),
       signal: init.signal ?? undefined,
     });
     const wasConnected = limitConnecting(request);

@@ -12,9 +12,9 @@ export interface FetchFileOptions {
   headers?: Record<string, string>;
   timeout: number;
   signal?: AbortSignal;
-  maxBytes: number;
+  maxBytes: number | ((type: string) => number);
   /** Where a body of this type goes; fails for one that nobody wants. */
-  fileFor(type: string): string;
+  fileFor(type: string, declaredBytes: number): string;
 }
 
 /** Fails as soon as more has come than anybody may send. */
@@ -47,16 +47,18 @@ export async function fetchFile(address: string, options: FetchFileOptions): Pro
     const { status } = response;
     throw Object.assign(new MediaError(`下载失败 HTTP ${status}`, "DOWNLOAD_FAILED"), { status });
   }
+  const [type] = (response.headers.get("content-type") ?? "").toLowerCase().split(";");
+  const maxBytes = typeof options.maxBytes === "number" ? options.maxBytes : options.maxBytes(type);
   let filePath: string;
   try {
-    filePath = options.fileFor((response.headers.get("content-type") ?? "").toLowerCase().split(";")[0]);
+    filePath = options.fileFor(type, Number(response.headers.get("content-length")) || 0);
   } catch (error) {
     giveUp();
     throw error;
   }
   try {
     const body = Readable.fromWeb(response.body as import("node:stream/web").ReadableStream);
-    await pipeline(body, sizeLimit(options.maxBytes), createWriteStream(filePath, { flags: "wx" }), {
+    await pipeline(body, sizeLimit(maxBytes), createWriteStream(filePath, { flags: "wx" }), {
       signal,
     });
   } catch (error) {

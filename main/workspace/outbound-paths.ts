@@ -22,23 +22,20 @@ export interface OutboundPlaces {
   userDataDir?: string;
 }
 
-/** No credentials by their name or folder, and nothing of the program's own stores but its media. */
-export function isHarmlessFile(
+/** Why a file must not leave this computer, judged by its path and by where that really leads. */
+export function outboundHarm(
   filePath: string,
   { mediaDir = "", userDataDir = "" }: OutboundPlaces,
-): boolean {
-  const path = resolve(filePath);
+): "stores" | "name" | "folder" | undefined {
+  const forms = [resolve(filePath), realpathLoose(filePath)];
   const inside = (folder: string, target: string) =>
     folder !== "" && [resolve(folder), realpathLoose(resolve(folder))].some((one) => contains(one, target));
-  return [path, realpathLoose(path)].every((form) => {
-    if (isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase())) return false;
-    if (
-      form
-        .toLowerCase()
-        .split(/[\\/]/)
-        .some((segment) => SENSITIVE_DIR_SEGMENTS.has(segment))
-    )
-      return false;
-    return !inside(userDataDir, form) || inside(mediaDir, form);
-  });
+  if (forms.some((form) => inside(userDataDir, form) && !inside(mediaDir, form))) return "stores";
+  if (forms.some((form) => isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase())))
+    return "name";
+  const segments = forms.flatMap((form) => form.toLowerCase().split(/[\\/]/));
+  return segments.some((segment) => SENSITIVE_DIR_SEGMENTS.has(segment)) ? "folder" : undefined;
 }
+
+/** No credentials by their name or folder, and nothing of the program's own stores but its media. */
+export const isHarmlessFile = (filePath: string, places: OutboundPlaces) => !outboundHarm(filePath, places);

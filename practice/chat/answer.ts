@@ -1,5 +1,6 @@
 import { agentStep } from "./agent";
 import type { Answer, Asked } from "./asked";
+import { browserAnswer } from "./browser";
 import { asksForCast, castOf } from "./cast";
 import { codeStep } from "./coder";
 import { fillExample } from "./example";
@@ -13,6 +14,8 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   const { system, text, images } = asked;
   const sights = async () => (await Promise.all(images.map(eyes.look))).filter((sight) => sight !== null);
 
+  const ofBrowser = browserAnswer(asked);
+  if (ofBrowser) return ofBrowser;
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
   const film = await filmAnswer(asked, sights);

@@ -6,7 +6,7 @@ import type { Ledger } from "../ledger";
 import { modelOf } from "../models";
 import type { Bill, Store } from "../store";
 import { answerFor } from "./answer";
-import { type Answer, readRequest } from "./asked";
+import { type Answer, type Asked, readRequest } from "./asked";
 import type { Eyes } from "./eyes";
 
 interface Options {
@@ -21,6 +21,7 @@ const LONGEST_TALE = 1500;
 
 export function createChat({ store, accounts, ledger, eyes }: Options) {
   const script: Answer[] = [];
+  let last: Asked | undefined;
 
   async function complete(call: Call) {
     const { body, headers } = call;
@@ -38,7 +39,8 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     const price = { bucket: "tokens", units, credits, model: model.id, kind: "chat" } as const;
     const bill = covered ? undefined : ledger.charge(key, price);
     try {
-      const answer = script.shift() ?? (await answerFor(readRequest(body), eyes));
+      last = readRequest(body);
+      const answer = script.shift() ?? (await answerFor(last, eyes));
       return body.stream ? stream(call, model.id, answer, bill) : whole(model.id, answer, bill);
     } catch (failure) {
       if (bill) ledger.refund(bill);
@@ -105,6 +107,7 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     routes: { "POST /v1/chat/completions": complete } satisfies Routes,
     /** The next requests get these answers, one each. */
     script: (answers: Answer | Answer[]) => void script.push(...[answers].flat()),
+    last: () => last,
     clear: () => void script.splice(0),
   };
 }

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join, resolve } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
@@ -74,10 +74,11 @@ export const launchBrowser = (): Promise<Browser> =>
 export async function startProgram(
   env: Record<string, string> = {},
   /** `consented`: as somebody who agreed to the terms earlier; else the first page asks. */
-  { canvasCalls = false, consented = true, script = "" } = {},
+  { canvasCalls = false, consented = true, script = "", userData = "", started = /\[kelvo\] open \S+/ } = {},
 ): Promise<Program> {
   script ||= canvasCalls ? "tests/support/canvas-calls.mjs" : "dist/main/index.js";
-  const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
+  userData ||= mkdtempSync(join(tmpdir(), "kelvo-"));
+  mkdirSync(userData, { recursive: true });
   if (consented) {
     writeFileSync(join(userData, "preferences.json"), JSON.stringify({ legal: { version: LEGAL_VERSION } }));
   }
@@ -96,7 +97,7 @@ export async function startProgram(
   }
 
   function launch(hear: (chunk: Buffer) => void): ChildProcess {
-    const started = spawn(process.execPath, [resolve(root, script)], {
+    const one = spawn(process.execPath, [resolve(root, script)], {
       env: {
         ...process.env,
         KELVO_HEADLESS: "1",
@@ -106,15 +107,15 @@ export async function startProgram(
       },
       stdio: ["ignore", "pipe", "pipe", ...(canvasCalls ? ["ipc" as const] : [])],
     });
-    started.stdout?.on("data", hear);
-    started.stderr?.on("data", hear);
-    return started;
+    one.stdout?.on("data", hear);
+    one.stderr?.on("data", hear);
+    return one;
   }
 
   async function start() {
     printed = "";
     child = launch((chunk) => void (printed += chunk));
-    await waitForOutput(/\[kelvo\] open \S+/);
+    await waitForOutput(started);
   }
 
   const ended = (one = child) =>

@@ -89,7 +89,17 @@ function watchPaidCalls(run: Run, order: Message) {
 
 async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
   const limit = tool?.resultLimit ?? run.settings.resultTruncate;
-  const text = `[tool:${toolName}] ${truncate(JSON.stringify(result), limit)}`;
+  const { visionImageUrl: url, ...told } = result;
+  const text = `[tool:${toolName}] ${truncate(JSON.stringify(told), limit)}`;
+  if (typeof url === "string") {
+    return {
+      role: "user",
+      content: [
+        { type: "text", text },
+        { type: "image_url", image_url: { url } },
+      ],
+    };
+  }
   const seen = toolName === "canvas_get_node" && result.ok ? await lookAt(run, fieldsOf(result.data)) : null;
   if (!seen) return { role: "user", content: text };
   return { role: "user", content: [{ type: "text", text: text + seen.note }, seen.picture] };

@@ -1,0 +1,178 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PageEvents } from "../../host";
+import { createSecretStore } from "../base/secret-store";
+import { createPreferences } from "../shell/preferences";
+import { createBrowserCore } from "./core";
+import { createLoginChecks } from "./login-checks";
+import { createSpaces } from "./spaces";
+import { createVisionConfig } from "./vision/config";
+
+let dir: string;
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), "kelvo-browser-"));
+});
+afterEach(() => rmSync(dir, { recursive: true }));
+
+const log = () => undefined;
+const preferencesOf = () => createPreferences({ dir, log });
+
+/** The host over browsers whose pages never arrive. */
+function start(stored?: object) {
+  const preferences = preferencesOf();
+  if (stored) preferences.patch("browserProfiles", { ...stored });
+  const remove = vi.fn(async () => undefined);
+  const heard: PageEvents[] = [];
+  const open = (_: unknown, events: PageEvents) => new Promise(() => heard.push(events));
+  const sessions = {
+    check: log,
+    space: (id: string) => ({ folder: join(dir, id), open, remove, onEnding: log }),
+  };
+  const settings = { browserHome: "about:blank", browserSearch: "", creatorSites: 0 };
+  const core = createBrowserCore({
+    host: { sessions },
+    channels: { send: log },
+    preferences,
+    settings,
+    log,
+  } as any);
+  const clock = { now: 0 };
+  const checks = createLoginChecks(core, () => clock.now);
+  const tabIds = () => core.snapshotState().tabs.map(({ id }) => Number(id.slice(4)));
+  return { core, checks, clock, remove, heard, tabIds, ...createSpaces(core, checks) };
+}
+
+test("a stored list is put right as it is read", () => {
+  const broken = [
+    { id: "Big" },
+    { id: "a", name: "再一次" },
+    { id: "blank", name: "  " },
+    "x",
+    { id: "../up" },
+  ];
+  const profiles = [
+    { id: "a", platform: " Douyin ", partition: "elsewhere" },
+    ...broken,
+    { id: "default", name: " 主号 ", partition: "persist:other" },
+    ...Array.from({ length: 20 }, (_, at) => ({ id: `n${at}` })),
+  ];
+  const listing = start({ activeProfileId: "blank", profiles }).core.listProfiles();
+  expect(listing.activeProfileId).toBe("default");
+  expect(listing.profiles).toHaveLength(12);
+  expect(listing.profiles.slice(0, 3)).toMatchObject([
+    { name: "主号", partition: "persist:kelvo-browser" },
+    { name: "a", platform: "douyin", partition: "persist:kelvo-browser-a" },
+    { id: "n0" },
+  ]);
+});
+
+test("spaces have names of their own, are twelve at most, and come back at the next start", () => {
+  const { createProfile, renameProfile } = start();
+  expect(createProfile({ name: "My  Shop, Number One" })).toMatchObject({
+    profile: { id: expect.stringMatching(/^p-my-shop-numb-[\da-f]{4}$/) },
+  });
+  expect(createProfile({ name: "小号", switchTo: false })).toMatchObject({
+    profile: { id: expect.stringMatching(/^p-[\da-f]{8}$/) },
+  });
+  expect(createProfile({ name: " 小号 " })).toEqual({ ok: false, error: "已存在名为「小号」的账号空间" });
+  expect(renameProfile("default", { name: "小号" })).toEqual({
+    ok: false,
+    error: "已有其它账号空间使用名称「小号」",
+  });
+  expect(renameProfile("小号", { name: " " })).toEqual({ ok: false, error: "账号空间名称不能为空" });
+  for (let count = 3; count < 12; count += 1) createProfile({ name: `第${count}个`, switchTo: false });
+  expect(createProfile({ name: "第十三个" })).toEqual({ ok: false, error: "最多支持创建 12 个独立账号空间" });
+  expect(start().core.listProfiles()).toMatchObject({
+    activeProfileName: "My  Shop, Number One",
+    profiles: { length: 12 },
+  });
+});
+
+test("a space whose data cannot be removed stays, and the answer says so", async () => {
+  const { core, createProfile, deleteProfile, remove } = start();
+  createProfile({ name: "小号" });
+  const id = core.profiles.active().id;
+  expect(await deleteProfile("小号")).toEqual({ ok: false, error: "找不到账号空间：小号" });
+  expect(await deleteProfile("default")).toMatchObject({ ok: false });
+  remove.mockRejectedValueOnce(new Error("EBUSY"));
+  expect(await deleteProfile(id)).toEqual({ ok: false, error: expect.stringContaining("EBUSY") });
+  expect(core.listProfiles().activeProfileId).toBe(id);
+  expect(await deleteProfile(id)).toMatchObject({ ok: true, state: { activeProfileId: "default" } });
+});
+
+test("the limits close the oldest tab that is neither current nor being published in", () => {
+  const { core, createProfile, switchProfile, tabIds, heard } = start();
+  const open = (count: number) => Array.from({ length: count }, () => core.tabs.createTab());
+  const [first] = open(10);
+  first.held = true;
+  core.switchTab("tab-2");
+  open(1);
+  expect(tabIds()).toEqual([1, 2, 4, 5, 6, 7, 8, 9, 10, 11]);
+  expect(heard[10].popup!("https://example.com/", {} as any)).toBeUndefined();
+  expect(core.snapshotState().activeUrl).toBe("https://example.com/");
+
+  createProfile({ name: "二" });
+  open(10);
+  createProfile({ name: "三" });
+  open(1);
+  switchProfile("default");
+  expect(tabIds()).toEqual([1, 4, 5, 6, 7, 8, 9, 10, 11]);
+  core.switchTab("tab-4");
+  expect(core.closeTab("tab-4")).toMatchObject({ state: { activeTabId: "tab-11" } });
+  expect(core.switchTab("tab-22")).toMatchObject({ state: { activeProfileName: "三" } });
+});
+
+test("only an open browser replaces its last tab, and only a large enough rectangle shows it", async () => {
+  const { core, tabIds } = start();
+  expect(await core.open({ notifyRenderer: false })).toMatchObject({ open: true, visible: false });
+  core.view.setBounds({ width: 600, height: 500 });
+  expect(core.view.isViewAttached()).toBe(true);
+  expect(core.view.setBounds({ width: 30, height: 500 })).toMatchObject({
+    visible: false,
+    bounds: { width: 600 },
+  });
+  core.closeTab("tab-1");
+  expect(tabIds()).toEqual([2]);
+  core.close();
+  core.closeTab("tab-2");
+  expect(tabIds()).toEqual([]);
+});
+
+test("what a page said of a sign-in counts for five minutes, and until the space is cleared", async () => {
+  const { checks, clock, inspectProfilesWithCookies, clearProfileSession } = start();
+  const told = async () =>
+    (await inspectProfilesWithCookies()).profiles[0].cookieStatus!.douyin.creatorLoginStatus;
+  checks.remember("default", "douyin", "signed-in");
+  checks.remember("default", "douyin", "unknown");
+  expect(await told()).toBe("signed-in");
+  clock.now = 300_000;
+  expect(await told()).toBeUndefined();
+  checks.remember("default", "douyin", "signed-out");
+  expect(await clearProfileSession({ origin: "ftp://a.example" })).toMatchObject({ ok: false });
+  expect(await told()).toBe("signed-out");
+  await clearProfileSession({});
+  expect(await told()).toBeUndefined();
+});
+
+test("the vision key is sealed, shown masked, and survives a save while it cannot be opened", () => {
+  let locked = false;
+  const turn = (bytes: Uint8Array) => Buffer.from(bytes).reverse();
+  const decrypt = (bytes: Uint8Array) => (locked ? undefined : turn(bytes).toString());
+  const box: any = { available: () => true, encrypt: (text: string) => turn(Buffer.from(text)), decrypt };
+  const preferences = preferencesOf();
+  const config = createVisionConfig(preferences, createSecretStore(box));
+  const saved = config.save({
+    mode: "custom",
+    apiKey: " sk-123456789 ",
+    customBaseUrl: "https://a.example/v1//",
+  });
+  expect(saved).toMatchObject({ apiKeyMasked: "sk-1••••6789", customBaseUrl: "https://a.example/v1" });
+  expect(JSON.stringify([saved, preferences.read()])).not.toContain("123456789");
+  locked = true;
+  expect(config.save({ apiKey: saved.apiKeyMasked })).toMatchObject({ mode: "gateway", hasApiKey: false });
+  locked = false;
+  expect(config.plain().apiKey).toBe("sk-123456789");
+  expect(config.save({ apiKey: "new", clearApiKey: true }).hasApiKey).toBe(false);
+});

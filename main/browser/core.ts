@@ -1,0 +1,167 @@
+import { channels as table } from "../../common/channels";
+import { platformTable } from "../../common/platforms";
+import { type BrowserState, DEFAULT_PROFILE_ID, type ProfileListing } from "../../common/records/browser";
+import { cutTo } from "../../common/values";
+import type { Host } from "../../host";
+import type { MainChannels } from "../channels";
+import type { PreferencesStore } from "../shell/preferences";
+import type { OutboundPlaces } from "../workspace/outbound-paths";
+import { normalizeUrl, type StartPages } from "./addresses";
+import { createAttendance } from "./attendance";
+import { refused } from "./outcomes";
+import { createProfiles } from "./profiles";
+import { createSheet } from "./sheet";
+import { createTabs, noSuchTab, type Tab } from "./tabs";
+import { createView } from "./view";
+
+export interface CoreOptions {
+  host: Pick<Host, "sessions" | "dialogs">;
+  channels: MainChannels;
+  preferences: PreferencesStore;
+  settings: StartPages & { creatorSites: number };
+  places: Required<OutboundPlaces>;
+  log(line: string): void;
+}
+
+export interface OpenRequest {
+  url?: string;
+  newTab?: boolean;
+  waitLoad?: boolean;
+  /** False leaves the pane as it is; the page works unseen then. */
+  notifyRenderer?: boolean;
+}
+
+export type BrowserCore = ReturnType<typeof createBrowserCore>;
+
+/** Spaces, tabs and the view, and the one record in which the pane is told of them. */
+export function createBrowserCore({ host, channels, preferences, settings, places, log }: CoreOptions) {
+  const { sessions, dialogs } = host;
+  const profiles = createProfiles(preferences);
+  const view = createView(channels, (): Tab | undefined => tabs.getActiveTab());
+  const sheet = createSheet(channels);
+  const tell = (message: string) => channels.send(table.browser.onRefusal, { message });
+  const attendance = createAttendance({ dialogs, places, tell });
+  const tabs = createTabs({
+    ...{ sessions, profiles, changed, log },
+    startPages: settings,
+    size: view.bounds,
+    attendance: (tab) => attendance(() => view.isViewAttached(tab)),
+    closed: (tab) => void closeTab(tab.id),
+  });
+  let aiStatus = { busy: false, tip: "" };
+
+  function listProfiles(): ProfileListing {
+    const active = profiles.active();
+    return {
+      activeProfileId: active.id,
+      activeProfileName: active.name,
+      profiles: profiles.list().map(({ createdAt: _, ...profile }) => ({
+        ...profile,
+        isDefault: profile.id === DEFAULT_PROFILE_ID,
+        active: profile.id === active.id,
+        tabCount: tabs.tabsForProfile(profile.id).length,
+      })),
+    };
+  }
+
+  function snapshotState(): BrowserState {
+    const tab = tabs.getActiveTab();
+    return {
+      open: view.isOpen(),
+      visible: view.isVisible(),
+      ...listProfiles(),
+      activeTabId: tab?.id ?? "",
+      activeUrl: tab?.url ?? "",
+      activeTitle: tab?.title || tab?.url || "",
+      isLoading: tab?.isLoading ?? false,
+      canGoBack: tab?.canGoBack ?? false,
+      canGoForward: tab?.canGoForward ?? false,
+      tabs: tabs
+        .tabsForProfile(profiles.active().id)
+        .map(({ id, url, title, isLoading, canGoBack, canGoForward, lastError }) => ({
+          ...{ id, url, isLoading, canGoBack, canGoForward, lastError },
+          title: title || url || "新标签页",
+        })),
+      ai: { ...aiStatus },
+      ...(settings.creatorSites > 0 && { practiceSites: settings.creatorSites }),
+    };
+  }
+
+  /** After every change; answers the state that the pane was sent. */
+  function changed(): BrowserState {
+    view.syncViewAttachment();
+    const state = snapshotState();
+    channels.send(table.browser.onState, state);
+    return state;
+  }
+
+  function navigate(typed: string, tabId = "") {
+    const url = normalizeUrl(typed, settings);
+    const target = tabs.find(tabId);
+    if (target) tabs.load(target, url);
+    const tab = target ?? tabs.createTab(url);
+    changed();
+    return { ok: true as const, tabId: tab.id, url };
+  }
+
+  /** The first half of `open`, which waits for nothing. */
+  function bringUp({ url = "", newTab = false, notifyRenderer = true }: OpenRequest): Tab {
+    view.open(notifyRenderer);
+    if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
+    const current = newTab ? undefined : tabs.getActiveTab();
+    if (current && url) navigate(url);
+    const tab = current ?? tabs.createTab(url);
+    tabs.wake(tab);
+    changed();
+    return tab;
+  }
+
+  async function open(request: OpenRequest = {}): Promise<BrowserState> {
+    const tab = bringUp(request);
+    if (request.notifyRenderer !== false) await view.waitForRendererBounds(900);
+    if (request.waitLoad) {
+      await tabs.waitForTabReady(tab);
+      await tab.page?.refresh();
+    }
+    return changed();
+  }
+
+  /** An open browser always has a tab to show. */
+  function showActiveSpace() {
+    if (!view.isOpen()) return;
+    const tab = tabs.getActiveTab();
+    if (tab) tabs.wake(tab);
+    else tabs.createTab();
+  }
+
+  function closeTab(tabId: string) {
+    const tab = tabs.byId(tabId);
+    if (!tab) return refused(noSuchTab(tabId));
+    const wasActive = tab === tabs.getActiveTab();
+    tabs.remove(tab);
+    if (wasActive) showActiveSpace();
+    return { ok: true as const, state: changed() };
+  }
+
+  return {
+    ...{ sessions, profiles, tabs, view, sheet, attendance, places, log },
+    ...{ listProfiles, snapshotState, changed, navigate, bringUp, open, showActiveSpace, closeTab },
+    platforms: platformTable(settings.creatorSites),
+    close() {
+      view.close();
+      return changed();
+    },
+    switchTab(tabId: string) {
+      const tab = tabs.byId(tabId);
+      if (!tab) return refused(noSuchTab(tabId));
+      profiles.activate(profiles.getProfile(tab.profileId));
+      tabs.makeCurrent(tab);
+      tabs.wake(tab);
+      return { ok: true as const, state: changed() };
+    },
+    setAiStatus({ busy, tip = "" }: { busy: boolean; tip?: string }) {
+      aiStatus = { busy, tip: cutTo(tip, 140) };
+      changed();
+    },
+  };
+}

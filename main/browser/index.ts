@@ -1,0 +1,67 @@
+import type { Host } from "../../host";
+import type { SecretStore } from "../base/secret-store";
+import { type CoreOptions, createBrowserCore } from "./core";
+import { createLoginChecks } from "./login-checks";
+import { createLogins } from "./logins";
+import { createActions } from "./page/actions";
+import { createCapture } from "./page/capture";
+import { createDownload } from "./page/download";
+import { createMediaScan } from "./page/media-scan";
+import { createUploads } from "./page/uploads";
+import { createSocialPublisher } from "./publish";
+import { createSpaces } from "./spaces";
+import { createBrowserVizdrive } from "./vision";
+import { createVisionConfig } from "./vision/config";
+import type { ModelOptions } from "./vision/model";
+
+export interface BrowserOptions extends CoreOptions, Pick<ModelOptions, "chat" | "fetch"> {
+  host: Pick<Host, "sessions" | "dialogs" | "pictures">;
+  settings: CoreOptions["settings"] & { publishConfirmTimeout: number };
+  secrets: SecretStore;
+  /** Whether the main window has a page that could show a login window. */
+  hasWindow(): boolean;
+}
+
+export type BrowserHost = ReturnType<typeof createBrowserHost>;
+
+/** The embedded browser, for the pane, the agent and whoever publishes. Making it starts nothing. */
+export function createBrowserHost(options: BrowserOptions) {
+  const { host, preferences, secrets, settings, chat, fetch } = options;
+  const core = createBrowserCore(options);
+  const { tabs, view, sheet, snapshotState, listProfiles, open, close, navigate } = core;
+  const checks = createLoginChecks(core);
+  const spaces = createSpaces(core, checks);
+  const captureViewport = createCapture(core, host.pictures);
+  const uploads = createUploads(core);
+  const visionConfig = createVisionConfig(preferences, secrets);
+  const vision = createBrowserVizdrive(core, captureViewport, { config: visionConfig, chat, fetch });
+  const publisher = createSocialPublisher({
+    core,
+    uploads,
+    vision,
+    confirmTimeout: settings.publishConfirmTimeout,
+  });
+
+  return {
+    ...{ snapshotState, listProfiles, open, close, navigate, captureViewport, visionConfig, vision },
+    ...spaces,
+    ...uploads,
+    ...createLogins(core, checks, options.hasWindow),
+    surfaces: { pane: view.stream, sheet },
+    setBounds: view.setBounds,
+    setScale: host.sessions.setScale,
+    checkCreatorLogins: checks.checkCreatorLogins,
+    performAction: createActions(core, spaces),
+    extractPageMedia: createMediaScan(core),
+    downloadMediaToLibrary: createDownload(core, fetch),
+    publishSocialPost: publisher.publishPost,
+    /** Ends every page; the spaces and their sign-ins stay. */
+    destroyAll() {
+      view.close();
+      sheet.close();
+      checks.forget();
+      tabs.removeAll();
+      view.syncViewAttachment();
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Refusal } from "../../common/records/browser";
+import { reasonOf } from "../../common/values";
+
+export const refused = (error: unknown): Refusal => ({ ok: false, error: reasonOf(error) });
+
+/** The same operation, with a failure as its answer. */
+export const refusing =
+  <Args extends unknown[], Result>(operation: (...args: Args) => Result | Promise<Result>) =>
+  async (...args: Args): Promise<Result | Refusal> => {
+    try {
+      return await operation(...args);
+    } catch (error) {
+      return refused(error);
+    }
+  };
+
+export const ignore = () => undefined;
+
+/** Asks again and again until there is an answer; undefined when the time is up. */
+export async function until<Answer>(
+  limit: number,
+  ask: () => Answer | Promise<Answer>,
+  pause = 200,
+): Promise<NonNullable<Exclude<Answer, false | "">> | undefined> {
+  for (const end = Date.now() + limit; ; await sleep(pause)) {
+    const answer = await ask();
+    if (answer) return answer as NonNullable<Exclude<Answer, false | "">>;
+    if (Date.now() >= end) return undefined;
+  }
+}
+
+/** Runs one piece of work after the other. */
+export function createQueue() {
+  let last: Promise<unknown> = Promise.resolve();
+  return <Result>(work: () => Promise<Result>): Promise<Result> => {
+    const done = last.then(work);
+    last = done.catch(ignore);
+    return done;
+  };
+}

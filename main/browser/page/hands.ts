@@ -1,0 +1,58 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { WebPage } from "../../../host";
+import { until } from "../outcomes";
+import type { Point } from "./kit";
+
+const COVERED = "内置浏览器当前被弹窗或其它面板遮挡，请先关闭弹窗后再让 AI 控制网页";
+/** A menu that is just closing is no reason to give up. */
+const COVER_WAIT = 3000;
+const SIGNS_AT_ONCE = 12;
+
+const KEY_CODES: Record<string, number> = {
+  ...{ Backspace: 8, Tab: 9, Enter: 13, Escape: 27, PageUp: 33, PageDown: 34, End: 35, Home: 36 },
+  ...{ ArrowLeft: 37, ArrowUp: 38, ArrowRight: 39, ArrowDown: 40, Delete: 46 },
+};
+export const KEY_NAMES = Object.keys(KEY_CODES);
+
+const pause = () => sleep(20 + Math.random() * 40);
+
+export type Hands = ReturnType<typeof createHumanInputDriver>;
+
+/** Plain mouse and key input with short pauses, for as long as `isShown` holds. */
+export function createHumanInputDriver(page: WebPage, isShown: () => boolean = () => true) {
+  async function ready() {
+    if (!(await until(COVER_WAIT, isShown, 50))) throw new Error(COVERED);
+  }
+
+  return {
+    ready,
+    /** `pressing` hears that the button goes down, which may have its effect whatever fails afterwards. */
+    async click({ x, y }: Point, pressing?: () => void) {
+      await ready();
+      await page.input({ type: "mouse", action: "move", x, y });
+      await pause();
+      pressing?.();
+      await page.input({ type: "mouse", action: "down", x, y, buttons: 1 });
+      await pause();
+      await page.input({ type: "mouse", action: "up", x, y });
+    },
+    /** As an input method would, so that no sign can be taken for a key that presses a button. */
+    async type(text: string) {
+      for (const piece of text.match(new RegExp(`\\n|[^\\n]{1,${SIGNS_AT_ONCE}}`, "gu")) ?? []) {
+        await ready();
+        await page.input({ type: "text", text: piece });
+        await pause();
+      }
+    },
+    async press(key: string) {
+      await ready();
+      for (const action of ["down", "up"] as const) {
+        await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
+      }
+    },
+    async scroll({ x, y }: Point, deltaY: number) {
+      await ready();
+      await page.input({ type: "wheel", x, y, deltaX: 0, deltaY });
+    },
+  };
+}

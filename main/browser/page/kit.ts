@@ -1,0 +1,116 @@
+/**
+ * Scripts for strangers' pages are written as functions and sent as their text, so they can use nothing from outside
+ * but the kit and their arguments.
+ */
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** Sees through open shadow roots and frames of the same origin. */
+function pageKit() {
+  type Root = Document | ShadowRoot;
+  const frameOf = (element: Element) => (element as HTMLIFrameElement).contentDocument ?? null;
+
+  /** A root comes before those that lie in it. */
+  function roots(root: Root = document): Root[] {
+    const inner = [...root.querySelectorAll("*")].flatMap((element) => [
+      element.shadowRoot,
+      frameOf(element),
+    ]);
+    return [root, ...inner.flatMap((one) => (one ? roots(one) : []))];
+  }
+
+  const all = <Kind extends Element = HTMLElement>(selector: string) =>
+    roots().flatMap((root) => [...root.querySelectorAll<Kind>(selector)]);
+
+  function visible(element: Element): boolean {
+    const { width, height } = element.getBoundingClientRect();
+    const { display, visibility } = getComputedStyle(element);
+    return width > 0 && height > 0 && display !== "none" && visibility !== "hidden";
+  }
+
+  const fold = (text?: string | null) => (text ?? "").replace(/\s+/g, " ").trim();
+
+  /** As it is seen: without scripts, styles and what is hidden. */
+  // biome-ignore lint/performance/useDomNodeTextContent: only this leaves them out
+  const seenText = (element?: Element | null) => fold((element as HTMLElement | null)?.innerText);
+
+  function text(): string {
+    const tops = roots().flatMap((root) => ("body" in root ? [root.body] : [...root.children]));
+    return fold(tops.map((top) => (top?.checkVisibility() ? seenText(top) : "")).join(" "));
+  }
+
+  /** The elements that show words of their own, outside of what the user types. */
+  function worded(): { element: HTMLElement; words: string }[] {
+    return all("*").flatMap((element) => {
+      const hasOwn = [...element.childNodes].some((node) => node.nodeType === 3 && node.nodeValue?.trim());
+      if (!hasOwn || element.isContentEditable || element.localName === "textarea") return [];
+      const shown = visible(element) && element.checkVisibility({ opacityProperty: true });
+      return shown ? [{ element, words: fold(element.textContent) }] : [];
+    });
+  }
+
+  function elementAt(x: number, y: number, root: Root = document): Element | null {
+    const found = root.elementFromPoint(x, y);
+    const frame = found && frameOf(found);
+    if (found && frame) {
+      const { left, top } = found.getBoundingClientRect();
+      return elementAt(x - left - found.clientLeft, y - top - found.clientTop, frame);
+    }
+    return (found?.shadowRoot && found.shadowRoot !== root && elementAt(x, y, found.shadowRoot)) || found;
+  }
+
+  function focused(root: Root = document): Element | null {
+    const active = root.activeElement;
+    const inner = active && (active.shadowRoot ?? frameOf(active));
+    return (inner && focused(inner)) || active;
+  }
+
+  /** Scrolls to an element and answers where a click meets it; null when something else lies over it. */
+  function aim(element: Element): Point | null {
+    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    const box = element.getBoundingClientRect();
+    let [x, y] = [box.left + box.width / 2, box.top + box.height / 2];
+    const outer = (inner: Element) => inner.ownerDocument.defaultView?.frameElement;
+    for (let frame = outer(element); frame; frame = outer(frame)) {
+      const { left, top } = frame.getBoundingClientRect();
+      [x, y] = [x + left + frame.clientLeft, y + top + frame.clientTop];
+    }
+    const met = elementAt(x, y);
+    return met && (element.contains(met) || met.getRootNode() === element.shadowRoot) ? { x, y } : null;
+  }
+
+  /** So that what is typed next replaces it. */
+  function selectContent(field: Element) {
+    if ("select" in field) (field as HTMLInputElement).select();
+    else field.ownerDocument.getSelection()?.selectAllChildren(field);
+  }
+
+  /** Elements that a later script means again; forgotten with the document. */
+  const held = ((globalThis as { held?: Record<string, HTMLElement | undefined> }).held ??= {});
+
+  return { all, visible, fold, seenText, text, worded, elementAt, focused, aim, selectContent, held };
+}
+
+export type Kit = ReturnType<typeof pageKit>;
+
+/** JSON, and patterns as they are. */
+function literal(value: unknown): string {
+  if (value instanceof RegExp) return String(value);
+  if (typeof value !== "object" || value === null || Array.isArray(value))
+    return String(JSON.stringify(value));
+  const fields = Object.entries(value).map(([name, inner]) => `${JSON.stringify(name)}:${literal(inner)}`);
+  return `{${fields.join(",")}}`;
+}
+
+/** The expression that runs a script with these arguments, which travel as data. */
+export const inPage = <Args extends unknown[]>(script: (kit: Kit, ...args: Args) => unknown, ...args: Args) =>
+  `(${script})(${[`(${pageKit})()`, ...args.map(literal)].join(",")})`;
+
+export const runIn = <Args extends unknown[], Value>(
+  page: { evaluate<Answer>(expression: string): Promise<Answer> },
+  script: (kit: Kit, ...args: Args) => Value,
+  ...args: Args
+) => page.evaluate<Value>(inPage(script, ...args));

@@ -1,0 +1,119 @@
+import type { BrowserProfile, PublishPostRequest, PublishPostResult } from "../../../common/records/browser";
+import { reasonOf } from "../../../common/values";
+import type { BrowserCore } from "../core";
+import { createQueue, refused } from "../outcomes";
+import { createHumanInputDriver } from "../page/hands";
+import type { Uploads } from "../page/uploads";
+import type { Tab } from "../tabs";
+import type { Vizdrive } from "../vision";
+import { type Draft, normalizeDraft } from "./draft";
+import { BUTTON_NAMES, createForm } from "./form";
+
+export interface PublisherOptions {
+  core: BrowserCore;
+  uploads: Pick<Uploads, "uploadFilesToInput">;
+  vision: Pick<Vizdrive, "pointOut">;
+  /** How long a page may take to confirm a press. */
+  confirmTimeout: number;
+}
+
+/** Fills a platform's creator page in, and calls a post published only when that page has said so. */
+export function createSocialPublisher({ core, uploads, vision, confirmTimeout }: PublisherOptions) {
+  const { tabs, profiles, view } = core;
+  const inTurn = createQueue();
+
+  function openTab(url: string, profile: BrowserProfile, unseen: boolean, newTab?: boolean): Tab {
+    if (unseen) return tabs.createTab(url, { profileId: profile.id, behind: true });
+    profiles.activate(profile);
+    return core.bringUp({ url, newTab });
+  }
+
+  async function publish(
+    draft: Draft,
+    profileId: string,
+    request: PublishPostRequest,
+  ): Promise<PublishPostResult> {
+    const { platform, submitMode } = draft;
+    const unseen = request.notifyRenderer === false;
+    let tab: Tab | undefined;
+    let step = "打开发布页";
+    let checked = false;
+    let pressed = false;
+    const result = (outcome: PublishPostResult): PublishPostResult => ({
+      ...{ platform: platform.id, profileId, url: tab?.url ?? platform.publishVideoUrl },
+      clickedPublish: pressed && submitMode === "direct",
+      savedDraft: outcome.ok && submitMode === "draft",
+      aiDisclosure: { checked },
+      filled: { aiGeneratedChecked: checked },
+      ...outcome,
+    });
+
+    try {
+      // The space may have been deleted while this post waited for its turn.
+      const profile = profiles.getProfile(profileId);
+      const mine = (tab = openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
+      mine.held = true;
+      const page = await tabs.pageOf(mine);
+      await tabs.waitForTabReady(mine, 30_000);
+      const form = createForm({
+        ...{ page, draft },
+        hands: createHumanInputDriver(page, () => unseen || page.gone || view.isViewAttached(mine)),
+        pointOut: (what) => vision.pointOut(mine, what),
+      });
+      if (!(await form.isSignedIn())) {
+        const error = `账号空间「${profile.name}」还没有登录${platform.name}，请先在内置浏览器中登录`;
+        return result({ ok: false, needLogin: true, error });
+      }
+
+      step = "上传素材";
+      await form.upload(async (index) => {
+        const put = await uploads.uploadFilesToInput({ files: draft.files, index, tabId: mine.id });
+        if (!put.ok) throw new Error(put.error);
+      });
+      step = "填写文案";
+      await form.fill();
+      step = "勾选 AI 生成声明";
+      checked = draft.aiGenerated && (await form.declareAi());
+      const undeclared = draft.aiGenerated && !checked;
+      if (submitMode === "preview") {
+        const note = undeclared ? "；AI 生成声明未能勾选，请手动勾选" : "";
+        return result({
+          ok: true,
+          message: `已填好${platform.name}发布页，尚未发布，请核对后手动发布${note}`,
+        });
+      }
+      if (undeclared) throw new Error(`页面上的声明没有勾上，因此没有${BUTTON_NAMES[submitMode]}`);
+
+      step = BUTTON_NAMES[submitMode];
+      if (!(await form.submit(submitMode, confirmTimeout, () => (pressed = true)))) {
+        return result({
+          ok: false,
+          error: `已点击${step}，但页面没有确认。请到创作者中心核对，不要直接重发`,
+        });
+      }
+      const message = submitMode === "direct" ? `已发布到${platform.name}` : `已保存到${platform.name}草稿箱`;
+      const done = result({ ok: true, message });
+      // Nobody will come to close it, and it would keep its space's browser running.
+      if (unseen) core.closeTab(mine.id);
+      return done;
+    } catch (error) {
+      const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
+      return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
+    } finally {
+      if (tab) tab.held = false;
+    }
+  }
+
+  /** One at a time; never fails. The account is the one that was meant when it was asked, not when its turn came. */
+  async function publishPost(request: PublishPostRequest): Promise<PublishPostResult> {
+    try {
+      const draft = normalizeDraft(request, core.platforms, core.places);
+      const { id } = profiles.getProfile(request.profileId);
+      return await inTurn(() => publish(draft, id, request));
+    } catch (error) {
+      return refused(error);
+    }
+  }
+
+  return { publishPost };
+}

@@ -1,0 +1,76 @@
+import { channels as table } from "../../common/channels";
+import type { Surface, SurfaceInput } from "../../common/records/browser";
+import type { PageFrame, Size, WebPage } from "../../host";
+import type { MainChannels, Page } from "../channels";
+import { ignore } from "./outcomes";
+import { inPage, type Kit } from "./page/kit";
+
+/** More would only wait in a line, and be old when they are drawn. */
+const UNDER_WAY = 2;
+
+function selectedText(kit: Kit): string {
+  const field = kit.focused() as HTMLInputElement | null;
+  if (field?.type === "password") return "";
+  if (typeof field?.selectionStart === "number") {
+    return field.value.slice(field.selectionStart, field.selectionEnd ?? undefined);
+  }
+  return (field?.ownerDocument ?? document).getSelection()?.toString() ?? "";
+}
+
+export type Stream = ReturnType<typeof createStream>;
+
+/** One web page on one surface: its frames go to the page that looks at it, and that page's input comes back. */
+export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Surface, onLeft: () => void) {
+  const known = new WeakSet<Page>();
+  let viewer: Page | undefined;
+  let shown: { page: WebPage; size: Size; stop(): void } | undefined;
+  let newest: PageFrame | undefined;
+  let underWay = 0;
+
+  function flush() {
+    if (!viewer || !newest || underWay >= UNDER_WAY) return;
+    channels.sendTo(viewer, table.browser.onFrame, { surface, ...newest });
+    newest = undefined;
+    underWay += 1;
+  }
+
+  function hide() {
+    shown?.stop();
+    shown = newest = undefined;
+  }
+
+  return {
+    /** Without a page, or with nobody looking, no frames are made. */
+    show(page: WebPage | undefined, { width, height }: Size) {
+      if (page && shown?.page === page && shown.size.width === width && shown.size.height === height) return;
+      hide();
+      if (!page || !viewer) return;
+      const size = { width, height };
+      const stop = page.watch(size, (frame) => {
+        newest = frame;
+        flush();
+      });
+      shown = { page, size, stop };
+    },
+    lookFrom(page: Page) {
+      if (viewer === page) return;
+      hide();
+      viewer = page;
+      underWay = 0;
+      if (known.has(page)) return;
+      known.add(page);
+      page.onGone(() => {
+        if (viewer !== page) return;
+        viewer = undefined;
+        onLeft();
+      });
+    },
+    input(event: SurfaceInput, from: Page) {
+      if (from !== viewer || event.type === "resized" || event.type === "close") return;
+      if (event.type !== "drawn") return void shown?.page.input(event).catch(ignore);
+      underWay = Math.max(0, underWay - 1);
+      flush();
+    },
+    selection: async () => (await shown?.page.evaluate<string>(inPage(selectedText))) ?? "",
+  };
+}

@@ -1,0 +1,205 @@
+import { cutTo, listOf, reasonOf, trimmedText } from "../../../common/values";
+import { refusal } from "../../base/tools/answers";
+import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../../base/tools/record";
+import type { BrowserHost } from "..";
+import { buildPlatformSearchUrl } from "../addresses";
+import type { OpenRequest } from "../core";
+import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
+import * as declared from "./declarations";
+
+const IMPORTS_AT_ONCE = 6;
+/** These are answered without bringing the pane up. */
+const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_browser"];
+
+const progressOf = (context: ToolContext, tool: string) => (message: string) =>
+  context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
+
+/** A failure of the browser is an answer; `otherwise` speaks for one that has no words. */
+const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
+  ...tool,
+  group: "browser",
+  run: (args, context) => tool.run(args, context).catch((error) => refusal(reasonOf(error) || otherwise)),
+});
+
+export function createBrowserAgentTools(browser: BrowserHost, log: (line: string) => void) {
+  /** Nobody watches an unattended run, and whoever works at the computer meanwhile keeps their screen. */
+  const show = ({ unattended }: ToolContext, request: OpenRequest = {}) =>
+    browser.open({ ...request, notifyRenderer: !unattended });
+
+  const open = defineTool({
+    ...declared.OPEN,
+    async run({ url, site, query, new_tab }, context) {
+      const address = buildPlatformSearchUrl(site, query) || url;
+      const state = await show(context, { url: address, newTab: new_tab, waitLoad: true });
+      const failure = state.tabs.find(({ id }) => id === state.activeTabId)?.lastError;
+      if (failure) return refusal(`网页没有打开：${failure}`);
+      const read = await browser.vision.snapshot();
+      const { activeUrl, activeTitle: title, activeTabId, tabs } = state;
+      const summary = read.ok && {
+        textPreview: cutTo(read.textPreview, 1000),
+        topItems: read.topItems.slice(0, 10),
+      };
+      return { ok: true, data: { url: activeUrl, title, activeTabId, tabCount: tabs.length, ...summary } };
+    },
+  });
+
+  const act = defineTool({
+    ...declared.ACT,
+    async run({ instruction, context: note, use_vision: useVision }, context) {
+      const options = {
+        useVision,
+        signal: context.signal,
+        onProgress: progressOf(context, declared.ACT.name),
+      };
+      const { url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
+        ...options,
+        context: note,
+      });
+      return { ok: true, data: { url, title, fastDom, output, steps: tips } };
+    },
+  });
+
+  const query = defineTool({
+    ...declared.QUERY,
+    async run({ demand, use_vision: useVision }, context) {
+      const options = {
+        useVision,
+        signal: context.signal,
+        onProgress: progressOf(context, declared.QUERY.name),
+      };
+      const { url, title, fastDom, data } = await browser.vision.query(demand, options);
+      return { ok: true, data: { url, title, fastDom, extracted: data } };
+    },
+  });
+
+  const screenshot = defineTool({
+    ...declared.SCREENSHOT,
+    async run({ save_to_canvas: saveToMedia, title: given }, context) {
+      await show(context);
+      const shot = await browser.captureViewport({
+        format: saveToMedia ? "png" : "jpeg",
+        saveToMedia,
+        title: given,
+      });
+      const { url, title, width, height, mediaUrl, dataUrl: visionImageUrl } = shot;
+      const data = { url, title, width, height };
+      if (!mediaUrl) return { ok: true, data, visionImageUrl };
+      const node = { kind: "image", title: cutTo(title || "网页截图", 80), src: mediaUrl, width, height };
+      const fields = { ...node, prompt: `网页截图：${url}` };
+      const node_id = await writeMediaNode(context.canvas, fields, "写入画布截图节点失败");
+      return { ok: true, data: { ...data, mediaUrl, node_id }, node_id, visionImageUrl };
+    },
+  });
+
+  const extractMedia = defineTool({
+    ...declared.EXTRACT_MEDIA,
+    async run(_, context) {
+      await show(context);
+      return { ...(await browser.extractPageMedia()) };
+    },
+  });
+
+  const importToCanvas = defineTool({
+    ...declared.IMPORT,
+    async run({ urls, url: single, kind: wanted, title: prefix }, context) {
+      const targets = distinctTexts([...listOf(urls), single]).slice(0, IMPORTS_AT_ONCE);
+      if (targets.length === 0) return refusal("请传入 urls 或 url（http/https 素材直链）");
+      const imported = [];
+      const errors = [];
+      for (const [at, url] of targets.entries()) {
+        progressOf(context, declared.IMPORT.name)(`正在下载并导入第 ${at + 1}/${targets.length} 个网页素材…`);
+        try {
+          const { kind, mediaUrl, bytes, ...saved } = await browser.downloadMediaToLibrary({
+            url,
+            kind: wanted,
+          });
+          const title =
+            prefix && targets.length > 1 ? `${cutTo(prefix, 68)} ${at + 1}` : prefix || saved.title;
+          const fields = { kind, title, src: mediaUrl, prompt: `网页采集：${saved.sourceUrl}` };
+          const node_id = await writeMediaNode(context.canvas, fields, "写入画布失败");
+          imported.push({ node_id, kind, mediaUrl, title, bytes });
+        } catch (error) {
+          errors.push({ url, error: reasonOf(error) || "下载失败" });
+          log(`[browser-tools] 导入素材失败 ${url}: ${reasonOf(error)}`);
+        }
+      }
+      if (imported.length === 0)
+        return refusal(errors.map(({ url, error }) => `${url}: ${error}`).join("；"));
+      const data = { importedCount: imported.length, imported, ...(errors.length > 0 && { errors }) };
+      return { ok: true, node_id: imported[0].node_id, data };
+    },
+  });
+
+  const upload = defineTool({
+    ...declared.UPLOAD,
+    async run({ selector, accept, index, ...sources }, context) {
+      const files = await collectMediaSources(sources, context.canvas);
+      const { activeTabId: tabId } = await show(context);
+      const { ok, error, inputs, ...data } = await browser.uploadFilesToInput({
+        files,
+        selector,
+        accept,
+        index,
+        tabId,
+      });
+      return ok
+        ? { ok, data }
+        : { ...refusal(error || "网页上传文件失败"), ...(inputs && { data: { inputs } }) };
+    },
+  });
+
+  const publish = defineTool({
+    ...declared.PUBLISH,
+    async run(args, context): Promise<ToolResult> {
+      const result = await browser.publishSocialPost({
+        ...{ platform: args.platform, postType: args.post_type, profileId: args.profile },
+        ...{ title: args.title, content: args.content, tags: distinctTexts(listOf(args.tags)) },
+        files: await collectMediaSources(args, context.canvas),
+        submitMode: args.submit_mode ?? "preview",
+        aiGenerated: args.ai_generated === true,
+        notifyRenderer: !context.unattended,
+      });
+      if (result.ok) return { ok: true, data: result };
+      const { needLogin, platform, profileId, url } = result;
+      return {
+        ...refusal(result.error || "自动填写发布页失败"),
+        ...(needLogin && { data: { needLogin, platform, profileId, url } }),
+        // The post may be out.
+        ...(result.clickedPublish && { noRetrySameRequest: true }),
+      };
+    },
+  });
+
+  const control = defineTool({
+    ...declared.CONTROL,
+    async run({ action, url, tab_id, profile }, context) {
+      const switches = action === "switch_profile";
+      if (switches && !trimmedText(profile)) {
+        return refusal(
+          "action=switch_profile 需要传入 profile（账号空间 id 或名称，先用 list_profiles 查看）",
+        );
+      }
+      if (!QUIET_ACTIONS.includes(action)) await show(context);
+      const answer = browser.performAction(action, { url, tab_id, profile });
+      if (!answer.ok) return refusal(answer.error || (switches ? "切换账号空间失败" : "操作失败"));
+      return {
+        ok: true,
+        data: switches ? await show(context, { waitLoad: Boolean(url) }) : (answer.state ?? answer),
+      };
+    },
+  });
+
+  return {
+    tools: [
+      inGroup(open, "打开浏览器失败"),
+      inGroup(act, "网页视觉操作失败"),
+      inGroup(query, "网页读取失败"),
+      inGroup(screenshot, "网页截图失败"),
+      inGroup(extractMedia, "提取网页媒体失败"),
+      inGroup(importToCanvas, "素材导入失败"),
+      inGroup(upload, "网页文件上传失败"),
+      inGroup(publish, "发布执行失败"),
+      inGroup(control, "浏览器控制失败"),
+    ],
+  };
+}

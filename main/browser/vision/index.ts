@@ -1,0 +1,192 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { ViewportShot } from "../../../common/records/browser";
+import { asText, type Fields, fieldsOf, listOf, reasonOf, trimmedText } from "../../../common/values";
+import type { BrowserCore } from "../core";
+import { createQueue } from "../outcomes";
+import type { Capture } from "../page/capture";
+import { createHumanInputDriver, type Hands, KEY_NAMES } from "../page/hands";
+import type { Point } from "../page/kit";
+import { noSuchTab, type Tab } from "../tabs";
+import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
+import { type ModelOptions, prepareModel, type VisionModel } from "./model";
+import { actPrompt, pointPrompt, QUERY_PROMPT } from "./prompts";
+import { type DomSnapshot, extractStructuredDomSnapshot } from "./snapshot";
+
+const CYCLES = 4;
+const ACTIONS_AT_ONCE = 5;
+const AFTER_ACTION = 250;
+
+export interface TaskOptions {
+  context?: string;
+  /** Skips what could be done without the model. */
+  useVision?: boolean;
+  signal?: AbortSignal;
+  onProgress?(tip: string): void;
+}
+
+/** False for an action that is not understood; it is then left out, with those that build on it. */
+async function perform(
+  action: Fields,
+  hands: Hands,
+  model: VisionModel,
+  shot: ViewportShot,
+): Promise<boolean> {
+  const point = model.pointOf(action, shot);
+  if (action.type === "click" && point) await hands.click(point);
+  else if (action.type === "type" && typeof action.text === "string") await hands.type(action.text);
+  else if (action.type === "key" && KEY_NAMES.includes(asText(action.key)))
+    await hands.press(asText(action.key));
+  else if (action.type === "scroll") {
+    const middle = { x: shot.width / 2, y: shot.height / 2 };
+    await hands.scroll(point ?? middle, shot.height * (action.direction === "up" ? -0.8 : 0.8));
+  } else return false;
+  return true;
+}
+
+export type Vizdrive = ReturnType<typeof createBrowserVizdrive>;
+
+/** Works and reads a page as told in words: by its elements where that is certain, else by a model that looks at it. */
+export function createBrowserVizdrive(core: BrowserCore, capture: Capture, modelOptions: ModelOptions) {
+  const { tabs, view } = core;
+  const inTurn = createQueue();
+
+  function look(tab: Tab) {
+    if (!tabs.byId(tab.id)) throw noSuchTab(tab.id);
+    return capture({ tabId: tab.id, format: "jpeg", quality: 85 });
+  }
+
+  function checkCancel(signal?: AbortSignal) {
+    if (signal?.aborted) throw new Error("操作已取消");
+  }
+
+  /** One task at a time, on the active tab, before the user's eyes. */
+  const task = <Result>({ signal }: TaskOptions, work: (tab: Tab) => Promise<Result>) =>
+    inTurn(async () => {
+      checkCancel(signal);
+      const tab = core.bringUp({});
+      await view.waitForRendererBounds(900);
+      await tabs.waitForTabReady(tab, 8000);
+      core.setAiStatus({ busy: true, tip: "正在识别网页…" });
+      try {
+        const result = await work(tab);
+        const { activeUrl: url, activeTitle: title } = core.snapshotState();
+        return { ok: true as const, url, title, ...result };
+      } catch (error) {
+        checkCancel(signal);
+        throw error;
+      } finally {
+        core.setAiStatus({ busy: false });
+      }
+    });
+
+  /** What was done may have led to another page, in another tab. */
+  async function settle(tab: Tab, limit: number): Promise<Tab> {
+    await sleep(AFTER_ACTION);
+    const active = tabs.getActiveTab();
+    const now = active?.openerId === tab.id ? active : tab;
+    await tabs.waitForTabReady(now, limit);
+    return now;
+  }
+
+  async function tryFastDomAct(tab: Tab, instruction: string) {
+    const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
+    const done = order && (await carryOut(await tabs.pageOf(tab), order));
+    if (!done) return undefined;
+    const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
+    const results =
+      order.kind === "type" && order.submit ? await extractStructuredDomSnapshot(now) : undefined;
+    return { fastDom: true, output: results?.ok ? results : done.output, tips: [done.tip] };
+  }
+
+  async function actBySight(first: Tab, instruction: string, { context, signal, onProgress }: TaskOptions) {
+    const model = prepareModel(modelOptions, signal);
+    const tips: string[] = [];
+    const history: string[] = [];
+    let tab = first;
+    for (let cycle = 0; cycle < CYCLES; cycle += 1) {
+      const hands = createHumanInputDriver(await tabs.pageOf(tab), () => view.isViewAttached(tab));
+      // Nobody pays for a plan that could not be carried out.
+      await hands.ready();
+      const shot = await look(tab);
+      const text = [`任务：${instruction}`, context && `补充说明：${context}`, ...history]
+        .filter(Boolean)
+        .join("\n");
+      const answer = await model.ask(actPrompt(model.places(shot)), text, shot);
+      checkCancel(signal);
+      const actions = listOf(answer.actions).slice(0, ACTIONS_AT_ONCE).map(fieldsOf);
+      if (answer.giveUp) throw new Error(`视觉模型没有完成操作：${asText(answer.giveUp)}`);
+      if (actions.length === 0) {
+        if (answer.done === true) return { fastDom: false, output: asText(answer.output), tips };
+        history.push("上一次的回答无法理解，没有执行任何操作。");
+        continue;
+      }
+      const tip = trimmedText(answer.tip) || "正在操作网页…";
+      tips.push(tip);
+      onProgress?.(tip);
+      core.setAiStatus({ busy: true, tip });
+      for (const action of actions) {
+        checkCancel(signal);
+        const understood = await perform(action, hands, model, shot);
+        history.push(`${understood ? "已执行" : "无法执行"}：${JSON.stringify(action)}`);
+        if (!understood) break;
+        await sleep(AFTER_ACTION);
+      }
+      tab = await settle(tab, 5000);
+    }
+    throw new Error(`视觉模型尝试了 ${CYCLES} 轮，仍未确认操作完成`);
+  }
+
+  async function act(given: string, options: TaskOptions = {}) {
+    const instruction = trimmedText(given);
+    if (!instruction) throw new Error("instruction 不能为空");
+    return task(
+      options,
+      async (tab) =>
+        (options.useVision ? undefined : await tryFastDomAct(tab, instruction)) ??
+        (await actBySight(tab, instruction, options)),
+    );
+  }
+
+  async function query(given: string, options: TaskOptions = {}) {
+    const demand = trimmedText(given);
+    if (!demand) throw new Error("demand 不能为空");
+    const fromDom = (source: string, { searchValue, topItems: items, textPreview }: DomSnapshot) => ({
+      fastDom: true,
+      data: { source, demand, searchValue, items, textPreview } as unknown,
+    });
+    return task(options, async (tab) => {
+      const read = await extractStructuredDomSnapshot(tab);
+      const tells =
+        read.ok && (read.textPreview.length >= 12 || read.topItems.length > 0 || read.searchValue);
+      if (read.ok && tells && !options.useVision) return fromDom("dom-fast", read);
+      try {
+        options.onProgress?.("正在识别网页…");
+        const answer = await prepareModel(modelOptions, options.signal).ask(
+          QUERY_PROMPT,
+          demand,
+          await look(tab),
+        );
+        if (answer.data === undefined) throw new Error(asText(answer.giveUp) || "视觉模型的回答无法理解");
+        return { fastDom: false, data: answer.data };
+      } catch (error) {
+        if (!read.ok || options.signal?.aborted) throw error;
+        return { ...fromDom("dom-fallback", read), degradedFromVisionError: reasonOf(error) };
+      }
+    });
+  }
+
+  /** Where the model sees a control. It only points: what lies there is the caller's to check and to press. */
+  const pointOut = (tab: Tab, what: string): Promise<Point | undefined> =>
+    inTurn(async () => {
+      const model = prepareModel(modelOptions);
+      const shot = await look(tab);
+      return model.pointOf(await model.ask(pointPrompt(model.places(shot)), what, shot), shot);
+    }).catch((error) => void core.log(`[browser] 视觉模型未能查找${what}：${reasonOf(error)}`));
+
+  return {
+    act,
+    query,
+    pointOut,
+    snapshot: () => inTurn(() => extractStructuredDomSnapshot(tabs.getActiveTab())),
+  };
+}

@@ -1,0 +1,46 @@
+import type { Refusal } from "../../../common/records/browser";
+import { refused } from "../outcomes";
+import { type Kit, runIn } from "../page/kit";
+import type { Tab } from "../tabs";
+
+function readPage({ all, visible, fold, seenText, text }: Kit) {
+  const isTextBox = (input: HTMLInputElement) => /^(?:search|text)$/.test(input.type) && visible(input);
+  const links = all<HTMLAnchorElement>("a[href]").filter(
+    (link) => /^https?:/i.test(link.href) && visible(link),
+  );
+  const isHeadline = (link: Element) =>
+    link.closest("h1, h2, h3, h4") ?? link.querySelector("h1, h2, h3, h4");
+  const isMenu = (link: Element) => link.closest("nav, header, footer");
+  const taken = new Set<string>();
+  const topItems: { title: string; url: string; snippet?: string }[] = [];
+  // Results are headlines; a page's menus come first in it and say nothing.
+  for (const link of [...links.filter(isHeadline), ...links.filter((one) => !isMenu(one))]) {
+    const title = seenText(link).slice(0, 120);
+    if (title.length < 3 || taken.has(link.href)) continue;
+    taken.add(link.href);
+    const around = (link.closest("h1, h2, h3, h4") ?? link).parentElement;
+    const snippet = around === document.body ? "" : fold(seenText(around).replace(title, "")).slice(0, 160);
+    topItems.push({ title, url: link.href.slice(0, 500), ...(snippet && { snippet }) });
+    if (topItems.length === 15) break;
+  }
+  return {
+    url: location.href,
+    title: document.title.slice(0, 140),
+    searchValue: fold(
+      all<HTMLInputElement>("input").find((input) => isTextBox(input) && input.value)?.value,
+    ).slice(0, 200),
+    topItems,
+    textPreview: text().slice(0, 2200),
+  };
+}
+
+export type DomSnapshot = { ok: true } & ReturnType<typeof readPage>;
+
+/** What a page says, read without a model. */
+export async function extractStructuredDomSnapshot(tab?: Tab): Promise<DomSnapshot | Refusal> {
+  if (!tab?.page) return refused("当前标签页未就绪");
+  return runIn(tab.page, readPage).then(
+    (read): DomSnapshot => ({ ok: true, ...read }),
+    () => refused("DOM 快照读取失败"),
+  );
+}

@@ -1,0 +1,58 @@
+import { expect, test, vi } from "vitest";
+import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
+import { readFastOrder } from "./fast-path";
+import { prepareModel } from "./model";
+
+test.each([
+  ["向下滚动一屏", { kind: "scroll", direction: "down" }],
+  ["滚动到最上面", { kind: "scroll", direction: "top" }],
+  ["Scroll up", { kind: "scroll", direction: "up" }],
+  ["搜索露营装备", { kind: "type", text: "露营装备", submit: true }],
+  ["在搜索框输入“露营 装备”并按回车", { kind: "type", text: "露营 装备", submit: true }],
+  ["在搜索框输入「确认订单」", { kind: "type", text: "确认订单", submit: false }],
+  ["点击「搜索」旁边的「筛选」", undefined],
+  ["点击「搜索」", { kind: "click", label: "搜索" }],
+  ["找到第三个视频，点赞", undefined],
+])("%s", (instruction, order) => expect(readFastOrder(instruction)).toEqual(order));
+
+const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
+const OWN = {
+  mode: "custom",
+  customBaseUrl: "https://own.example/v1",
+  customModel: "eye",
+  apiKey: "sk-secret",
+};
+
+function modelWith(settings: object, response?: Response) {
+  const fetch = vi.fn(async (_address: string, _init: RequestInit) => response!);
+  const config = { plain: () => ({ ...DEFAULT_VISION_CONFIG, apiKey: "", ...settings }) };
+  return { fetch, model: prepareModel({ config, fetch, chat: vi.fn() }) };
+}
+
+test.each([
+  [{}, { x: 500, y: 500 }, { x: 400, y: 300 }],
+  [
+    { ...OWN, customFamily: "gpt-6" },
+    { x: 500, y: 500 },
+    { x: 500, y: 500 },
+  ],
+  [{ gatewayModel: "gpt-5-mini" }, { x: 900, y: 500 }, undefined],
+  [{}, { x: "500", y: 500 }, undefined],
+])("with %j the answer %j is the place %j", (settings, answer, place) => {
+  expect(modelWith(settings).model.pointOf(answer, shot)).toEqual(place);
+});
+
+test("a model of the user's own gets the picture with its key, which no failure repeats", async () => {
+  expect(() => modelWith({ ...OWN, apiKey: "" })).toThrow("自定义视觉模型配置不完整");
+  const { model, fetch } = modelWith(
+    OWN,
+    Response.json({ choices: [{ message: { content: '好的 {"done":true}' } }] }),
+  );
+  expect(await model.ask("规则", "任务", shot)).toEqual({ done: true });
+  expect(fetch.mock.calls[0]).toMatchObject([
+    "https://own.example/v1/chat/completions",
+    { headers: { authorization: "Bearer sk-secret" }, body: expect.stringContaining(shot.dataUrl) },
+  ]);
+  const refusal = Response.json({ error: { message: "bad key sk-secret" } }, { status: 401 });
+  await expect(modelWith(OWN, refusal).model.ask("", "", shot)).rejects.toThrow(/HTTP 401：bad key ••••$/);
+});

@@ -1,0 +1,181 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { key, openPage, press, type } from "../../tests/support/page";
+
+const ASSETS = [
+  { id: "1", kind: "image", title: "一", src: "kelvo-media://media/1.png" },
+  { id: "2", kind: "image", title: "二", src: "kelvo-media://media/2.png" },
+  { id: "3", kind: "video", title: "片", src: "kelvo-media://media/3.mp4" },
+];
+const profile = (id: string) => ({
+  id,
+  name: id,
+  platform: "all",
+  active: id === "default",
+  isDefault: id === "default",
+});
+const STATE = {
+  ...{
+    activeProfileId: "default",
+    activeProfileName: "default",
+    profiles: [profile("default"), profile("second")],
+  },
+  ...{ activeTabId: "tab-1", activeUrl: "https://a.example/x", ai: { busy: false, tip: "" } },
+  tabs: [{ id: "tab-1", title: "<img src=x>", url: "https://a.example/x" }],
+};
+
+const find = <Kind extends HTMLElement = HTMLInputElement>(selector: string) =>
+  document.querySelector<Kind>(selector)!;
+const toast = () => find(".toast")?.textContent;
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+/** The pane over a main process that agrees to everything. */
+async function openPane() {
+  const shell = await openPage();
+  window.canvasDemo = { projectAssets: () => ASSETS, getState: () => ({ nodes: [] }) } as any;
+  const made: Record<string, any> = {};
+  const group = new Proxy(made, {
+    get: (_, name: string) => (made[name] ??= vi.fn(async () => ({ ok: true, data: STATE }))),
+  });
+  shell.navigate = () => void (find("#canvasPage").hidden = false);
+  find("#browserBody").getBoundingClientRect = () => new DOMRect(10, 20, 600.4, 500);
+  const { createBrowserPane } = await import("./pane");
+  const pane = createBrowserPane(shell, { browser: group, mirabo: group, connectors: group } as any);
+  await pane.open();
+  return { shell, pane, asked: group };
+}
+
+test("the page is reported hidden under a dialog, and the sidebar is given back", async () => {
+  const { shell, pane, asked } = await openPane();
+  expect(find("#browserTabs").textContent).toBe("<img src=x>");
+  expect(find("#appBody").className).toContain("sidebar-collapsed");
+  const shown = () => asked.setBounds.mock.calls.map(([{ visible, width }]: any) => visible && width);
+  for (const change of [() => shell.openModal(""), shell.closeModal, pane.syncBounds, pane.close]) {
+    change();
+    await settled();
+  }
+  expect(shown()).toEqual([600, false, 600, false]);
+  expect(find("#appBody").className).not.toContain("sidebar-collapsed");
+});
+
+test("a post is one film or some pictures, and the dialog keeps the account that was chosen", async () => {
+  const { pane, asked } = await openPane();
+  pane.setSubnav("publish");
+  await settled();
+  press("[data-submit]");
+  expect(toast()).toContain("请先点击上方素材");
+  for (const name of ["1.png", "3.mp4", "2.png", "1.png"]) press(`[data-asset$='${name}']`);
+  type("[data-part='account']", "second");
+  type("[data-part='title']", "标题");
+  type("[data-part='tag']", "#美食 #探店,日常，美食 多余");
+  key("Enter", find("[data-part='tag']"));
+  key("Backspace", find("[data-part='tag']"));
+  press("[data-pop-out]");
+  await settled();
+  press(".modal [data-submit]");
+  expect(find("#modalRoot").hidden).toBe(true);
+  expect(asked.publishPost.mock.calls).toMatchObject([
+    [
+      {
+        profileId: "second",
+        postType: "image",
+        files: [ASSETS[1].src, ASSETS[0].src],
+        tags: ["美食", "探店", "日常"],
+        submitMode: "preview",
+      },
+    ],
+  ]);
+});
+
+test("copy that comes late changes the draft and opens no dialog; what is no JSON changes nothing", async () => {
+  const { shell, pane, asked } = await openPane();
+  let reply = (_: object) => {};
+  asked.chat.mockImplementation(() => new Promise((resolve) => (reply = resolve)));
+  await pane.openPublishModal({ title: "旧的" });
+  press("[data-write]");
+  reply({ content: '好的：{"title":"新的"}' });
+  await settled();
+  expect([find("[data-part='title']").value, find("[data-write]").disabled]).toEqual(["旧的", false]);
+  press("[data-write]");
+  shell.closeModal();
+  reply({ content: `\`\`\`JSON\n{"title":"${"长".repeat(40)}"}\n\`\`\`` });
+  await settled();
+  expect(find("#modalRoot").hidden).toBe(true);
+  pane.setSubnav("publish");
+  expect(find("[data-part='counter']").textContent).toBe("20/20");
+});
+
+test("a prepared Douyin post has a draft of its own, and always stops before publishing", async () => {
+  const { pane, asked } = await openPane();
+  expect(await pane.openDouyinPreview({ title: "没有素材" })).toBe(false);
+  expect(
+    await pane.openDouyinPreview({ title: "片", aiGenerated: true, asset: { src: "/films/a.mp4" } }),
+  ).toBe(true);
+  expect([
+    document.querySelectorAll(".modal [data-asset], .modal [data-platform]").length,
+    find("[data-part='preview']").disabled,
+  ]).toEqual([2, true]);
+  press("[data-submit]");
+  await settled();
+  expect(asked.publishPost.mock.calls).toMatchObject([
+    [
+      {
+        platform: "douyin",
+        postType: "video",
+        files: ["/films/a.mp4"],
+        submitMode: "preview",
+        aiGenerated: true,
+      },
+    ],
+  ]);
+});
+
+test("clearing all takes two presses, and a switch between them takes the first back", async () => {
+  const { pane, asked } = await openPane();
+  await pane.openProfilesModal();
+  const pressed = async (selector: string) => {
+    press(selector);
+    await settled();
+  };
+  await pressed("[data-clear-all]");
+  asked.switchProfile.mockResolvedValue({ ok: true, profile: { name: "second" } });
+  asked.profilesCookieStatus.mockResolvedValue({ ok: true, data: { ...STATE, activeProfileId: "second" } });
+  await pressed("[data-switch]");
+  await pressed("[data-clear-all]");
+  expect(asked.clearProfile).not.toHaveBeenCalled();
+  await pressed("[data-clear-all]");
+  expect(asked.clearProfile.mock.calls).toEqual([[{ profileId: "second", clearCache: true, reload: true }]]);
+});
+
+test("a capture that fails outright is told", async () => {
+  const { asked } = await openPane();
+  asked.captureToCanvas.mockRejectedValue(new Error("gone"));
+  press("#browserCapture");
+  await settled();
+  expect([toast(), find("#browserCapture").disabled]).toEqual(["截屏失败", false]);
+});
+
+test("the vision settings send both sections, and the connector's switch follows its state", async () => {
+  const { asked } = await openPane();
+  const config = {
+    mode: "custom",
+    gatewayModel: "gemini-4-hydrogen",
+    customModel: "eye",
+    hasApiKey: true,
+    apiKeyMasked: "sk-1••••6789",
+  };
+  asked.getConfig.mockResolvedValue({ ok: true, data: config });
+  asked.list.mockResolvedValue({ ok: true, data: [{ id: "playwright", state: "connected", toolCount: 12 }] });
+  press("#browserSettings");
+  await settled();
+  expect([find("[data-part='gateway']").hidden, find("[data-part='status']").textContent]).toEqual([
+    true,
+    "已连接 · 12 个工具",
+  ]);
+  press("[data-part='switch']");
+  expect(asked.disconnect).toHaveBeenCalledWith({ id: "playwright" });
+  find(".modal form").dispatchEvent(new Event("submit"));
+  expect(asked.saveConfig.mock.calls).toMatchObject([
+    [{ mode: "custom", customModel: "eye", gatewayModel: expect.stringContaining("gemini"), apiKey: "" }],
+  ]);
+});

@@ -1,0 +1,168 @@
+import type { KelvoDesktop } from "../../common/channels";
+import type { BrowserState, ProfileListing } from "../../common/records/browser";
+import { onPress } from "../shell/dialog-parts";
+import type { Replica } from "../shell/replica";
+import { paintAccountDot } from "./accounts";
+import { openProfilesModal } from "./accounts-dialog";
+import { renderProfilesSubnav } from "./accounts-subnav";
+import { createBounds } from "./bounds";
+import {
+  complain,
+  element,
+  ignore,
+  loadProfilesData,
+  type Pane,
+  SUBNAV_TITLES,
+  type Subnav,
+  succeeded,
+} from "./context";
+import { installMediaDrawer } from "./media-drawer";
+import { type DouyinPost, openDouyinPreview, openPublishModal, renderPublishSubnav } from "./publish";
+import type { DraftSeed } from "./publish/draft";
+import { createRoom } from "./room";
+import { installSheet } from "./sheet";
+import { renderPlatformsSubnav } from "./shortcuts";
+import { createSurface, keepInput } from "./surface";
+import { installToolbar } from "./toolbar";
+import { openUploadModal, renderUploadSubnav } from "./uploads";
+import { openVisionSettingsModal } from "./vision-settings";
+
+export type BrowserPane = ReturnType<typeof createBrowserPane>;
+
+/** The embedded browser's face, over the canvas. */
+export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
+  const { browser } = desktop;
+  const root = element("browserPane");
+  const opener = element("chatBrowserButton");
+  const pane: Pane = { shell, desktop, browser, open, setSubnav };
+  const bounds = createBounds(pane);
+  const room = createRoom(shell);
+  const surface = createSurface(element("browserBody"), "pane", desktop);
+  const paintToolbar = installToolbar(pane, surface.focus);
+  const refreshMediaDrawer = installMediaDrawer(pane);
+  let activeSubnav: Subnav | "" = "";
+  let showListing: ((listing: ProfileListing) => void) | undefined;
+  let listing: "idle" | "asked" | "outdated" = "idle";
+
+  const isOpen = () => !root.hidden;
+
+  /** States come in bursts while a page loads; one request at a time serves them all. */
+  async function refreshAccounts() {
+    if (listing !== "idle") return void (listing = "outdated");
+    do {
+      listing = "asked";
+      const spaces = await loadProfilesData(pane);
+      paintAccountDot(spaces);
+      showListing?.(spaces);
+    } while (listing !== "asked");
+    listing = "idle";
+  }
+
+  function renderState(state: BrowserState) {
+    if (state.activeTabId !== pane.state?.activeTabId) surface.clear();
+    pane.state = state;
+    paintToolbar(state);
+    if (isOpen()) void refreshAccounts();
+  }
+
+  function setSubnav(name = "") {
+    activeSubnav = Object.hasOwn(SUBNAV_TITLES, name) ? (name as Subnav) : "";
+    for (const button of root.querySelectorAll<HTMLElement>(".browser-rail [data-subnav]")) {
+      button.setAttribute("aria-pressed", String(button.dataset.subnav === activeSubnav));
+    }
+    // A screen that has been replaced is no longer connected, by which its late answers know.
+    const screen = Object.assign(document.createElement("div"), { className: "browser-stack" });
+    element("browserSubnavContent").replaceChildren(screen);
+    element("browserSubnavContent").hidden = !activeSubnav || activeSubnav === "grab";
+    element("browserMediaPopover").hidden = activeSubnav !== "grab";
+    element("browserSubnav").hidden = !activeSubnav;
+    showListing = undefined;
+    bounds.syncBoundsNow();
+    if (!activeSubnav) return;
+    element("browserSubnavTitle").textContent = SUBNAV_TITLES[activeSubnav];
+    const renders: Record<Subnav, () => unknown> = {
+      grab: refreshMediaDrawer,
+      publish: () => renderPublishSubnav(pane, screen),
+      upload: () => renderUploadSubnav(pane, screen),
+      platforms: () => renderPlatformsSubnav(pane, screen),
+      profiles() {
+        showListing = renderProfilesSubnav(pane, screen, refreshAccounts);
+        return refreshAccounts();
+      },
+    };
+    renders[activeSubnav]();
+  }
+
+  function setShown(shown: boolean) {
+    root.hidden = !shown;
+    opener.setAttribute("aria-pressed", String(shown));
+    room.showChat();
+    setSubnav();
+  }
+
+  function makeRoom() {
+    window.kelvoClosePluginWorkbench?.();
+    if (shell.state.route !== "canvas") shell.navigate("canvas");
+    room.collapseSidebar();
+    bounds.forget();
+  }
+
+  async function open({ url = "", newTab = false, waitLoad = false } = {}): Promise<boolean> {
+    makeRoom();
+    setShown(true);
+    surface.focus();
+    const answer = await succeeded(pane, browser.open({ url, newTab, waitLoad }), "打开内置浏览器失败");
+    if (answer) renderState(answer.data);
+    bounds.scheduleSyncBounds();
+    return true;
+  }
+
+  /** The tabs live on. Answers whether it was open. */
+  function close({ syncMain = true } = {}): boolean {
+    const was = isOpen();
+    setShown(false);
+    room.restoreSidebar();
+    if (syncMain) browser.close().catch(ignore);
+    return was;
+  }
+
+  function toggle(): boolean {
+    if (isOpen()) return !close();
+    void open();
+    return true;
+  }
+
+  keepInput(root);
+  // Keys that have no place, after a control was drawn anew for one, must not edit a canvas that nobody sees.
+  for (const type of ["keydown", "paste"]) {
+    const guard = (event: Event) => {
+      const target = event.target as Element;
+      const isStray =
+        target === document.body || (!root.contains(target) && element("canvasArea").contains(target));
+      const isInFront = isOpen() && !element("canvasPage").hidden && shell.modalRoot.hidden;
+      if (isStray && isInFront) event.stopPropagation();
+    };
+    window.addEventListener(type, guard, true);
+  }
+  opener.addEventListener("click", toggle);
+  element("browserBackToCanvas").addEventListener("click", () => close());
+  element("browserSettings").addEventListener("click", () => openVisionSettingsModal(pane));
+  onPress(root, "data-subnav", (name) => setSubnav(name === activeSubnav ? "" : name));
+  installSheet(desktop);
+  browser.onState(renderState);
+  browser.onRefusal(({ message }) => complain(pane, message));
+  browser.onOpenRequest(() => {
+    makeRoom();
+    if (isOpen()) bounds.syncBoundsNow();
+    else setShown(true);
+  });
+
+  return {
+    ...{ open, close, toggle, isOpen, setSubnav },
+    syncBounds: bounds.syncBoundsNow,
+    openProfilesModal: () => openProfilesModal(pane),
+    openUploadModal: () => openUploadModal(pane),
+    openPublishModal: (initial?: DraftSeed) => openPublishModal(pane, initial),
+    openDouyinPreview: (post?: DouyinPost) => openDouyinPreview(pane, post),
+  };
+}

@@ -1,0 +1,56 @@
+import { modalTitle } from "../../shell/markup";
+import type { Pane } from "../context";
+import type { Asset } from "../parts";
+import { type DraftSeed, isHandoff, newPublishDraft, type PublishDraft, seedPublishDraft } from "./draft";
+import { renderPublishWorkbench } from "./workbench";
+
+/** The subnav and the dialog show the same draft, for as long as the page lives. */
+const sharedPublishDraft = newPublishDraft();
+
+async function showDialog(pane: Pane, draft: PublishDraft): Promise<boolean> {
+  const title = isHandoff(draft) ? "抖音发布前检查" : "发布作品（仿真人键鼠填写）";
+  const dialog = pane.shell.openModal(`${modalTitle(title, "send")}<div class="browser-stack"></div>`);
+  if (dialog) await renderPublishWorkbench(pane, dialog.querySelector(".browser-stack")!, draft);
+  return dialog !== undefined;
+}
+
+export async function openPublishModal(pane: Pane, initial: DraftSeed = {}) {
+  seedPublishDraft(sharedPublishDraft, initial, pane.state?.activeProfileId);
+  await showDialog(pane, sharedPublishDraft);
+}
+
+export const renderPublishSubnav = (pane: Pane, screen: HTMLElement) =>
+  renderPublishWorkbench(pane, screen, sharedPublishDraft, () => {
+    pane.setSubnav();
+    // Not seeded: that would change the chosen account to the active one.
+    void showDialog(pane, sharedPublishDraft);
+  });
+
+export interface DouyinPost {
+  title?: string;
+  content?: string;
+  tags?: string[];
+  aiGenerated?: boolean;
+  asset?: Partial<Asset>;
+}
+
+/** Shows a prepared post for checking, in a draft of its own. */
+export async function openDouyinPreview(pane: Pane, { asset, aiGenerated, ...copy }: DouyinPost = {}) {
+  if (!asset?.src) return false;
+  const kind = asset.kind === "image" ? "image" : "video";
+  const draft: PublishDraft = {
+    ...newPublishDraft(),
+    aiGenerated: aiGenerated === true,
+    selectedSrcs: new Set([asset.src]),
+    extraLocalAssets: [{ id: "local-0", title: "", ...asset, src: asset.src, kind }],
+  };
+  const { title, content, tags } = copy;
+  // A pane that was never opened has not been told which space is active.
+  const told = pane.state ?? (await pane.browser.listProfiles().then((answer) => answer.ok && answer.data));
+  seedPublishDraft(
+    draft,
+    { platform: "douyin", postType: kind, title, content, tags },
+    told ? told.activeProfileId : "",
+  );
+  return showDialog(pane, draft);
+}

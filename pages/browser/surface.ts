@@ -1,0 +1,129 @@
+import type { KelvoDesktop } from "../../common/channels";
+import type { HandInput, Surface, SurfaceFrame } from "../../common/records/browser";
+import { ignore } from "./context";
+
+const LINE = 40;
+
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
+  (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
+
+/** Shows a web page that runs elsewhere, and sends it what the user's hands do. */
+export function createSurface(place: HTMLElement, surface: Surface, desktop: KelvoDesktop) {
+  const { browser } = desktop;
+  const picture = document.createElement("canvas");
+  // Only a text field gets an input method, and what is pasted.
+  const keys = document.createElement("textarea");
+  keys.setAttribute("aria-label", "网页");
+  Object.assign(keys, { autocomplete: "off", spellcheck: false });
+  place.prepend(picture, keys);
+  let page = { width: 0, height: 0 };
+  let drawing: Promise<unknown> = Promise.resolve();
+
+  const send = (event: HandInput) => browser.input({ surface, event });
+
+  async function draw({ bytes, width, height }: SurfaceFrame) {
+    const bitmap = await createImageBitmap(
+      new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "image/jpeg" }),
+    );
+    page = { width, height };
+    // Its size is the bitmap's; the style fits it into the place, from the upper left corner.
+    Object.assign(picture, { width: bitmap.width, height: bitmap.height, hidden: false });
+    picture.getContext("bitmaprenderer")!.transferFromImageBitmap(bitmap);
+  }
+  browser.onFrame((frame) => {
+    if (frame.surface !== surface) return;
+    drawing = drawing
+      .then(() => draw(frame))
+      .catch(ignore)
+      .then(() => browser.input({ surface, event: { type: "drawn" } }));
+  });
+
+  /** A window has a least size, so the page may be larger than its place. */
+  function pointOf(event: MouseEvent) {
+    const box = picture.getBoundingClientRect();
+    const scale = Math.min(box.width / page.width, box.height / page.height);
+    const [x, y] = [(event.clientX - box.left) / scale, (event.clientY - box.top) / scale];
+    return { x, y, modifiers: modifiersOf(event) };
+  }
+
+  const mouse = (action: "move" | "down" | "up") => (event: MouseEvent) => {
+    const { button, buttons, detail } = event;
+    send({ type: "mouse", action, ...pointOf(event), button, buttons, clicks: detail || 1 });
+  };
+  // A drag goes on when the pointer leaves.
+  picture.addEventListener("pointerdown", (event) => picture.setPointerCapture(event.pointerId));
+  picture.addEventListener("mousedown", (event) => {
+    event.preventDefault();
+    // The input method shows its candidates where this field is.
+    Object.assign(keys.style, { left: `${event.offsetX}px`, top: `${event.offsetY}px` });
+    keys.focus({ preventScroll: true });
+    mouse("down")(event);
+  });
+  picture.addEventListener("mouseup", (event) => {
+    // The back button of a mouse is meant for the web page, not for this one.
+    event.preventDefault();
+    mouse("up")(event);
+  });
+  picture.addEventListener("mousemove", mouse("move"));
+  picture.addEventListener("contextmenu", (event) => event.preventDefault());
+  picture.addEventListener(
+    "wheel",
+    (event) => {
+      event.preventDefault();
+      const unit = [1, LINE, page.height][event.deltaMode];
+      send({ type: "wheel", ...pointOf(event), deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
+    },
+    { passive: false },
+  );
+
+  async function copySelection() {
+    const text = await browser.selection({ surface });
+    if (text) await navigator.clipboard.writeText(text).catch(() => desktop.clipboard.write({ text }));
+  }
+
+  const key = (action: "down" | "up") => (event: KeyboardEvent) => {
+    const { key, code, keyCode } = event;
+    if (event.isComposing || keyCode === 229 || key === "Dead") return;
+    const letter = event.ctrlKey || event.metaKey ? key.toLowerCase() : "";
+    // The paste event that follows carries the text.
+    if (letter === "v" || (key === "Insert" && event.shiftKey)) return;
+    event.preventDefault();
+    const forward = () => send({ type: "key", action, key, code, keyCode, modifiers: modifiersOf(event) });
+    // What is cut is read before it goes.
+    if (action === "down" && (letter === "c" || letter === "x")) copySelection().then(forward, ignore);
+    else forward();
+  };
+  keys.addEventListener("keydown", key("down"));
+  keys.addEventListener("keyup", key("up"));
+  keys.addEventListener("compositionupdate", ({ data }) => send({ type: "compose", text: data }));
+  keys.addEventListener("compositionend", ({ data }) => {
+    send({ type: data ? "text" : "compose", text: data });
+    keys.value = "";
+  });
+  // Pasted text, and signs that an input method gives without composing.
+  keys.addEventListener("input", (event) => {
+    if ((event as InputEvent).isComposing || !keys.value) return;
+    send({ type: "text", text: keys.value });
+    keys.value = "";
+  });
+
+  function clear() {
+    // Frames that came before belong to what was shown before.
+    drawing = drawing.then(() => (picture.hidden = true));
+  }
+  picture.hidden = true;
+  return { clear, focus: () => keys.focus({ preventScroll: true }) };
+}
+
+/** Keys, pastes and drops in here are not meant for the canvas or the shell, which listen further out. */
+export function keepInput(region: HTMLElement) {
+  for (const type of ["keydown", "keyup", "paste", "wheel", "dblclick", "contextmenu"]) {
+    region.addEventListener(type, (event) => event.stopPropagation(), { passive: true });
+  }
+  for (const type of ["dragenter", "dragover", "drop"]) {
+    region.addEventListener(type, (event) => {
+      event.stopPropagation();
+      event.preventDefault();
+    });
+  }
+}

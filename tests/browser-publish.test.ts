@@ -1,0 +1,286 @@
+import { createHash, randomBytes } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { PLATFORM_ORDER } from "../common/platforms";
+import { signIn } from "./support/account";
+import { decide, hears, newCanvas, say } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
+import {
+  browserOf,
+  DESK_PLACES,
+  leave,
+  signInAt,
+  startWebSite,
+  stateOf,
+  toastSays,
+  type WebSite,
+} from "./support/web.fixture";
+
+const FILES = { "film.mp4": randomBytes(300_000), "a.png": randomBytes(900), "b.png": randomBytes(700) };
+type Name = keyof typeof FILES;
+const srcOf = (name: string) => `kelvo-media://media/${name}`;
+const arrived = (name: Name) => ({
+  name,
+  bytes: FILES[name].length,
+  sha256: createHash("sha256").update(FILES[name]).digest("hex"),
+});
+
+let program: Program;
+let page: Page;
+let site: WebSite;
+let before = { posts: 0, presses: 0 };
+
+async function sinceBefore() {
+  const [posts, presses] = [await program.practice.posts(), await program.practice.presses()];
+  return { posts: posts.slice(before.posts), presses: presses - before.presses };
+}
+
+beforeAll(async () => {
+  site = await startWebSite();
+  program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "8000" });
+  page = await program.page();
+  await signIn(program, page);
+  await newCanvas(page);
+  mkdirSync(join(program.userData, "media"), { recursive: true });
+  for (const [name, bytes] of Object.entries(FILES)) {
+    writeFileSync(join(program.userData, "media", name), bytes);
+    const media = { kind: name.endsWith("mp4") ? "video" : "image", src: srcOf(name), title: "雨后的城市" };
+    await page.evaluate((media) => window.kelvoCanvasInsertMedia!(media), media);
+  }
+  for (const platform of PLATFORM_ORDER) await signInAt(page, platform);
+});
+beforeEach(async () => {
+  await program.practice.clear();
+  before = { posts: (await program.practice.posts()).length, presses: await program.practice.presses() };
+});
+afterAll(async () => {
+  await leave(program);
+  site.close();
+});
+
+test("from the workbench: the copy is written, and two presses publish once", async () => {
+  await page.click(".browser-rail [data-subnav='publish']");
+  await page.locator("[data-platform='douyin']").click();
+  await page.click(`[data-asset='${srcOf("film.mp4")}']`);
+  await page.click("[data-write]");
+  await toastSays(page, "已自动生成标题、正文与话题标签");
+  await page.click("[data-part='preview']");
+  await page.type("[data-part='tag']", "还没回车");
+  await page.click("[data-submit]", { count: 2 });
+  await toastSays(page, "已发布到抖音");
+  expect(await sinceBefore()).toMatchObject({
+    presses: 1,
+    posts: [
+      {
+        ...{ platform: "douyin", mode: "direct", title: "雨后的城市，值得一看", aiGenerated: false },
+        content: expect.stringMatching(/^这一条记录的是雨后的城市。.*（练习文案）$/),
+        tags: ["雨后的城市", "创作日常", "灵感记录", "还没回车"],
+        files: [arrived("film.mp4")],
+      },
+    ],
+  });
+});
+
+const FILM: Name[] = ["film.mp4"];
+const NO_SIGN = "已点击发布，但页面没有确认。请到创作者中心核对，不要直接重发";
+const text = (part: string) => expect.stringContaining(part);
+
+test.each([
+  [
+    "xiaohongshu",
+    "direct",
+    ["a.png", "b.png"],
+    undefined,
+    1,
+    1,
+    { ok: true, clickedPublish: true, savedDraft: false },
+  ],
+  ["shipinhao", "draft", FILM, undefined, 1, 1, { ok: true, clickedPublish: false, savedDraft: true }],
+  [
+    "kuaishou",
+    "preview",
+    FILM,
+    undefined,
+    0,
+    0,
+    { ok: true, message: text("尚未发布"), filled: { aiGeneratedChecked: true } },
+  ],
+  ["kuaishou", "direct", FILM, "silent", 1, 1, { ok: false, clickedPublish: true, error: NO_SIGN }],
+  [
+    "douyin",
+    "draft",
+    FILM,
+    "refuse",
+    1,
+    0,
+    { ok: false, savedDraft: false, error: text("练习站点拒绝了这条作品") },
+  ],
+  ["xiaohongshu", "direct", FILM, "no-ai-box", 0, 0, { ok: false, aiDisclosure: { checked: false } }],
+  ["douyin", "preview", FILM, "no-ai-box", 0, 0, { ok: true, message: text("声明未能勾选") }],
+  ["shipinhao", "direct", FILM, "upload-fails", 0, 0, { ok: false, error: "上传素材失败：上传失败，请重试" }],
+] as const)("%s, %s, %j, fault %s", async (platform, submitMode, files, fault, presses, posts, result) => {
+  await program.practice.creatorFault({ platform, fault });
+  // The post's own words are no sign of the page.
+  const copy = { title: "发布成功的\n一二三四五六七八九十一二三四五六", content: "第一行\n祝你发布成功" };
+  const request = {
+    ...copy,
+    platform,
+    submitMode,
+    tags: ["#雨 夜", "雨"],
+    aiGenerated: true,
+    files: files.map(srcOf),
+  };
+  expect(await browserOf(page).publishPost(request)).toMatchObject(result);
+  const limit = { xiaohongshu: 20, shipinhao: 16, douyin: 30, kuaishou: 30 }[platform];
+  const post = {
+    ...{ platform, mode: submitMode, content: copy.content, tags: ["雨", "夜"], aiGenerated: true },
+    title: copy.title.replace("\n", " ").slice(0, limit),
+    files: files.map(arrived),
+  };
+  expect(await sinceBefore()).toMatchObject({ presses, posts: Array(posts).fill(post) });
+});
+
+test("a model that points at the publish button presses nothing", async () => {
+  await program.practice.creatorFault({ platform: "kuaishou", fault: "no-ai-box" });
+  const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
+  await program.practice.answer({ content: JSON.stringify({ x: 165_000 / width, y: 468_000 / height }) });
+  const request = {
+    platform: "ks",
+    title: "雨",
+    files: [srcOf("film.mp4")],
+    aiGenerated: true,
+    submitMode: "direct",
+  };
+  expect(await browserOf(page).publishPost(request)).toMatchObject({ ok: false, error: text("没有勾上") });
+  expect(await sinceBefore()).toEqual({ presses: 0, posts: [] });
+});
+
+test("unseen posts go out one after the other, each from its own space, and leave the user's tab alone", async () => {
+  const browser = browserOf(page);
+  await browser.createProfile({ name: "小号" });
+  await signInAt(page, "kuaishou");
+  const { activeTabId, activeUrl } = await stateOf(page);
+  const post = { files: [srcOf("film.mp4")], submitMode: "direct", notifyRenderer: false };
+  const results = await Promise.all([
+    browser.publishPost({ ...post, platform: "快手", title: "主号的", profileId: "default" }),
+    browser.publishPost({ ...post, platform: "快手", title: "小号的" }),
+    browser.publishPost({
+      ...post,
+      platform: "抖音",
+      title: "没登录",
+      profileId: "default",
+      files: [srcOf("a.png"), ...post.files],
+    }),
+  ]);
+  expect(results).toMatchObject([{ ok: true }, { ok: true }, { ok: false, error: text("不能混用") }]);
+  const { posts } = await sinceBefore();
+  expect(posts.map(({ title }) => title)).toEqual(["主号的", "小号的"]);
+  expect(posts[0].account).not.toBe(posts[1].account);
+  expect(await browser.publishPost({ ...post, platform: "dy", title: "没登录" })).toMatchObject({
+    ok: false,
+    needLogin: true,
+  });
+  expect(await stateOf(page)).toMatchObject({ activeProfileName: "小号", activeTabId, activeUrl });
+  await browser.switchProfile({ profileId: "default" });
+});
+
+test("a canvas film goes into a hidden input in a shadow root, and never into another tab than the named one", async () => {
+  const browser = browserOf(page);
+  await browser.openPlatformLogin({ platform: "shipinhao" });
+  await page.click(".browser-rail [data-subnav='upload']");
+  await page.locator(`#browserSubnav .browser-asset:has(small)[data-asset='${srcOf("film.mp4")}']`).click();
+  await page.locator("[data-send]").click();
+  await toastSays(page, "已将 1 个素材填入右侧网页");
+  for (const [request, error] of [
+    [{ tabId: "tab-999" }, "找不到标签页 tab-999"],
+    [{ selector: "[[" }, "上传控件选择器无效"],
+    [{ selector: "#other" }, "未找到匹配选择器 #other"],
+    [{ files: [srcOf("a.png"), srcOf("b.png")] }, "仅支持单文件上传"],
+  ] as const) {
+    expect(await browser.uploadFiles({ files: srcOf("film.mp4"), ...request })).toMatchObject({
+      ok: false,
+      error: text(error),
+    });
+  }
+});
+
+const step = (tool: string, args: object = {}) => ({ content: JSON.stringify({ tool, args }) });
+const final = (reply: string) => ({ content: JSON.stringify({ reply }) });
+
+test("the agent opens a page, works it with and without eyes, and sees its screenshot", async () => {
+  await page.evaluate(() => window.kelvoBrowserPane!.open());
+  const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
+  await page.click("#browserBackToCanvas");
+  const field = { type: "click", x: 100_000 / width, y: (DESK_PLACES.field * 1000) / height };
+  // Any request to the model that is not in this list would take another's answer.
+  await program.practice.answer([
+    step("browser_open", { url: `${site.origin}/` }),
+    step("browser_act", { instruction: "点击「变红」" }),
+    step("browser_act", { instruction: "在左上角的框里写一个词" }),
+    {
+      content: JSON.stringify({
+        tip: "填写",
+        actions: [field, { type: "type", text: "露营" }, { type: "key", key: "Enter" }],
+      }),
+    },
+    { content: '```json\n{"done":true,"output":"写好了"}\n```' },
+    step("browser_import_to_canvas", {
+      urls: [`${site.origin}/moved`, `${site.origin}/login`],
+      title: "参考",
+    }),
+    step("browser_screenshot"),
+    final("看过了"),
+  ]);
+  await say(page, "看看这个网页");
+  await hears(page, "看过了");
+  expect(site.told).toEqual(expect.arrayContaining(["click red", "enter 露营"]));
+  expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(true);
+
+  const { turns } = (await program.practice.lastChat())!;
+  const results = turns.filter(({ text }) => text.startsWith("[tool:browser_"));
+  expect(results.map(({ text }) => JSON.parse(text.slice(text.indexOf("{"))).data)).toMatchObject([
+    { title: "书桌", topItems: [{ title: "第二个页面" }] },
+    { fastDom: true, output: "已点击「变红」" },
+    { fastDom: false, output: "写好了", steps: ["填写"] },
+    { imported: [{ title: "参考 1" }], errors: [{ error: "下载到的不是图片或视频" }] },
+    { width: Math.round(width), height },
+  ]);
+  expect(results.at(-1)).toMatchObject({
+    text: expect.not.stringContaining("base64"),
+    images: [text("data:image/jpeg")],
+  });
+  expect(JSON.stringify(await page.evaluate(() => window.replica!.exportChatHistory!()))).not.toContain(
+    "base64",
+  );
+});
+
+test("the agent publishes only after a yes, and a model that never says done has failed", async () => {
+  const film = (await page.evaluate(() => window.canvasDemo!.projectAssets())).find(
+    ({ kind }) => kind === "video",
+  )!;
+  const post = {
+    platform: "xiaohongshu",
+    node_ids: [film.id],
+    title: "雨",
+    content: "夜",
+    submit_mode: "direct",
+  };
+  await program.practice.answer([
+    step("browser_publish_post", post),
+    step("browser_act", { instruction: "点击「发布」" }),
+    ...Array(4).fill({ content: "好的，已经完成" }),
+    final("发完了"),
+  ]);
+  await say(page, "发出去");
+  await page.waitForSelector("#toolConfirmApprove");
+  expect((await sinceBefore()).presses).toBe(0);
+  await decide(page);
+  await hears(page, "发完了");
+  expect(await sinceBefore()).toMatchObject({
+    presses: 1,
+    posts: [{ title: "雨", files: [arrived("film.mp4")] }],
+  });
+  expect((await program.practice.lastChat())!.text).toContain("仍未确认操作完成");
+});

@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createSessions, type PageEvents, type PageFrame } from "../host/sessions";
+import { DESK_PLACES, startWebSite, type WebSite } from "./support/web.fixture";
+
+const dir = mkdtempSync(join(tmpdir(), "kelvo-spaces-"));
+const sessions = createSessions({
+  dir,
+  browser: process.env.KELVO_BROWSER,
+  browserSetting: "",
+  idleLimit: 300,
+});
+sessions.setScale(2);
+const space = sessions.space("one");
+const SIZE = { width: 640, height: 480 };
+let site: WebSite;
+
+beforeAll(async () => {
+  site = await startWebSite();
+});
+afterAll(async () => {
+  await sessions.closeAll();
+  site.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+async function visit(path: string, events: PageEvents = {}) {
+  const page = await space.open(SIZE, events);
+  await page.load(path.startsWith("/") ? site.origin + path : path);
+  await expect.poll(() => page.state.loading).toBe(false);
+  return page;
+}
+
+test("an idle browser ends, and its next start still has the cookies without a date", async () => {
+  const page = await visit("/");
+  await page.evaluate("localStorage.kept = 1");
+  page.close();
+  await expect.poll(() => space.running).toBe(false);
+  const again = await visit("/second");
+  expect(site.visits.findLast(({ path }) => path === "/second")?.headers.cookie).toBe("visitor=1");
+  expect(await again.evaluate("localStorage.kept")).toBe("1");
+
+  await space.clearSiteData();
+  expect(await space.cookies()).toEqual([]);
+  await expect.poll(() => again.evaluate("localStorage.length")).toBe(0);
+});
+
+test("on a dense screen a still page ends with one sharp frame, and sends no more", async () => {
+  const page = await visit("/second");
+  const frames: PageFrame[] = [];
+  const stop = page.watch(SIZE, (frame) => frames.push(frame));
+  await expect
+    .poll(async () => frames.length && (await sharp(frames.at(-1)!.bytes).metadata()).width)
+    .toBe(1280);
+  expect(frames.at(-1)).toMatchObject(SIZE);
+  const count = frames.length;
+  await sleep(1000);
+  expect(frames).toHaveLength(count);
+  stop();
+  await page.load(site.origin);
+  await page.send("Page.captureScreenshot");
+  expect(frames).toHaveLength(count);
+});
+
+test("a guarded page is stopped before another host is asked, and so is a window that nobody takes", async () => {
+  const blocked: string[] = [];
+  const elsewhere = `${site.origin.replace("127.0.0.1", "other.localhost")}/secret`;
+  const events = {
+    allows: (url: string) => url.startsWith(site.origin),
+    blocked: (url: string) => blocked.push(url),
+  };
+  const page = await visit(`/away?to=${elsewhere}`, events);
+  expect(blocked).toEqual([elsewhere]);
+
+  await page.load(site.origin);
+  await expect.poll(() => page.state.loading).toBe(false);
+  site.visits.length = 0;
+  for (const y of [DESK_PLACES.popup, DESK_PLACES.ask]) {
+    for (const action of ["down", "up"] as const) await page.input({ type: "mouse", action, x: 100, y });
+  }
+  await expect.poll(() => site.told).toContain("confirm false");
+  expect(site.visits.filter(({ path }) => path === "/secret" || path === "/second")).toEqual([]);
+});
+
+test("a frame that leads to an application does not take the page's input away", async () => {
+  const blocked: string[] = [];
+  const page = await visit("/", { blocked: (url) => blocked.push(url) });
+  await page.evaluate(
+    `void document.body.append(Object.assign(document.createElement("iframe"), { src: "weird://x" }))`,
+  );
+  await expect.poll(() => blocked).toContain("weird://x");
+  for (const action of ["down", "up"] as const)
+    await page.input({ type: "mouse", action, x: 100, y: DESK_PLACES.red });
+  await expect.poll(() => site.told).toContain("click red");
+});
+
+test("history leaves out the blank beginning, and a failed load keeps its address", async () => {
+  const page = await visit("/");
+  await page.load("http://127.0.0.1:2/");
+  await expect
+    .poll(() => page.state)
+    .toMatchObject({ url: "http://127.0.0.1:2/", failure: "ERR_CONNECTION_REFUSED (-102)", canGoBack: true });
+  await page.go(-1);
+  await expect
+    .poll(() => page.state)
+    .toMatchObject({ title: "书桌", failure: "", loading: false, canGoBack: false, canGoForward: true });
+  const tools = await page.openTools({});
+  await expect.poll(() => tools.evaluate("location.protocol")).toBe("devtools:");
+});
