@@ -17,6 +17,7 @@ import {
   videoSecondsRange,
   videoTierOf,
   videoTierOptions,
+  wantedSeconds,
 } from "./video-rules";
 import { syncAudioNodeDefaults } from "./voices";
 
@@ -121,7 +122,7 @@ function ensureVideo(scene: Scene, node: GenerationRecord) {
   // After tier and ratio, on which the longest take depends.
   const [min, max] = videoSecondsRange(scene, node);
   const ceiling = longfilmDurationAvailable(node) ? Math.max(max, VIDEO_LONGFILM_MAX_SECONDS) : max;
-  const seconds = Math.round(Number(node.videoSeconds || caps?.duration?.default || min));
+  const seconds = Math.round(wantedSeconds(node) || caps?.duration?.default || min);
   node.videoSeconds = Math.min(ceiling, Math.max(min, seconds || min));
 
   node.videoResolution = videoResolutionValue(scene, node);

@@ -73,7 +73,7 @@ function transferIssues(scene: Scene, node: GenerationRecord): VideoIssue[] {
 function overrun(scene: Scene, node: GenerationRecord): VideoIssue | undefined {
   const { seconds } = videoRefFacts(scene, node);
   const picked = Number(node.videoSeconds) || 0;
-  if (!seconds || picked <= seconds + MARGIN) return undefined;
+  if (!seconds || node.longform || picked <= seconds + MARGIN) return undefined;
   const fit = Math.max(1, Math.floor(seconds));
   const rest = tenths(picked - seconds);
   if (node.allowRefOverrun) {

@@ -1,6 +1,6 @@
 /** Video prompts that are written in the models' own fields, shot by shot. */
 
-const SECTION_NAMES = [
+export const SECTION_NAMES = [
   "subject_definitions",
   "summary",
   "retention_analysis",

@@ -1,3 +1,4 @@
+import { coveringSeconds } from "../planning/seconds";
 import {
   CHARACTER_TRANSFER_VIDEO_MODEL,
   LONGFILM_UPSTREAM_CAP,
@@ -129,6 +130,18 @@ export function longfilmDurationRequest(scene: Scene, node: GenerationRecord): n
   return longfilmDurationAvailable(node) && seconds > longfilmNodeRealMax(scene, node) ? seconds : 0;
 }
 
+/** A segment of a long video is as long as its span needs, whatever its node has been cut to meanwhile. */
+export const wantedSeconds = ({ longform, videoSeconds }: GenerationRecord): number =>
+  longform?.span ? coveringSeconds(longform.span) : Number(videoSeconds) || 0;
+
+/** Why a segment cannot be made in full as its node stands now; empty when it can. */
+export function segmentLengthIssue(scene: Scene, node: GenerationRecord): string {
+  const span = node.longform?.span ?? 0;
+  const [, max] = videoSecondsRange(scene, node);
+  if (span <= max + 0.051) return "";
+  return `这一段要 ${span} 秒，当前模型、清晰度和参考素材最多出 ${max} 秒：换个模型，或重新规划`;
+}
+
 export function videoBillableSeconds(scene: Scene, node: GenerationRecord): number {
   const caps = videoCapsOf(node.modelId);
   if (caps?.kind === "motion") return whole(videoVideoReferences(scene, node)[0]?.durationSec) || 5;
@@ -137,12 +150,12 @@ export function videoBillableSeconds(scene: Scene, node: GenerationRecord): numb
 
 /**
  * The seconds that are sent: a take gets no longer than the video that it follows, unless the user insists. A character
- * transfer may go on after its video has ended.
+ * transfer may go on after its video has ended, and so may a segment of a long video.
  */
 export function videoPlannedSeconds(scene: Scene, node: GenerationRecord): number {
   const [min, max] = videoSecondsRange(scene, node);
-  const picked = Number(node.videoSeconds) || min;
-  const isFree = node.allowRefOverrun || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
+  const picked = wantedSeconds(node) || min;
+  const isFree = node.allowRefOverrun || node.longform || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
   const length = Number(videoVideoReferences(scene, node)[0]?.durationSec) || 0;
   const overruns = !isFree && length > 0 && picked > length + 0.5;
   return Math.min(max, Math.max(min, overruns ? Math.max(1, Math.floor(length)) : picked));

@@ -1,3 +1,5 @@
+import type { LongVideoRecord, LongVideoShotRecord } from "./long/records";
+
 /**
  * What the planners write on the nodes that they lay out. A group and its shots carry a mark under the same name, so
  * each member may be absent.
@@ -55,14 +57,7 @@ export interface ReplicateMark extends Stretch {
 }
 
 /** A long film that is made in segments, or one of them. */
-export interface LongformMark extends Stretch {
-  /** "prompt" when it follows a plan, not a source film. */
-  kind?: string;
-  index?: number;
-  dialogue?: string;
-  /** Where the whole film's sound comes from; "segments" when each brings its own. */
-  audioSource?: string;
-}
+export type LongformMark = LongVideoRecord & LongVideoShotRecord;
 
 /** A film that was split into shots, or one of them. */
 export interface SplitMark extends Stretch, Pictured {

@@ -13,6 +13,12 @@ export const stretchesOf = (cuts: number[], total: number) =>
 /** Whole seconds that cover a span: a shorter take would end in frozen filler frames. */
 export const coveringSeconds = (span: number) => Math.ceil(hundredths(span - 0.01));
 
+/** 75 seconds are "1:15". */
+export function longformClock(seconds: number): string {
+  const whole = Math.round(seconds);
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
 /** When a later shot of a prompt begins: 01:15.500 */
 export function formatShotClock(seconds: unknown): string {
   const ms = Math.round(Math.max(0, asNumber(seconds)) * 1000);

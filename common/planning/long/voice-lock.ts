@@ -24,7 +24,7 @@ interface Voice {
 const NOBODY = /场景空镜|产品|Keyframe|Featured product|Empty.*environment/i;
 
 /** Rewrites the entries of a field that stand on lines of their own. Nothing when there is no such field. */
-function withEntries(
+export function withEntries(
   text: string,
   field: string,
   rewrite: (lines: string[]) => string[],

@@ -5,6 +5,7 @@ import {
   promptHardLimitOf,
   refVideoIssue,
 } from "../../../common/models/submit-rules";
+import { segmentLengthIssue } from "../../../common/models/video-rules";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -59,6 +60,8 @@ export const BUSY: Refusal = { message: "这个节点已经在生成了，等它
 /** Why this very request would be refused. */
 export function refusedRequest(canvas: Canvas, node: CanvasNode): Refusal | undefined {
   if (canvas.generationTasks.has(node.id)) return BUSY;
+  const tooLong = node.longform && segmentLengthIssue(canvas.scene, node);
+  if (tooLong) return { message: tooLong, failsEmptyNode: true };
   if (node.type !== "audio") {
     const chars = generationPromptLength(node, canvas.generationPromptFor(node));
     const limit = promptHardLimitOf(node);

@@ -9,6 +9,8 @@ export interface GenerationNeighbours {
   openLongfilmSetup?(node: CanvasNode, options: { target?: number; forceSplit?: boolean }): Promise<unknown>;
   /** Asks how a long film that the node holds is to be made anew in segments. */
   openLongformDuration?(node: CanvasNode): unknown;
+  /** Frees a shot from the length that its plan gave it. */
+  unlockLongformSegment?(node: CanvasNode): boolean;
   syncLongfilmFrameRefsOf?(node: CanvasNode): unknown;
 
   syncPlevikShotDraft?(group: CanvasNode, shot: CanvasNode): unknown;

@@ -6,6 +6,7 @@ import {
   GROUP_MIN_WIDTH,
   GROUP_PADDING,
   LONGFORM_HEADER_HEIGHT,
+  LONGFORM_MIN_WIDTH,
   PLEVIK_HEADER_HEIGHT,
   REPLICATE_HEADER_HEIGHT,
   SPLIT_HEADER_HEIGHT,
@@ -45,7 +46,8 @@ export function installGroupGeometry(canvas: Canvas) {
     const header = groupHeaderHeight(group);
     group.x = Math.round(box.left - GROUP_PADDING);
     group.y = Math.round(box.top - header - GROUP_PADDING);
-    group.width = Math.round(Math.max(GROUP_MIN_WIDTH, box.right - box.left + 2 * GROUP_PADDING));
+    const narrowest = group.longform ? LONGFORM_MIN_WIDTH : GROUP_MIN_WIDTH;
+    group.width = Math.round(Math.max(narrowest, box.right - box.left + 2 * GROUP_PADDING));
     group.height = Math.round(Math.max(GROUP_MIN_HEIGHT, box.bottom - box.top + 2 * GROUP_PADDING + header));
   }
 

@@ -1,7 +1,7 @@
+import { longformClock } from "../../../common/planning/seconds";
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { clockLabel } from "../nodes/media";
 import type { LinkFields } from "./fields";
 import { inner } from "./inner";
 import { trimPanelMarkup } from "./trim-panel";
@@ -76,7 +76,7 @@ export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): string {
     );
   }
   if (look === "ready" && (link.src || link.resolvedMediaUrl)) {
-    const seconds = Number(link.durationSec) > 0 ? ` · ${clockLabel(Number(link.durationSec))}` : "";
+    const seconds = Number(link.durationSec) > 0 ? ` · ${longformClock(Number(link.durationSec))}` : "";
     const place = link.platform ? ` · ${escapeHtml(PLATFORMS[link.platform] ?? link.platform)}` : "";
     const result = link.isImageNote ? "图片节点" : "视频节点";
     parts.push(`<p class="link-done">${icon("check")}已下载${seconds}${place}，${result}在右侧</p>`);

@@ -1,3 +1,4 @@
+import { longformClock } from "../../../common/planning/seconds";
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { dataOf, type Refused } from "../../answer";
 import { overlaps } from "../core/boxes";
@@ -6,7 +7,6 @@ import { timeMark } from "../core/lookups";
 import type { MediaSize } from "../core/media-probe";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
-import { clockLabel } from "../nodes/media";
 import { inner } from "./inner";
 import { ensureLinkNode, type LinkNode } from "./link-node";
 
@@ -120,7 +120,7 @@ export function installLinkResolution(canvas: Canvas) {
       ...(title && { linkTitle: title }),
       ...(platform && { platform }),
     });
-    const length = durationSec > 0 ? ` ${clockLabel(durationSec)}` : "";
+    const length = durationSec > 0 ? ` ${longformClock(durationSec)}` : "";
     canvas.toast(`已下载${length}，视频节点放到右侧了`);
   }
 

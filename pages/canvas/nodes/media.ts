@@ -1,4 +1,5 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { longformClock } from "../../../common/planning/seconds";
 import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -18,17 +19,12 @@ function derivedAudioSourceLabel(node: CanvasNode): string {
   const title = node.title ?? "";
   const src = node.src ?? "";
   if (DERIVED_LABELS.includes(model)) return model;
+  if (node.longfilmVoiceAnchor) return "";
   if (node.plevikVoice) return "第 1 段原生音色";
   if (/(?:^|\/)voice-[\w-]+\.wav(?:\?|$)/i.test(src) || /^角色音色\s*·/.test(title)) return "视频原声切片";
   if (/^音色样本\s*·/.test(title)) return "第 1 段原生音色";
   if (/(?:^|\/)audio-[\w-]+\.(?:m4a|wav)(?:\?|$)/i.test(src) && /·\s*音轨$/.test(title)) return "分离音轨";
   return "";
-}
-
-/** 75 seconds are "1:15". */
-export function clockLabel(seconds: number): string {
-  const whole = Math.round(seconds);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 
 export function installMediaNodes(canvas: Canvas) {
@@ -45,7 +41,7 @@ export function installMediaNodes(canvas: Canvas) {
       : `<img src="${src}" alt="${escapeHtml(node.title)}" draggable="false" decoding="async" />`;
     const badges = [
       canvas.isVideoSource(node) && node.durationSec
-        ? `<span class="badge">${clockLabel(node.durationSec)}</span>`
+        ? `<span class="badge">${longformClock(node.durationSec)}</span>`
         : "",
       ...canvas.hooks.mediaBadge.askAll(node),
       node.approximate ? '<span class="badge" title="用通用图生图近似生成">近似</span>' : "",

@@ -25,9 +25,15 @@ const PLANNER_MARKS: (keyof CanvasNode)[] = [
   "plevikMaster",
   "longform",
   "longformMaster",
+  "longfilmFrame",
+  "longfilmAnchor",
+  "longfilmSceneAnchor",
+  "longfilmVoiceAnchor",
+  "longfilmNarration",
+  "longfilmScriptAudio",
 ];
 /** The original keeps its film, and the pictures that it has paid for. */
-const NOT_COPIED = ["masterId", "stitchedAt", "recoveryIds"];
+const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds"];
 
 const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
 

@@ -86,7 +86,6 @@ declare module "../core/types" {
     splitDialogue?: boolean;
     splitRepaint?: { groupId: string; shot: number };
 
-    longformMaster?: boolean;
     /** What the stitching of a film is doing now. */
     stitchPhase?: string;
   }

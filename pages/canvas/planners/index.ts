@@ -1,6 +1,11 @@
 import type { CanvasModule } from "../core/canvas";
 import { installPlannerCopies } from "./copies";
+import { installLongVideos } from "./long";
 import { installStitchProgress } from "./stitch-progress";
 
 /** What turns a film or an idea into a group of shots, and drives that group. */
-export const plannerModules: CanvasModule[] = [installPlannerCopies, installStitchProgress];
+export const plannerModules: CanvasModule[] = [
+  installPlannerCopies,
+  installLongVideos,
+  installStitchProgress,
+];

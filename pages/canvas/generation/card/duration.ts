@@ -1,4 +1,3 @@
-import { unlockDuration } from "../../../../common/models/duration-control";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -96,10 +95,7 @@ export function installDuration(canvas: Canvas) {
       on: "click",
       control: "[data-duration-unlock]",
       run(node) {
-        canvas.pushHistory();
-        unlockDuration(node);
-        canvas.renderAll();
-        cardOf(canvas).showCardEdit(node);
+        if (canvas.unlockLongformSegment?.(node)) cardOf(canvas).showCardEdit(node);
       },
     },
     onAction("longfilm", (node) => canvas.openLongfilmSetup?.(node, {})),

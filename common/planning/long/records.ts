@@ -1,0 +1,191 @@
+import type { FilmMode, FilmSource } from "../../models/longfilm";
+import type { FrameSample } from "./boundaries";
+import type { BuildReview } from "./build-review";
+import type { DirectorPlan, TransitionType } from "./director-plan";
+import type { ContentEvent } from "./events";
+import type { PlanCheck } from "./plan-check";
+import type { InShotCut, PlannedShot } from "./shot-planner";
+
+/* What a long video keeps on its group and on its shots. It is saved with the project. */
+
+/** The source's own track; what each segment says itself; one voice over the whole film. */
+export type AudioSource = "original" | "segments" | "narration";
+
+export type StoryBible = Omit<DirectorPlan, "shots">;
+
+export interface LongfilmBeat {
+  prompt: string;
+  line: string;
+}
+
+/** One row of a long film's shot table. Only a reference gives reasons; only an idea gives the cast. */
+export interface LongfilmPlanShot extends LongfilmBeat, Partial<PlannedShot> {
+  index: number;
+  start: number;
+  end: number;
+  span: number;
+  seconds: number;
+  firstFramePrompt?: string;
+  sfx?: string;
+  sceneId?: string;
+  characters?: string[];
+  transitionType?: TransitionType;
+  /** One more than `cuts`. */
+  beats?: LongfilmBeat[];
+}
+
+export interface ClipEvidence {
+  /** "visual" when a model has described at least one frame. */
+  mode: "visual" | "structural";
+  sceneCuts: number[];
+  samples: FrameSample[];
+  notes: string[];
+  credits: { describe: number };
+}
+
+/** Who laid the segments out, or why the model did not. */
+export interface PlannerInfo {
+  model: string;
+  ok: boolean;
+  credits: number;
+  reason?: string;
+}
+
+export type RecordedEvent = Pick<
+  ContentEvent,
+  "id" | "start" | "end" | "title" | "observed" | "role" | "text" | "boundary" | "confidence"
+>;
+
+export type RecordedShot = Pick<PlannedShot, "index" | "start" | "end" | "span" | "seconds" | "eventIds"> &
+  Partial<Omit<LongfilmPlanShot, "splitReason" | "cutReason" | "boundaryBasis">> & {
+    splitReason: string;
+    cutReason: string;
+    boundaryBasis: PlannedShot["boundaryBasis"] | null;
+  };
+
+/** The plan as it was confirmed; review and re-planning go by it. */
+export interface LongFilmPlan {
+  version: number;
+  createdAt: number;
+  source: FilmSource;
+  mode: FilmMode | "";
+  strategy: string;
+  total: number;
+  audioSource: AudioSource;
+  model: { modelId: string; label: string; maxSeconds: number };
+  events: RecordedEvent[];
+  shots: RecordedShot[];
+  analysis: ClipEvidence | null;
+  preflight: PlanCheck | null;
+  planner?: PlannerInfo | null;
+  multiShot?: boolean;
+  storyBible?: StoryBible | null;
+  keyframesFirst?: boolean;
+}
+
+export interface Music {
+  bgmUrl?: string;
+  bgmTitle?: string;
+  /** From 0.1 to 0.5. */
+  bgmVolume?: number;
+  bgmDucking?: boolean;
+}
+
+export interface LongVideoRecord extends Music {
+  /** "prompt" when it follows a plan, not a source film. */
+  kind?: string;
+  source?: FilmSource;
+  mode?: FilmMode;
+  /** The node on which it was planned; a short drama has none. */
+  sourceId?: string;
+  refSourceId?: string;
+  total?: number;
+  targetSeconds?: number;
+  shotCount?: number;
+  audioSource?: AudioSource;
+  narration?: boolean;
+  /** The track under the whole film. */
+  audioUrl?: string;
+  masterId?: string;
+  storyBible?: StoryBible | null;
+  keyframesFirst?: boolean;
+  keyReady?: boolean;
+  plan?: LongFilmPlan;
+  /** The earlier ones. */
+  planVersions?: LongFilmPlan[];
+  review?: BuildReview & { at: number };
+  stitchedAt?: number;
+  /** Seconds; they count only when `transitionExplicit`. */
+  transition?: number;
+  transitionExplicit?: boolean;
+  /** Of the pictures that are drawn for it. */
+  ratio?: string;
+  modelId?: string;
+  hasCharacter?: boolean;
+}
+
+export interface LongVideoShotRecord {
+  index?: number;
+  /** Its place in the source, and in a track that was made for the whole plan. */
+  start?: number;
+  end?: number;
+  /** What it fills of the film. */
+  span?: number;
+  dialogue?: string;
+  cuts?: Pick<InShotCut, "at" | "offset" | "label">[];
+  beats?: LongfilmBeat[];
+  /** Every compile starts from it. */
+  rawPrompt?: string;
+  /** Of the prompt as the planner last wrote it; any other is the user's. */
+  writtenHash?: string;
+  structured?: boolean;
+  isContinuation?: boolean;
+  characters?: string[];
+  sfx?: string;
+  transitionType?: TransitionType;
+  usesAnchor?: boolean;
+  /** The take whose voices have been asked for. */
+  listenedSrc?: string;
+}
+
+export const DEFAULT_BGM_VOLUME = 0.22;
+
+export const musicOf = ({ bgmUrl, bgmTitle, bgmVolume, bgmDucking }: Music): Required<Music> => ({
+  bgmUrl: bgmUrl ?? "",
+  bgmTitle: bgmTitle ?? "",
+  bgmVolume: Number(bgmVolume) || DEFAULT_BGM_VOLUME,
+  bgmDucking: bgmDucking !== false,
+});
+
+export const USUAL_SOUND: Record<FilmSource, AudioSource> = {
+  ref: "original",
+  script: "narration",
+  idea: "segments",
+};
+
+export const audioSourceOf = ({ audioSource, kind, source = "idea" }: LongVideoRecord): AudioSource =>
+  audioSource ?? (kind === "prompt" ? USUAL_SOUND[source] : "original");
+
+export const recordedEvents = (events: ContentEvent[] = []): RecordedEvent[] =>
+  events.map(({ id, start, end, title, observed, role, text, boundary, confidence }) => ({
+    ...{ id, start, end, title, observed, role, text, boundary, confidence },
+  }));
+
+export const recordedShot = (shot: Omit<LongfilmPlanShot, keyof LongfilmBeat>): RecordedShot => ({
+  ...{ index: shot.index, start: shot.start, end: shot.end, span: shot.span, seconds: shot.seconds },
+  splitReason: shot.splitReason ?? "",
+  cutReason: shot.cutReason ?? "",
+  cutLabel: shot.cutLabel ?? "",
+  cutKinds: shot.cutKinds ?? [],
+  boundaryBasis: shot.boundaryBasis ?? null,
+  eventIds: shot.eventIds ?? [],
+});
+
+export function recordedEvidence(analysis: ClipEvidence | null | undefined): ClipEvidence | null {
+  if (!analysis) return null;
+  const { mode, sceneCuts, samples, notes, credits } = analysis;
+  return { mode, sceneCuts, samples, notes, credits };
+}
+
+export const recordedCuts = (cuts: InShotCut[] = []) =>
+  cuts.map(({ at, offset, label }) => ({ at, offset, label }));

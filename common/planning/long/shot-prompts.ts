@@ -1,0 +1,165 @@
+import { replicateDialogueLine } from "../../models/dialogue";
+import { promptMarker } from "../../models/prompt-tokens";
+import { VIDEO_DIALOGUE_ENDING_HINT } from "../../models/reference-text";
+import { cutTo } from "../../values";
+import type { LongfilmPlanShot, StoryBible } from "./records";
+import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
+import { holdsSpeech, isLaidOut, SHOT_MARK } from "./shot-reading";
+
+/* The texts with which a long video's nodes are laid. */
+
+const paragraphs = (...parts: (string | undefined)[]) =>
+  parts
+    .map((part) => part?.trim())
+    .filter(Boolean)
+    .join("\n\n");
+const moment = (seconds: number) => `${(Math.round(seconds * 10) / 10).toFixed(1)}s`;
+
+/** A whole script would make a meaningless picture. */
+export function longfilmAnchorIdea(prompt: string, source?: string): string {
+  if (source !== "script") return prompt;
+  const [sentence] = prompt.trim().split(/[。！？!?\n]/);
+  return `出镜讲述的主讲人，主题：${cutTo(sentence.trim(), 40)}`;
+}
+
+export const longfilmAnchorPrompt = (idea: string) =>
+  paragraphs(
+    idea,
+    "Character reference: a full-body, front-facing portrait of the main subject, neutral expression, plain background, even soft lighting. Keep the wardrobe and hairstyle described above.",
+  );
+
+export const longfilmScenePrompt = ({ styleBible, scenes: [{ name, description }] }: StoryBible) =>
+  paragraphs(
+    styleBible,
+    [name, description].filter(Boolean).join("："),
+    "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。",
+  );
+
+export const longfilmKeyframePrompt = (shot: LongfilmPlanShot, bible?: StoryBible | null) =>
+  paragraphs(
+    bible?.styleBible,
+    shot.firstFramePrompt || shot.prompt,
+    `本镜头开场第 0 帧起始定格关键帧，真实实拍电影感自然布光，人物处于动作起始瞬间，构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+  );
+
+const DIRECTIVES = {
+  chain:
+    "Reference 1 is the first frame of this shot: continue from it seamlessly — same person, wardrobe, location and lighting; no cut, no new scene.",
+  clip: "Reference 1 is the reference shot: keep its camera movement, pacing, framing, lighting and colour.",
+  cuts: "Reference 1 also defines where and how it cuts — reproduce those cuts at the same relative times.",
+  frame:
+    "Reference 2 is the first frame of this shot: match its composition and light exactly at the start, then move on from it.",
+  people: "Reference 3 onwards define the person's face, hair, skin tone and build: keep them identical.",
+  anchor:
+    "Reference 1 defines the person (face, hair, skin tone, build) and wardrobe: keep them identical in this shot.",
+  natural:
+    "Natural live-action performance and steady camera movement; clean photographic frame with only physical objects and actors.",
+  ending: VIDEO_DIALOGUE_ENDING_HINT,
+};
+const SAYS_CLEAN = /仅有真实场景|画面保持干净|frame\s+(?:stays|remains)\s+(?:optically\s+)?clean/i;
+
+export interface ShotPromptOptions {
+  /** It continues the shot before it. */
+  chain?: boolean;
+  hasAnchor?: boolean;
+  /** It follows a slice of a reference video. */
+  hasRef?: boolean;
+  hasCharacter?: boolean;
+  refEntries?: { id: string; labelName: string }[];
+}
+
+const followsClip = (hasCuts: boolean, hasCharacter = false) => [
+  DIRECTIVES.clip,
+  hasCuts ? DIRECTIVES.cuts : "",
+  DIRECTIVES.frame,
+  hasCharacter ? DIRECTIVES.people : "",
+];
+
+function referenceDirectives(shot: LongfilmPlanShot, options: ShotPromptOptions): string[] {
+  const { chain, hasAnchor, hasRef, hasCharacter, refEntries = [] } = options;
+  if (chain) return [DIRECTIVES.chain];
+  if (hasRef) return followsClip(Boolean(shot.cuts?.length), hasCharacter);
+  if (isLaidOut(shot.prompt) && refEntries.length > 0) {
+    const named = refEntries.map(({ id, labelName }) => `${promptMarker(id)}（${labelName}）`).join("、");
+    return [
+      `参考图顺序绑定：${named}；严格保持已绑定人物五官服饰、产品固有外观文字与当前段构图一致，未出镜人物绝不额外出现。`,
+    ];
+  }
+  if (!hasAnchor) return [];
+  if (!hasCharacter) return [DIRECTIVES.anchor];
+  const markers = refEntries.map(({ id }) => promptMarker(id)).join(", ") || "@图1, @图2, ...";
+  return [
+    `Use the attached reference images (${markers}) in exact slot order for subject appearance, scene environment and keyframe composition consistency.`,
+  ];
+}
+
+function timeline({ cuts = [], beats = [], span }: LongfilmPlanShot): string[] | undefined {
+  if (cuts.length === 0 || beats.length !== cuts.length + 1) return undefined;
+  const lines = beats.flatMap(({ prompt }, at) => {
+    const [from, to] = [cuts[at - 1]?.offset ?? 0, cuts[at]?.offset ?? span].map(moment);
+    const cut = `Hard cut at ${to} — cut directly to the next shot, no dissolve, no morph, no flash frame.`;
+    return [`[Shot ${at + 1}] ${from}–${to}: ${prompt}`, ...(cuts[at] ? [cut] : [])];
+  });
+  return [
+    "This clip is one continuous generation containing several shots, following Reference 1's framing, camera movement and editing rhythm.",
+    ...lines,
+  ];
+}
+
+/** A shot's first prompt. A run compiles it anew once the pictures and voices are there. */
+export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOptions = {}): string {
+  const base = shot.prompt.trim();
+  const body = (options.hasRef && timeline(shot)) || [base];
+  // Two speakers would fight over a line that belongs to neither.
+  const isSpoken = SHOT_MARK.test(base) && holdsSpeech(base);
+  const directives = [
+    ...referenceDirectives(shot, options),
+    isSpoken ? "" : replicateDialogueLine(shot.line),
+  ];
+  const sentences = (...parts: string[]) => parts.filter(Boolean).join(" ");
+  if (!isLaidOut(base)) return sentences(...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);
+  return paragraphs(
+    ...body,
+    sentences(
+      ...directives,
+      SAYS_CLEAN.test(base) ? "" : "自然表演与稳定运镜，全程保持画面干净，仅有真实场景物体与人物动作。",
+      "每个镜头台词按字数自然说清一遍，说完立即切入下一镜动作，最后一句在段落结束前 0.5 秒完整收口。",
+    ),
+  );
+}
+
+/**
+ * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
+ * slots as they will be. `line` is what it now says is to be spoken.
+ */
+export function ownWordsOf(prompt: string): { text: string; line?: string } {
+  const spoken = /Spoken dialogue — say exactly: “(.*)”/s.exec(prompt);
+  const fixed = [...Object.values(DIRECTIVES), spoken?.[0] ?? ""];
+  const text = fixed
+    .reduce((rest, sentence) => rest.replace(sentence, ""), prompt)
+    .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "");
+  return { text: text.replace(/ {2,}/g, " ").trim(), line: spoken?.[1] };
+}
+
+type Reshot = Pick<Partial<LongfilmPlanShot>, "prompt" | "cuts">;
+
+export function longformMultiShotNote({ cuts = [] }: Reshot): string {
+  if (cuts.length === 0) return "";
+  const offsets = cuts.map(({ offset }) => moment(offset)).join(", ");
+  return `This is one continuous generation containing ${cuts.length + 1} shots, following Reference 1's framing, camera movement and editing rhythm. Hard cut at ${offsets} measured from the start of this clip: cut straight to the next shot — no dissolve, no morph, no cross-fade.`;
+}
+
+/** The prompt of a segment that re-shoots its slice of a source film. */
+export function longformShotExtra(shot: Reshot, { hasRef, hasCharacter }: ShotPromptOptions): string {
+  const pictures = [
+    "The first picture is the first frame of this shot: match its composition and light at the start.",
+    hasCharacter ? "The second picture defines the person: keep face, hair and build identical." : "",
+  ];
+  return [
+    shot.prompt?.trim() || "照原片这一段重拍一遍：保持主体、动作、场景、机位与运镜。",
+    ...(hasRef ? followsClip(false, hasCharacter) : pictures),
+    longformMultiShotNote(shot),
+  ]
+    .filter(Boolean)
+    .join(" ");
+}

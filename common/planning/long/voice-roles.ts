@@ -1,0 +1,126 @@
+import { promptMarker, promptMarkers } from "../../models/prompt-tokens";
+import { extractStructuredSections } from "../../models/structured-prompt";
+import { lastTagNumber } from "../prompt-format";
+import { cleanSubjectRoleDesc } from "../subject-map";
+import { linesOf, quotedSpeech, shotChunks, taggedSpeech } from "./shot-reading";
+import { withEntries } from "./voice-lock";
+
+/* Who speaks in a structured prompt, and how a voice that was cut from a finished shot is written into one. */
+
+export interface Speaker {
+  name: string;
+  /** As the prompt calls them, and their picture. */
+  rawAlias?: string;
+  refNodeId?: string;
+}
+
+export interface VoiceRole extends Speaker {
+  /** Something that they say, by which their stretch of the sound is found. */
+  lineHint: string;
+}
+
+export interface LockedVoice extends Speaker {
+  audioId: string;
+}
+
+interface Titled {
+  id: string;
+  title?: string;
+  name?: string;
+}
+
+export const MOST_VOICES = 3;
+export const isNumberedRole = (name: string) => /^角色\d+$/.test(name);
+
+const A_THING =
+  /^(?:Empty|Scene|Environment|Backdrop|Keyframe|Product|Featured product|场景|空镜|产品|商品|白底图|关键帧|切镜|道具)|product (?:identity )?reference/i;
+const NO_PERSON = /empty\b.*\b(?:environment|plate|room)|Keyframe reference|Featured product/i;
+const GENERIC =
+  /^(?:|.{25,}|tall|about\s*\d+|protagonist|antagonist|(?:supporting )?character|(?:wo)?man|(?:fe)?male)$/i;
+
+/** "@图2_角色_女主白底" is 女主. */
+export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
+  (node?.title || node?.name || "")
+    .trim()
+    .replace(/^@?图\s*\d+[_\s·:-]*/, "")
+    .replace(/^(?:角色|人物)[_\s·:-]*(?:\d+[_\s·:-]*)?/, "")
+    .replace(/(?:白底|定妆|全身)$/, "")
+    .trim();
+
+function peopleOf(definitions: string | undefined, nodes: Titled[]) {
+  return linesOf(definitions).flatMap((line) => {
+    const [, subject, told] = /<Subject\s*(\d+)>[^:：]*[:：]\s*(.+)/i.exec(line) ?? [];
+    if (!told) return [];
+    const cleaned = cleanSubjectRoleDesc(told);
+    // What it is stands behind the picture that it comes from.
+    if (A_THING.test(told) || A_THING.test(cleaned) || NO_PERSON.test(told)) return [];
+    const refNodeId = promptMarkers(told)[0]?.refId;
+    const alias = cleaned.split(/[（(,，；;：:]/)[0].trim();
+    const rawAlias = GENERIC.test(alias) ? undefined : alias;
+    const name = extractRoleTitleFromNode(nodes.find(({ id }) => id === refNodeId)) || rawAlias;
+    return name || refNodeId
+      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId } }
+      : [];
+  });
+}
+
+/** Whoever was named last before a line speaks it. */
+function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speaker | undefined {
+  const mentions = people.map(({ subject, speaker: { name, rawAlias = name } }) => {
+    const tags = [...text.matchAll(new RegExp(`<Subject\\s*${subject}>`, "gi"))].map(({ index }) => index);
+    return Math.max(...tags, text.lastIndexOf(name), text.lastIndexOf(rawAlias));
+  });
+  const last = Math.max(-1, ...mentions);
+  if (last >= 0) return people[mentions.lastIndexOf(last)].speaker;
+  const numbered = /\(S(\d+)\)/.exec(text)?.[1];
+  return people.find(({ subject }) => subject === numbered)?.speaker;
+}
+
+/** In the order in which they first speak. */
+export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
+  const { sections } = extractStructuredSections(prompt);
+  const people = peopleOf(sections.subject_definitions, nodes);
+  const roles: VoiceRole[] = [];
+  for (const chunk of shotChunks(sections.detailed_description || prompt)) {
+    const quotes = [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)].sort((a, b) => a.at - b.at);
+    for (const { text, at } of quotes) {
+      const speaker = speakerBefore(chunk.slice(0, at), people) ?? { name: `角色${roles.length + 1}` };
+      if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
+      if (roles.length === MOST_VOICES) return roles;
+    }
+  }
+  return roles;
+}
+
+/** The prompt with the voices on their people's lines; the same when nobody is found, or it would get too long. */
+export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], maxChars: number): string {
+  const locked: { name: string; marker: string }[] = [];
+  const defined = withEntries(prompt, "subject_definitions", (lines) => {
+    for (const { audioId, name, rawAlias, refNodeId } of voices) {
+      const marker = promptMarker(audioId);
+      const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
+      const lineWith = (signs: string[]) =>
+        lines.findIndex(
+          (line) =>
+            /^\s*<Subject\s*\d+>/i.test(line) &&
+            !NO_PERSON.test(line) &&
+            signs.some((sign) => line.includes(sign)),
+        );
+      const pictured = refNodeId ? lineWith([`@<ref:${refNodeId}>`, promptMarker(refNodeId)]) : -1;
+      const at = pictured >= 0 ? pictured : lineWith(names);
+      if (at < 0 || prompt.includes(marker)) continue;
+      lines[at] = `${lines[at].replace(/[;；.\s]+$/, "")}; locked voice reference: ${marker}`;
+      locked.push({ name: names[0] ?? "角色", marker });
+    }
+    return lines;
+  });
+  if (!defined || locked.length === 0) return prompt;
+
+  const first = lastTagNumber(prompt, "Audio") + 1;
+  const retained = locked.map(
+    ({ name, marker }, at) =>
+      `<Audio ${first + at}>（${name}对白 ${marker}）：reference - 仅参考音色、共鸣与语速质感，严禁复制或复读参考音频原句。`,
+  );
+  const bound = withEntries(defined, "retention_analysis", (lines) => [...lines, ...retained]) ?? defined;
+  return bound.length > maxChars ? prompt : bound;
+}

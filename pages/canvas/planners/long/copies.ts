@@ -1,0 +1,25 @@
+import { promptMarker, replaceMarkers } from "../../../../common/models/prompt-tokens";
+import type { Canvas } from "../../core/canvas";
+import { isLongShot } from "./group";
+import { isUsersPrompt, writePrompt } from "./run/references";
+
+/** The shots of a copied film speak of their own group's pictures and voices. */
+export function installLongCopies(canvas: Canvas) {
+  canvas.hooks.copied.add((copies) => {
+    const renamed = (id: string) => {
+      const [, lead = "", nodeId] = /^(lf-(?:ref|frame)-)?(.*)$/.exec(id) ?? [];
+      return lead + (copies.get(nodeId)?.id ?? nodeId);
+    };
+    const retold = (text: string) => replaceMarkers(text, (id) => promptMarker(renamed(id)));
+    const reordered = (keys?: string[]) => keys?.map((key) => key.replace(/(?<=:).*/, renamed));
+
+    for (const shot of [...copies.values()].filter(isLongShot)) {
+      if (isUsersPrompt(shot)) shot.prompt = retold(shot.prompt ?? "");
+      else writePrompt(shot, retold(shot.prompt ?? ""));
+      shot.longform.rawPrompt &&= retold(shot.longform.rawPrompt);
+      shot.references = shot.references.map((reference) => ({ ...reference, id: renamed(reference.id) }));
+      shot.videoRefOrder = reordered(shot.videoRefOrder);
+      shot.videoAudioOrder = reordered(shot.videoAudioOrder);
+    }
+  });
+}

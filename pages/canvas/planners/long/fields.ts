@@ -1,0 +1,25 @@
+interface OfGroup {
+  groupId: string;
+}
+
+/* Marks tell what a node is to a long video; titles do not, since a result renames its node. */
+declare module "../../core/types" {
+  interface CanvasNode {
+    /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
+    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean };
+    /** How the lead looks. */
+    longfilmAnchor?: OfGroup;
+    /** The empty scene. */
+    longfilmSceneAnchor?: OfGroup;
+    longfilmVoiceAnchor?: OfGroup & { speaker: string; voiceDesc?: string };
+    /** `lines` are those of the shots when it was written. */
+    longfilmNarration?: OfGroup & { lines?: string };
+    /** A script, read out before its film was planned. */
+    longfilmScriptAudio?: { sourceId: string };
+    longformMaster?: OfGroup;
+    /** What a frame's result was called. */
+    fileName?: string;
+  }
+}
+
+export {};

@@ -1,0 +1,87 @@
+import { holdsSpeech } from "../../../../common/planning/long/shot-reading";
+import type { LongformMark } from "../../../../common/planning/marks";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import type { GroupWork } from "../group-work";
+import { removeNodes } from "../laying";
+import { isShotRunning } from "../shot-runs";
+import "./fields";
+
+/* Finding the parts of a long video: a film that follows a plan, or a source film that is shot anew. */
+
+/** The group, or one of its shots. */
+export type LongNode = CanvasNode & { longform: LongformMark };
+export type LongWork = GroupWork<LongNode>;
+type Family = Pick<Canvas, "groupChildren">;
+
+export const isLongGroup = (node: CanvasNode | undefined): node is LongNode =>
+  node?.type === "group" && Boolean(node.longform);
+export const isLongShot = (node: CanvasNode | undefined): node is LongNode =>
+  node?.type === "video" && Boolean(node.longform);
+export const isLongFilm = ({ longform }: LongNode) => longform.kind === "prompt";
+
+export const indexOf = ({ longform }: LongNode) => Number(longform.index) || 0;
+export const spanOf = ({ longform, videoSeconds }: LongNode) => longform.span || videoSeconds || 0;
+/** As messages list shots: "2、3". */
+export const numbersOf = (shots: LongNode[]) => shots.map((shot) => indexOf(shot) + 1).join("、");
+export const frameTitle = (index: number) => `第 ${index + 1} 段起点帧`;
+
+export const longformShots = (canvas: Family, group: CanvasNode) =>
+  canvas
+    .groupChildren(group.id)
+    .filter(isLongShot)
+    .sort((a, b) => indexOf(a) - indexOf(b));
+
+export function longShotById(canvas: Canvas, id: string | undefined): LongNode | undefined {
+  const node = canvas.nodeById(id);
+  return isLongShot(node) ? node : undefined;
+}
+
+export const longformGroupOf = ({ state }: Canvas, sourceId: string) =>
+  state.nodes.filter(isLongGroup).find(({ longform }) => longform.sourceId === sourceId);
+
+export const longformMasterOf = (canvas: Canvas, group: LongNode) => canvas.nodeById(group.longform.masterId);
+
+const marked =
+  (mark: "longfilmAnchor" | "longfilmSceneAnchor" | "longfilmNarration") =>
+  (canvas: Family, group: CanvasNode) =>
+    canvas.groupChildren(group.id).find((node) => node[mark]?.groupId === group.id);
+
+export const longfilmAnchorNode = marked("longfilmAnchor");
+export const longfilmSceneAnchorNode = marked("longfilmSceneAnchor");
+export const longfilmNarrationNode = marked("longfilmNarration");
+
+/** Those that were cut from a shot stand outside the group. */
+export const longfilmVoiceAnchorNodes = ({ state }: Canvas, group: CanvasNode) =>
+  state.nodes.filter((node) => node.longfilmVoiceAnchor?.groupId === group.id);
+
+/** Frames of older projects have only their title. */
+export function longfilmFrameNode(canvas: Family, group: CanvasNode, index: number): CanvasNode | undefined {
+  const pictures = canvas.groupChildren(group.id).filter(({ type }) => type === "image");
+  return (
+    pictures.find(({ longfilmFrame }) => longfilmFrame && Number(longfilmFrame.index) === index) ??
+    pictures.find(({ longfilmFrame, title }) => !longfilmFrame && title?.startsWith(frameTitle(index)))
+  );
+}
+
+export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
+  longformShots(canvas, group).map((video) => ({
+    index: indexOf(video),
+    video,
+    frame: longfilmFrameNode(canvas, group, indexOf(video)),
+    start: video.longform.start ?? 0,
+  }));
+
+export const shotHasDialogue = ({ longform, prompt }: LongNode) =>
+  Boolean(longform.dialogue?.trim()) || holdsSpeech(prompt);
+
+/** Something in it is being made, and has been paid for. */
+export const isMaking = (canvas: Canvas, group: CanvasNode) =>
+  canvas.groupChildren(group.id).some((node) => isShotRunning(canvas, node));
+
+/** A master that holds a film stays, as does whatever else stands outside. */
+export function removeLongformGroupDeep(canvas: Canvas, group: LongNode) {
+  const master = longformMasterOf(canvas, group);
+  removeNodes(canvas, [group, ...canvas.groupChildren(group.id), ...(master && !master.src ? [master] : [])]);
+  canvas.state.selected = new Set();
+}

@@ -1,0 +1,72 @@
+import { audioSourceOf, type LongVideoRecord } from "../../../../../common/planning/long/records";
+import { coveringSeconds } from "../../../../../common/planning/seconds";
+import { sum } from "../../../../../common/values";
+import type { Canvas } from "../../../core/canvas";
+import { CANCEL, openDialog, paragraph } from "../../dialog";
+import { refusesAsBusy } from "../../group-work";
+import { isShotPending } from "../../shot-runs";
+import { isLongFilm, type LongNode, longformShots, spanOf } from "../group";
+import { runConfirmed } from "./run";
+
+/* What a run will make, told before anything is paid. */
+
+function wayNote({ source, mode = "hybrid" }: LongVideoRecord, count: number): string {
+  if (source === "ref")
+    return count === 1
+      ? "整条参考视频当作一次生成，不用切片。"
+      : "每段自带参考切片和切片首帧，照各自那一段重拍。";
+  if (mode === "hybrid") return "硬切段落先并行生成首帧关键帧，连续镜头再用上段 2s 尾段 + 末帧顺序无缝续写。";
+  if (mode === "chain") return "每段出片后抽取 2s 尾段与精确末帧并锁定主角定妆与音色，无缝往后接演。";
+  if (source === "script")
+    return count === 1 ? "整条共用同一张照片，一次出片。" : "所有段共用定妆与场景锚点，镜头并行推进。";
+  return "所有段共用定妆、统一场景空镜与首帧关键帧并行出片。";
+}
+
+function soundNote(record: LongVideoRecord): string {
+  const source = audioSourceOf(record);
+  if (source === "original") return "，并贴回参考视频的原声";
+  if (source === "segments") return "，保留每段原生对白与声场（多段音色锁定）";
+  return record.narration ? "，并贴回 TTS 母带旁白" : "（保留原生声场）";
+}
+
+function filmQuestion(record: LongVideoRecord, shots: LongNode[]) {
+  const count = shots.length;
+  const seconds = sum(shots.map((shot) => coveringSeconds(spanOf(shot))));
+  const music = record.bgmUrl ? `，最后自动混入全局配乐「${record.bgmTitle || "BGM"}」（人声闪避）` : "";
+  const text = `将生成 ${count} 段，合计 ${seconds} 秒，使用视频额度。${wayNote(record, count)}全部出片后自动微淡化缝合${soundNote(record)}${music}。`;
+  const { mode = "hybrid" } = record;
+  if (mode === "chain") return { title: "长片 · 尾段续写", text, label: "开始续写" };
+  if (mode === "hybrid") return { title: "长片 · 混合智能", text, label: `开始混合生成 (${count} 段)` };
+  return { title: "长片 · 关键帧并发", text, label: count === 1 ? "开始生成" : `并发生成 ${count} 段` };
+}
+
+function reshootQuestion(record: LongVideoRecord, shots: LongNode[]) {
+  const sound = audioSourceOf(record) === "original" ? "，并把原片母带音轨贴回去" : "，并贴回 TTS 母带旁白";
+  return {
+    title: "长视频并发生成",
+    text: `将同时提交 ${shots.length} 段，合计 ${Math.round(sum(shots.map(spanOf)))} 秒，使用视频额度。全部出片后自动缝成一条长片${sound}。`,
+    label: `并发生成 ${shots.length} 段`,
+  };
+}
+
+export function runLongformGroup(canvas: Canvas, group: LongNode) {
+  if (refusesAsBusy(canvas, group)) return;
+  const all = longformShots(canvas, group);
+  const isFilm = isLongFilm(group);
+  if (all.length === 0)
+    return canvas.toast(isFilm ? "这个分组里还没有分镜" : "这个分组里还没有分段", "alert");
+  const shots = all.filter((shot) => isShotPending(canvas, shot));
+  if (shots.length === 0) return canvas.toast("每一段都已经出片，可以直接点「缝合」");
+
+  const { title, text, label } = isFilm
+    ? filmQuestion(group.longform, shots)
+    : reshootQuestion(group.longform, shots);
+  const failed = shots.filter(({ status }) => status === "error").length;
+  const again = failed > 0 ? `其中 ${failed} 段上次失败，只重投这些段，已出片的不会重复扣费。` : "";
+  openDialog(canvas, {
+    title,
+    icon: "sparkles",
+    body: paragraph(again + text),
+    actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
+  });
+}

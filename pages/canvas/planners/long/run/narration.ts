@@ -1,0 +1,67 @@
+import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { audioSourceOf } from "../../../../../common/planning/long/records";
+import type { Canvas } from "../../../core/canvas";
+import { setFields } from "../../../core/set-fields";
+import type { CanvasNode } from "../../../core/types";
+import { mayPay } from "../../../generation/access";
+import { layNode } from "../../laying";
+import { isShotPending, isShotReady } from "../../shot-runs";
+import { narrationTitle } from "../frames";
+import { placeSound } from "../grid";
+import { type LongNode, type LongWork, longfilmNarrationNode, longformShots } from "../group";
+import { finishNode } from "./making";
+
+export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
+  longformShots(canvas, group)
+    .map(({ longform }) => longform.dialogue?.trim())
+    .filter(Boolean)
+    .join("\n");
+
+/** A film never ends up silent for want of lines. */
+function fallBack(canvas: Canvas, { longform: record }: LongNode) {
+  const audioUrl = canvas.nodeById(record.refSourceId)?.src ?? "";
+  Object.assign(record, { audioUrl, audioSource: audioUrl ? "original" : "segments", narration: false });
+}
+
+/** The node that reads the film's lines as they are now; none when the film has another sound. */
+function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
+  const { longform: record } = group;
+  const source = audioSourceOf(record);
+  if (source !== "narration" || !record.narration) {
+    if (source !== "original") record.audioUrl = "";
+    return undefined;
+  }
+  const known = longfilmNarrationNode(canvas, group);
+  const lines = longfilmNarrationScript(canvas, group);
+  // A script's pictures were cut to its reading.
+  if (known && (known.longfilmScriptAudio || (known.longfilmNarration?.lines ?? lines) === lines))
+    return known;
+  if (!lines) return void fallBack(canvas, group);
+
+  const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });
+  if (!known) placeSound(canvas, group, node);
+  record.audioUrl = "";
+  const longfilmNarration = { groupId: group.id, lines };
+  return setFields(node, {
+    title: narrationTitle(record.total),
+    prompt: lines,
+    status: "empty",
+    src: "",
+    longfilmNarration,
+  });
+}
+
+/** Answers the narration's id. One that fails says so on its node, and the film goes without. */
+export async function ensureLongfilmNarration(canvas: Canvas, work: LongWork): Promise<string | undefined> {
+  const node = await work.land((group) => narratorOf(canvas, group));
+  if (!node) return undefined;
+  if (!isShotReady(node) && (!isShotPending(canvas, node) || (await mayPay(canvas, "audio")))) {
+    work.tell("生成旁白…");
+    await finishNode(canvas, work, node.id);
+  }
+  await work.land((group) => {
+    const read = canvas.nodeById(node.id);
+    if (read && isShotReady(read)) group.longform.audioUrl = read.src;
+  });
+  return node.id;
+}

@@ -1,0 +1,154 @@
+import { promptMarker } from "../../../../../common/models/prompt-tokens";
+import {
+  videoAudioLimit,
+  videoRefKey,
+  videoRefLimit,
+  videoVideoLimit,
+} from "../../../../../common/models/references";
+import { hasField } from "../../../../../common/models/structured-prompt";
+import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
+import type { ReferenceRecord } from "../../../../../common/models/types";
+import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
+import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
+import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
+import { hasSectionHeaders, isLaidOut } from "../../../../../common/planning/long/shot-reading";
+import { shortHash } from "../../../../../common/planning/replicate/hashes";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode, Reference } from "../../../core/types";
+import { isShotPending } from "../../shot-runs";
+import { ANCHOR_TITLE, SCENE_TITLE } from "../frames";
+import { indexOf, isLongFilm, type LongNode, longfilmFrameNode, longformShots } from "../group";
+
+/* What goes along with a shot, and the prompt that tells the model what each of these is. */
+
+export const inFront = (order: string[] | undefined, key: string, ...gone: string[]) => [
+  key,
+  ...(order ?? []).filter((other) => other !== key && !gone.includes(other)),
+];
+
+/** Makes a picture the shot's first, whether it comes over an edge or not. It is there once. */
+export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, src, title }: CanvasNode) {
+  if (!src) return;
+  const copy: Reference = { id: `lf-ref-${id}`, kind: "image", name: title || "参考图", src };
+  const wired = canvas.connectedImageReferences(shot).find((one) => one.id === id || one.src === src);
+  const others = shot.references.filter((one) => one.id !== copy.id && one.src !== src);
+  shot.references = wired ? others : [copy, ...others];
+  const keys = [videoRefKey({ id }), videoRefKey(copy)];
+  shot.videoRefOrder = inFront(shot.videoRefOrder, videoRefKey(wired ?? copy), ...keys);
+}
+
+export function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const children = canvas.groupChildren(group.id);
+  const linked = ({ id, src }: ReferenceRecord) =>
+    canvas.nodeById(id) ??
+    canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
+    children.find((node) => node.src === src);
+  const described = (reference: ReferenceRecord) => {
+    const node = linked(reference);
+    const label = reference.name || reference.title || node?.title || "";
+    return { id: reference.id, marker: promptMarker(reference.id), label, node };
+  };
+
+  function roleOf({ id, label, node }: ReturnType<typeof described>): string {
+    if (node?.longfilmFrame || id.startsWith("lf-frame-")) {
+      const frame = node?.longfilmFrame ?? longfilmFrameNode(canvas, group, indexOf(shot))?.longfilmFrame;
+      return frame?.isTailBridge || shot.longform.isContinuation ? "tail_frame" : "keyframe";
+    }
+    if (node?.longfilmSceneAnchor || label.includes(SCENE_TITLE)) return "scene";
+    if (node?.longfilmAnchor || label.includes(ANCHOR_TITLE)) return "anchor";
+    if (/产品|商品|白底净图|实物/.test(label)) return "product";
+    return /场景|空镜|环境/.test(label) ? "scene" : "character";
+  }
+
+  return {
+    images: canvas
+      .videoImageReferences(shot)
+      .map(described)
+      .map((image) => ({ ...image, role: roleOf(image) })),
+    videos: canvas
+      .videoVideoReferences(shot)
+      .map(described)
+      .map((video) => ({ ...video, role: video.id.startsWith("lf-tail-clip-") ? "tail_clip" : "ref_clip" })),
+    audios: canvas
+      .videoAudioReferences(shot)
+      .map(described)
+      .map((audio, at) => {
+        const named =
+          audio.node?.longfilmVoiceAnchor?.speaker || audio.label.replace(/^角色音色[\s·_:-]*/, "");
+        return { ...audio, speaker: named || `角色${at + 1}` };
+      }),
+  };
+}
+
+/** The request would cut the list at its end without a word; here the least needed go. */
+function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const all = longfilmShotRefsMeta(canvas, group, shot);
+  const kept = trimRefsToH3Budget<ReturnType<typeof longfilmShotRefsMeta>["images" | "audios"][number]>({
+    ...all,
+    maxImages: videoRefLimit(shot),
+    maxVideos: videoVideoLimit(shot),
+    maxAudios: videoAudioLimit(shot),
+  });
+  const dropped = all.images.filter((image) => !kept.images.includes(image)).map(({ id }) => id);
+  if (dropped.length > 0) {
+    shot.references = shot.references.filter(({ id }) => !dropped.includes(id));
+    // Wires stay; what they bring then stands behind all that is sent.
+    shot.videoRefOrder = kept.images.map(videoRefKey);
+  }
+  return kept;
+}
+
+export function writePrompt(shot: LongNode, prompt: string) {
+  shot.prompt = prompt;
+  shot.longform.writtenHash = shortHash(prompt);
+}
+
+export const isUsersPrompt = ({ longform: { writtenHash }, prompt = "" }: LongNode) =>
+  writtenHash !== undefined && writtenHash !== shortHash(prompt);
+
+/** What the user has corrected on the card is what will be paid for. */
+function adoptUsersPrompt(shot: LongNode) {
+  if (!isUsersPrompt(shot)) return;
+  const { longform: record, prompt = "" } = shot;
+  record.structured ||= hasSectionHeaders(prompt);
+  if (!isLaidOut(prompt)) record.structured = false;
+  const { text, line = record.dialogue } = record.structured ? { text: prompt } : ownWordsOf(prompt);
+  Object.assign(record, { rawPrompt: text, dialogue: line, beats: [] });
+  writePrompt(shot, prompt);
+}
+
+/** Else it is sent as it is written. */
+export function isCompiledFromPlan(shot: LongNode): boolean {
+  adoptUsersPrompt(shot);
+  const { structured, rawPrompt } = shot.longform;
+  return !structured && (Boolean(rawPrompt) || !isLaidOut(shot.prompt ?? ""));
+}
+
+/** Answers whether the prompt was replaced. */
+export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
+  const rawStructured = !isCompiledFromPlan(shot);
+  const { longform: record, prompt = "" } = shot;
+  const { audioSource = "segments", storyBible } = group.longform;
+  const { isContinuation, dialogue: line, sfx, beats, cuts } = record;
+  const multiSegment = longformShots(canvas, group).length > 1;
+  const refs = trimToModel(canvas, group, shot);
+  const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
+  if (rawStructured && !isContinuation && !mayPlayMusic) return false;
+
+  if (!rawStructured) record.rawPrompt ||= prompt;
+  const compiled = compileLongfilmH3Prompt({
+    shot: rawStructured ? { prompt } : { rawPrompt: record.rawPrompt, line, sfx, beats, cuts },
+    ...{ storyBible, refs, isContinuation, audioSource, multiSegment, rawStructured },
+  });
+  if (!compiled || compiled === prompt || compiled.length > promptHardLimitOf(shot)) return false;
+  writePrompt(shot, compiled);
+  return true;
+}
+
+/** A shot that is finished or under way keeps the prompt that it was made from. */
+export function refreshLongfilmGroupPrompts(canvas: Canvas, group: LongNode): number {
+  const open = isLongFilm(group)
+    ? longformShots(canvas, group).filter((shot) => isShotPending(canvas, shot))
+    : [];
+  return open.filter((shot) => compileLongfilmShotNodePrompt(canvas, group, shot)).length;
+}

@@ -1,0 +1,142 @@
+import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
+import { audioSourceOf } from "../../../../../common/planning/long/records";
+import type { Canvas } from "../../../core/canvas";
+import { friendlyMessage } from "../../../core/friendly-message";
+import { mayPay } from "../../../generation/access";
+import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
+import { holdGroup } from "../../group-work";
+import { isShotPending, isShotReady } from "../../shot-runs";
+import {
+  isLongFilm,
+  type LongNode,
+  type LongWork,
+  longformShots,
+  longShotById,
+  numbersOf,
+  shotHasDialogue,
+} from "../group";
+import { stitchHeldGroup } from "../stitch";
+import { prepareContinuationContext, recompile } from "./continuation";
+import { makeNode } from "./making";
+import { buysPictures, ensureHardCutKeyframesReady, ensureStoryBibleReady } from "./pictures";
+import { ensureLongfilmVoiceBank, tryLockGroupVoicesFromSeedShot, type VoiceBank } from "./voices";
+
+/* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
+
+export const RUNNING = "running";
+const NO_KEY = "还没有配置 mirabo API Key：长片要先能出图、出片，才能逐段接起来";
+const STAGGER_MS = 350;
+
+interface Run {
+  canvas: Canvas;
+  work: LongWork;
+  isFilm: boolean;
+  /** The shots that the user has agreed to pay for and that have not been sent. */
+  due: Set<string>;
+}
+
+const modeOf = (group: LongNode) => (isLongFilm(group) ? group.longform.mode || "hybrid" : "anchor");
+
+function chainsOf(canvas: Canvas, group: LongNode): LongNode[][] {
+  const shots = longformShots(canvas, group);
+  const joins = shots.map(({ longform }) => ({ transitionType: longform.transitionType }));
+  return buildExecutionSchedule(joins, modeOf(group)).map((chain) => chain.map((at) => shots[at]));
+}
+
+/** One after the other, as far as they succeed. `finished` hears of each, also of those that were there before. */
+async function runChain(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
+  const { canvas, work, due } = run;
+  let previous: string | undefined;
+  for (const { id } of chain) {
+    const now = await work.read(() => {
+      const shot = longShotById(canvas, id);
+      return shot ? { isReady: isShotReady(shot), isDue: due.has(id) && isShotPending(canvas, shot) } : null;
+    });
+    if (now === null) continue;
+    if (!now?.isReady) {
+      if (!now?.isDue) return;
+      due.delete(id);
+      if (previous) await prepareContinuationContext(canvas, work, id, previous);
+      else if (run.isFilm) await recompile(canvas, work, id);
+      if (!(await makeNode(canvas, work, id))) return;
+    }
+    await finished?.(id);
+    previous = id;
+  }
+}
+
+/** Without samples, the first shot that speaks is made before all others, and lends them its voices. */
+async function seedVoices(run: Run, bank: VoiceBank) {
+  const { canvas, work } = run;
+  const way = await work.read((group) => {
+    const shots = longformShots(canvas, group);
+    const [seed, second] = shots.filter(shotHasDialogue);
+    const hasVoices = shots.some((shot) => canvas.videoAudioReferences(shot).length > 0);
+    if (!second || hasVoices || run.due.size < 2) return undefined;
+    const chain = chainsOf(canvas, group).find((one) => one.includes(seed)) ?? [seed];
+    return { seed, before: chain.slice(0, chain.indexOf(seed) + 1) };
+  });
+  if (!way) return;
+  if (run.due.has(way.seed.id)) {
+    work.tell("首段建声锁定中…");
+    await runChain(run, way.before);
+  }
+  if (await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank))
+    canvas.toast("已提取第 1 段原声切片并锁定到后续分段，继续并发生成…");
+}
+
+/** A chain that throws stops no other; the first failure is thrown when all have ended. */
+async function runChains(run: Run, mode: string, bank: VoiceBank | undefined) {
+  const { canvas, work } = run;
+  const chains = await work.read((group) => chainsOf(canvas, group).filter((one) => !one.every(isShotReady)));
+  if (!chains?.length) return;
+  const together =
+    mode === "hybrid" ? `混合调度 ${chains.length} 条分镜链…` : `并发生成 ${chains.length} 段…`;
+  work.tell(mode === "chain" ? "尾段续写生成…" : together);
+
+  const listen = bank && ((id: string) => tryLockGroupVoicesFromSeedShot(canvas, work, id, bank));
+  const failures: unknown[] = [];
+  const follow = (chain: LongNode[]) =>
+    runChain(run, chain, listen).catch((error) => {
+      if (failures.push(error) === 1) canvas.toast(friendlyMessage(error), "alert");
+    });
+  await runConcurrentPool(chains, GENERATION_LIMIT_MAX, follow, STAGGER_MS);
+  if (failures.length > 0) throw failures[0];
+}
+
+export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[]) {
+  const [isFilm, mode] = [isLongFilm(group), modeOf(group)];
+  const label = mode === "chain" ? "尾段续写生成…" : mode === "hybrid" ? "混合智能生成…" : "并发生成…";
+  return holdGroup(
+    canvas,
+    group,
+    { kind: RUNNING, label, sourceId: group.longform.sourceId },
+    async (work) => {
+      if (!(await mayPay(canvas, "video", isFilm ? NO_KEY : undefined))) return;
+      if ((await work.read((one) => buysPictures(canvas, one))) && !(await mayPay(canvas, "image"))) return;
+      await work.read(() => canvas.pushHistory());
+      const run = { canvas, work, isFilm, due: new Set(shots.map(({ id }) => id)) };
+      if (!isFilm) canvas.toast(`已排期并发 ${shots.length} 段（全部同时出片），全部出片后自动合成`);
+
+      await ensureStoryBibleReady(canvas, work);
+      await ensureHardCutKeyframesReady(canvas, work);
+      const bank =
+        audioSourceOf(group.longform) === "segments"
+          ? await ensureLongfilmVoiceBank(canvas, work)
+          : undefined;
+      const listening = bank?.count === 0 ? bank : undefined;
+      if (listening) await seedVoices(run, listening);
+      await runChains(run, mode, listening);
+
+      const missing = await work.read((one) =>
+        longformShots(canvas, one).filter((shot) => !isShotReady(shot)),
+      );
+      if (missing?.length === 0) await stitchHeldGroup(canvas, work);
+      else if (missing)
+        canvas.toast(
+          `${missing.length} 段没出片（第 ${numbersOf(missing)} 段），修好后点「重跑」只重投这几段`,
+          "alert",
+        );
+    },
+  );
+}

@@ -1,0 +1,74 @@
+import { promptMarker } from "../../../../../common/models/prompt-tokens";
+import { videoAudioLimit } from "../../../../../common/models/references";
+import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
+import { segmentLengthIssue } from "../../../../../common/models/video-rules";
+import { bindLockedVoicesToPrompt, type LockedVoice } from "../../../../../common/planning/long/voice-roles";
+import type { Canvas } from "../../../core/canvas";
+import { layEdge } from "../../laying";
+import { isShotPending } from "../../shot-runs";
+import { type LongNode, longformShots, shotHasDialogue } from "../group";
+import { compileLongfilmShotNodePrompt, isCompiledFromPlan, writePrompt } from "./references";
+
+/* Which shot gets which voice. */
+
+/** The one who speaks when nobody is named. */
+export const LEAD = "主角";
+
+export const charactersOf = ({ longform }: LongNode) =>
+  (longform.characters ?? []).map((name) => name.trim()).filter(Boolean);
+
+/** Some models make their long takes only without a sound to follow. */
+function takesVoice(canvas: Canvas, shot: LongNode): boolean {
+  const references = [...shot.references, { id: "voice", kind: "audio", src: "voice" } as const];
+  return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
+}
+
+/** The shots that are still to be sent and can take a voice. */
+export const shotsForVoices = (canvas: Canvas, group: LongNode) =>
+  longformShots(canvas, group).filter((shot) => isShotPending(canvas, shot) && takesVoice(canvas, shot));
+
+/** As many as the shot's model takes, in their order; its prompt names them. */
+export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
+  const linked = voices.filter(({ audioId }) => {
+    const wired = canvas.videoAudioReferences(shot);
+    if (wired.some(({ id }) => id === audioId)) return true;
+    if (wired.length >= videoAudioLimit(shot)) return false;
+    layEdge(canvas, { id: audioId }, shot);
+    return true;
+  });
+  if (linked.length === 0) return;
+  if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
+  else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
+}
+
+/** Of the bank's samples. The line is spoken in the first, so the shot's own order counts. */
+export function samplesFor(shot: LongNode, samples: LockedVoice[]): LockedVoice[] {
+  const cast = charactersOf(shot);
+  if (samples.length === 1 || cast.length === 0) return samples;
+  return cast.flatMap((name) => samples.find((sample) => sample.name === name) ?? []);
+}
+
+/** Of voices that were cut from another shot, in the order in which this one names them. */
+export function cutVoicesFor(canvas: Canvas, shot: LongNode, voices: LockedVoice[]): LockedVoice[] {
+  const [cast, prompt] = [charactersOf(shot), shot.prompt ?? ""];
+  const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
+  const LAST = prompt.length;
+
+  function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
+    const signs = [refNodeId && promptMarker(refNodeId), name, rawAlias].filter(
+      (sign): sign is string => !!sign,
+    );
+    const named = signs.map((sign) => prompt.indexOf(sign)).find((at) => at >= 0);
+    if (named !== undefined || cast.includes(name)) return named ?? 0;
+    const isOnlyVoice = voices.length === 1 && shotHasDialogue(shot) && (cast.length === 0 || name === LEAD);
+    return isOnlyVoice || signs.length === 0 || pictures.includes(refNodeId ?? "") ? LAST : undefined;
+  }
+
+  return voices
+    .flatMap((voice) => {
+      const place = placeOf(voice);
+      return place === undefined ? [] : [{ voice, place }];
+    })
+    .sort((a, b) => a.place - b.place)
+    .map(({ voice }) => voice);
+}

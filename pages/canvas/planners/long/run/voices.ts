@@ -1,0 +1,164 @@
+import type { VoiceClips } from "../../../../../common/channels/video-tools";
+import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import {
+  extractVoiceLockRolesFromPrompt,
+  isNumberedRole,
+  type LockedVoice,
+  MOST_VOICES,
+  type VoiceRole,
+} from "../../../../../common/planning/long/voice-roles";
+import { cutTo } from "../../../../../common/values";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import { layEdge, layNode } from "../../laying";
+import { videoToolsOf } from "../../plan/source";
+import { isShotReady } from "../../shot-runs";
+import { voiceTitle } from "../frames";
+import { placeSound } from "../grid";
+import {
+  type LongNode,
+  type LongWork,
+  longfilmVoiceAnchorNodes,
+  longformShots,
+  longShotById,
+  shotHasDialogue,
+} from "../group";
+import { finishNodes } from "./making";
+import { isCompiledFromPlan } from "./references";
+import { charactersOf, cutVoicesFor, LEAD, samplesFor, shotsForVoices, wireVoices } from "./voice-wiring";
+
+/*
+ * Every shot is a generation of its own, and would give a person a new voice. So each gets a sample: made from the
+ * story's description of them, or else cut from the first shot in which they speak.
+ */
+
+export interface VoiceBank {
+  /** Of finished samples. With any, no shot is listened to. */
+  count: number;
+  /** Who has a voice, or is about to get one. */
+  speakers: Set<string>;
+}
+
+const speakerOf = (voice: CanvasNode) => voice.longfilmVoiceAnchor?.speaker ?? "";
+const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
+  shotsForVoices(canvas, group).filter(shotHasDialogue);
+
+/** The nodes of the story's people; none when the user has brought voices of their own. */
+function laySamples(canvas: Canvas, group: LongNode): CanvasNode[] {
+  const shots = longformShots(canvas, group);
+  const known = longfilmVoiceAnchorNodes(canvas, group);
+  const hasOwnVoice = (shot: LongNode) =>
+    canvas.videoAudioReferences(shot).some(({ id }) => !known.some((voice) => voice.id === id));
+  const isWanted = shots.filter(shotHasDialogue).length >= 2 && waitingSpeakers(canvas, group).length > 0;
+  if (!isWanted || shots.some(hasOwnVoice)) return [];
+
+  const people = (group.longform.storyBible?.characters ?? []).filter(
+    (one) => one.voiceDesc || one.sampleLine,
+  );
+  return people.slice(0, MOST_VOICES).map(({ name, voiceDesc, sampleLine }, at) => {
+    const speaker = name.trim() || `角色${at + 1}`;
+    const own = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
+    if (own.length > 0) return own.find(isShotReady) ?? own[0];
+    const sample = layNode(canvas, "audio", {
+      title: voiceTitle(speaker),
+      modelId: SEED_AUDIO_MODEL,
+      prompt: sampleLine || `${voiceDesc}：你好，准备开始了。`,
+      audioVoiceDesc: voiceDesc,
+      longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
+    });
+    placeSound(canvas, group, sample);
+    return sample;
+  });
+}
+
+/** Starts from the voices that the film has already. A sample that fails is done without. */
+export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): Promise<VoiceBank> {
+  const missing = ((await work.land((group) => laySamples(canvas, group))) ?? []).filter(
+    (one) => !isShotReady(one),
+  );
+  if (missing.length > 0) work.tell("预生成角色音色样本…");
+  await finishNodes(canvas, work, missing, 200);
+
+  const bank = await work.land((group) => {
+    const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
+    const samples = voices
+      .filter(({ parentId }) => parentId === group.id)
+      .map((voice) => ({ audioId: voice.id, name: speakerOf(voice) }));
+    for (const shot of waitingSpeakers(canvas, group))
+      wireVoices(canvas, group, shot, samplesFor(shot, samples));
+    return { count: samples.length, speakers: new Set(voices.map(speakerOf)) };
+  });
+  return bank ?? { count: 0, speakers: new Set() };
+}
+
+function rolesOf(canvas: Canvas, shot: LongNode): VoiceRole[] {
+  const cast = charactersOf(shot);
+  // In a compiled prompt the subject before the line is the scene, not the speaker.
+  const written = isCompiledFromPlan(shot)
+    ? []
+    : extractVoiceLockRolesFromPrompt(shot.prompt ?? "", canvas.state.nodes);
+  if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
+  if (written.length > 0) return written;
+  const lineHint = cutTo(shot.longform.dialogue?.trim() ?? "", 60);
+  return (cast.length > 0 ? cast : [LEAD]).slice(0, MOST_VOICES).map((name) => ({ name, lineHint }));
+}
+
+function layCutVoices(
+  canvas: Canvas,
+  group: LongNode,
+  seed: CanvasNode,
+  { clips }: VoiceClips,
+  roles: VoiceRole[],
+) {
+  const { width, height } = canvas.kinds.get("audio");
+  return clips.map(({ label, mediaUrl, durationSec, text }): LockedVoice => {
+    const voice = layNode(canvas, "audio", {
+      ...canvas.derivedPlacement(seed, width, height),
+      title: voiceTitle(label || "原声切片"),
+      ...{ src: mediaUrl, durationSec, model: "视频原声切片", prompt: text },
+      longfilmVoiceAnchor: { groupId: group.id, speaker: label || LEAD },
+    });
+    if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
+    return { ...roles.find(({ name }) => name === label), name: label, audioId: voice.id };
+  });
+}
+
+/**
+ * Cuts the voices of those who have none yet out of a finished shot, and gives them to the shots that wait. Listening
+ * is paid, so a take is listened to once, and only when somebody can use it. Answers whether any voice came of it.
+ */
+export async function tryLockGroupVoicesFromSeedShot(
+  canvas: Canvas,
+  work: LongWork,
+  seedId: string,
+  { speakers }: VoiceBank,
+): Promise<boolean> {
+  const asked = await work.read((group) => {
+    const seed = longShotById(canvas, seedId);
+    if (!seed?.src || !isShotReady(seed) || !shotHasDialogue(seed)) return undefined;
+    const bringsSomebody = speakers.size === 0 || charactersOf(seed).some((name) => !speakers.has(name));
+    if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
+    const roles = rolesOf(canvas, seed).filter(({ name }) => !speakers.has(name));
+    if (roles.length === 0 || waitingSpeakers(canvas, group).length === 0) return undefined;
+    // Another chain may come to the same person while this one listens.
+    for (const { name } of roles) speakers.add(name);
+    seed.longform.listenedSrc = seed.src;
+    return { seed, url: seed.src, roles };
+  });
+  if (!asked) return false;
+
+  const { seed, url, roles } = asked;
+  const answer = await videoToolsOf(canvas)
+    .extractVoices({ url, roles })
+    .catch(() => undefined);
+  for (const { name } of roles) speakers.delete(name);
+  const heard = answer?.ok ? answer.data : undefined;
+  for (const { label } of heard?.clips ?? []) speakers.add(label || LEAD);
+  const isLocked = await work.land((group) => {
+    const voices = heard ? layCutVoices(canvas, group, canvas.nodeById(seedId) ?? seed, heard, roles) : [];
+    for (const shot of shotsForVoices(canvas, group))
+      wireVoices(canvas, group, shot, cutVoicesFor(canvas, shot, voices));
+    return voices.length > 0;
+  });
+  return isLocked ?? false;
+}

@@ -1,0 +1,143 @@
+import { reviewBuild } from "../../../../common/planning/long/build-review";
+import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
+import { longformClock } from "../../../../common/planning/seconds";
+import type { StitchFacts, StitchRequest } from "../../../../common/records/stitch";
+import { asNumber, reasonOf } from "../../../../common/values";
+import { dataOf } from "../../../answer";
+import type { Canvas } from "../../core/canvas";
+import { showResult } from "../../generation/landing";
+import { groupWorkOf, holdGroup } from "../group-work";
+import { videoToolsOf } from "../plan/source";
+import { isShotReady } from "../shot-runs";
+import { startStitchProgress } from "../stitch-progress";
+import { ensureLongformMaster, masterTitle } from "./grid";
+import {
+  isLongFilm,
+  type LongNode,
+  type LongWork,
+  longfilmNarrationNode,
+  longformShots,
+  numbersOf,
+  spanOf,
+} from "./group";
+import { ensureLongfilmNarration } from "./run/narration";
+
+/* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
+
+export const STITCH_BUTTON = "data-lf-stitch";
+const STITCHING = "stitching";
+const LONGFILM_TRANSITION = 0;
+
+/** With and without a track in the film. */
+const SOUND_NOTES = {
+  original: ["已贴回原片音轨", "原片没有音轨，只出画面"],
+  segments: ["已保留分段原声", "分段无可用音轨，只出画面"],
+  narration: ["已贴回旁白", "没有旁白，只出画面"],
+};
+
+type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
+
+function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
+  const { longform: record } = group;
+  const source = audioSourceOf(record);
+  const keepClipAudio = source === "segments";
+  // These tracks were there before the plan; they lose the stretch of a shot that has left it.
+  const hasPlaces =
+    source === "original" ||
+    (source === "narration" && longfilmNarrationNode(canvas, group)?.longfilmScriptAudio);
+  const { bgmTitle, ...music } = musicOf(record);
+  const isChosen = isLongFilm(group) && record.transitionExplicit;
+  return {
+    clips: longformShots(canvas, group).map((shot) => ({
+      url: shot.src ?? "",
+      span: spanOf(shot),
+      ...(hasPlaces && { trackAt: shot.longform.start }),
+    })),
+    audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
+    keepClipAudio,
+    audioCrossfadeMs: keepClipAudio ? 25 : 0,
+    normalizeAudio: keepClipAudio,
+    avoidFreezePad: true,
+    ...music,
+    transition: isChosen ? Math.max(0, asNumber(record.transition)) : LONGFILM_TRANSITION,
+  };
+}
+
+export function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
+  const { longform: record } = group;
+  const { plan, total } = record;
+  const shots = longformShots(canvas, group).map((shot) => ({ span: spanOf(shot) }));
+  const review = reviewBuild({
+    plan: plan?.shots.length ? { total: plan.total || total, shots: plan.shots } : { total, shots },
+    result,
+    audioExpected: Boolean(record.audioUrl || record.narration || record.audioSource === "segments"),
+  });
+  record.review = { ...review, at: Date.now() };
+  return review;
+}
+
+function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string) {
+  const master = ensureLongformMaster(canvas, group);
+  const durationSec = film.durationSec || group.longform.total || 0;
+  const title = masterTitle(durationSec);
+  showResult(canvas, master, { src: film.mediaUrl, mediaKind: "video", model: "", durationSec, title });
+  group.longform.stitchedAt = Date.now();
+  const review = longformReview(canvas, group, film);
+  if (canvas.page.backgroundToolContext) return;
+  if (!canvas.handsOn()) canvas.revealNode(master);
+
+  const source = audioSourceOf(group.longform);
+  const note = SOUND_NOTES[source][film.audioMuxed ? 0 : 1];
+  canvas.toast(`已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`);
+  const later = (ms: number, message: string) => setTimeout(() => canvas.toast(message, "alert"), ms);
+  const excess = source === "narration" ? film.audioSec - durationSec : 0;
+  if (soundProblem) later(1800, `母带没准备好（${soundProblem}）：这条成片只有画面`);
+  if (!review.ok) later(2400, `复看：${review.summary}，点标题栏的「复看」逐段对照`);
+  if (excess > 1)
+    later(2600, `旁白比成片长 ${Math.round(excess)} 秒，念白尾巴被截了：删几行台词，或把总时长调长一点`);
+}
+
+/** For whoever holds the group. The master changes only when the new film is there. */
+export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
+  const begun = await work.read((group) => {
+    const shots = longformShots(canvas, group);
+    const missing = shots.filter((shot) => !isShotReady(shot));
+    if (shots.length === 0) throw new Error("这个分组里还没有分段");
+    if (missing.length > 0) throw new Error(`还有 ${missing.length} 段没出片：第 ${numbersOf(missing)} 段`);
+    const joining = `合并 ${shots.length} 段镜头`;
+    const progress = startStitchProgress(canvas, {
+      ...{ group, master: ensureLongformMaster(canvas, group), buttonAttr: STITCH_BUTTON },
+      ...{ stage: "准备音轨", detail: `${joining} · 准备母带音轨…`, maxCap: 24 },
+    });
+    return { joining, progress };
+  });
+  if (!begun) return;
+  try {
+    work.tell("准备音轨…");
+    const soundProblem = await ensureLongfilmNarration(canvas, work).then(
+      () => "",
+      (error) => reasonOf(error) || "母带生成失败",
+    );
+    begun.progress.setStage("缝合中", `${begun.joining} · 规整画幅与音轨`);
+    work.tell("缝合中…");
+    const request = await work.read((group) => requestFor(canvas, group));
+    if (!request) return;
+    const film = await dataOf(videoToolsOf(canvas).stitch(request), "缝合失败");
+    begun.progress.finish();
+    await work.land((group) => landFilm(canvas, group, film, soundProblem));
+  } finally {
+    begun.progress.finish();
+  }
+}
+
+export async function stitchLongform(canvas: Canvas, group: LongNode) {
+  const { sourceId } = group.longform;
+  const holder = groupWorkOf(canvas, group);
+  if (holder === STITCHING) return canvas.toast("正在缝合成片中，请稍候…");
+  if (holder || canvas.videoBusyEntryOf(canvas.nodeById(sourceId)))
+    return canvas.toast("当前视频还有任务在处理，请稍候再点缝合", "alert");
+  await holdGroup(canvas, group, { kind: STITCHING, label: "准备音轨…", sourceId }, (work) => {
+    canvas.pushHistory();
+    return stitchHeldGroup(canvas, work);
+  });
+}
