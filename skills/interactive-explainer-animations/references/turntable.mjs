@@ -125,7 +125,7 @@ export const follow = ({ reach = 0, hop = 0, ...rest }) => {
 const poses = [0, 0.25, 0.5, 0.75, 1].flatMap((share) =>
   Array.from({ length: 36 }, (_, i) => follow({ table: 10 * i, reach: share, hop: share })),
 );
-const clips = [
+export const clips = [
   { name: "reach", to: 1, at: (t) => follow({ table: 20, reach: t }) },
   { name: "hop", to: 1, at: (t) => follow({ table: 200, hop: t }) },
 ];

@@ -1,5 +1,5 @@
 // What is carried along unchanged must not have to change, and what is drawn must have shapes under it.
-import { type AuditShape, coverage, mountsOf } from "../audit";
+import { type AuditShape, coverage } from "../audit";
 import { sampleShape } from "../compiler/samples";
 import { cameraOf, pointsAt } from "../geometry/camera";
 import { fixed } from "../geometry/numbers";
@@ -9,12 +9,10 @@ import { leaf } from "../iso/markup";
 import { pointsOf } from "../turning/outline";
 import { place, poseFor } from "./posing";
 import { worstOnly } from "./result";
-import type { Audit, PosedState } from "./states";
+import { type Audit, type PosedState, seatsOf } from "./states";
 
 /** px by which a drawing may be off. */
 const SLACK = 0.5;
-/** A tip this near to a surface is mounted on it. */
-const MOUNTED = 0.15;
 
 /** The hull of a round shape is made of samples, and falls this far short of it, in model units. */
 function sagOf(shape: AuditShape): number {
@@ -37,9 +35,9 @@ function crossMounts({ T, R }: Audit) {
       T.parts.find(({ shapes }) => shapes.includes(shape)) ??
       T.routes.find(({ name }) => shape.kind === "tube" && name === shape.name)
     )?.group ?? null;
-  return [...mountsOf(R?.tubes ?? [], R?.solids ?? [])].flatMap(([tube, ends]) =>
+  return [...seatsOf(R)].flatMap(([tube, ends]) =>
     ends.flatMap((mount, end) => {
-      if (!mount || mount.d > MOUNTED || tube.free?.[end]) return [];
+      if (!mount || tube.free?.[end]) return [];
       const groups = [groupOf(tube), groupOf(mount.shape)];
       return groups[0] === groups[1]
         ? []

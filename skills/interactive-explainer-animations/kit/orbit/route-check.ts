@@ -7,7 +7,6 @@ import {
   folds,
   frontEntry,
   linksOf,
-  mountsOf,
   type RouteRecord,
   selfOverlaps,
   slenderOf,
@@ -18,7 +17,7 @@ import { resample } from "../geometry/polylines";
 import { distance3, dot3, type Point3, sub3, unit3 } from "../geometry/vectors";
 import { place, poseFor } from "./posing";
 import { worstOnly } from "./result";
-import type { Audit, PosedState } from "./states";
+import { type Audit, type PosedState, seatsOf } from "./states";
 
 /** A stretch this many radii long, within this many degrees of the view, reads as a blot. */
 const END_ON = { radii: 4, degrees: 8 };
@@ -45,7 +44,7 @@ function endOnStretches({ points: route, r }: RouteRecord, V: Point3) {
 
 export function routeCheck({ T, R, P, result }: Audit, allow: readonly AllowPair[]) {
   const cam = cameraBasis(P);
-  const links = R ? linksOf(R.tubes, mountsOf(R.tubes, R.solids)) : undefined;
+  const links = linksOf(R?.tubes ?? [], seatsOf(R));
   const [noteFold, noteSelf, noteCrowd, noteEndOn] = [
     result.folds,
     result.self,

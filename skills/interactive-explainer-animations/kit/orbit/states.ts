@@ -1,5 +1,5 @@
 // One state of the figure, drawn and ordered by the runtime that the page runs, and as shapes in space.
-import type { AuditRecorder, AuditShape } from "../audit";
+import { type AuditRecorder, type AuditShape, mountsOf } from "../audit";
 import type { SceneRecord, TurnGroup } from "../compiler/records";
 import type { Projection } from "../geometry/camera";
 import { TURN } from "../turn";
@@ -18,6 +18,12 @@ export interface Audit {
   quick: boolean;
   result: OrbitResult;
   say: (line: string) => void;
+}
+
+/** What each tube's ends sit on. The kit names the likeliest mount even for an end that hangs in the air. */
+export function seatsOf(R: AuditRecorder | null) {
+  const mounts = [...mountsOf(R?.tubes ?? [], R?.solids ?? [])];
+  return new Map(mounts.map(([tube, ends]) => [tube, ends.map((mount) => (mount && mount.d <= 0.15 ? mount : null))]));
 }
 
 /** It owns its frames, so two states can be compared. */
