@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { fitProjection } from "../../skills/interactive-explainer-animations/kit/iso-kit";
 import { ISO_CSS } from "../../skills/interactive-explainer-animations/kit/iso/theme";
+import { fitProjection } from "../../skills/interactive-explainer-animations/kit/iso-kit";
 import { TURN } from "../../skills/interactive-explainer-animations/kit/turn";
 import { orbit } from "../../skills/interactive-explainer-animations/kit/turn-audit";
 import { type TurnScene, turning } from "../../skills/interactive-explainer-animations/kit/turn-build";
@@ -13,7 +13,18 @@ const SKILL = new URL("../skills/interactive-explainer-animations/", import.meta
 
 /** Fifty stations of a block, a roller, a knob and a cable on one table: 200 parts. */
 function crowdedTable(): TurnScene {
-  const T = turning(fitProjection([[-75, 75, 0], [75, -75, 0], [75, 75, 0], [-75, -75, 20]], SIZE.width, SIZE.height));
+  const T = turning(
+    fitProjection(
+      [
+        [-75, 75, 0],
+        [75, -75, 0],
+        [75, 75, 0],
+        [-75, -75, 20],
+      ],
+      SIZE.width,
+      SIZE.height,
+    ),
+  );
   T.layer("table");
   const group = T.group("table", { turn: {} });
   for (let i = 0; i < 50; i++) {
@@ -21,7 +32,14 @@ function crowdedTable(): TurnScene {
     T.prism({ group, plan: { x, y, w: 8, d: 8, r: 1 }, steps: 2, h: 6, bevel: 0.4 });
     T.round({ group, F: { o: [x, y + 2, 8], a: [1, 0, 0] }, s0: 0, s1: 8, r: 2 });
     T.round({ group, F: { o: [x + 4, y + 6, 6], a: [0, 0, 1] }, s0: 0, s1: 3, r: 1.5 });
-    T.tube({ group, route: [[x + 4, y + 8, 3], [x + 4, y + 14, 3]], r: 0.8 });
+    T.tube({
+      group,
+      route: [
+        [x + 4, y + 8, 3],
+        [x + 4, y + 14, 3],
+      ],
+      r: 0.8,
+    });
   }
   return T;
 }
@@ -52,7 +70,9 @@ const WAYS = {
 
 async function measureSteps(): Promise<Row[]> {
   const { data, css, layerSvg } = crowdedTable().build();
-  const runtime = ["turn-fixed", "canvas-painter"].map((name) => readFileSync(new URL(`kit/${name}.mjs`, SKILL), "utf8").replace(/^export /gm, ""));
+  const runtime = ["turn-fixed", "canvas-painter"].map((name) =>
+    readFileSync(new URL(`kit/${name}.mjs`, SKILL), "utf8").replace(/^export /gm, ""),
+  );
   const browser = await launchBrowser();
   try {
     const measure = async (way: string) => {
@@ -67,8 +87,18 @@ async function measureSteps(): Promise<Row[]> {
     };
     const beside = await measure(WAYS.bare);
     return [
-      { name: "explainer: a turn step of 200 parts on SVG", value: await measure(WAYS.SVG), beside, unit: "ms" },
-      { name: "explainer: a turn step of 200 parts on canvas", value: await measure(WAYS.canvas), beside, unit: "ms" },
+      {
+        name: "explainer: a turn step of 200 parts on SVG",
+        value: await measure(WAYS.SVG),
+        beside,
+        unit: "ms",
+      },
+      {
+        name: "explainer: a turn step of 200 parts on canvas",
+        value: await measure(WAYS.canvas),
+        beside,
+        unit: "ms",
+      },
     ];
   } finally {
     await browser.close();
@@ -89,7 +119,15 @@ async function measureQuickAudit(): Promise<Row> {
     }
   };
   const often = async (work: () => unknown) => usual([await timed(work), await timed(work)]);
-  return { name: "explainer: quick orbit audit of the turntable", value: await often(audit), beside: await often(draw), unit: "ms" };
+  return {
+    name: "explainer: quick orbit audit of the turntable",
+    value: await often(audit),
+    beside: await often(draw),
+    unit: "ms",
+  };
 }
 
-export const measureExplainerTurn = async (): Promise<Row[]> => [...(await measureSteps()), await measureQuickAudit()];
+export const measureExplainerTurn = async (): Promise<Row[]> => [
+  ...(await measureSteps()),
+  await measureQuickAudit(),
+];

@@ -1,5 +1,6 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
 import { measureCanvas } from "./canvas";
+import { measureExplainerTurn } from "./explainer-turn";
 import type { Row } from "./rows";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
@@ -9,6 +10,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   start: measureStart,
   stores: measureStores,
   canvas: measureCanvas,
+  turn: measureExplainerTurn,
   study: measureStudy,
 };
 

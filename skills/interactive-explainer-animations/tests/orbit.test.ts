@@ -184,6 +184,12 @@ describe.concurrent("the verdict", () => {
   test.each([
     ["of an upright lever on a level hinge", { parts: LEVER, audit: "quick: false" }, 0, "turn audit passed"],
     [
+      "of a large block, whose faces come into view as broad slivers",
+      { parts: `box("block", [-30, -30, 0], [60, 60, 60])`, audit: `only: ["continuity"]` },
+      0,
+      "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
+    ],
+    [
       "of a contact that is allowed",
       {
         parts: `${PUSHED}; T.parts[0].shapes[0].touch = ["wall"]`,

@@ -18,7 +18,8 @@ const differing = (a: Pixels, b: Pixels, slack: number) =>
 
 describe("the nearest part is the one shown", () => {
   const NAMES = Object.keys(turntableSolids({ table: 0, reach: 0, hop: 0 }));
-  const colourOf = (name: string) => [1, 3, 9].map((digit) => 100 * (Math.floor(NAMES.indexOf(name) / digit) % 3));
+  const colourOf = (name: string) =>
+    [1, 3, 9].map((digit) => 100 * (Math.floor(NAMES.indexOf(name) / digit) % 3));
   const isColourOf = (name: string, pixel: number[]) =>
     colourOf(name).every((value, i) => Math.abs(value - pixel[i]) < 25);
   const FLAT = NAMES.map((name) => {

@@ -40,10 +40,10 @@ function largest(most: number) {
 
 type Offer = (step: Step) => void;
 
-/** `scale` is the step in base steps. */
-const isJump = (m: StepMeasure, scale: number) =>
+/** `scale` is the step in base steps; `sliver` the px² of a face that the step itself can turn into view. */
+const isJump = (m: StepMeasure, scale: number, sliver: number) =>
   m.q > Math.ceil(scale) ||
-  m.birth > 2 * scale ||
+  m.birth > Math.max(2 * scale, sliver) ||
   m.dot > 0.0105 * scale ||
   m.fade > Math.ceil(scale) / TURN.levels + 0.005 ||
   m.merge > 0 ||
@@ -79,7 +79,9 @@ function sweepGroup({ T, scene, quick, result, say }: Audit, group: TurnGroup, o
       const m = measureStep(before[i], after[i], travels[i]);
       for (const field of Object.keys(stats.worst) as (keyof typeof stats.worst)[])
         stats.worst[field] = Math.max(stats.worst[field], m[field]);
-      if (isJump(m, step / BASE_STEP)) result.continuity.push({ part: run.name, group: name, at, m });
+      const [x0, y0, x1, y1] = frames[i].box;
+      const sliver = 2 * travels[i] * Math.hypot(x1 - x0, y1 - y0);
+      if (isJump(m, step / BASE_STEP, sliver)) result.continuity.push({ part: run.name, group: name, at, m });
       const size = m.birth + 4 * m.motion + m.area;
       if (size > 1e-6) offer({ motion: name, valuesAt, run, x: at - step, dx: step, size });
     }

@@ -23,7 +23,9 @@ export interface Audit {
 /** What each tube's ends sit on. The kit names the likeliest mount even for an end that hangs in the air. */
 export function seatsOf(R: AuditRecorder | null) {
   const mounts = [...mountsOf(R?.tubes ?? [], R?.solids ?? [])];
-  return new Map(mounts.map(([tube, ends]) => [tube, ends.map((mount) => (mount && mount.d <= 0.15 ? mount : null))]));
+  return new Map(
+    mounts.map(([tube, ends]) => [tube, ends.map((mount) => (mount && mount.d <= 0.15 ? mount : null))]),
+  );
 }
 
 /** It owns its frames, so two states can be compared. */
