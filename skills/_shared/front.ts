@@ -39,3 +39,5 @@ export async function runAsProgram(
     process.exitCode = error instanceof CommandError ? error.exitCode : 1;
   }
 }
+
+export const printJson = (value: unknown) => console.log(JSON.stringify(value, null, 2));

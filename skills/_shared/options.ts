@@ -42,3 +42,14 @@ export function readOptions(args: string[], switches: string[] = []): Options {
     },
   };
 }
+
+/** Pairs of one of these options and its value, each at most once; null when the arguments are anything else. */
+export function readPairs(args: string[], names: string[]): Partial<Record<string, string>> | null {
+  const given: Record<string, string> = {};
+  for (let at = 0; at < args.length; at += 2) {
+    const [name, value] = args.slice(at, at + 2);
+    if (!names.includes(name) || !value || name in given) return null;
+    given[name] = value;
+  }
+  return given;
+}

@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
+import { isFile } from "./files";
 
 /** The computer that is searched; tests describe another one. */
 export interface Machine {
@@ -8,14 +8,6 @@ export interface Machine {
   env: NodeJS.ProcessEnv;
   home: string;
   isFile(path: string): boolean;
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }
 
 export const thisMachine = (): Machine => ({

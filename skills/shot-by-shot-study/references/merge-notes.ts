@@ -1,7 +1,9 @@
 // Writes what was seen into a study, shot by shot. Times are measured, so it takes none.
+
+import { readJson, replaceFile } from "../../_shared/files";
 import { runAsProgram } from "../../_shared/front";
 import { listOf, type ShotsDoc } from "../study/document";
-import { readJson, readStudy, replaceFile } from "../study/files";
+import { readStudy } from "../study/files";
 
 const JUDGED =
   "id size category camera transitionIn subjects frame onscreenText audio rhythm rhythmNote note".split(" ");

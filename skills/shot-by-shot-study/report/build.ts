@@ -1,9 +1,10 @@
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
+import { readJson } from "../../_shared/files";
 import { buildPlan } from "../plan/plan";
 import type { AnalysisState } from "../plan/state";
 import type { StudyContext } from "../study/document";
-import { readJson, readSkillFile, readStudy } from "../study/files";
+import { readSkillFile, readStudy } from "../study/files";
 import { validate } from "../study/validate";
 import { renderHtml } from "./html";
 

@@ -1,7 +1,6 @@
-import { runAsProgram } from "../../_shared/front";
+import { printJson, runAsProgram } from "../../_shared/front";
 import { buildReport } from "../report/build";
 import { optionPairs } from "../study/arguments";
-import { printJson } from "../study/files";
 
 export { buildReport };
 

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { resolve } from "node:path";
-import { runAsProgram } from "../../_shared/front";
+import { readJson } from "../../_shared/files";
+import { printJson, runAsProgram } from "../../_shared/front";
 import { buildPlan } from "../plan/plan";
 import { optionPairs } from "../study/arguments";
-import { printJson, readJson, readStudy } from "../study/files";
+import { readStudy } from "../study/files";
 
 export { buildPlan };
 

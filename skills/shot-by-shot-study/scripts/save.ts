@@ -1,7 +1,9 @@
 // The agent's runner has no redirection, and a shell's would empty the file even when the command is refused.
+
+import { replaceFile } from "../../_shared/files";
 import { runAsProgram } from "../../_shared/front";
 import { runProcess } from "../../_shared/process";
-import { isSameFile, replaceFile, skillFile } from "../study/files";
+import { isSameFile, skillFile } from "../study/files";
 
 await runAsProgram(import.meta.url, async ([file, ...args]) => {
   if (!file || !["seed", "recut", "render"].includes(args[0])) {

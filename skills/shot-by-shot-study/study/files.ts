@@ -1,12 +1,8 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { readJson } from "../../_shared/files";
 import type { ShotsDoc } from "./document";
-
-export const readJson = <Content>(file: string): Content =>
-  JSON.parse(readFileSync(file, "utf8").replace(/^\uFEFF/, ""));
-
-export const printJson = (value: unknown) => console.log(JSON.stringify(value, null, 2));
 
 /** The same code is bundled into scripts at several depths, so assets are found from the skill's root. */
 export function skillFile(name: string): string {
@@ -43,15 +39,4 @@ export function readStudy(file: string | undefined): ShotsDoc {
   const doc = readJson<ShotsDoc>(file);
   if (typeof doc !== "object" || doc === null) throw new Error(`${file} 不是拉片底稿`);
   return doc;
-}
-
-/** The earlier file stays until the new one is whole. */
-export function replaceFile(file: string, content: string | Buffer): void {
-  const draft = `${file}.${process.pid}.tmp`;
-  try {
-    writeFileSync(draft, content);
-    renameSync(draft, file);
-  } finally {
-    rmSync(draft, { force: true });
-  }
 }

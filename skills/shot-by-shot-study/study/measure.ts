@@ -1,17 +1,7 @@
-import { runProcess } from "../../_shared/process";
+import { outputOf } from "../../_shared/process";
 import type { MotionTrack, VideoMeta } from "./document";
 import { plainPath } from "./files";
 import { isNumber, median, round1, round2 } from "./numbers";
-
-/** What a program printed; fails with its own words. */
-export async function outputOf(program: string, args: string[], timeoutMs?: number): Promise<string> {
-  const { code, error, stdout, stderr, timedOut, overflowed } = await runProcess(program, args, {
-    timeoutMs,
-  });
-  if (code === 0 && !overflowed) return stdout;
-  const reason = timedOut ? "timed out" : overflowed ? "too much output" : (error?.message ?? stderr.trim());
-  throw new Error(`${program}: ${reason || `exit code ${code}`}`);
-}
 
 interface Stream {
   codec_type?: string;

@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
+import { readJson } from "../../_shared/files";
 import { buildPlan } from "../plan/plan";
 import type { AnalysisState } from "../plan/state";
 import { renderMd } from "../report/markdown";
 import { TRACK, threeShots } from "../study.fixture";
 import { buildSeed, recut } from "./cuts";
 import type { MotionTrack, ShotsDoc } from "./document";
-import { readJson, readSkillFile, skillFile } from "./files";
+import { readSkillFile, skillFile } from "./files";
 import { stats } from "./stats";
 import { validate } from "./validate";
 import * as vocabularies from "./vocabularies";

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { readJson } from "../../_shared/files";
 import type { ShotsDoc } from "../study/document";
-import { readJson } from "../study/files";
 import { isNumber } from "../study/numbers";
 
 export const DEFAULT_PARAMS = {

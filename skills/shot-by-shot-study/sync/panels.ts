@@ -2,11 +2,12 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { outputOf } from "../../_shared/process";
 import { findBrowser, sandboxFlags } from "../../_shared/programs";
 import { commandWords } from "../study/arguments";
 import type { ShotsDoc } from "../study/document";
 import { keyframesIn, readStudy } from "../study/files";
-import { outputOf, probe } from "../study/measure";
+import { probe } from "../study/measure";
 import { type PanelMeasure, panelFiles, paramsOf, plan, type Size } from "./layout";
 import { panelHtml } from "./panel-data";
 
@@ -51,7 +52,9 @@ function panelBrowser(chrome: string, page: string) {
   ];
   const run = (mode: string, { width, height }: Size, task: string) => {
     const args = [...flags, `--window-size=${width},${height}`, "--virtual-time-budget=3000", task];
-    return outputOf(chrome, [...args, `${pathToFileURL(page).href}#${mode}`], BROWSER_LIMIT_MS);
+    return outputOf(chrome, [...args, `${pathToFileURL(page).href}#${mode}`], {
+      timeoutMs: BROWSER_LIMIT_MS,
+    });
   };
   return {
     async measure(size: Size): Promise<PanelMeasure> {

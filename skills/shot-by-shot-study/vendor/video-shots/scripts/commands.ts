@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { readJson } from "../../../../_shared/files";
+import { printJson } from "../../../../_shared/front";
 import { renderHtml } from "../../../report/html";
 import { renderMd } from "../../../report/markdown";
 import { commandWords, type Words } from "../../../study/arguments";
@@ -12,7 +14,7 @@ import {
   type StudyContext,
   shotsOf,
 } from "../../../study/document";
-import { isSameFile, isShotId, keyframesIn, printJson, readJson, readStudy } from "../../../study/files";
+import { isSameFile, isShotId, keyframesIn, readStudy } from "../../../study/files";
 import { entryOf } from "../../../study/markup";
 import { detectCuts, motionTrack, probe } from "../../../study/measure";
 import { msgs, type Say } from "../../../study/messages";

@@ -1,6 +1,6 @@
-import { runAsProgram } from "../../../../_shared/front";
+import { printJson, runAsProgram } from "../../../../_shared/front";
 import { commandWords } from "../../../study/arguments";
-import { printJson, readStudy } from "../../../study/files";
+import { readStudy } from "../../../study/files";
 import { cmdCompose } from "../../../sync/compose";
 import { cmdPanels, geometryOf } from "../../../sync/panels";
 

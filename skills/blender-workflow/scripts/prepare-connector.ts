@@ -1,0 +1,5 @@
+import { connector } from "./blender";
+
+export const { prepareConnector } = connector;
+
+await connector.run(import.meta.url);

@@ -1,0 +1,4 @@
+declare module "*.jsx" {
+  const text: string;
+  export default text;
+}
