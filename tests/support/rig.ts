@@ -87,7 +87,7 @@ export async function startProgram(
   let printed = "";
 
   async function waitForOutput(pattern: RegExp): Promise<RegExpMatchArray> {
-    const end = Date.now() + 30_000;
+    const end = Date.now() + 90_000;
     for (;;) {
       const match = printed.match(pattern);
       if (match) return match;
@@ -153,6 +153,8 @@ export async function startProgram(
     waitForOutput,
     async page() {
       const page = await browser.newPage();
+      // A wait ends with its state; the limit only has to outlast a busy machine.
+      page.setDefaultTimeout(90_000);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
       await page.goto(address, { waitUntil: "load" });
       return page;

@@ -46,6 +46,8 @@ function missing(run: Run, tool: string, kind: RegExp) {
 
 /** What the user asked for and has not got. */
 function deliverableGap(run: Run): string {
+  // A skill's scripts make it, perhaps at a price; a push to our own tools would have it made twice.
+  if (run.state.subtasks.length > 0) return "";
   if (wantsImageDeliverable(run) && missing(run, "generate_image", /image|frame|panorama/))
     return IMAGE_MISSING;
   if (wantsVideoDeliverable(run) && missing(run, "generate_video", /video/)) return VIDEO_MISSING;
