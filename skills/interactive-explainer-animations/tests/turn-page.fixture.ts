@@ -33,7 +33,7 @@ const items = small.build();
 const stages = { table: still("back") + out.layerSvg("works", size) + still("front"), items: still("none") + items.layerSvg("works", size) };
 const script = kitScript() + fixedScript() + glSharedScript() + \`
   const stage = document.querySelector(".iso-turn");
-  Object.assign(globalThis, { TURN, CANVAS2D, GLSL_TURN, glLayer, glCamera, iso, stage, follow: \${follow} });\`;
+  Object.assign(globalThis, { TURN, CANVAS2D, GLSL_TURN, glslPose, glLayer, glCamera, iso, stage, follow: \${follow} });\`;
 for (const [name, body] of Object.entries(stages)) {
   const css = out.css + ".iso-turn{position:fixed;left:0;top:0;width:${VIEW.width * ZOOM}px}/* a & b */";
   writeFileSync(name + ".html", K.pageHtml({ title: name, theme: "light", body: \`<style>\${css}</style><div class="iso-turn">\${body}</div>\`,

@@ -4,7 +4,7 @@ import * as rays from "./ray-caster.fixture";
 import { type Pixels, turnPages, VIEW, ZOOM } from "./turn-page.fixture";
 import { type TablePose, turntableSolids } from "./turntable.fixture";
 
-const { open } = turnPages();
+const { open, folder } = turnPages();
 
 const MOUNTS = {
   svg: "globalThis.figure = TURN.mount(stage, data, { follow }); globalThis.paint = () => {};",
@@ -78,6 +78,27 @@ describe("the nearest part is the one shown", () => {
       const parts = stage.querySelector(".iso-parts"); parts.append(...[...parts.children].reverse())`);
     expect(wronglyShown(POSES[0], P, await shot()).length).toBeGreaterThan(100);
   });
+});
+
+test("the turntable's own page turns under the hand, and by its keys", async () => {
+  expect(await folder.node(["references/turntable.mjs"])).toMatchObject({ code: 0 });
+  const { page, run, problems } = await open("turntable.html");
+  const onRim = (point: rays.Vec) =>
+    run(`const { left, top, width } = document.querySelector("[data-live]").getBoundingClientRect();
+      const [x, y] = __isoTurn.controller.anchor(null, [${point}]).screen.map((at) => (at * width) / ${VIEW.width});
+      return [left + x, top + y]`) as Promise<[number, number]>;
+  await page.mouse.move(...(await onRim([30, 0, 3])));
+  await page.mouse.down();
+  await page.mouse.move(...(await onRim([0, 30, 3])), { steps: 3 });
+  await page.mouse.up();
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => run("return __isoTurn.get().slider")).toBe(20);
+  expect(await page.$eval("[data-readout]", (corner) => corner.textContent)).toBe("105°");
+  expect(await run("return Object.keys(__isoTurn.stats()).join()")).toBe(
+    "ms,writes,moved,forced,refined,unseparated,emitted",
+  );
+  expect(problems).toEqual([]);
 });
 
 describe("the controller", () => {
@@ -237,6 +258,16 @@ describe("the canvas painter", () => {
     expect(differing(pictures[0], pictures[1], 60)).toBeLessThan(30);
   });
 
+  test("zooms about a point, and fits itself to a stage that changes its size", async () => {
+    const { run, shot } = await open("table.html");
+    const [x, y] = await run(`${MOUNTS.canvas} return figure.anchor("slider", [-4, 17, 8]).screen`);
+    const brass = (await shot()).at(x, y);
+    await run(`painter.zoom(6, ${x}, ${y})`);
+    expect((await shot()).at(VIEW.width / 2 + 25, VIEW.height / 2)).toEqual(brass);
+    await run(`painter.zoom(1); stage.style.width = "${VIEW.width}px"`);
+    await expect.poll(async () => (await shot()).at(x / ZOOM, y / ZOOM)).toEqual(brass);
+  });
+
   test("lets the page draw parts, and a mask between two sets of them", async () => {
     const { run } = await open("table.html");
     const calls = await run(`
@@ -256,11 +287,11 @@ describe("a shader layer", () => {
     const canvas = Object.assign(document.createElement("canvas"), { className: "iso-layer" });
     stage.append(canvas);
     const layer = glLayer({ canvas, view: [480, 320], camera: glCamera(data.P), fixed: { uSpot: [${SPOT}] },
-      uniforms: ["uGroupX", "uGroupY", "uGroupZ", "uGroupT", "uCoverEdge", "uCoverCount"],
-      fragment: GLSL_TURN + \`uniform vec3 uSpot;
+      uniforms: ["uGroupX", "uGroupY", "uGroupZ", "uGroupT", "uCoverEdge", "uCoverCount", "uSameX", "uSameY", "uSameZ", "uSameT"],
+      fragment: GLSL_TURN + glslPose("Same") + \`uniform vec3 uSpot;
         void main() {
           vec2 vb = viewOf(gl_FragCoord.xy);
-          vec3 spot = toWorld(uSpot);
+          vec3 spot = fromSame(toSame(toWorld(uSpot)));
           vec2 centre = (project(onFloor(project(spot), 5.0)) + project(onWallX(project(spot), 2.0)) + project(onWallY(project(spot), 7.0)) + project(rayOf(project(spot)))) / 4.0;
           float noisy = step(0.0, fbm2(vb) * fbm3(spot)) * window(0.5, 0.2, 0.8, 0.05);
           gl_FragColor = vec4(1.0, 0.0, 1.0, 1.0) * noisy * step(distance(vb, centre), 2.0) * (1.0 - coverOf(vb, 0.1));
@@ -268,7 +299,7 @@ describe("a shader layer", () => {
     globalThis.show = (table) => {
       figure.set(table);
       paint();
-      layer.draw({ ...TURN.poseUniforms(figure, "table"), ...TURN.cover(figure, ["roller.a"]) });
+      layer.draw({ ...TURN.poseUniforms(figure, "table"), ...TURN.poseUniforms(figure, "arm", "uSame"), ...TURN.cover(figure, ["roller.a"]) });
     };
     globalThis.layer = layer;`;
 
