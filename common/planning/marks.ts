@@ -13,7 +13,7 @@ export interface Stretch {
 
 /** A shot for which pictures are drawn. */
 export interface Pictured {
-  /** Pictures that are paid for and could not be fetched, by what each was to show. */
+  /** The tickets of pictures that were ordered and have not landed, by what each is to show. */
   recoveryIds?: Record<string, string>;
 }
 

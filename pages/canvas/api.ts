@@ -1,4 +1,5 @@
 import type { Canvas } from "./core/canvas";
+import { workbenchApi } from "./planners/workbench";
 
 export type CanvasStateView = ReturnType<CanvasApi["getState"]>;
 
@@ -44,6 +45,7 @@ export function createCanvasApi(canvas: Canvas) {
     loadCatalog: canvas.loadCatalog,
     refreshGatewayLists: canvas.refreshGatewayLists,
     addChatActions: canvas.addChatActions,
+    plevik: workbenchApi(canvas),
     syncDramaCard: canvas.syncDramaCard,
     /** Generates what a node asks for; settles when its run is over. */
     async submitGeneration(nodeId: string) {

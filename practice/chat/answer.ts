@@ -6,6 +6,7 @@ import { codeStep } from "./coder";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
+import { asksForNewLines, newLines, polishedFields } from "./recreation";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
 
@@ -21,6 +22,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   const film = await filmAnswer(asked, sights);
   if (film) return { content: JSON.stringify(film) };
   if (asksForCast(text)) return { content: castOf(text, await sights()) };
+  if (asksForNewLines(system)) return { content: newLines(text) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
   if (/"layers"/.test(system)) return { content: JSON.stringify({ layers: layersOf(await sights()) }) };
   if (/按规则写那一句话/.test(text))
@@ -49,6 +51,8 @@ const ideaAfter = (text: string, lead: string) => {
 
 function rewriteVideo(text: string): Answer {
   const idea = ideaAfter(text, "User idea:");
+  const polished = polishedFields(idea);
+  if (polished) return { reasoning: THOUGHT, content: polished };
   const seconds = Number(text.match(/Target duration: ([\d.]+)/)?.[1]) || 5;
   const listed = text.match(/本次实际素材编号：([^，。\n]*)/)?.[1] ?? idea;
   const marks = [...new Set(listed.match(/@(?:图|视频|音)\d+/g) ?? [])];

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { promptFormatIssue } from "../prompt-format";
 import { type ClipPromptInput, compileH3Prompt } from "./clip-prompt";
 import { buildKeyframeSynthesisPrompt } from "./keyframe-prompt";
+import { checkedOptimization } from "./optimization";
 
 const frame = { keyframes: [{ index: 1 }] };
 const clerk = { kind: "role", name: "店员·白衬衫", index: 2 };
@@ -90,4 +91,11 @@ it("a keyframe's order counts only the slots that are sent", () => {
   expect(order).toContain("Reference 2 defines the replacement product (杯子)");
   expect(order).not.toMatch(/Reference 3|店员|watermarks|Rebuild/);
   expect(buildKeyframeSynthesisPrompt({ slots: [clerk] })).toMatch(/Rebuild this shot.*watermarks/);
+});
+
+it("an optimised prompt gets back a binding that it lost, and the shared voice", () => {
+  const draft = compileH3Prompt({ ...frame, anchors: [{ ...clerk, index: 12 }] });
+  const task = { draft, custom: "", language: "zh", voice: "清亮", hasLine: true, references: labelled("图1", "图12") };
+  const mended = checkedOptimization(draft.replace(/<Subject 1>: .*\n/, ""), task);
+  expect(mended).toBe(draft.replace("overall_soundscape:\n", "overall_soundscape:\n口播音色：清亮\n"));
 });

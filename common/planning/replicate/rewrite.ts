@@ -92,3 +92,13 @@ export function parseRewriteJson(reply: string | undefined): RewriteReply | null
   });
   return { hook: cutTo(cleanText(answer.hook), 80), shots };
 }
+
+/** By number only: a partial answer must not put one line into two segments. Some models count from 1. */
+export function rewritesBySegment({ shots }: RewriteReply, count: number) {
+  const places = Array.from({ length: count }, (_, at) => at);
+  const isFromOne =
+    shots.length === count && places.every((at) => shots.some(({ index }) => index === at + 1));
+  return places.map((at) =>
+    shots.find(({ index, text, beat }) => index === at + Number(isFromOne) && (text || beat)),
+  );
+}

@@ -105,8 +105,9 @@ export function installMediaSize(canvas: Canvas) {
     syncMediaNodeDimensions(node, src = node.src) {
       if (!src || (node.type !== "image" && node.type !== "video")) return;
       // Layouts of their own fix the size of these.
-      if (node.plevikSourceFrame || node.plevikKeyframe || node.plevikShot || node.splitFrame) return;
       if (node.longform || node.longfilmFrame || node.longfilmAnchor || node.longfilmSceneAnchor) return;
+      if (node.plevikSourceFrame || node.plevikKeyframe || node.plevikShot) return;
+      if (node.splitFrame || node.splitRepaint || node.split || node.replicate) return;
       if ((node.mediaWidth && node.mediaHeight) || measuring.get(node) === src) return;
       measuring.set(node, src);
       void measure(node, src, page.backgroundToolContext?.projectName ?? state.projectName);

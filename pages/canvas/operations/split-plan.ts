@@ -2,13 +2,12 @@ import { type Fields, fieldsOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import { timeMark } from "../core/lookups";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
-import { SPLIT_LAYOUT_VERSION } from "../planners/split-layout";
+import { shotShape } from "../planners/laying";
+import { SPLIT_LAYOUT_VERSION, SPLIT_MAX_ROLES, SPLIT_MAX_SCENES } from "../planners/split-layout";
 import { refuse, type ToolResult } from "./registry";
 import { freeColumnX } from "./strips";
-
-const MAX_ROLES = 6;
-const MAX_SCENES = 4;
 
 const namesOf = (list: unknown): string[] =>
   (Array.isArray(list) ? list : []).map((one) => String(one?.name ?? one ?? "").trim()).filter(Boolean);
@@ -95,8 +94,8 @@ export function installSplitPlanTool(canvas: Canvas) {
     const scenes = namesOf(fieldsOf(cast).scenes);
     canvas.pushHistory();
     const stamp = timeMark();
-    const roleCards = roles.slice(0, MAX_ROLES).map((name) => card("role", name));
-    const sceneCards = scenes.slice(0, MAX_SCENES).map((name) => card("scene", name));
+    const roleCards = roles.slice(0, SPLIT_MAX_ROLES).map((name) => card("role", name));
+    const sceneCards = scenes.slice(0, SPLIT_MAX_SCENES).map((name) => card("scene", name));
     const labels = [
       ...(roleCards.length > 0 ? [lane("role", "① 角色替换")] : []),
       ...(sceneCards.length > 0 ? [lane("scene", "② 场景参考")] : []),
@@ -137,6 +136,7 @@ export function installSplitPlanTool(canvas: Canvas) {
       },
     };
     state.nodes.push(group);
+    for (const { video } of columns) setFields(video, shotShape({}, video.modelId, group.split ?? {}));
     const children = [...roleCards, ...sceneCards, ...labels, ...columns.flatMap(Object.values)];
     for (const child of children) child.parentId = group.id;
     canvas.relayoutSplitGroup(group, true);

@@ -17,7 +17,7 @@ export interface GroupWork<Group = CanvasNode> {
   tell(label: string): void;
   /** Both answer nothing once the group is gone. */
   read<T>(reader: (group: Group) => T): Promise<T | undefined>;
-  land<T>(change: (group: Group) => T): Promise<T | undefined>;
+  land<T>(change: (group: Group) => T, saved?: (result: T | undefined) => unknown): Promise<T | undefined>;
 }
 
 export interface Holding {
@@ -69,7 +69,7 @@ export async function holdGroup<Group extends CanvasNode, T>(
       project,
       tell: (next) => busy?.tell(undefined, next),
       read: (reader) => canvas.workIn(project, withGroup(reader)),
-      land: (change) => canvas.landIn(project, "planner", withGroup(change)),
+      land: (change, saved) => canvas.landIn(project, "planner", withGroup(change), saved),
     });
   } catch (error) {
     canvas.toast(friendlyMessage(error), "alert");

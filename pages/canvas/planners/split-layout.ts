@@ -19,6 +19,8 @@ declare module "../core/canvas" {
 
 /** Changes whenever the lanes below change, so that older storyboards are laid out once more. */
 export const SPLIT_LAYOUT_VERSION = 1;
+export const SPLIT_MAX_ROLES = 6;
+export const SPLIT_MAX_SCENES = 4;
 const SPLIT_COL_W = 240;
 // Not 28 or 80: see GROUP_TIDY_GAP.
 const SPLIT_COL_GAP = 36;

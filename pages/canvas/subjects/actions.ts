@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../markup";
 import { storeMedia } from "../../store-media";
-import type { Canvas } from "../core/canvas";
+import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { followTyping } from "../core/typing";
@@ -16,6 +16,13 @@ import {
   swapVersion,
   versionOf,
 } from "./members";
+
+declare module "../core/canvas" {
+  interface Canvas {
+    /** Does what a button of a subject's card does: "add-file". */
+    handleSubjectAction(node: CanvasNode, action: string): void;
+  }
+}
 
 const SECTION_LENGTH = 20;
 
@@ -169,6 +176,7 @@ export function installSubjectActions(canvas: Canvas) {
       if (member) run(member, subject, value);
     });
 
+  extend(canvas, { handleSubjectAction });
   click("data-subject-action", handleSubjectAction);
   click("data-subject-cover-shape", (subject, value) =>
     edit(() => (subject.coverShape = value === "circle" ? "circle" : "rounded")),

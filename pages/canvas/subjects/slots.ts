@@ -1,15 +1,9 @@
+import { plevikSlotKindLabel } from "../../../common/planning/replicate/slots";
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { PlevikSlot, SplitSlot } from "../planners/fields";
 import { ensureSubjectNode } from "./members";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** The display word of a slot's kind. */
-    plevikSlotKindLabel?(kind: string): string;
-  }
-}
 
 /** A workbench's slot: what the source film shows, and what the user puts in its place. */
 export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
@@ -58,7 +52,7 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
     const id = escapeHtml(node.id);
     const kind = slot.kind || "role";
     const tier = slot.tier || (kind === "product" ? "hero" : kind === "scene" ? "scene" : "lead");
-    const tag = escapeHtml(slot.roleTag || canvas.plevikSlotKindLabel?.(kind) || node.subjectRole);
+    const tag = escapeHtml(slot.roleTag || plevikSlotKindLabel(kind));
     const replacement = members[0]?.src;
     const duty =
       String(slot.duty ?? "").trim() ||

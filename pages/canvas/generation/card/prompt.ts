@@ -16,6 +16,12 @@ declare module "../../core/canvas" {
 /** A mention that is being typed: an "@" and what follows it up to the caret. */
 export const TYPED_MENTION = /@[^\s@<>]*$/;
 
+/** A workbench writes its segments' prompts anew at every change, unless it knows that the user has. */
+function setPrompt(node: CanvasNode, prompt: string) {
+  if (node.plevikShot && prompt !== node.prompt) node.plevikShot.customPrompt = true;
+  node.prompt = prompt;
+}
+
 export function installPrompt(canvas: Canvas) {
   const { state, hooks } = canvas;
   const place = canvas.element("generationOverlay").querySelector<HTMLElement>("[data-part='editor']")!;
@@ -83,7 +89,7 @@ export function installPrompt(canvas: Canvas) {
 
   function writePrompt(node: CanvasNode, prompt: string, caret = prompt.length) {
     beginStep(node);
-    node.prompt = prompt;
+    setPrompt(node, prompt);
     canvas.redrawCard(node);
     if (canvas.overlayNodeId === node.id) setPromptCaret(editor, caret);
     hooks.changed.run(state);
@@ -130,7 +136,7 @@ export function installPrompt(canvas: Canvas) {
     const before = node.prompt ?? "";
     const typed = readPromptContent(editor);
     if (typed !== before) beginStep(node);
-    node.prompt = typed;
+    setPrompt(node, typed);
     if (!typed.trim()) node.previousPrompt = "";
     const { max } = canvas.promptCounter(node);
     if (!composing && typed.length > max && node.modelId !== CHARACTER_TRANSFER_VIDEO_MODEL) {

@@ -1,0 +1,53 @@
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+import type { ImageTool } from "../toolbar/tools";
+import { paragraph } from "./dialog";
+
+/* How the user reaches a planner: a film's tool, and the buttons of what it has laid. */
+
+export interface PlanningTool {
+  tool: Pick<ImageTool, "id" | "label" | "desc" | "icon" | "place" | "order">;
+  hint: string;
+  /** Listening and looking are paid for before there is a plan to confirm, so the tool says so first. */
+  price: string;
+  /** What the tool has laid for this film already; it is only shown again. */
+  groupOf(source: CanvasNode): CanvasNode | undefined;
+  start(source: CanvasNode): unknown;
+}
+
+export const planningTool = (
+  canvas: Canvas,
+  { tool, hint, price, groupOf, start }: PlanningTool,
+): ImageTool => ({
+  ...tool,
+  on: "film",
+  panel: {
+    body: () => paragraph(hint, "tool-hint"),
+    send: { label: (source) => (groupOf(source) ? "查看已铺好的分镜" : "开始分析") },
+  },
+  price: (source) => (groupOf(source) ? "" : price),
+  send(source) {
+    canvas.closeImageToolPanel();
+    return start(source);
+  },
+});
+
+/** Buttons `<prefix>-<action>` whose value is the id of the node that they act on. */
+export function addActions<Node extends CanvasNode>(
+  canvas: Canvas,
+  prefix: string,
+  isMeant: (node: CanvasNode) => node is Node,
+  actions: Record<string, (node: Node) => unknown>,
+) {
+  for (const [action, run] of Object.entries(actions)) {
+    canvas.controls.add({
+      on: "click",
+      attribute: `${prefix}-${action}`,
+      stop: true,
+      run({ value }) {
+        const node = canvas.nodeById(value);
+        if (node && isMeant(node)) void run(node);
+      },
+    });
+  }
+}

@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { media, startPlanning } from "../planner.fixture";
+
+/** Recognised as 0–8 and 8–24; planned as three shots. */
+async function startSplit() {
+  const planning = await startPlanning(24);
+  const { canvas, source } = planning;
+  await planning.useTool("split");
+  await planning.agree("拆成 3 镜素材");
+  await planning.told("已拆成");
+  for (const card of canvas.state.nodes.filter((node) => node.splitSlot?.kind === "role")) {
+    canvas.addSubjectMembers(card, [{ src: media(`${card.splitSlot?.name}.png`) }]);
+  }
+  canvas.renderAll();
+  return { ...planning, shots: () => canvas.splitShots(canvas.splitGroupOf(source.id)!) };
+}
+
+test("faces follow the plan's own shots, and nothing else runs while they are painted", async () => {
+  const { answers, sent, toasts, press, agree, told, useTool, modalRoot } = await startSplit();
+  const draw = answers.image;
+  answers.image = (request) => {
+    useTool("recap");
+    return draw(request);
+  };
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await expect.poll(() => toasts).toContain("这条视频还有任务在跑，等它结束再点");
+  await told("已出 3 张");
+  expect(sent.image.map(({ refImages }) => refImages[1])).toEqual(["甲.png", "乙.png", "乙.png"].map(media));
+  expect(modalRoot.hidden).toBe(true);
+});
+
+test("a deleted frame can be painted again, and a copy's shots are fed by the copy's own nodes", async () => {
+  const { canvas, source, sent, shots, press, agree, told } = await startSplit();
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await told("已出 3 张");
+  canvas.state.selected = new Set([shots()[1].split.repaintNodeId!]);
+  canvas.deleteSelected();
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await told("已出 1 张");
+
+  canvas.state.selected = new Set([canvas.splitGroupOf(source.id)!.id]);
+  canvas.nodeById(shots()[0].split.textNodeId)!.text = "你好呀";
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.findLast((node) => node.type === "group")!;
+  await press(`[data-split-run="${copy.id}"]`);
+  await agree("开始生成");
+  await expect.poll(() => sent.video).toHaveLength(3);
+  expect(sent.video.map(({ refImages }) => refImages)).toEqual([1, 4, 3].map((count) => [media(`drawn-${count}.png`)]));
+  expect(sent.video[0].prompt).toContain("你好呀");
+  expect(shots().map(({ status }) => status)).toEqual(["empty", "empty", "empty"]);
+});

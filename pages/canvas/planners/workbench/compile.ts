@@ -1,0 +1,160 @@
+import { videoCapsOf } from "../../../../common/models/catalogue-rules";
+import { videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../../common/models/references";
+import { compileH3Prompt } from "../../../../common/planning/replicate/clip-prompt";
+import type { ClipMaterials } from "../../../../common/planning/replicate/clip-subjects";
+import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
+import { workshopClipSeconds } from "../../../../common/planning/replicate/timing";
+import type { Canvas } from "../../core/canvas";
+import type { Reference } from "../../core/types";
+import { edit } from "../laying";
+import {
+  type ActiveSlot,
+  audioStrategyOf,
+  extrasOf,
+  languageOf,
+  numberOf,
+  plevikActiveSlotsForShot,
+  plevikKeyframeOf,
+  plevikShots,
+  plevikUnreplacedRolesForShot,
+  plevikVoices,
+  type Segment,
+  type Workbench,
+} from "./records";
+
+/* A segment's references and prompt are derived from its workbench, never typed. */
+
+/** The frame first, then the replacements, then the action frames, as far as the model takes them. */
+function picturesOf(canvas: Canvas, segment: Segment, slots: ActiveSlot[]) {
+  const shot = numberOf(segment);
+  const keyframe = plevikKeyframeOf(canvas, segment);
+  const first = keyframe
+    ? { src: keyframe.src, name: keyframe.title || `段 ${shot} 合成帧` }
+    : { src: segment.plevikShot.frameSrc, name: `段 ${shot} 原片参考帧` };
+  const extras = extrasOf(keyframe).map((src, at) => ({ src, name: `段 ${shot} 动作帧 ${at + 2}` }));
+  const limit = videoRefLimit(segment);
+
+  const images: Reference[] = [];
+  const materials: Required<Pick<ClipMaterials, "anchors" | "keyframes">> = { anchors: [], keyframes: [] };
+  /** Answers its number; 0 when it is left out. */
+  const list = (id: string, name: string, src: string | undefined) =>
+    src && images.length < limit && images.every((image) => image.src !== src)
+      ? images.push({ id, name, src, kind: "image" })
+      : 0;
+  function listFrame({ src, name }: typeof first) {
+    const index = list(`plv-kf-${segment.id}-${images.length + 1}`, name, src);
+    if (index) materials.keyframes.push({ label: name, index });
+  }
+  listFrame(first);
+  for (const { id, kind, name, targetName, replacementName, src } of slots) {
+    const index = list(`plv-slot-${id}`, replacementName || name, src);
+    if (index)
+      materials.anchors.push({
+        kind,
+        name: kind === "role" ? name : replacementName || name,
+        targetName,
+        index,
+      });
+  }
+  extras.forEach(listFrame);
+
+  const needed = new Set([first, ...slots].map(({ src }) => src).filter(Boolean)).size;
+  return {
+    images,
+    materials: { ...materials, hasSynthesizedKeyframe: Boolean(keyframe) },
+    keyframeSrcs: [first, ...extras].flatMap(({ src }) => src || []),
+    issue:
+      needed > limit ? `本段需要 ${needed} 张参考图，当前模型支持 ${limit} 张。请减少素材或调整模型。` : "",
+  };
+}
+
+/** The first segment is where they come from. */
+function voicesOf(canvas: Canvas, group: Workbench, segment: Segment): Reference[] {
+  if (audioStrategyOf(group) !== "ai-voice" || numberOf(segment) === 1) return [];
+  return plevikVoices(canvas, group)
+    .flatMap(({ id, title, src, durationSec = 0 }, at): Reference[] =>
+      src ? [{ id, name: title || `角色音色 ${at + 1}`, src, kind: "audio", durationSec }] : [],
+    )
+    .slice(0, videoAudioLimit(segment) || 3);
+}
+
+/** Brings a segment up to date, and answers its draft; that is its prompt unless a person or a model has written one. */
+export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Segment): string {
+  // One that waits for its turn must be sent as it was reviewed.
+  const isSent = given.status === "queued" || given.status === "generating";
+  const segment = isSent ? { ...given, plevikShot: { ...given.plevikShot } } : given;
+  const { plevik } = group;
+  const mark = segment.plevikShot;
+
+  // What the submission would set right must be right before the review, or the optimisation would be void.
+  segment.videoTier = canvas.videoTierOf(segment);
+  segment.videoSeconds = workshopClipSeconds(
+    segment.videoSeconds || mark.span,
+    videoCapsOf(segment.modelId)?.duration,
+  );
+  canvas.ensureGeneration(segment);
+  const { modelId, videoSeconds: seconds, videoRatio: ratio, videoTier } = segment;
+  const span = mark.span || seconds;
+
+  const slots = plevikActiveSlotsForShot(canvas, group, segment);
+  const { images, materials, keyframeSrcs, issue } = picturesOf(canvas, segment, slots);
+  const actionClipUrl =
+    (plevik.route === "motion" && videoVideoLimit(segment) > 0 && mark.actionClipUrl) || "";
+  const clip: Reference = {
+    id: `plv-act-${segment.id}`,
+    name: `动作参考 · 段 ${numberOf(segment)}`,
+    src: actionClipUrl,
+    kind: "video",
+    durationSec: span,
+  };
+  const voices = voicesOf(canvas, group, segment);
+  segment.references = [...images, ...(actionClipUrl ? [clip] : []), ...voices];
+
+  const { direction, route, voiceDescription = "" } = plevik;
+  const [dialogue, language] = [canvas.plevikDialogueOf(segment), languageOf(group)];
+  const draft = compileH3Prompt({
+    ...{ ...materials, seconds, span, ratio, dialogue, language, voiceDescription, direction },
+    ...{ shotVisual: mark.visual, beat: mark.beat, hasActionRef: Boolean(actionClipUrl) },
+    unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
+    voiceRoles: voices.map(({ name }) => name),
+  });
+  const inputs = computeCompileHash({
+    ...{ keyframeSrcs, dialogue, actionClipUrl, route, direction, audioStrategy: audioStrategyOf(group) },
+    slotSrcs: slots.map(({ kind, src }) => `${kind}:${src}`),
+    voiceSrcs: voices.map(({ src }) => src),
+  });
+  const slotSrcs = slots.map(({ src }) => src);
+  mark.currentHash = shortHash([
+    inputs,
+    draft,
+    modelId,
+    seconds,
+    ratio,
+    language,
+    voiceDescription,
+    videoTier,
+    slotSrcs,
+  ]);
+  mark.referenceIssue = issue;
+  mark.dialogue = dialogue;
+  if (!mark.customPrompt && !mark.optimizedFor) segment.prompt = draft;
+  return draft;
+}
+
+/** Answers whether any segment has changed by it. */
+export const syncPlevikGroupDrafts = (canvas: Canvas, group: Workbench) =>
+  plevikShots(canvas, group).filter((segment) => {
+    const before = segment.plevikShot.currentHash;
+    syncPlevikShotDraft(canvas, group, segment);
+    return segment.plevikShot.currentHash !== before;
+  }).length > 0;
+
+/** A change that the user makes to a workbench. */
+export function editWorkbench(canvas: Canvas, { id }: Workbench, change: (group: Workbench) => void) {
+  const group = canvas.nodeById(id) as Workbench | undefined;
+  if (!group) return;
+  edit(canvas, () => {
+    change(group);
+    syncPlevikGroupDrafts(canvas, group);
+  });
+}

@@ -1,0 +1,181 @@
+import { computeAssetHash, shortHash } from "../../../../common/planning/replicate/hashes";
+import { buildKeyframeSynthesisPrompt } from "../../../../common/planning/replicate/keyframe-prompt";
+import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
+import type { CanvasNode } from "../../core/types";
+import type { PlevikKeyframe } from "../fields";
+import { type GroupWork, holdGroup, refusesAsBusy } from "../group-work";
+import { edit, layNode, mediaSizeOf } from "../laying";
+import { type BuyPicture, CannotPay, drawShots, pictureSizeFor } from "../pictures";
+import { grabFrames } from "../plan/source";
+import { syncPlevikGroupDrafts } from "./compile";
+import { relayoutPlevikGroup } from "./layout";
+import {
+  hasFreshKeyframe,
+  isKeyframe,
+  isSegment,
+  type Keyframe,
+  needsKeyframes,
+  numberOf,
+  plevikActiveSlotsForShot,
+  plevikKeyframeOf,
+  plevikShots,
+  plevikUnreplacedRolesForShot,
+  presentAssetHash,
+  stretchOf,
+  type Workbench,
+} from "./records";
+
+/*
+ * A video model that is given the old frame and the new faces mixes them. So an image model first draws each segment's
+ * frame clean, with the replacements in their places.
+ */
+
+/** The image model takes four pictures, and the first is the frame. */
+const SLOTS_SENT = 3;
+
+type Drawn = Pick<PlevikKeyframe, "extras" | "extraSourceSrcs" | "assetHash">;
+
+function attachPlevikKeyframe(
+  canvas: Canvas,
+  group: Workbench,
+  segment: CanvasNode,
+  src: string,
+  drawn: Drawn,
+) {
+  if (!isSegment(segment)) return;
+  const shot = numberOf(segment);
+  const known = canvas.nodeById(segment.plevikShot.keyframeNodeId);
+  const node =
+    known ??
+    layNode(canvas, "image", {
+      title: `段 ${shot} 合成关键帧`,
+      parentId: group.id,
+      ...mediaSizeOf(group.plevik),
+    });
+  setFields(node, {
+    src,
+    status: "ready",
+    plevikKeyframe: { groupId: group.id, shotNodeId: segment.id, shot, ...drawn },
+  });
+  segment.plevikShot.keyframeNodeId = node.id;
+  group.plevik.skippedSynth = false;
+  if (!known) relayoutPlevikGroup(canvas, group, true);
+  syncPlevikGroupDrafts(canvas, group);
+}
+
+/** What a segment's pictures are drawn from. It is read once, so that their fingerprint is of what was really sent. */
+function inputsOf(canvas: Canvas, group: Workbench, shotId: string) {
+  const segment = canvas.nodeById(shotId);
+  if (!isSegment(segment) || !segment.plevikShot.frameSrc) return undefined;
+  const { frameSrc, visual: shotVisual } = segment.plevikShot;
+  const { direction, density, sourceUrl } = group.plevik;
+  const slots = plevikActiveSlotsForShot(canvas, group, segment);
+  const sent = slots.slice(0, SLOTS_SENT);
+  const unreplacedRoles = plevikUnreplacedRolesForShot(canvas, group, segment);
+  const prompt = buildKeyframeSynthesisPrompt({ slots: sent, unreplacedRoles, shotVisual, direction });
+  const size = pictureSizeFor(group.plevik);
+  const { start, end } = stretchOf(segment);
+  const hashOf = (extraFrameSrcs: string[]) => computeAssetHash({ frameSrc, extraFrameSrcs, slots });
+  return {
+    ...{ frameSrc, hashOf, sourceUrl: density === "multi" ? sourceUrl : undefined },
+    fresh: hasFreshKeyframe(canvas, segment)
+      ? structuredClone(plevikKeyframeOf(canvas, segment)?.plevikKeyframe)
+      : undefined,
+    extraTimes: [
+      Math.min(start + 0.55 * (end - start), end - 0.12),
+      Math.min(start + 0.85 * (end - start), end - 0.08),
+    ],
+    /** Place 0 is the main frame. */
+    orderOf: (frame: string, place: number) => ({
+      ...{ key: shortHash([hashOf([]), place]), prompt, size },
+      refImages: [frame, ...sent.map(({ src }) => src)],
+    }),
+  };
+}
+
+async function drawSegment(
+  canvas: Canvas,
+  work: GroupWork<Workbench>,
+  shotId: string,
+  isForced: boolean,
+  buy: BuyPicture<Workbench>,
+) {
+  const inputs = await work.read((group) => inputsOf(canvas, group, shotId));
+  if (!inputs) return false;
+  const { frameSrc, hashOf, orderOf, sourceUrl } = inputs;
+  const kept = isForced ? undefined : inputs.fresh;
+  if (!kept) {
+    const drawn = { extras: [], extraSourceSrcs: [], assetHash: hashOf([]) };
+    await buy(orderOf(frameSrc, 0), (group, segment, src) =>
+      attachPlevikKeyframe(canvas, group, segment, src, drawn),
+    );
+  }
+  if (!sourceUrl) return true;
+
+  // An action frame that fails is drawn by the next run. It fails its segment only when that has got nothing new.
+  const failures: unknown[] = [];
+  const note = (error: unknown) => {
+    if (error instanceof CannotPay) throw error;
+    failures.push(error);
+    return [];
+  };
+  const extraSourceSrcs =
+    kept?.extraSourceSrcs?.length === 2
+      ? kept.extraSourceSrcs
+      : await grabFrames(canvas, sourceUrl, inputs.extraTimes).catch(note);
+  const extras = extraSourceSrcs.map((_, at) => kept?.extras?.[at] ?? "");
+  let hasNews = !kept;
+  for (const [at, frame] of extraSourceSrcs.entries()) {
+    if (extras[at]) continue;
+    await buy(orderOf(frame, at + 1), (group, segment, src) => {
+      const main = plevikKeyframeOf(canvas, segment)?.src;
+      extras[at] = src;
+      hasNews = true;
+      const drawn = { extras: [...extras], extraSourceSrcs, assetHash: hashOf(extraSourceSrcs) };
+      if (main) attachPlevikKeyframe(canvas, group, segment, main, drawn);
+    }).catch(note);
+  }
+  if (!hasNews && failures.length > 0) throw failures[0];
+  return true;
+}
+
+/** Draws what is missing or stale; the segment that is named is drawn whatever it has. */
+export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench, shotId?: string) {
+  if (refusesAsBusy(canvas, group)) return;
+  const targets = plevikShots(canvas, group).filter((segment) =>
+    shotId ? segment.id === shotId : needsKeyframes(canvas, group, segment),
+  );
+  if (targets.length === 0) return canvas.toast("所有关键帧都已经是最新状态");
+
+  await holdGroup(
+    canvas,
+    group,
+    { kind: "synthesizing", label: "合成关键帧…", sourceId: group.plevik.sourceId },
+    async (work) => {
+      const drawn = await drawShots(canvas, work, targets, {
+        label: (place) => `合成关键帧 ${place}`,
+        failure: (segment) => `段 ${numberOf(segment)} 合成失败`,
+        draw: (id, buy) => drawSegment(canvas, work, id, Boolean(shotId), buy),
+      });
+      const failures = drawn < targets.length ? `，${targets.length - drawn} 段失败` : "";
+      if (drawn > 0) canvas.toast(`已合成 ${drawn} 段关键帧${failures}；可对比原帧细节，满意后点顶栏出片`);
+    },
+  );
+}
+
+/** The user's own picture counts as fresh for the replacements of this moment. */
+export function swapKeyframe(canvas: Canvas, { id, title }: Keyframe) {
+  canvas.openAssetPicker({
+    ...{ title: `替换「${title}」`, types: ["image"], max: 1 },
+    onConfirm([{ src }]) {
+      const keyframe = canvas.nodeById(id);
+      if (!src || !isKeyframe(keyframe)) return;
+      edit(canvas, () => {
+        setFields(keyframe, { src, status: "ready" });
+        keyframe.plevikKeyframe.assetHash = presentAssetHash(canvas, keyframe);
+      });
+      canvas.toast("已替换为选定图片");
+    },
+  });
+}

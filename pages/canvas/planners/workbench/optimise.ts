@@ -1,0 +1,86 @@
+import { optimizeChainOf } from "../../../../common/models/prompt-labels";
+import { shortHash } from "../../../../common/planning/replicate/hashes";
+import { checkedOptimization, optimizationOrder } from "../../../../common/planning/replicate/optimization";
+import { type Canvas, innerPart } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { hasModelAccess } from "../../generation/access";
+import { lastOptimizeModel } from "../../generation/optimiser/models";
+import { syncPlevikShotDraft } from "./compile";
+import { isSegment, languageOf, workbenchOf } from "./records";
+
+/* Each segment's draft is rewritten by a model before it is generated. That is paid for, once for each state of its inputs. */
+
+/** It was optimised for its inputs as they are; an edit of the text since then does not matter. */
+export const plevikReviewReady = ({ plevikShot }: CanvasNode) =>
+  Boolean(plevikShot?.optimizedFor) && plevikShot?.optimizedFor === plevikShot?.currentHash;
+
+/** Of what the user has seen in a review. */
+export const plevikReviewKey = ({ plevikShot, prompt }: CanvasNode) =>
+  shortHash([plevikShot?.currentHash, prompt]);
+
+const part = innerPart<{ running?: Map<string, Promise<void>> }>();
+
+/** The segment as it is now, freshly compiled. */
+function compiled(canvas: Canvas, shotId: string) {
+  const segment = canvas.nodeById(shotId);
+  const group = workbenchOf(canvas, segment);
+  if (!group || !isSegment(segment)) throw new Error("当前复刻工作台已更改");
+  return { group, segment, draft: syncPlevikShotDraft(canvas, group, segment) };
+}
+
+/** Nothing for a segment that is ready. */
+function taskOf(canvas: Canvas, shotId: string) {
+  const { group, segment, draft } = compiled(canvas, shotId);
+  const { referenceIssue, customPrompt } = segment.plevikShot;
+  if (referenceIssue) throw new Error(referenceIssue);
+  if (plevikReviewReady(segment)) return undefined;
+  return {
+    ...{ draft, key: plevikReviewKey(segment), seconds: segment.videoSeconds, ratio: segment.videoRatio },
+    custom: customPrompt ? canvas.promptTextForModel(segment) : "",
+    language: languageOf(group),
+    voice: group.plevik.voiceDescription?.trim() ?? "",
+    hasLine: Boolean(canvas.plevikDialogueOf(segment)),
+    references: canvas.promptRefSlots(segment).map(({ label, kind, src }) => ({ label, kind, src })),
+    chain: optimizeChainOf(segment, lastOptimizeModel()),
+  };
+}
+
+async function optimize(canvas: Canvas, project: string, shotId: string) {
+  const read = () => canvas.workIn(project, () => taskOf(canvas, shotId));
+  if (!(await read())) return;
+  const mirabo = canvas.bridge?.mirabo;
+  if (!mirabo || !(await hasModelAccess(canvas))) throw new Error("请登录后优化本段提示词");
+  const task = await read();
+  if (!task) return;
+
+  const { seconds, ratio, references, chain } = task;
+  const answer = await mirabo
+    .optimize({
+      ...{
+        id: `plevik-opt-${crypto.randomUUID()}`,
+        kind: "video",
+        workflow: "video-replica",
+        prompt: optimizationOrder(task),
+      },
+      ...{ spokenLanguage: task.language, voiceDescription: task.voice, seconds, ratio, references, chain },
+    })
+    .finally(() => void canvas.ui.refreshAccountSession?.());
+  await canvas.landIn(project, "optimize", () => {
+    const { segment } = compiled(canvas, shotId);
+    if (plevikReviewKey(segment) !== task.key) throw new Error("素材或分镜在优化中已修改，请核对当前内容");
+    const prompt = checkedOptimization(answer.prompt, task);
+    canvas.pushHistory();
+    segment.prompt = prompt;
+    segment.plevikShot.optimizedFor = segment.plevikShot.currentHash;
+    segment.plevikShot.customPrompt = false;
+  });
+}
+
+/** Whoever asks while it runs waits for the same answer. A failure is thrown, and the prompt stays as it was. */
+export function optimizePlevikShot(canvas: Canvas, project: string, shotId: string): Promise<void> {
+  const running = (part(canvas).running ??= new Map());
+  const key = `${project} ${shotId}`;
+  const result = running.get(key) ?? optimize(canvas, project, shotId).finally(() => running.delete(key));
+  running.set(key, result);
+  return result;
+}

@@ -1,0 +1,157 @@
+import { SPOKEN_LANGUAGE_LABELS } from "../../../../common/planning/spoken-language";
+import { escapeHtml } from "../../../markup";
+import { onPress } from "../../../shell/dialog-parts";
+import type { Canvas } from "../../core/canvas";
+import { friendlyMessage } from "../../core/friendly-message";
+import type { CanvasNode } from "../../core/types";
+import { actionButton, chip } from "../bar";
+import { CANCEL, openDialog, paragraph } from "../dialog";
+import { refusesAsBusy } from "../group-work";
+import { isShotReady, isShotRunning, submitShots } from "../shot-runs";
+import { editWorkbench, syncPlevikShotDraft } from "./compile";
+import { optimizePlevikShot, plevikReviewKey, plevikReviewReady } from "./optimise";
+import { isSegment, isWorkbench, languageOf, numberOf, type Segment, workbenchOf } from "./records";
+
+/* The only door to a segment's generation: the user sees every final prompt, and confirms here. */
+
+const byState = (segment: Segment, ready: string, outdated: string, draft: string) =>
+  plevikReviewReady(segment) ? ready : segment.plevikShot.optimizedFor ? outdated : draft;
+
+function row(segment: Segment, draft: string, isOpen: boolean): string {
+  const { referenceIssue } = segment.plevikShot;
+  const head = `第 ${numberOf(segment)} 段 · ${segment.videoSeconds} 秒 · ${byState(segment, "已优化", "设置有更新", "待优化")}`;
+  return (
+    `<details${isOpen ? " open" : ""}><summary>${head}${isShotReady(segment) ? chip("已出片", { title: "确认后会再生成一次" }) : ""}</summary>` +
+    `${referenceIssue ? paragraph(referenceIssue, "field-error") : ""}<pre>${escapeHtml(plevikReviewReady(segment) ? segment.prompt : draft)}</pre>` +
+    `${actionButton("data-review-edit", segment.id, "查看或编辑本段")}</details>`
+  );
+}
+
+export function openPlevikReview(
+  canvas: Canvas,
+  { id: groupId }: CanvasNode,
+  shots: CanvasNode[],
+  failure = "",
+) {
+  const project = canvas.projectMark();
+  /** Freshly compiled; nothing when any of them is no longer there. */
+  function present() {
+    const group = canvas.projectMark() === project ? canvas.nodeById(groupId) : undefined;
+    const targets = shots.map(({ id }) => canvas.nodeById(id)).filter(isSegment);
+    if (!isWorkbench(group) || targets.length === 0 || targets.length < shots.length) return undefined;
+    return { group, targets, drafts: targets.map((segment) => syncPlevikShotDraft(canvas, group, segment)) };
+  }
+  function reopen(why?: string) {
+    const now = present();
+    if (now) openPlevikReview(canvas, now.group, shots, why);
+    else canvas.ui.closeModal();
+  }
+
+  const shown = present();
+  if (!shown) return;
+  const { group, targets, drafts } = shown;
+  const keys = new Map(targets.map((segment) => [segment.id, plevikReviewKey(segment)]));
+  const pending = targets.filter((segment) => !plevikReviewReady(segment));
+
+  async function optimizeAll(dialog: HTMLElement, button: HTMLButtonElement) {
+    // Named before the first of them is paid for.
+    const crowded = pending.find(({ plevikShot }) => plevikShot.referenceIssue);
+    if (crowded) return reopen(`第 ${numberOf(crowded)} 段：${crowded.plevikShot.referenceIssue}`);
+    button.disabled = true;
+    try {
+      for (const segment of pending) {
+        if (!dialog.isConnected) return;
+        dialog.querySelector("[role='status']")!.textContent = `正在优化第 ${numberOf(segment)} 段…`;
+        await optimizePlevikShot(canvas, project, segment.id);
+      }
+      if (dialog.isConnected) reopen();
+    } catch (error) {
+      if (dialog.isConnected) reopen(friendlyMessage(error));
+      else canvas.toast(friendlyMessage(error), "alert");
+    }
+  }
+
+  function confirm() {
+    const isAsSeen = (segment: Segment) =>
+      plevikReviewReady(segment) && plevikReviewKey(segment) === keys.get(segment.id);
+    if (!present()?.targets.every(isAsSeen)) return reopen();
+    if (refusesAsBusy(canvas, group)) return;
+    canvas.ui.closeModal();
+    const stamp = ({ plevikShot }: CanvasNode) =>
+      plevikShot && (plevikShot.submittedHash = plevikShot.currentHash);
+    void submitShots(canvas, targets, {
+      optionsOf: (segment) =>
+        isShotRunning(canvas, segment)
+          ? undefined
+          : { reviewedPlevik: keys.get(segment.id), skipDirectRiskGuard: true, onQueued: stamp },
+    });
+  }
+
+  const speech = `口播：${SPOKEN_LANGUAGE_LABELS[languageOf(group)] ?? "原片语言"} · ${group.plevik.voiceDescription || "默认音色"}`;
+  const rows = targets.map((segment, at) => row(segment, drafts[at], targets.length === 1));
+  const dialog = openDialog(canvas, {
+    ...{ title: "逐段优化与预览", icon: "text", wide: true },
+    body: `<div class="plevik-review">${rows.join("")}</div><p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>`,
+    actions: [
+      { label: "关闭" },
+      pending.length > 0
+        ? { label: `优化待处理的 ${pending.length} 段（按段计费）`, staysOpen: true, run: optimizeAll }
+        : { label: `确认生成 ${targets.length} 段视频`, staysOpen: true, run: confirm },
+    ],
+  });
+  if (dialog) onPress(dialog, "data-review-edit", (id) => openPlevikPromptModal(canvas, canvas.nodeById(id)));
+}
+
+export function openPlevikPromptModal(canvas: Canvas, shown: CanvasNode | undefined) {
+  const group = workbenchOf(canvas, shown);
+  if (!group || !isSegment(shown)) return;
+  syncPlevikShotDraft(canvas, group, shown);
+  const boxOf = (dialog: HTMLElement) => dialog.querySelector("textarea")!;
+  const change = (write: (segment: Segment) => void) => {
+    const segment = canvas.nodeById(shown.id);
+    if (isSegment(segment)) editWorkbench(canvas, group, () => write(segment));
+  };
+
+  function save(dialog: HTMLElement) {
+    const { value, defaultValue } = boxOf(dialog);
+    if (value === defaultValue) return;
+    change((segment) => {
+      segment.prompt = value;
+      segment.plevikShot.customPrompt = true;
+    });
+  }
+  function recompile() {
+    change(({ plevikShot }) => Object.assign(plevikShot, { customPrompt: false, optimizedFor: "" }));
+    openPlevikPromptModal(canvas, canvas.nodeById(shown?.id));
+    canvas.toast("已按最新替换图与台词重新编译 H3 六字段");
+  }
+
+  const state = byState(
+    shown,
+    "已完成在线优化，可以修改后保存。",
+    "设置已更改。请按新素材优化后核对本段。",
+    "当前是本地分镜草稿。在线优化后可核对本段并确认生成。",
+  );
+  openDialog(canvas, {
+    ...{ title: `段 ${numberOf(shown)} · H3 参考提示词`, icon: "text", wide: true },
+    body: `${paragraph(state, "field-hint")}<textarea class="input plevik-prompt" rows="15" aria-label="提示词" spellcheck="false">${escapeHtml(shown.prompt)}</textarea>`,
+    actions: [
+      { label: "按当前资产重新编译", run: recompile },
+      {
+        label: "逐段优化与预览",
+        run(dialog) {
+          save(dialog);
+          openPlevikReview(canvas, group, [shown]);
+        },
+      },
+      CANCEL,
+      {
+        label: "保存提示词",
+        run(dialog) {
+          save(dialog);
+          canvas.toast(`已保存段 ${numberOf(shown)} 的 H3 提示词`);
+        },
+      },
+    ],
+  });
+}

@@ -1,0 +1,135 @@
+import type { VoiceClips } from "../../../../common/channels/video-tools";
+import { parseDialogueSpeakers } from "../../../../common/planning/replicate/dialogue";
+import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
+import { reasonOf } from "../../../../common/values";
+import type { Canvas } from "../../core/canvas";
+import { CANCEL, mayInterrupt, openDialog, paragraph } from "../dialog";
+import { holdGroup, refusesAsBusy } from "../group-work";
+import { layNode, removeNodes } from "../laying";
+import { videoToolsOf } from "../plan/source";
+import { isShotPending, isShotReady, isShotRunning } from "../shot-runs";
+import { editWorkbench } from "./compile";
+import { synthesizePlevikKeyframes } from "./keyframes";
+import { relayoutPlevikGroup } from "./layout";
+import {
+  hasFreshKeyframe,
+  kindOf,
+  numberOf,
+  plevikActiveSlotsForShot,
+  plevikLaneOf,
+  plevikShots,
+  plevikSlots,
+  plevikVoices,
+  type Segment,
+  slotName,
+  type Workbench,
+  workbenchOf,
+} from "./records";
+import { openPlevikReview } from "./review";
+
+/* Which segments go to the review, and how the first one hands its voices on. Nothing is submitted here. */
+
+export function runPlevikShots(canvas: Canvas, group: Workbench, mode: "all" | "first" | "rest") {
+  if (refusesAsBusy(canvas, group)) return;
+  const segments = plevikShots(canvas, group);
+  if (segments.length === 0) return canvas.toast("工作台里还没有镜头", "alert");
+  const meant = { all: segments, first: segments.slice(0, 1), rest: segments.slice(1) }[mode];
+  const targets = meant.filter((segment) => isShotPending(canvas, segment));
+  if (targets.length === 0) canvas.toast("目标分段都已经出片了");
+  else openPlevikReview(canvas, group, targets);
+}
+
+/** Also one that is finished: that is how it is made again. */
+export function runPlevikShot(canvas: Canvas, segment: Segment) {
+  const group = workbenchOf(canvas, segment);
+  if (!group || refusesAsBusy(canvas, group)) return;
+  if (isShotRunning(canvas, segment)) return canvas.toast("这一段已在队列中");
+  const review = () => openPlevikReview(canvas, group, [segment]);
+  const replaced = plevikActiveSlotsForShot(canvas, group, segment).length;
+  if (replaced === 0 || group.plevik.skippedSynth || hasFreshKeyframe(canvas, segment)) return review();
+
+  const shot = numberOf(segment);
+  openDialog(canvas, {
+    ...{ title: `段 ${shot} 还未合成关键帧`, icon: "image", wide: true },
+    body: paragraph(
+      `当前段已有 ${replaced} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`,
+    ),
+    actions: [
+      CANCEL,
+      { label: "跳过关键帧，直接出片", run: review },
+      {
+        label: `先合成第 ${shot} 段关键帧（推荐）`,
+        run: () => synthesizePlevikKeyframes(canvas, group, segment.id),
+      },
+    ],
+  });
+}
+
+/** Each role with what it says in the segment, so that its voice can be found. */
+function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
+  const { entries } = parseDialogueSpeakers(canvas.plevikDialogueOf(segment));
+  return plevikSlots(canvas, group)
+    .filter((slot) => kindOf(slot) === "role")
+    .map((slot) => {
+      const name = stripRoleAppearance(slotName(slot));
+      const turn = entries.find(({ speaker }) => speaker.includes(name) || name.includes(speaker));
+      return turn ? { name: slot.title, lineHint: turn.line } : slot.title;
+    });
+}
+
+const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
+  editWorkbench(canvas, workbench, (group) => {
+    const parentId = group.id;
+    removeNodes(canvas, plevikVoices(canvas, group));
+    if (!plevikLaneOf(canvas, group, "voice")) {
+      layNode(canvas, "label", {
+        title: "③ 锁定音色样本（自动绑定第 2..N 段）",
+        plevikLane: "voice",
+        parentId,
+      });
+    }
+    group.plevik.voiceNodeIds = clips.map(({ label, mediaUrl: src, durationSec, text: prompt }, at) => {
+      const role = label || `角色 ${at + 1}`;
+      const fields = {
+        title: `音色样本 · ${role}`,
+        src,
+        durationSec,
+        prompt,
+        model: "第 1 段原生音色",
+        parentId,
+      };
+      return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role } }).id;
+    });
+    relayoutPlevikGroup(canvas, group, true);
+  });
+
+/** Without voices the rest can be made all the same, so its review opens either way. */
+export async function extractPlevikVoiceAndRunRest(canvas: Canvas, group: Workbench) {
+  const [first] = plevikShots(canvas, group);
+  if (!first || !isShotReady(first)) return canvas.toast("请先完成第 1 段出片，再提取角色音色", "alert");
+  const roles = speakersOf(canvas, group, first);
+
+  const holding = { kind: "voices", label: "提取第 1 段角色音色…", sourceId: group.plevik.sourceId };
+  const project = await holdGroup(canvas, group, holding, async (work) => {
+    try {
+      const answer = await videoToolsOf(canvas).extractVoices({
+        url: await canvas.videoLocalUrl(first),
+        roles,
+      });
+      const clips = answer.ok ? answer.data.clips.slice(0, 3) : [];
+      if (clips.length > 0) {
+        await work.land((now) => layVoices(canvas, now, clips));
+        canvas.toast(`已锁定 ${clips.length} 段原生音色，请核对剩余分段，确认后再生成`);
+      } else
+        canvas.toast(
+          `${(!answer.ok && answer.error.message) || "第 1 段未检测到可用对白"}，将直接并发出剩余段`,
+          "alert",
+        );
+    } catch (error) {
+      canvas.toast(`音色提取跳过（${reasonOf(error) || "无可用对白"}），直接出剩余段`, "alert");
+    }
+    void canvas.ui.refreshAccountSession?.();
+    return work.project;
+  });
+  if (project && mayInterrupt(canvas, project)) runPlevikShots(canvas, group, "rest");
+}

@@ -1,0 +1,222 @@
+// @vitest-environment happy-dom
+import { describe, expect, test } from "vitest";
+import { castAnswer, media, refused, startPlanning } from "../planner.fixture";
+import { workbenchApi } from ".";
+
+async function lay(planning: Awaited<ReturnType<typeof startPlanning>>, said = "已铺好") {
+  const { canvas } = planning;
+  await planning.useTool("ref-recreate");
+  await planning.agree("铺到画布");
+  await planning.told(said);
+  const bench = (id?: string) => workbenchApi(canvas).state(id)!;
+  const fill = (at: number, name: string) => canvas.setPlevikSlotImage(bench().slots[at], media(name), name);
+  return { ...planning, bench, fill };
+}
+const startWorkbench = async () => lay(await startPlanning());
+
+describe("laying", () => {
+  test("a film of 15 segments is recognised from 12, laid whole in one undo step, and its variant lies clear of it", async () => {
+    const { canvas, bench, sent, press, agree, told } = await lay(await startPlanning(120));
+    const { group, shots } = bench();
+    expect(sent.describe[0].frames).toHaveLength(12);
+    expect(shots.map(({ references }) => references[0].src)).toEqual(shots.map((_, at) => media(`${at * 8 + 0.45}.jpg`)));
+    expect(shots.at(-1)!.plevikShot.beat).toBe("职责12");
+    expect(document.querySelector(".plevik-card b")).toBeNull();
+
+    await press("[data-plevik-variant]");
+    await agree("铺到画布");
+    await told("已铺好");
+    const variant = canvas.state.nodes.findLast((node) => node.plevik)!;
+    expect(variant.y).toBeGreaterThan(group.y + group.height);
+    expect([variant.label, sent.describe.length, sent.transcribe.length]).toEqual(["视频复刻 · 原片 #2", 1, 1]);
+    canvas.undo();
+    canvas.undo();
+    expect(canvas.state.nodes).toHaveLength(1);
+  });
+
+  test("what fails becomes a note and is asked again; a plan never covers another dialog", async () => {
+    const planning = await startPlanning();
+    const { canvas, answers, sent, modalRoot } = planning;
+    answers.transcribe = answers.describe = () => refused("请先登录");
+    answers.slice = () => refused("磁盘已满");
+    canvas.ui.openModal("别的事");
+    await planning.useTool("ref-recreate");
+    await planning.told("已经准备好");
+    expect(modalRoot.textContent).toBe("别的事");
+    canvas.ui.closeModal();
+
+    const { bench, press, told } = await lay(planning, "动作参考没切出来");
+    expect([sent.transcribe.length, sent.describe.length]).toEqual([2, 2]);
+    expect(bench().slots.map(({ plevikSlot }) => plevikSlot.preview)).toEqual(Array(3).fill(media("0.45.jpg")));
+    await press("[data-plevik-motion-mode]");
+    await told("磁盘已满");
+    expect(bench().group.plevik.route).toBe("replace");
+  });
+
+  test("a copy works on its own nodes, and a segment that is copied alone is a plain film", async () => {
+    const { canvas, bench, press, told } = await startWorkbench();
+    canvas.state.selected = new Set([bench().group.id]);
+    canvas.duplicateSelected();
+    const copy = canvas.state.nodes.findLast((node) => node.plevik)!;
+    await press(`[data-plevik-synthesize="${copy.id}"]`);
+    await told("已合成 2 段");
+    expect([bench().keyframes.length, bench(copy.id).keyframes.length, bench(copy.id).master]).toEqual([0, 2, null]);
+    expect(canvas.nodeById(bench(copy.id).shots[0].plevikShot.dialogueNodeId)?.parentId).toBe(copy.id);
+
+    canvas.state.selected = new Set([bench().shots[0].id]);
+    canvas.duplicateSelected();
+    expect(bench().shots).toHaveLength(2);
+  });
+});
+
+test("keyframes: a run draws only what is missing or stale, and fetches what is paid for", async () => {
+  const { answers, sent, bench, fill, press, told } = await startWorkbench();
+  const draw = answers.image;
+  answers.image = (request) => {
+    // The user goes on working; the second picture cannot be downloaded.
+    if (sent.image.length === 4) fill(0, "late.png");
+    if (sent.image.length === 2) throw { code: "IMAGE_RESULT_SAVE_FAILED", recoveryId: request.ticket, noRetrySameRequest: true };
+    return draw(request);
+  };
+  await press("[data-plevik-edit-frames]");
+  document.querySelector<HTMLInputElement>(".plevik-segments input")!.checked = false;
+  await press(".modal-actions .primary");
+  await press("[data-plevik-density]");
+  await press("[data-plevik-synthesize]");
+  await told("已合成 2 段");
+  expect(bench().keyframes[0].plevikKeyframe.extras).toEqual(["", media("drawn-2.png")]);
+  expect([...document.querySelectorAll(".node-badges .warning")].map((badge) => badge.closest("[data-node-id]")?.textContent)).toEqual([
+    expect.stringContaining("段 2 合成关键帧"),
+  ]);
+
+  await press("[data-plevik-synthesize]");
+  await told("已合成 2 段");
+  expect(sent.recoverImage).toEqual([sent.image[1].ticket]);
+  expect(sent.image.slice(6).map(({ refImages }) => refImages)).toEqual(
+    ["8.45.jpg", "12.4.jpg", "14.8.jpg"].map((frame) => [media(frame), media("late.png")]),
+  );
+  const sources = bench().shots[0].references.map(({ src }) => src);
+  expect(sources).toEqual(["drawn-1.png", "fetched.png", "drawn-2.png", "0.mp4"].map(media));
+});
+
+test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
+  const { answers, bench, fill, press, told } = await startWorkbench();
+  const faces = () => bench().slots.flatMap(({ title, members, subjectRole }) => (subjectRole === "角色" ? `${title} ${members?.[0]?.name}` : []));
+  fill(1, "他.png");
+  for (const [names, model, expected] of [
+    [["乙", "丙"], "eyes", ["主角 A · 乙 他", "重要角色 B · 丙 undefined"]],
+    [["角色 A"], undefined, ["主角 A · 乙 他", "重要角色 B · 丙 undefined"]],
+    [["丁"], "eyes", ["主角 A · 丁 他"]],
+  ] as const) {
+    answers.describe = () => ({ ok: true, data: { ...castAnswer(2, [...names]), model } });
+    await press("[data-plevik-rescan]");
+    await told("已识别");
+    expect(faces()).toEqual(expected);
+  }
+});
+
+test.each([
+  [[1], ["", "新1"], "重写 1 段"],
+  [[2, 1], ["新1", "新2"], "重写 2 段"],
+  [[7], ["", ""], "没有返回可解析"],
+])("a rewrite of the entries %j gives the lines %j", async (indexes, lines, said) => {
+  const { answers, bench, press, told } = await startWorkbench();
+  bench().group.plevik.direction = "换口吻";
+  answers.planChat = () => ({ content: JSON.stringify({ shots: indexes.map((index) => ({ index, text: `新${index}` })) }) });
+  await press("[data-plevik-rewrite]");
+  await told(said);
+  expect(bench().shots.map(({ prompt }) => prompt?.match(/"(新\d)"/)?.[1] ?? "")).toEqual(lines);
+});
+
+describe("the review", () => {
+  test("what was typed in the card outlives a change of the inputs and goes to the optimiser", async () => {
+    const { canvas, bench, fill, sent, agree } = await startWorkbench();
+    const [segment] = bench().shots;
+    canvas.selectNode(segment.id);
+    canvas.openGenerationFor(segment);
+    const editor = document.getElementById("generationPrompt")!;
+    editor.textContent = "她先挥手";
+    editor.dispatchEvent(new Event("input", { bubbles: true }));
+    fill(0, "她.png");
+    await canvas.submitGeneration(segment);
+    await agree("优化待处理的 1 段");
+    await agree("确认生成");
+    await expect.poll(() => sent.video).toHaveLength(1);
+    expect(sent.optimize[0].prompt).toContain("手工补充：她先挥手");
+    expect(sent.video[0]).toMatchObject({ ratio: "9:16", seconds: 8, refImages: [media("0.45.jpg"), media("她.png")] });
+    expect(sent.video[0].prompt).toContain("from @图2");
+  });
+
+  test.each<[string, string]>([
+    ["an answer without its fields", "完整字段"],
+    ["inputs that change meanwhile", "在优化中已修改"],
+    ["too many pictures", "第 2 段：本段需要 3 张参考图"],
+  ])("%s leaves the prompts as they were", async (fault, said) => {
+    const { canvas, answers, sent, bench, fill, press, agree, modalRoot } = await startWorkbench();
+    const answer = answers.optimize;
+    answers.optimize = (request) => {
+      if (fault.includes("inputs")) fill(1, "他.png");
+      return fault.includes("fields") ? { prompt: "一段话" } : answer(request);
+    };
+    if (fault.includes("pictures")) bench().shots[1].modelId = "video-frames";
+    fill(0, "她.png");
+    fill(2, "瓶.png");
+    await press("[data-plevik-review]");
+    await agree("优化待处理的 2 段");
+    await expect.poll(() => modalRoot.querySelector("[role='status']")?.textContent).toContain(said);
+    expect(bench().shots.map((shot) => canvas.plevikReviewReady!(shot))).toEqual([false, false]);
+    expect(sent.optimize).toHaveLength(fault.includes("pictures") ? 0 : 1);
+  });
+
+  test("without quota the user is asked once, and a stale segment stays stale", async () => {
+    const { canvas, bench, sent, press, agree } = await startWorkbench();
+    let asked = 0;
+    canvas.ui.requireQuota = async () => ++asked < 0;
+    Object.assign(bench().shots[0], { status: "ready", src: media("old.mp4") }).plevikShot.submittedHash = "earlier";
+    await press("[data-plevik-review]");
+    await agree("优化待处理的 2 段");
+    await agree("确认生成 2 段");
+    await expect.poll(() => asked).toBe(1);
+    canvas.renderAll();
+    expect([sent.video, canvas.nodeElement(bench().shots[0].id)!.textContent]).toEqual([[], expect.stringContaining("建议重跑")]);
+  });
+});
+
+test("a stitch that fails keeps the earlier film; under the source's sound every segment keeps its span", async () => {
+  const { canvas, answers, sent, bench, press, told } = await startWorkbench();
+  for (const shot of bench().shots) Object.assign(shot, { status: "ready", src: media("take.mp4") });
+  bench().shots[1].plevikShot.lockedSeconds = false;
+  canvas.renderAll();
+  await press("[data-plevik-stitch]");
+  await told("已缝合 2 段");
+  const stitched = structuredClone(bench().master);
+
+  bench().group.plevik.audioStrategy = "original";
+  answers.stitch = () => refused("磁盘已满");
+  await press("[data-plevik-stitch]");
+  await told("磁盘已满");
+  expect(bench().master).toMatchObject({ status: "ready", src: media("film.mp4"), title: stitched!.title });
+  expect(sent.stitch.map(({ clips, audioUrl }) => [audioUrl, clips[0].span, clips[1].span])).toEqual([
+    ["", 8, undefined],
+    [media("source.mp4"), 8, 8],
+  ]);
+});
+
+test("the workshop's materials fill the slots and set the speech", async () => {
+  const { bench, fill, press } = await startWorkbench();
+  fill(0, "她.png");
+  const productImages = ["a.png", "b.png"].map((name) => ({ src: media(name) }));
+  const materials = { productImages: [...productImages, { src: "file:///etc/passwd" }], productName: "精华", audioVoiceDesc: "清亮" };
+  localStorage.setItem("kelvo_viral_workshop_materials_v1", JSON.stringify(materials));
+  localStorage.setItem("kelvo_viral_spoken_language_v1", '"en"');
+  await press("[data-plevik-audio-mode]");
+  await press("[data-use-workshop]");
+  expect(bench().shots[0].references.map(({ name }) => name)).toEqual([
+    "段 1 原片参考帧",
+    "她",
+    "精华 · 参考图 1",
+    "精华 · 参考图 2",
+    "动作参考 · 段 1",
+  ]);
+  expect(bench().group.plevik).toMatchObject({ language: "en", voiceDescription: "清亮" });
+});
