@@ -18,7 +18,11 @@ afterAll(() => program?.dispose());
 
 async function expectUprightFilms(mark: "split" | "replicate") {
   const films = (await hands.nodes()).filter((node) => node.type === "video" && node[mark]);
-  expect(films.map(({ src }) => factsOf(file(src)).height > factsOf(file(src)).width)).toEqual([true, true, true]);
+  expect(films.map(({ src }) => factsOf(file(src)).height > factsOf(file(src)).width)).toEqual([
+    true,
+    true,
+    true,
+  ]);
 }
 
 test("a film is split and recast, each face in its own shots; a storyboard of it is laid clear of that", async () => {
@@ -34,7 +38,11 @@ test("a film is split and recast, each face in its own shots; a storyboard of it
   await agree("开始重绘");
   await toast("已出 3 张重绘帧；");
   const repaints = (await nodes()).filter((node) => node.splitRepaint).map(({ src }) => file(src));
-  expect(repaints.map((picture) => referenceColours(picture, 2).join())).toEqual(["red,yellow", "lime,cyan", "blue,yellow"]);
+  expect(repaints.map((picture) => referenceColours(picture, 2).join())).toEqual([
+    "red,yellow",
+    "lime,cyan",
+    "blue,yellow",
+  ]);
   expect(factsOf(repaints[0])).toMatchObject({ width: 1024, height: 1536 });
   await press("[data-split-run]");
   await agree("开始生成");

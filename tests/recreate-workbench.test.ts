@@ -41,7 +41,11 @@ test("a film is re-created by hand, and every step is paid once", async () => {
 
   await toast("已铺好");
   const { slots, shots } = await bench();
-  expect(shots.map(({ videoSeconds, videoRatio }) => `${videoSeconds} ${videoRatio}`)).toEqual(["9 9:16", "7 9:16", "8 9:16"]);
+  expect(shots.map(({ videoSeconds, videoRatio }) => `${videoSeconds} ${videoRatio}`)).toEqual([
+    "9 9:16",
+    "7 9:16",
+    "8 9:16",
+  ]);
   await hands.fill(slots[0].id, "yellow");
   await press("[data-plevik-synthesize]");
   await toast("已合成 3 段关键帧");
@@ -69,7 +73,12 @@ test("a film is re-created by hand, and every step is paid once", async () => {
   expect(done.shots[2].references.map(({ kind }) => kind).join()).toBe("image,image,video,audio");
   expect(await paid()).toMatchObject({ transcription: 2, image: 3, prompt: 3, video: 3 });
   const master = file(done.master!.src);
-  expect(factsOf(master)).toEqual({ width: 180, height: 320, hasSound: true, seconds: expect.closeTo(24, 1) });
+  expect(factsOf(master)).toEqual({
+    width: 180,
+    height: 320,
+    hasSound: true,
+    seconds: expect.closeTo(24, 1),
+  });
   expect([4, 12, 20].map((time) => colourAt(master, { time }))).toEqual(COLOURS);
 }, 300_000);
 
@@ -101,7 +110,9 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   const stored = () =>
     page.evaluate(async (id) => {
       const answer: any = await window.kelvoDesktop!.projects.load({ projectName: "复刻" });
-      const { optimizedFor, currentHash } = answer.doc.doc.nodes.find((node: any) => node.id === id).plevikShot;
+      const { optimizedFor, currentHash } = answer.doc.doc.nodes.find(
+        (node: any) => node.id === id,
+      ).plevikShot;
       return optimizedFor === currentHash;
     }, before.shots[0].id);
   await expect.poll(stored).toBe(true);
@@ -118,7 +129,11 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   await says("[data-plevik-stitch]:not(:disabled)", "重新缝合");
   const { master } = await bench();
   expect(master).toMatchObject({ status: "ready", src: expect.stringMatching(/\.mp4$/) });
-  await page.waitForFunction((id) => document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)!.duration > 23, {}, master!.id);
+  await page.waitForFunction(
+    (id) => document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)!.duration > 23,
+    {},
+    master!.id,
+  );
   expect(await page.$(".wizard-bar :disabled")).toBeNull();
   expect((await paid()).video).toBe(3);
 }, 300_000);

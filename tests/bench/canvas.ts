@@ -31,7 +31,7 @@ function largeProject() {
 }
 
 /** The 95th percentile of the times between frames while something goes on. */
-async function frameTime(page: Page, during: () => Promise<void>): Promise<number> {
+export async function frameTime(page: Page, during: () => Promise<void>): Promise<number> {
   await page.evaluate(() => {
     const bench = { times: [] as number[], last: performance.now(), on: true };
     const tick = (now: number) => {

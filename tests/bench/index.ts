@@ -1,6 +1,7 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
 import { measureCanvas } from "./canvas";
 import { measureExplainerTurn } from "./explainer-turn";
+import { measureRecreation } from "./recreation";
 import type { Row } from "./rows";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
@@ -12,6 +13,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   canvas: measureCanvas,
   turn: measureExplainerTurn,
   study: measureStudy,
+  recreation: measureRecreation,
 };
 
 const chosen = process.argv.slice(2);

@@ -25,11 +25,31 @@ function makeSource(program: Program) {
     sound.set(soundtrack({ text, speed: 1 }, 8, "source", RATE).subarray(0, 8 * RATE), at * 8 * RATE);
   }
   writeFileSync(mediaFile(program, "source.wav"), toWav(sound, RATE));
-  const scenes = COLOURS.flatMap((colour) => ["-f", "lavfi", "-i", `color=${colour}:size=180x320:rate=10:duration=8`]);
-  const joined = ["-i", mediaFile(program, "source.wav"), "-filter_complex", "concat=n=3", "-pix_fmt", "yuv420p"];
+  const scenes = COLOURS.flatMap((colour) => [
+    "-f",
+    "lavfi",
+    "-i",
+    `color=${colour}:size=180x320:rate=10:duration=8`,
+  ]);
+  const joined = [
+    "-i",
+    mediaFile(program, "source.wav"),
+    "-filter_complex",
+    "concat=n=3",
+    "-pix_fmt",
+    "yuv420p",
+  ];
   ffmpeg(...scenes, ...joined, "-preset", "ultrafast", mediaFile(program, SOURCE));
   for (const colour of ["yellow", "cyan"]) {
-    ffmpeg("-f", "lavfi", "-i", `color=${colour}:size=120x160`, "-frames:v", "1", mediaFile(program, `${colour}.png`));
+    ffmpeg(
+      "-f",
+      "lavfi",
+      "-i",
+      `color=${colour}:size=120x160`,
+      "-frames:v",
+      "1",
+      mediaFile(program, `${colour}.png`),
+    );
   }
 }
 
@@ -51,7 +71,8 @@ export function handsOn(page: Page) {
   const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
   const says = (selector: string, text: string) =>
     page.waitForFunction(
-      (selector, text) => [...document.querySelectorAll(selector)].some((one) => one.textContent?.includes(text)),
+      (selector, text) =>
+        [...document.querySelectorAll(selector)].some((one) => one.textContent?.includes(text)),
       { timeout: 60_000 },
       selector,
       text,
@@ -100,7 +121,20 @@ export function handsOn(page: Page) {
 export function colourAt(file: string, { time = 0, x = 0.5, y = 0.45 } = {}): string {
   const spot = `crop=4:4:iw*${x}:ih*${y},scale=1:1`;
   const seek = time ? ["-ss", String(time)] : [];
-  const pixel = ffmpeg(...seek, "-i", file, "-frames:v", "1", "-vf", spot, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");
+  const pixel = ffmpeg(
+    ...seek,
+    "-i",
+    file,
+    "-frames:v",
+    "1",
+    "-vf",
+    spot,
+    "-f",
+    "rawvideo",
+    "-pix_fmt",
+    "rgb24",
+    "-",
+  );
   const names = ["black", "blue", "lime", "cyan", "red", "magenta", "yellow", "white"];
   return names[[...pixel].reduce((code, value) => code * 2 + Number(value > 128), 0)];
 }
@@ -110,8 +144,16 @@ export const referenceColours = (file: string, count: number) =>
   Array.from({ length: count }, (_, at) => colourAt(file, { x: 0.1 + at * 0.186, y: 0.06 }));
 
 export function factsOf(file: string) {
-  const asked = ["-v", "error", "-show_entries", "format=duration:stream=codec_type,width,height", "-of", "json", file];
+  const asked = [
+    "-v",
+    "error",
+    "-show_entries",
+    "format=duration:stream=codec_type,width,height",
+    "-of",
+    "json",
+    file,
+  ];
   const { streams, format } = JSON.parse(execFileSync("ffprobe", asked, { encoding: "utf8" }));
-  const { width, height } = streams.find((one: any) => one.codec_type === "video");
+  const { width, height } = streams.find((one: { codec_type: string }) => one.codec_type === "video");
   return { width, height, seconds: Number(format.duration), hasSound: streams.length > 1 };
 }

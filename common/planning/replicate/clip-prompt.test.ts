@@ -95,7 +95,14 @@ it("a keyframe's order counts only the slots that are sent", () => {
 
 it("an optimised prompt gets back a binding that it lost, and the shared voice", () => {
   const draft = compileH3Prompt({ ...frame, anchors: [{ ...clerk, index: 12 }] });
-  const task = { draft, custom: "", language: "zh", voice: "清亮", hasLine: true, references: labelled("图1", "图12") };
+  const task = {
+    draft,
+    custom: "",
+    language: "zh",
+    voice: "清亮",
+    hasLine: true,
+    references: labelled("图1", "图12"),
+  };
   const mended = checkedOptimization(draft.replace(/<Subject 1>: .*\n/, ""), task);
   expect(mended).toBe(draft.replace("overall_soundscape:\n", "overall_soundscape:\n口播音色：清亮\n"));
 });

@@ -109,6 +109,7 @@ export function installDrawing(canvas: Canvas) {
         "data-node-type": node.type,
         "data-node-status": effectiveStatus(node),
         "data-node-live": isLive ? "true" : undefined,
+        "data-split-frame": node.splitFrame || node.splitRepaint ? "true" : undefined,
         "data-split-dialogue": node.splitDialogue ? "true" : undefined,
         "data-plevik-dialogue": node.plevikDialogue ? "true" : undefined,
         "data-plevik-director": node.plevikDirector ? "true" : undefined,

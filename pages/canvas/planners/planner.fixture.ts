@@ -12,7 +12,12 @@ export const media = (name: string) => `kelvo-media://media/${name}`;
 export function castAnswer(count: number, names = ["甲", "乙"]) {
   const shots = Array.from({ length: count }, (_, at) => at + 1);
   const roles = names.map((name, at) => ({ name, frames: shots.filter((shot) => shot % 2 !== at) }));
-  const analysis = { hook: "<b>钩子</b>", rhythm: "", protagonistSummary: "", shotRoles: shots.map((shot) => `职责${shot}`) };
+  const analysis = {
+    hook: "<b>钩子</b>",
+    rhythm: "",
+    protagonistSummary: "",
+    shotRoles: shots.map((shot) => `职责${shot}`),
+  };
   return { cast: { roles, products: [], scenes: [], analysis }, note: "已识别", model: "eyes" };
 }
 
@@ -20,7 +25,8 @@ export function castAnswer(count: number, names = ["甲", "乙"]) {
 export async function startPlanning(durationSec = 16) {
   let pictures = 0;
   const size = { durationSec, width: 720, height: 1280 };
-  const framesAt = (times: number[]) => times.slice(0, 12).map((time) => ({ time, mediaUrl: media(`${time}.jpg`) }));
+  const framesAt = (times: number[]) =>
+    times.slice(0, 12).map((time) => ({ time, mediaUrl: media(`${time}.jpg`) }));
   const tools: Record<string, Answer> = {
     probe: () => done({ ...size, hasAudio: true }),
     shots: () => done({ cuts: [] }),
@@ -28,7 +34,8 @@ export async function startPlanning(durationSec = 16) {
     transcribe: () => done({ text: "", words: [], segments: [] }),
     frames: ({ times }) => done({ frames: framesAt(times) }),
     describe: ({ frames }) => done(castAnswer(frames.length)),
-    slice: ({ segments }) => done({ clips: segments.map(({ start }: any) => ({ mediaUrl: media(`${start}.mp4`) })) }),
+    slice: ({ segments }) =>
+      done({ clips: segments.map(({ start }: any) => ({ mediaUrl: media(`${start}.mp4`) })) }),
     stitch: () => done({ mediaUrl: media("film.mp4"), durationSec }),
   };
   const gateway: Record<string, Answer> = {
@@ -51,21 +58,28 @@ export async function startPlanning(durationSec = 16) {
         },
       ]),
     );
-  window.kelvoDesktop = { projects: fakeProjects().projects, videoTools: group(tools), mirabo: group(gateway) } as never;
+  window.kelvoDesktop = {
+    projects: fakeProjects().projects,
+    videoTools: group(tools),
+    mirabo: group(gateway),
+  } as never;
   const { canvas, toasts } = testCanvas(...modules);
 
   const modalRoot = document.body.appendChild(Object.assign(document.createElement("div"), { hidden: true }));
   Object.assign(canvas.ui, {
     ...{ modalRoot, modalTitle, state: { route: "canvas" } },
     closeModal: () => Object.assign(modalRoot, { hidden: true, innerHTML: "" }),
-    openModal: (content: string) => Object.assign(modalRoot, { hidden: false, innerHTML: `<div>${content}</div>` }).firstElementChild,
+    openModal: (content: string) =>
+      Object.assign(modalRoot, { hidden: false, innerHTML: `<div>${content}</div>` }).firstElementChild,
   });
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();
   const source = canvas.addNode("video", { title: "原片", src: media("source.mp4"), x: 0, y: 0 })!;
 
   async function press(selector: string) {
-    await expect.poll(() => document.querySelector(`${selector}:not([disabled])`), { interval: 5 }).not.toBeNull();
+    await expect
+      .poll(() => document.querySelector(`${selector}:not([disabled])`), { interval: 5 })
+      .not.toBeNull();
     document.querySelector<HTMLElement>(`${selector}:not([disabled])`)!.click();
   }
   return {
@@ -73,7 +87,9 @@ export async function startPlanning(durationSec = 16) {
     useTool: (id: string) => canvas.imageTools.get(id)!.send!(source, {}),
     /** The dialog's main button, once it reads so. */
     async agree(label: string) {
-      await expect.poll(() => modalRoot.querySelector(".primary:not([disabled])")?.textContent, { interval: 5 }).toContain(label);
+      await expect
+        .poll(() => modalRoot.querySelector(".primary:not([disabled])")?.textContent, { interval: 5 })
+        .toContain(label);
       modalRoot.querySelector<HTMLElement>(".primary")!.click();
     },
     /** Waits for a toast, and for the work that gave it to let go. */

@@ -49,7 +49,9 @@ test("a deleted frame can be painted again, and a copy's shots are fed by the co
   await press(`[data-split-run="${copy.id}"]`);
   await agree("开始生成");
   await expect.poll(() => sent.video).toHaveLength(3);
-  expect(sent.video.map(({ refImages }) => refImages)).toEqual([1, 4, 3].map((count) => [media(`drawn-${count}.png`)]));
+  expect(sent.video.map(({ refImages }) => refImages)).toEqual(
+    [1, 4, 3].map((count) => [media(`drawn-${count}.png`)]),
+  );
   expect(sent.video[0].prompt).toContain("你好呀");
   expect(shots().map(({ status }) => status)).toEqual(["empty", "empty", "empty"]);
 });

@@ -19,7 +19,9 @@ describe("laying", () => {
     const { canvas, bench, sent, press, agree, told } = await lay(await startPlanning(120));
     const { group, shots } = bench();
     expect(sent.describe[0].frames).toHaveLength(12);
-    expect(shots.map(({ references }) => references[0].src)).toEqual(shots.map((_, at) => media(`${at * 8 + 0.45}.jpg`)));
+    expect(shots.map(({ references }) => references[0].src)).toEqual(
+      shots.map((_, at) => media(`${at * 8 + 0.45}.jpg`)),
+    );
     expect(shots.at(-1)!.plevikShot.beat).toBe("职责12");
     expect(document.querySelector(".plevik-card b")).toBeNull();
 
@@ -28,7 +30,11 @@ describe("laying", () => {
     await told("已铺好");
     const variant = canvas.state.nodes.findLast((node) => node.plevik)!;
     expect(variant.y).toBeGreaterThan(group.y + group.height);
-    expect([variant.label, sent.describe.length, sent.transcribe.length]).toEqual(["视频复刻 · 原片 #2", 1, 1]);
+    expect([variant.label, sent.describe.length, sent.transcribe.length]).toEqual([
+      "视频复刻 · 原片 #2",
+      1,
+      1,
+    ]);
     canvas.undo();
     canvas.undo();
     expect(canvas.state.nodes).toHaveLength(1);
@@ -47,7 +53,9 @@ describe("laying", () => {
 
     const { bench, press, told } = await lay(planning, "动作参考没切出来");
     expect([sent.transcribe.length, sent.describe.length]).toEqual([2, 2]);
-    expect(bench().slots.map(({ plevikSlot }) => plevikSlot.preview)).toEqual(Array(3).fill(media("0.45.jpg")));
+    expect(bench().slots.map(({ plevikSlot }) => plevikSlot.preview)).toEqual(
+      Array(3).fill(media("0.45.jpg")),
+    );
     await press("[data-plevik-motion-mode]");
     await told("磁盘已满");
     expect(bench().group.plevik.route).toBe("replace");
@@ -60,7 +68,11 @@ describe("laying", () => {
     const copy = canvas.state.nodes.findLast((node) => node.plevik)!;
     await press(`[data-plevik-synthesize="${copy.id}"]`);
     await told("已合成 2 段");
-    expect([bench().keyframes.length, bench(copy.id).keyframes.length, bench(copy.id).master]).toEqual([0, 2, null]);
+    expect([bench().keyframes.length, bench(copy.id).keyframes.length, bench(copy.id).master]).toEqual([
+      0,
+      2,
+      null,
+    ]);
     expect(canvas.nodeById(bench(copy.id).shots[0].plevikShot.dialogueNodeId)?.parentId).toBe(copy.id);
 
     canvas.state.selected = new Set([bench().shots[0].id]);
@@ -75,7 +87,8 @@ test("keyframes: a run draws only what is missing or stale, and fetches what is 
   answers.image = (request) => {
     // The user goes on working; the second picture cannot be downloaded.
     if (sent.image.length === 4) fill(0, "late.png");
-    if (sent.image.length === 2) throw { code: "IMAGE_RESULT_SAVE_FAILED", recoveryId: request.ticket, noRetrySameRequest: true };
+    if (sent.image.length === 2)
+      throw { code: "IMAGE_RESULT_SAVE_FAILED", recoveryId: request.ticket, noRetrySameRequest: true };
     return draw(request);
   };
   await press("[data-plevik-edit-frames]");
@@ -85,9 +98,11 @@ test("keyframes: a run draws only what is missing or stale, and fetches what is 
   await press("[data-plevik-synthesize]");
   await told("已合成 2 段");
   expect(bench().keyframes[0].plevikKeyframe.extras).toEqual(["", media("drawn-2.png")]);
-  expect([...document.querySelectorAll(".node-badges .warning")].map((badge) => badge.closest("[data-node-id]")?.textContent)).toEqual([
-    expect.stringContaining("段 2 合成关键帧"),
-  ]);
+  expect(
+    [...document.querySelectorAll(".node-badges .warning")].map(
+      (badge) => badge.closest("[data-node-id]")?.textContent,
+    ),
+  ).toEqual([expect.stringContaining("段 2 合成关键帧")]);
 
   await press("[data-plevik-synthesize]");
   await told("已合成 2 段");
@@ -101,7 +116,10 @@ test("keyframes: a run draws only what is missing or stale, and fetches what is 
 
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
   const { answers, bench, fill, press, told } = await startWorkbench();
-  const faces = () => bench().slots.flatMap(({ title, members, subjectRole }) => (subjectRole === "角色" ? `${title} ${members?.[0]?.name}` : []));
+  const faces = () =>
+    bench().slots.flatMap(({ title, members, subjectRole }) =>
+      subjectRole === "角色" ? `${title} ${members?.[0]?.name}` : [],
+    );
   fill(1, "他.png");
   for (const [names, model, expected] of [
     [["乙", "丙"], "eyes", ["主角 A · 乙 他", "重要角色 B · 丙 undefined"]],
@@ -122,7 +140,9 @@ test.each([
 ])("a rewrite of the entries %j gives the lines %j", async (indexes, lines, said) => {
   const { answers, bench, press, told } = await startWorkbench();
   bench().group.plevik.direction = "换口吻";
-  answers.planChat = () => ({ content: JSON.stringify({ shots: indexes.map((index) => ({ index, text: `新${index}` })) }) });
+  answers.planChat = () => ({
+    content: JSON.stringify({ shots: indexes.map((index) => ({ index, text: `新${index}` })) }),
+  });
   await press("[data-plevik-rewrite]");
   await told(said);
   expect(bench().shots.map(({ prompt }) => prompt?.match(/"(新\d)"/)?.[1] ?? "")).toEqual(lines);
@@ -132,8 +152,8 @@ describe("the review", () => {
   test("what was typed in the card outlives a change of the inputs and goes to the optimiser", async () => {
     const { canvas, bench, fill, sent, agree } = await startWorkbench();
     const [segment] = bench().shots;
-    canvas.selectNode(segment.id);
-    canvas.openGenerationFor(segment);
+    // The view of this page has no size: only what lies over its corner is in it.
+    canvas.openGenerationFor(Object.assign(segment, { x: -100, y: -100 }));
     const editor = document.getElementById("generationPrompt")!;
     editor.textContent = "她先挥手";
     editor.dispatchEvent(new Event("input", { bubbles: true }));
@@ -143,7 +163,11 @@ describe("the review", () => {
     await agree("确认生成");
     await expect.poll(() => sent.video).toHaveLength(1);
     expect(sent.optimize[0].prompt).toContain("手工补充：她先挥手");
-    expect(sent.video[0]).toMatchObject({ ratio: "9:16", seconds: 8, refImages: [media("0.45.jpg"), media("她.png")] });
+    expect(sent.video[0]).toMatchObject({
+      ratio: "9:16",
+      seconds: 8,
+      refImages: [media("0.45.jpg"), media("她.png")],
+    });
     expect(sent.video[0].prompt).toContain("from @图2");
   });
 
@@ -172,13 +196,17 @@ describe("the review", () => {
     const { canvas, bench, sent, press, agree } = await startWorkbench();
     let asked = 0;
     canvas.ui.requireQuota = async () => ++asked < 0;
-    Object.assign(bench().shots[0], { status: "ready", src: media("old.mp4") }).plevikShot.submittedHash = "earlier";
+    Object.assign(bench().shots[0], { status: "ready", src: media("old.mp4") }).plevikShot.submittedHash =
+      "earlier";
     await press("[data-plevik-review]");
     await agree("优化待处理的 2 段");
     await agree("确认生成 2 段");
     await expect.poll(() => asked).toBe(1);
     canvas.renderAll();
-    expect([sent.video, canvas.nodeElement(bench().shots[0].id)!.textContent]).toEqual([[], expect.stringContaining("建议重跑")]);
+    expect([sent.video, canvas.nodeElement(bench().shots[0].id)!.textContent]).toEqual([
+      [],
+      expect.stringContaining("建议重跑"),
+    ]);
   });
 });
 
@@ -206,7 +234,11 @@ test("the workshop's materials fill the slots and set the speech", async () => {
   const { bench, fill, press } = await startWorkbench();
   fill(0, "她.png");
   const productImages = ["a.png", "b.png"].map((name) => ({ src: media(name) }));
-  const materials = { productImages: [...productImages, { src: "file:///etc/passwd" }], productName: "精华", audioVoiceDesc: "清亮" };
+  const materials = {
+    productImages: [...productImages, { src: "file:///etc/passwd" }],
+    productName: "精华",
+    audioVoiceDesc: "清亮",
+  };
   localStorage.setItem("kelvo_viral_workshop_materials_v1", JSON.stringify(materials));
   localStorage.setItem("kelvo_viral_spoken_language_v1", '"en"');
   await press("[data-plevik-audio-mode]");
