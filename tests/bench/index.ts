@@ -1,5 +1,7 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
 import { measureCanvas } from "./canvas";
+import { measureExplainerAudit } from "./explainer-audit";
+import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
 import { measureRecreation } from "./recreation";
 import type { Row } from "./rows";
@@ -12,6 +14,8 @@ const modules: Record<string, () => Promise<Row[]>> = {
   stores: measureStores,
   canvas: measureCanvas,
   turn: measureExplainerTurn,
+  audit: measureExplainerAudit,
+  capture: measureExplainerCapture,
   study: measureStudy,
   recreation: measureRecreation,
 };

@@ -23,7 +23,7 @@ export function boxOfPoints(points: readonly Flat[], matrix: Matrix): Box | null
 }
 
 const NUMBER = /-?(?:\d+\.?\d*|\.\d+)(?:[eE][-+]?\d+)?/g;
-const numbersOf = (text = "") => (text.match(NUMBER) ?? []).map(Number);
+export const numbersOf = (text = "") => (text.match(NUMBER) ?? []).map(Number);
 
 const radians = (degrees = 0) => (degrees * Math.PI) / 180;
 const translation = (x = 0, y = 0): Matrix => [1, 0, 0, 1, x, y];
@@ -66,9 +66,11 @@ export function attributeOf(attributes: string, name: string): string | undefine
   return undefined;
 }
 
-const ARGUMENTS: Record<string, number> = { M: 2, L: 2, T: 2, S: 4, Q: 4, C: 6, A: 7, H: 1, V: 1 };
+export const COMMANDS = /([MLHVCSQTAZ])([^MLHVCSQTAZ]*)/gi;
+/** How many numbers make one use of each path command. */
+export const ARGUMENTS: Record<string, number> = { M: 2, L: 2, T: 2, S: 4, Q: 4, C: 6, A: 7, H: 1, V: 1 };
 
-function pairsOf(numbers: number[]): Flat[] {
+export function pairsOf(numbers: number[]): Flat[] {
   return numbers.flatMap((y, i): Flat[] => (i % 2 ? [[numbers[i - 1], y]] : []));
 }
 
@@ -77,7 +79,7 @@ function pointsOfPath(d = ""): Flat[] {
   const points: Flat[] = [];
   let at: Flat = [0, 0];
   let start = at;
-  for (const [, letter, list] of d.matchAll(/([MLHVCSQTAZ])([^MLHVCSQTAZ]*)/gi)) {
+  for (const [, letter, list] of d.matchAll(COMMANDS)) {
     const command = letter.toUpperCase();
     if (command === "Z") at = start;
     const numbers = numbersOf(list);

@@ -17,12 +17,13 @@ export const gridOver = ([x0, y0, x1, y1]: ArrayLike<number> & Iterable<number>,
   height: Math.ceil((y1 - y0) / cell) + 1,
 });
 
-/** Writes `value` into the cells whose centres the polygons cover, by the non-zero rule. */
+/** Writes `value` into the cells whose centres the polygons cover, by the non-zero rule, and `reach` cells around. */
 export function fillPolygons(
   cells: Int16Array | Int8Array,
   { x0, y0, cell, width, height }: Grid,
   polygons: Flat[][],
   value: number,
+  reach = 0,
 ) {
   const rows = new Map<number, [column: number, winding: number][]>();
   const firstFrom = (at: number, count: number) => Math.min(count, Math.max(0, Math.ceil(at / cell - 0.5)));
@@ -37,10 +38,16 @@ export function fillPolygons(
       }
     }
   }
+  const fillAround = (row: number, from: number, to: number) => {
+    for (let y = Math.max(0, row - reach); y <= Math.min(height - 1, row + reach); y++) {
+      const side = Math.floor(Math.sqrt(reach ** 2 - (y - row) ** 2));
+      cells.fill(value, y * width + Math.max(0, from - side), y * width + Math.min(width, to + side));
+    }
+  };
   for (const [row, crossings] of rows) {
     let winding = 0;
     for (const [i, [column, turn]] of crossings.sort((a, b) => a[0] - b[0]).entries()) {
-      if (winding) cells.fill(value, row * width + crossings[i - 1][0], row * width + column);
+      if (winding && crossings[i - 1][0] < column) fillAround(row, crossings[i - 1][0], column);
       winding += turn;
     }
   }
