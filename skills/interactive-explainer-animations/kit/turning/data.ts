@@ -3,6 +3,7 @@
 import type { Projection } from "../geometry/camera";
 import type { AxisFrame } from "../geometry/frames";
 import type { RingOptions } from "../geometry/ring-stations";
+import type { Span } from "../geometry/spans";
 import type { Flat, Point3 } from "../geometry/vectors";
 
 export type Range = [number, number];
@@ -60,14 +61,8 @@ export interface Specs {
   ball: { c: Point3; r: number; flats: Cut[] };
   /** Four numbers a level: s, r, and the radial and axial parts of the normal. */
   lathe: { F: AxisFrame; levels: number[]; caps: boolean[] };
-  tube: {
+  tube: Span & {
     route: number;
-    from: number;
-    to: number;
-    open0: boolean;
-    open1: boolean;
-    gap0: boolean;
-    gap1: boolean;
     caps: boolean[];
     wide: boolean;
     rings: { tone?: string } | null;
