@@ -17,6 +17,12 @@ beforeAll(async () => {
 });
 afterAll(() => program?.dispose());
 
+async function reload() {
+  await page.reload();
+  await page.waitForFunction(() => window.canvasDemo);
+  await openProject(page, "复刻");
+}
+
 async function dragFirstCutTo(seconds: number) {
   const track = (await (await page.$(".plan-track"))!.boundingBox())!;
   await page.hover("[data-plan-cut='0']");
@@ -88,10 +94,8 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   const { image, prompt } = await paid();
 
   await program.practice.fail({ path: "/files/", times: 0, status: 500 });
-  await page.$eval("[data-plevik-repaint-one]", (button) => {
-    const again = () => document.querySelector<HTMLElement>("[data-plevik-repaint-one]")!.click();
-    (button as HTMLElement).click();
-    again();
+  await page.evaluate(() => {
+    for (const _ of [1, 2]) document.querySelector<HTMLElement>("[data-plevik-repaint-one]")!.click();
   });
   await toast("还有任务在跑");
   await toast("段 1 合成失败");
@@ -123,9 +127,7 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   await press("[data-plevik-stitch]");
   await says("[data-plevik-stitch]", "%");
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
-  await page.reload();
-  await page.waitForFunction(() => window.canvasDemo);
-  await openProject(page, "复刻");
+  await reload();
   await says("[data-plevik-stitch]:not(:disabled)", "重新缝合");
   const { master } = await bench();
   expect(master).toMatchObject({ status: "ready", src: expect.stringMatching(/\.mp4$/) });
@@ -135,7 +137,15 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
     master!.id,
   );
   expect(await page.$(".wizard-bar :disabled")).toBeNull();
-  expect((await paid()).video).toBe(3);
+
+  // A picture that is on its way when the page goes is fetched by the next press.
+  await program.practice.fail({ path: "/files/", delay: 4000 });
+  await press("[data-plevik-repaint-one]");
+  await expect.poll(paid).toMatchObject({ image: image + 2 });
+  await reload();
+  await press("[data-plevik-repaint-one]");
+  await toast("已合成 1 段");
+  expect(await paid()).toMatchObject({ image: image + 2, video: 3 });
 }, 300_000);
 
 test("a brief that was just typed rewrites the lines at the first press", async () => {

@@ -171,6 +171,26 @@ describe("the review", () => {
     expect(sent.video[0].prompt).toContain("from @图2");
   });
 
+  test("a segment without a keyframe asks first; an edited prompt can be compiled afresh, and that undone", async () => {
+    const { canvas, bench, fill, sent, press, agree, told } = await startWorkbench();
+    fill(0, "她.png");
+    await press("[data-plevik-run-one]");
+    await agree("先合成第 1 段关键帧");
+    await told("已合成 1 段");
+    expect([sent.image.length, sent.optimize]).toEqual([1, []]);
+
+    await press("[data-plevik-prompt-modal]");
+    document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!.value = "我的写法";
+    await agree("保存提示词");
+    await press("[data-plevik-prompt-modal]");
+    await press("[data-dialog-action='0']");
+    expect(document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!.value).toContain(
+      "Synthesized opening",
+    );
+    canvas.undo();
+    expect(bench().shots[0].prompt).toBe("我的写法");
+  });
+
   test.each<[string, string]>([
     ["an answer without its fields", "完整字段"],
     ["inputs that change meanwhile", "在优化中已修改"],
