@@ -1,32 +1,32 @@
-/** Genres of short drama. */
-const DRAMA_GENRES = [
-  "duanju-poxi",
-  "duanju-xianxia",
-  "duanju-dushi",
-  "duanju-gongdou",
-  "duanju-gudaimaihuo",
-  "duanju-xiaoyuan",
-  "duanju-chouxiang",
-] as const;
+import { DRAMA_GENRE_SKILL_IDS } from "./drama-genres";
 
 /** Staged productions with long instructions of their own. */
 export const DRAMA_SKILL_IDS: ReadonlySet<string> = new Set([
   "duanju-daihuo",
   "daihuo-shipin",
   "juben-daoyan",
-  ...DRAMA_GENRES,
+  ...DRAMA_GENRE_SKILL_IDS,
 ]);
 
-const GROWTH_SKILLS = [
-  "fozu-qifu",
-  "guanyin-songyuan",
-  "caishen-laicai",
-  "character-dance",
-  "mengwa-mengchong",
-  "lizhi-qingxing",
-  "jingyan-fenxiang",
-];
-const COMMERCE_SKILLS = [...DRAMA_GENRES, "daihuo-shipin", "duanju-daihuo", "changjing-daihuo"];
+/** Skills that make a blessing video, with the figure that it shows. */
+export const SKILL_ROLES: Readonly<Record<string, string>> = {
+  "fozu-qifu": "佛",
+  "guanyin-songyuan": "观音",
+  "caishen-laicai": "财神",
+};
+
+/** Skills that make a video to win followers, with their track. */
+export const GROWTH_SKILL_TRACKS: Readonly<Record<string, string>> = {
+  "mengwa-mengchong": "cute",
+  "lizhi-qingxing": "inspire",
+  "jingyan-fenxiang": "tips",
+};
+
+export const isBlessingVideoSkill = (id: string) => Object.hasOwn(SKILL_ROLES, id);
+export const isGrowthVideoSkill = (id: string) => Object.hasOwn(GROWTH_SKILL_TRACKS, id.trim());
+
+const GROWTH_SKILLS = [...Object.keys(SKILL_ROLES), "character-dance", ...Object.keys(GROWTH_SKILL_TRACKS)];
+const COMMERCE_SKILLS = [...DRAMA_GENRE_SKILL_IDS, "daihuo-shipin", "duanju-daihuo", "changjing-daihuo"];
 
 const commerce: ReadonlySet<string> = new Set(COMMERCE_SKILLS);
 const guided: ReadonlySet<string> = new Set([...GROWTH_SKILLS, ...COMMERCE_SKILLS]);

@@ -1,12 +1,14 @@
 import type { SkillEntry } from "../conversation/skills/catalogue";
 import { escapeHtml, icon } from "../markup";
 import { coverMarkup, mediumOf } from "./media";
-import { BLESSING_ROLES, CATEGORY_LABEL, CATEGORY_ORDER, DESCRIPTIONS, DRAMA_GENRE_CARDS } from "./tables";
+import { DRAMA_GENRE_SKILL_IDS } from "../../common/drama-genres";
+import { SKILL_ROLES } from "../../common/skill-groups";
+import { CATEGORY_LABEL, CATEGORY_ORDER, DESCRIPTIONS } from "./tables";
 
 /** What leads its category, in this order. */
 const LEADING: Record<string, string[]> = {
-  爆款涨粉: Object.keys(BLESSING_ROLES),
-  短剧带货: Object.keys(DRAMA_GENRE_CARDS),
+  爆款涨粉: Object.keys(SKILL_ROLES),
+  短剧带货: [...DRAMA_GENRE_SKILL_IDS],
 };
 
 export const isInGallery = ({ showInGallery, cover }: SkillEntry) => showInGallery || !!mediumOf(cover);

@@ -1,4 +1,5 @@
-import { BLESSING_ROLES, DRAMA_GENRE_CARDS } from "./tables";
+import { dramaGenreOf } from "../../common/drama-genres";
+import { SKILL_ROLES } from "../../common/skill-groups";
 
 /** What the user settles before a guided production begins. */
 export interface SkillStart {
@@ -14,7 +15,7 @@ export interface SkillStart {
 }
 
 export function startOf(skillId: string): SkillStart | undefined {
-  const role = BLESSING_ROLES[skillId];
+  const role = SKILL_ROLES[skillId];
   if (role) {
     return {
       facts: [],
@@ -25,7 +26,7 @@ export function startOf(skillId: string): SkillStart | undefined {
       message: (seconds) => ({ send: `生成祝福视频。角色：${role}。时长：${seconds}秒。` }),
     };
   }
-  const genre = DRAMA_GENRE_CARDS[skillId];
+  const genre = dramaGenreOf(skillId);
   if (!genre) return undefined;
   return {
     facts: [

@@ -11,27 +11,6 @@ export const CATEGORY_ORDER = [
 ] as const;
 export const CATEGORY_LABEL: Record<string, string> = { all: "全部", featured: "精选" };
 
-/** Skills that make a blessing video, with the figure that speaks in it. */
-export const BLESSING_ROLES: Record<string, string> = {
-  "fozu-qifu": "佛",
-  "guanyin-songyuan": "观音",
-  "caishen-laicai": "财神",
-};
-
-/** Skills that sell a product in a short drama of one genre, with what suits it. */
-export const DRAMA_GENRE_CARDS: Record<string, { name: string; suited: string }> = {
-  "duanju-poxi": { name: "婆媳关系", suited: "家居清洁、厨房日用、母婴亲子、食品滋补、适老健康" },
-  "duanju-xianxia": { name: "仙侠玄幻", suited: "日用收纳、防水阻隔、耐用工具、户外装备、文创工艺" },
-  "duanju-dushi": { name: "都市剧情", suited: "护肤彩妆、服饰鞋包、数码办公、效率软件、礼赠单品" },
-  "duanju-gongdou": { name: "古装宫斗", suited: "古风饰品、美妆护肤、器皿茶具、清洁保存、文玩手作" },
-  "duanju-gudaimaihuo": {
-    name: "古代卖货",
-    suited: "高反差日用百货、吸水清洁、便携工具、地方特产、手作器物",
-  },
-  "duanju-xiaoyuan": { name: "校园风云", suited: "文具学习、宿舍日用、数码配件、运动健身、个护防晒" },
-  "duanju-chouxiang": { name: "抽象喜剧", suited: "高反差快消、日用百货、新奇好物、办公解压、休闲零食" },
-};
-
 export interface Description {
   /** In place of the skill's own description, which is written for the agent. */
   summary?: string;

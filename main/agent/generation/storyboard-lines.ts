@@ -8,12 +8,16 @@ const SPOKEN = /台词|对白|dialogue/i;
 /** "无台词", but not "无论如何…": with that a line begins. */
 const SILENT = /^(?:无(?!论|法|奈|非|所谓|耻|辜|情)|—|-|none|n\/a)/i;
 
-/** The lines of a cell of a storyboard; a dash, or "无…", says that the shot is silent. */
+/** What a cell of a storyboard has between quotation marks. */
+export const quotedLines = (cell: unknown): string[] =>
+  [...asText(cell).matchAll(/[「『“"]([^」』”"\r\n]{1,120})[」』”"]/g)].map(([, line]) => line.trim()).filter(Boolean);
+
+/** The lines of a cell; a dash, or "无…", says that the shot is silent, unless a line is quoted: "无尘" is a name. */
 export function linesOfCell(cell: unknown): string[] {
+  const quoted = quotedLines(cell);
+  if (quoted.length > 0) return quoted;
   const text = asText(cell).trim();
   if (!text || SILENT.test(text)) return [];
-  const quoted = [...text.matchAll(/[「『“"]([^」』”"\r\n]{2,120})[」』”"]/g)].map(([, line]) => line.trim());
-  if (quoted.length > 0) return quoted.filter(Boolean);
   const line = text
     .replace(/^[^\r\n:：【（(]{1,12}(?:【[^】]{1,12}】)?\s*[:：]\s*/, "")
     .replace(/\s*\d+(?:\.\d+)?\s*(?:sec|s|秒)(?:[（(][^）)]{1,12}[）)])?\s*$/i, "")

@@ -1,0 +1,186 @@
+import type { DramaGenre } from "../../../common/drama-genres";
+import { clamp, trimmedText } from "../../../common/values";
+import { quotedLines } from "../../agent/generation/storyboard-lines";
+import { takesFigureWords } from "../appearance";
+import { type DramaImageRecord, extractClipNumFromTitle, extractKeyframeNumFromTitle, ofCategory } from "../pictures";
+import { CLIP_SECONDS } from "../storyboard/structure";
+import { extractRowClipNumber } from "../storyboard/table";
+import { parseRowTimeBounds } from "../storyboard/times";
+import { countCjkChars, distinct, oneLine, roundTo, shortened } from "../text";
+import { showsProduct } from "../words";
+import { MAX_XIJU_REF_IMAGES } from "./reading";
+import { FIGURE } from "./words";
+
+/** The storyboard and its pictures, cut into what each clip needs. */
+
+export interface ClipShot {
+  localShotNo: number;
+  /** Seconds from the clip's start. */
+  relStartSec: number;
+  beat: string;
+  action: string;
+  dialogueCell: string;
+  dialogues: string[];
+}
+
+export interface ClipSlot extends DramaImageRecord {
+  slot: number;
+  refTag: string;
+  subjectTag: string;
+  anchorHint: string;
+}
+
+export interface ClipSource {
+  storyboardTable?: { title?: string; rows: string[][] } | null;
+  generatedImages?: readonly DramaImageRecord[];
+  attachmentImageIds?: readonly string[];
+  dramaGenre?: DramaGenre;
+  beautyLeadHint?: boolean;
+}
+
+export const ORIGINAL_PRODUCT_TITLE = "产品_1_原图";
+const LEAST_SHOT_SECONDS = 1.5;
+
+export function formatH3Timestamp(seconds: number): string {
+  const ms = Math.round(Math.max(0, seconds || 0) * 1000);
+  const padded = (value: number, digits: number) => String(Math.floor(value)).padStart(digits, "0");
+  return `${padded(ms / 60_000, 2)}:${padded((ms / 1000) % 60, 2)}.${padded(ms % 1000, 3)}`;
+}
+
+/** How long a last shot must be for so many characters to be heard to their end. */
+export function minTailDurationForChars(count: number): number {
+  const needs = (least: number, rate: number, rest: number) => Math.max(least, Math.round((count / rate + rest) * 10) / 10);
+  if (count === 0) return 0;
+  if (count >= 15) return needs(5.3, 3.5, 1);
+  if (count >= 11) return needs(3.8, 3.6, 0.9);
+  return count >= 9 ? needs(3.2, 4.2, 0.7) : needs(2.3, 4.5, 0.5);
+}
+export const tailSecondsOf = ({ dialogues }: ClipShot) => minTailDurationForChars(countCjkChars(dialogues.join("")));
+
+/** The last shot begins earlier when its line would not fit, and if need be the one before it. */
+function makeTailRoom(shots: ClipShot[], seconds: number) {
+  const [last, previous, earlier] = shots.toReversed();
+  const needed = tailSecondsOf(last);
+  if (!previous || needed === 0 || seconds - last.relStartSec >= needed + 0.25) return;
+  const start = roundTo(Math.max(LEAST_SHOT_SECONDS, seconds - needed - 0.3), 1);
+  if (start < previous.relStartSec + LEAST_SHOT_SECONDS) {
+    const before = earlier && roundTo(Math.max(earlier.relStartSec + LEAST_SHOT_SECONDS, start - LEAST_SHOT_SECONDS), 1);
+    if (!before || start < roundTo(before + LEAST_SHOT_SECONDS, 1)) return;
+    previous.relStartSec = before;
+  }
+  last.relStartSec = start;
+}
+
+const LEAD_TITLE = /(?:^|_)角色_1(?!\w)|主角/;
+const sortedBy = <Item>(items: readonly Item[], rank: (item: Item) => number) => items.toSorted((one, other) => rank(one) - rank(other));
+
+function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: ClipSource) {
+  const images = generatedImages.filter(({ node_id }, index) => node_id && generatedImages.findIndex((other) => other.node_id === node_id) === index);
+  const visualAnchor = "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).";
+  const original: DramaImageRecord[] = photo ? [{ node_id: photo, title: ORIGINAL_PRODUCT_TITLE, category: "base_product", visualAnchor }] : [];
+  return {
+    characters: sortedBy(ofCategory(images, "base_character"), ({ title }) => (LEAD_TITLE.test(title) ? 0 : 1)).slice(0, 3),
+    scenes: sortedBy(ofCategory(images, "base_scene"), ({ title }) => ["2A", "1", "2B", ""].findIndex((mark) => title.includes(mark))).slice(0, 2),
+    product: [...ofCategory(images, "base_product"), ...original].slice(0, 1),
+    keyframes: sortedBy(ofCategory(images, "keyframe"), ({ title }) => extractKeyframeNumFromTitle(title) || Number.MAX_SAFE_INTEGER),
+  };
+}
+
+/** Keyframes that name no clip are shared out in their order. */
+function keyframesOf(keyframes: DramaImageRecord[], clips: number[], index: number) {
+  const clipOf = ({ title }: DramaImageRecord) => extractClipNumFromTitle(title);
+  if (keyframes.some(clipOf)) return keyframes.filter((keyframe) => clipOf(keyframe) === clips[index]);
+  const each = Math.max(1, Math.floor(keyframes.length / clips.length));
+  return keyframes.slice(index * each, index === clips.length - 1 ? undefined : (index + 1) * each);
+}
+
+const shortBeatTitle = (rows: string[][]) =>
+  rows
+    .flatMap((row) => (row[1] ?? "").split(/[｜|]/))
+    .map((part) => part.trim())
+    .find((part) => part && !/^(?:(?:clip|段)\s*\d+|[含无]产品|纯剧情?)$/i.test(part))
+    ?.slice(0, 24) ?? "戏剧片段";
+
+export const isReversePlate = ({ title }: DramaImageRecord) => /2B|反打/i.test(title);
+
+export function extractClipSpecs(source: ClipSource) {
+  const all = source.storyboardTable?.rows ?? [];
+  const clipOf = (row: string[]) => extractRowClipNumber(row) || 1;
+  const clips = sortedBy(distinct(all.map(clipOf)), (clip) => clip);
+  const { characters, scenes, product, keyframes } = poolsOf(source);
+
+  return clips.map((clipNum, index) => {
+    const rows = all.filter((row) => clipOf(row) === clipNum);
+    const spans = rows.map((row) => parseRowTimeBounds(row[0]));
+    const timed = spans.filter((span) => span !== null);
+    const start = timed.length > 0 ? Math.min(...timed.map((span) => span.start)) : 0;
+    const end = timed.length > 0 ? Math.max(...timed.map((span) => span.end)) : 3 * rows.length;
+    const seconds = clamp(Math.round(end - start), CLIP_SECONDS.min, CLIP_SECONDS.max);
+    const shots = rows.map((row, place): ClipShot => {
+      const [beat, action, dialogueCell] = [1, 2, 3].map((column) => trimmedText(row[column]));
+      const span = spans[place];
+      const relStartSec = span ? span.start - start : Math.round((seconds * place) / rows.length);
+      return { localShotNo: place + 1, relStartSec, beat, action, dialogueCell, dialogues: quotedLines(dialogueCell) };
+    });
+    makeTailRoom(shots, seconds);
+
+    const hasProduct = shots.some(({ beat }) => showsProduct(beat));
+    const last = hasProduct ? product : [];
+    const before = [...characters, ...scenes, ...keyframesOf(keyframes, clips, index)].slice(0, MAX_XIJU_REF_IMAGES - last.length);
+    const slots = [...before, ...last].map((image, place): ClipSlot => ({
+      ...image,
+      slot: place + 1,
+      refTag: `@图${place + 1}`,
+      subjectTag: `<Subject ${place + 1}>`,
+      anchorHint: shortened(oneLine(image.visualAnchor), 200),
+    }));
+    return {
+      ...{ clipNum, seconds, hasProduct, shots, slots },
+      segment_index: index + 1,
+      title: `Clip${String(clipNum).padStart(2, "0")}｜${shortBeatTitle(rows)}`,
+      ratio: "9:16",
+      hasScene2B: scenes.some(isReversePlate),
+      beautyLeadHint: source.beautyLeadHint === true,
+      dramaGenreName: source.dramaGenre?.name ?? "",
+      dialogue_lines: shots.flatMap(({ dialogues }) => dialogues),
+      reference_node_ids: slots.map(({ node_id }) => node_id),
+    };
+  });
+}
+
+export type ClipSpec = ReturnType<typeof extractClipSpecs>[number];
+
+export const isFemaleLead = (slot: ClipSlot, isHinted = false) =>
+  slot.category === "base_character" && (isHinted || LEAD_TITLE.test(slot.title) || slot.title.includes("女一")) && takesFigureWords(slot);
+
+/** Of each list the first that fits; a third entry keeps a cue to characters, since white and black are also backdrops. */
+const CUES: [RegExp, string, "character"?][][] = [
+  [[/奶白色|米白|月白|乳白|象牙白|素白/, "ivory/cream"], [/纯白|白色/, "white", "character"]],
+  [[/藏青|深蓝|墨蓝/, "deep navy"], [/浅蓝|天蓝|靛蓝/, "blue"]],
+  [[/[酒暗朱绯茜正]红|crimson|burgundy/i, "crimson/burgundy"]],
+  [[/藕粉|粉白|浅粉|粉底|樱粉|品红/, "rose-pink and white"]],
+  [[/玄黑|墨黑|黑色/, "black", "character"]],
+  [[/[黛墨碧青]绿|青色/, "emerald/teal"]],
+  [[/[鹅明金杏]黄/, "gold/amber"]],
+  [[/宫装|襦裙|大袖|礼服|长裙/, "traditional palace gown"]],
+  [[/胡桃木|红木|木案|木桌/, "bare wooden table"]],
+  [[/无桌布/, "without tablecloth"]],
+];
+
+export function formatSlotEnglishDesc(slot: ClipSlot): string {
+  const { subjectTag, refTag, category, title, anchorHint } = slot;
+  const isLead = isFemaleLead(slot);
+  const fits = ([words, , only]: [RegExp, string, string?]) => words.test(`${title} ${anchorHint}`) && (!only || category === "base_character");
+  const cues = [...(isLead ? ["female lead"] : []), ...CUES.flatMap((choices) => choices.find(fits)?.[1] ?? [])];
+  const from = `from ${refTag}${cues.length > 0 ? ` (${cues.join(", ")})` : ""}`;
+  switch (category) {
+    case "base_character":
+      return `${subjectTag}: Character ${from}${isLead ? `, ${FIGURE}` : ""}; keep exact wardrobe and identity locked; does not provide motion.`;
+    case "base_scene":
+      return `${subjectTag}: Empty ${isReversePlate(slot) ? "View-B reverse" : "View-A primary"} interior scene plate ${from}; keep tabletop and backdrop consistent; does not provide characters.`;
+    case "base_product":
+      return `${subjectTag}: Featured product ${from}; preserve exact geometry, brand seal, printed text, and opening direction; does not provide motion.`;
+    default:
+      return `${subjectTag}: Single-frame keyframe reference from ${refTag} anchoring the matching shot composition and action.`;
+  }
+}

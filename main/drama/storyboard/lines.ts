@@ -1,0 +1,60 @@
+import { asText, trimmedText } from "../../../common/values";
+import { countCjkChars } from "../text";
+import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
+
+/** The dialogue cell: 角色【情绪】「台词」2.8s（12字）. */
+
+const NAME = "[\\u4e00-\\u9fa5A-Za-z0-9]{1,8}";
+const APART = "(?:^|[\\s；;|｜])";
+export const TAGGED_SPEAKER = new RegExp(`^(${NAME})\\s*【`);
+export const COLON_SPEAKER = new RegExp(`^(${NAME})[：:]`);
+const COUNT_LABEL = /([（(]\s{0,4}(?:约\s{0,4})?)(\d{1,4})(\s{0,4}字\s{0,4}(?:[/｜|][^）)]{0,40})?[）)])/;
+const NO_LINE = /^(?:无[台对]?词|无|-|—)$/;
+const NOTHING_LEFT = /^(?:无[台对]?词|无|动作无声|纯动作|[-—–/\\|｜\s]*)$/;
+
+/** What stands around a line that has no corner quotes, in the order in which it goes. */
+const NOTES = [
+  new RegExp(`${APART}${NAME}\\s{0,8}【[^】]{0,48}】\\s{0,8}[：:]?`, "g"),
+  /【[^】]{0,48}】/g,
+  /[（(][^）)]{0,40}[）)]/g,
+  /(?:^|[\s/|｜])\s{0,8}\d{1,6}(?:\.\d{1,6})?(?:字|sec|s|秒)?\s{0,8}$/i,
+  SILENCE_NOTE,
+  new RegExp(`(?<!\\w)${SECONDS_FIGURE}(?!\\w)`, "gi"),
+  /(?:^|\s)\d{1,6}\s{0,8}字$/,
+  new RegExp(`${APART}${NAME}[：:]`, "g"),
+];
+
+export function extractSpokenLine(cell: unknown): string {
+  const text = trimmedText(cell);
+  if (NO_LINE.test(text)) return "";
+  const quoted = [...text.matchAll(/「([^」]{1,400})」/g)].map(([, words]) => words);
+  if (quoted.length > 0) return quoted.join("").trim();
+  const rest = NOTES.reduce((left, note) => left.replace(note, ""), text).trim();
+  return NOTHING_LEFT.test(rest) ? "" : rest;
+}
+
+export function extractSpeakerPrefix(cell: unknown): string {
+  const text = trimmedText(cell);
+  return (TAGGED_SPEAKER.exec(text) ?? COLON_SPEAKER.exec(text))?.[1] ?? "";
+}
+
+export const countSpokenChineseChars = (cell: unknown) => countCjkChars(extractSpokenLine(cell));
+
+export function parseClaimedCharCount(cell: unknown): number | null {
+  const label = COUNT_LABEL.exec(asText(cell).replace(QUOTED_STRETCH, " "));
+  return label && Number(label[2]);
+}
+
+export const countInternalDialoguePauses = (line: string) =>
+  Math.max(0, line.split(/[，,、；;：:…—。.！!？?]+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length - 1);
+
+/** Models count badly; the label is put right instead of being sent back. */
+export function normalizeDraftDialogueCount(cell: string): string {
+  const count = countSpokenChineseChars(cell);
+  const end = Math.max(...["」", "”", '"'].map((mark) => cell.lastIndexOf(mark))) + 1;
+  if (count === 0 || end === 0) return cell;
+  return cell.slice(0, end) + cell.slice(end).replace(COUNT_LABEL, (_, before, _number, after) => before + count + after);
+}
+
+export const normalizeDialogueForMatch = (text: unknown) =>
+  asText(text).replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, "").toLowerCase();
