@@ -1,5 +1,6 @@
 import { asText, trimmedText } from "../../common/values";
-import { distinct, oneLine, shortened } from "./text";
+import { distinct, shortened } from "./text";
+import { cleanText } from "../../common/values";
 
 /** The pictures of a production, and what their titles and prompts say of them. */
 
@@ -105,7 +106,7 @@ const BOILERPLATE = /(?:9:16\s*竖幅(?:全身构图|无人空镜)|画面中空�
 
 export function summarizeImageAnchor(prompt: unknown, category: ImageCategory): string {
   const cap = ANCHOR_CHARS[category];
-  return cap ? shortened(oneLine(asText(prompt).split(CAMERA_PRESET)[0].replace(BOILERPLATE, "")), cap) : "";
+  return cap ? shortened(cleanText(asText(prompt).split(CAMERA_PRESET)[0].replace(BOILERPLATE, "")), cap) : "";
 }
 
 /** "角色_1_主角林晚" is 林晚. */

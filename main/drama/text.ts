@@ -1,18 +1,15 @@
 import { createHash } from "node:crypto";
-import { asText, isRecord } from "../../common/values";
+import { asText, listOf } from "../../common/values";
 
 /** Small readings of texts and of what a model wrote in their place. */
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const textsOf = (value: unknown): string[] => listOf(value).map(asText);
-export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 export const distinct = <Item>(items: Iterable<Item>): Item[] => [...new Set(items)];
 
 /** The number when it is above 0, else 0. */
 export const positive = (value: unknown) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : 0);
 export const roundTo = (value: number, decimals: number) => Number(value.toFixed(decimals));
 
-export const oneLine = (text: unknown) => asText(text).replace(/\s+/g, " ").trim();
 export const shortened = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit)}…` : text);
 
 /** What a pattern finds first; empty when nothing. */

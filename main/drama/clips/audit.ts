@@ -1,6 +1,7 @@
 import { asText } from "../../../common/values";
 import { preflightVideoPrompt } from "../../agent/generation/prompt-guard";
-import { listOf, positive, recordOf } from "../text";
+import { positive } from "../text";
+import { listOf, fieldsOf } from "../../../common/values";
 import { type ClipIssue, issue } from "./issues";
 import { bindings, missingReferences, plannedLength } from "./picture-checks";
 import { type Clip, type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
@@ -64,7 +65,7 @@ function allIssues(clip: Clip): ClipIssue[] {
 }
 
 /** A call audits a list of clips, or is one clip itself. */
-export const clipsOf = (args: Record<string, unknown>) => (listOf(args.clips).length > 0 ? listOf(args.clips).map(recordOf) : [args]);
+export const clipsOf = (args: Record<string, unknown>) => (listOf(args.clips).length > 0 ? listOf(args.clips).map(fieldsOf) : [args]);
 export const segmentIndexOf = (clip: Record<string, unknown>, index: number) => Math.round(positive(clip.segment_index)) || index + 1;
 
 /** Tells all that is wrong with each clip, and never fails. */

@@ -1,10 +1,10 @@
 import type { ChatResult } from "../../../common/chat";
 import { asText, reasonOf } from "../../../common/values";
-import { withModelRetry } from "../../agent/model-retry";
+import { withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
 import { cancelled } from "../../gateway/errors";
 import { filmTitleOf } from "../storyboard/table";
-import { recordOf } from "../text";
+import { fieldsOf } from "../../../common/values";
 import type { VideoAuditReport } from "./audit";
 import { buildClipCompilerPrompt, buildClipRepairPrompt, COMPILER_SYSTEM, UNREADABLE } from "./compile-prompts";
 import type { ClipIssue } from "./issues";
@@ -15,6 +15,7 @@ export interface CompileOptions extends ClipSource {
   mirabo: { chatStream(request: ChatCall, onDelta: () => void): Promise<ChatResult> };
   xijuGuard: {
     auditVideoPrompt(args: Record<string, unknown>): VideoAuditReport;
+    getAuditedVideoClips(): { title: string; segment_group?: string; prompt: string }[];
     recordToolSuccess(tool: string, args: Record<string, unknown>, result: { ok: true; data: unknown }): void;
   };
   model: string;
@@ -31,7 +32,7 @@ export interface CompileOptions extends ClipSource {
 
 /** No other model and no other clip would fare better. */
 export function isFatalCompilerError(error: unknown): boolean {
-  const { code, status } = recordOf(error);
+  const { code, status } = fieldsOf(error);
   return ["CANCELLED", "ABORT_ERR", "NO_KEY", "AUTH"].includes(asText(code).toUpperCase()) || [401, 402, 403].includes(Number(status));
 }
 
@@ -63,6 +64,9 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
   const { fallbackModel, maxRepairRounds = 2, xijuGuard, log } = options;
   const { title, segment_index, seconds, ratio, reference_node_ids, dialogue_lines } = spec;
   const clip = { title, segment_index, seconds, ratio, reference_node_ids, dialogue_lines, segment_group, prompt: "" };
+  // What passed before a break is not bought again.
+  const kept = xijuGuard.getAuditedVideoClips().find((one) => one.title === title && one.segment_group === segment_group);
+  if (kept) return { clip: { ...clip, prompt: kept.prompt }, issues: [] };
   const request = buildClipCompilerPrompt(spec, options.stage6Rules);
   let { model } = options;
   let message = request;

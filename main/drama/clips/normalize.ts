@@ -1,4 +1,4 @@
-import { outermostObject } from "../../chat/lenient-json";
+import { outermostObject } from "../../../common/lenient-json";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { VIDEO_REQUIRED_FIELDS } from "./reading";
 import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc, isFemaleLead, tailSecondsOf } from "./specs";

@@ -6,7 +6,8 @@ import { type DramaImageRecord, extractClipNumFromTitle, extractKeyframeNumFromT
 import { CLIP_SECONDS } from "../storyboard/structure";
 import { extractRowClipNumber } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
-import { countCjkChars, distinct, oneLine, roundTo, shortened } from "../text";
+import { countCjkChars, distinct, roundTo, shortened } from "../text";
+import { cleanText } from "../../../common/values";
 import { showsProduct } from "../words";
 import { MAX_XIJU_REF_IMAGES } from "./reading";
 import { FIGURE } from "./words";
@@ -132,7 +133,7 @@ export function extractClipSpecs(source: ClipSource) {
       slot: place + 1,
       refTag: `@图${place + 1}`,
       subjectTag: `<Subject ${place + 1}>`,
-      anchorHint: shortened(oneLine(image.visualAnchor), 200),
+      anchorHint: shortened(cleanText(image.visualAnchor), 200),
     }));
     return {
       ...{ clipNum, seconds, hasProduct, shots, slots },

@@ -1,5 +1,6 @@
 import { normalizeTableRows } from "../../agent/tools/table-rows";
-import { listOf, roundTo, textsOf } from "../text";
+import { roundTo, textsOf } from "../text";
+import { listOf } from "../../../common/values";
 import { DUANJU_WEAK_EMOTION_TAG_RE } from "../words";
 import { parseClaimedCharCount } from "./lines";
 import { type AuditIssue, bannedWords, detectDuanjuDialogueIssues, issuesOf } from "./shot-checks";

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { trimmedText } from "../../../common/values";
-import { listOf, recordOf } from "../text";
+import { listOf, fieldsOf } from "../../../common/values";
 import { clipOfShot, type PlannedClip, type StoryboardDraft, shotNumberOf, validateRow } from "./draft-rows";
 import { repairRange } from "./repairs";
 import { CLIP_SECONDS, EPSILON, minShotsForDuration, PRODUCT_TOLERANCE } from "./structure";
@@ -34,7 +34,7 @@ function submitPlan(draft: StoryboardDraft, { title, continuity, duration, clips
   if (!isFilmLength(duration) || (draft.duration > 0 && !same(duration, draft.duration))) {
     return refuse(draft.duration > 0 ? `全片必须恰好 ${draft.duration} 秒。` : "请设定 15–90 秒的明确全片时长。");
   }
-  const wanted = listOf(given).map(recordOf);
+  const wanted = listOf(given).map(fieldsOf);
   const limit = draft.fastMode ? fastClipLimit(duration) : Math.floor(duration / 4);
   if (draft.fastMode && wanted.length > limit) {
     const low = Math.max(2, Math.ceil(duration / 15));
@@ -142,7 +142,7 @@ const EXPECTED: Record<DraftPhase, string> = {
 };
 
 export function submitDraft(draft: StoryboardDraft, given: unknown): Submission {
-  const args = recordOf(given);
+  const args = fieldsOf(given);
   const phase = phaseOf(draft);
   if (args.phase !== phase) return refuse(EXPECTED[phase]);
   if (phase === "plan") return submitPlan(draft, args);

@@ -1,6 +1,7 @@
 import { asText, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
-import { hashPromptText, listOf, textsOf } from "../text";
+import { hashPromptText, textsOf } from "../text";
+import { listOf } from "../../../common/values";
 import { COLON_SPEAKER, extractSpokenLine, normalizeDialogueForMatch, TAGGED_SPEAKER } from "./lines";
 
 /** The storyboard: one row a shot. */

@@ -1,0 +1,79 @@
+import type { QuestionCard } from "../../../common/records/agent";
+import type { Fields } from "../../../common/values";
+import type { RequestedCall } from "../../agent/types";
+import type { RunCanvas } from "../../base/tools/record";
+import { auditVideoPrompt } from "../clips/audit";
+import { BEAUTY_LEAD_RE, ONE_SHOT_WORDS } from "../words";
+import { recordQuestion } from "./answers";
+import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
+import { missingStagePrereqMessage } from "./prerequisites";
+import { validateQuestion } from "./questions";
+import { recordToolSuccess } from "./records";
+import { asksForOwnRatio, familyOf } from "./skills";
+import { clipOptionsOf, type Guard, restoreState, serializeGuard } from "./state";
+import { syncCanvasStoryboard } from "./sync";
+import { checkDelegate, validateToolCall } from "./validation";
+
+export interface GuardOptions {
+  /** The staged skill in force; without one, and outside a re-creation, the guard lets everything pass. */
+  skillId?: string;
+  isRefRec?: boolean;
+  /** What the user has asked for. */
+  message?: string;
+  /** From a checkpoint. */
+  saved?: Fields;
+  autoStagePipeline?: boolean;
+  videoModelId?: string;
+  skillsAvailable?: boolean;
+  storyPrototypes?(): ReadonlySet<string>;
+}
+
+const STAGE_JUMP = /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
+const WANTS_AUDIO = /(?<![不别无][要用需]?)(?:生成|做|配)[^，。！？\n]{0,6}(?:音频|配音|音色)/;
+
+/** The memory of one staged run, and the rules that follow from it. */
+export function createXijuGuard(options: GuardOptions = {}) {
+  const { message = "", isRefRec = false, skillsAvailable = true, storyPrototypes = () => new Set<string>() } = options;
+  const family = familyOf(isRefRec ? "" : (options.skillId ?? ""));
+  const state = restoreState(options.saved);
+  if (!options.saved) {
+    state.autoStagePipeline = options.autoStagePipeline === true;
+    state.oneShotMode = message.includes(ONE_SHOT_WORDS) && !state.autoStagePipeline;
+    // The genre and the length were chosen on the skills page.
+    if (family.isDramaGenre) state.stageQuestions.add(1);
+  }
+  state.allowStageJump ||= STAGE_JUMP.test(message);
+  state.customRatio ||= asksForOwnRatio(message);
+  state.videoModelId = options.videoModelId || state.videoModelId;
+  const guard: Guard = {
+    ...{ ...family, state, isRefRec, skillsAvailable, storyPrototypes },
+    strictSequence: family.active && !state.allowStageJump,
+    explicitAudioRequested: WANTS_AUDIO.test(message),
+    beautyLeadHint: BEAUTY_LEAD_RE.test(message),
+  };
+
+  return Object.assign(guard, {
+    validateToolCall: (tool: string, args: Fields, accepted?: readonly RequestedCall[]) => validateToolCall(guard, tool, args, accepted),
+    validateQuestion: (card: QuestionCard) => validateQuestion(guard, card),
+    checkDelegate: () => checkDelegate(guard),
+    missingStagePrereqMessage: (stage: number) => missingStagePrereqMessage(guard, stage),
+
+    recordToolSuccess: (tool: string, args: Fields, result: unknown) => recordToolSuccess(guard, tool, args, result),
+    recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
+    markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),
+    syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
+
+    hasReadStage: (...markers: string[]) => markers.every((marker) => state.readStages.has(marker)),
+    hasStageQuestion: (stage: number) => state.stageQuestions.has(stage),
+    isStage5CompleteForOneShot: () => isStage5CompleteForOneShot(guard),
+    getAuditedVideoClips: () => [...state.auditedVideoClips.values()],
+    auditVideoPrompt(args: Fields) {
+      const { size } = state.auditedVideoClips;
+      return { ...auditVideoPrompt(args, clipOptionsOf(guard)), ...(size > 0 && { cached_clips_count: size }) };
+    },
+    buildStageHandoffBrief: (stage: number, userGoal: string) => buildStageHandoffBrief(guard, stage, userGoal),
+    serialize: () => serializeGuard(guard),
+  });
+}
+
+export type XijuGuard = ReturnType<typeof createXijuGuard>;

@@ -1,0 +1,178 @@
+import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
+import { describesMinor, extractCharacterTopAttireSignature } from "../appearance";
+import { clipsOf } from "../clips/audit";
+import { sanitizeDuanjuVideoPrompt } from "../clips/reading";
+import { analyzeXijuImageCall, type DramaImageRecord, extractClipNumFromTitle, findMatchingImageSlotIndex, type ImageCategory, normaliseRefIds, ofCategory, slotNumberOf, summarizeImageAnchor } from "../pictures";
+import { extractNormalizedDialogueRows, extractStoryboardDialoguesFromTable, type GivenTable, isRefRecTableDialogueText, isStoryboardTable, STORYBOARD_TITLE, tableOf } from "../storyboard/table";
+import { hashPromptText, positive, textsOf } from "../text";
+import { stageMarkersOf } from "./skills";
+import { type Guard, type GuardState, rememberArtifact, rememberAuditedDialogue, voidVideoAudits } from "./state";
+
+/** What each successful call adds to the guard's memory. */
+interface Success {
+  args: Fields;
+  result: Fields;
+  data: Fields;
+  nodeId: string;
+}
+type Recorder = (guard: Guard, success: Success) => void;
+
+export function rememberLines(state: GuardState, table: GivenTable) {
+  const lines = extractStoryboardDialoguesFromTable(table);
+  if (lines.length > 0) state.storyboardDialogues = lines;
+}
+
+const rememberAudio: Recorder = ({ state }, { result, nodeId }) => {
+  for (const id of normaliseRefIds(result.audio_node_ids ?? nodeId)) state.audioNodeIds.add(id);
+};
+
+const auditedDialogue: Recorder = ({ state }, { args, data }) => {
+  if (data.scope === "dialogue") return;
+  state.auditedDialogue = data.passed === true;
+  if (!state.auditedDialogue) return;
+  const snapshot = extractNormalizedDialogueRows(args.rows, args.columns);
+  if (snapshot.totalRows > 0) rememberAuditedDialogue(state, snapshot);
+  state.auditedDialogueAny = state.auditedDialogueSnapshots.length === 0;
+};
+
+const auditedClips: Recorder = ({ state }, { args, data }) => {
+  const failed = recordsOf(data.issues).map(({ clip_index }) => clip_index);
+  if (data.passed !== true && failed.length === 0) return;
+  const clips = clipsOf(args);
+  for (const [index, clip] of clips.entries()) {
+    const given = trimmedText(clip.prompt);
+    if (!given || failed.includes(index + 1)) continue;
+    const prompt = sanitizeDuanjuVideoPrompt(given);
+    const promptHash = hashPromptText(prompt);
+    state.auditedVideoHashes.add(hashPromptText(given)).add(promptHash);
+    const own = (name: string) => trimmedText(clip[name]) || trimmedText(args[name]);
+    // A clip that is audited again by itself must not take the place of the first.
+    const segment_index = Math.round(positive(clip.segment_index)) || extractClipNumFromTitle(own("title")) || index + 1;
+    const clip_key = `segment-${segment_index}`;
+    state.auditedVideoClips.set(clip_key, {
+      ...{ clip_key, segment_index, prompt, promptHash },
+      title: own("title") || `Clip ${index + 1}`,
+      seconds: positive(own("seconds")) || 12,
+      ratio: own("ratio") || "9:16",
+      reference_node_ids: normaliseRefIds(clip.reference_node_ids ?? args.reference_node_ids),
+      ...(Array.isArray(clip.dialogue_lines) && { dialogue_lines: textsOf(clip.dialogue_lines) }),
+      ...(own("segment_group") && { segment_group: own("segment_group") }),
+      ...(trimmedText(clip.resolution) && { resolution: trimmedText(clip.resolution) }),
+    });
+  }
+  state.auditedVideoAny ||= data.passed === true && clips.every((clip) => !trimmedText(clip.prompt));
+};
+
+const readNode: Recorder = ({ state }, { data }) => {
+  // The run knows its own tables; another one would be a film of its own.
+  if (state.isNewFilm || state.storyboardTableSnapshot) return;
+  if (data.type !== "table" || listOf(data.rows).length === 0 || !isStoryboardTable(data)) return;
+  state.wroteStoryboard = true;
+  rememberLines(state, data);
+  rememberArtifact(state, asText(data.id), "table", asText(data.title));
+};
+
+const wroteTable: Recorder = ({ state, isDuanju }, { args, nodeId }) => {
+  const title = (asText(args.title) || STORYBOARD_TITLE).slice(0, 80);
+  state.wroteStoryboard = true;
+  rememberArtifact(state, nodeId, "table", title);
+  const table = tableOf({ columns: args.columns, rows: listOf(args.rows).filter(Array.isArray) });
+  if (!isStoryboardTable(args) || table.rows.length === 0) return;
+  if (isDuanju) rememberLines(state, table);
+  state.storyboardTableSnapshot = { node_id: nodeId || (state.storyboardTableSnapshot?.node_id ?? ""), title, ...table };
+  voidVideoAudits(state);
+};
+
+const stitchedGrid: Recorder = ({ state, isDuanju }, { args, nodeId: node_id }) => {
+  if (!node_id) return;
+  if (isDuanju) state.stageQuestions.delete(4);
+  if (state.generatedImages.some((image) => image.node_id === node_id)) return;
+  const title = asText(args.title) || "@图3_九宫格";
+  state.generatedImages.push({ node_id, title, category: "keyframe", isPurePlotKeyframe: !/产品|入场|实测|转化|卖点/.test(title) });
+};
+
+const MACRO = /30cm|手部特写|仅露手|不露脸|无脸|俯拍微距|桌面微距|局部手部|手部微距/i;
+const FACE = /正脸|(?<!不)露脸|半身|中近景|怼脸|眉眼|神情|眼神|咬肌|抬头|张口|嘴角/;
+
+function describeImage({ generatedImages, attachmentImageIds }: GuardState, args: Fields): Omit<DramaImageRecord, "node_id"> {
+  const { title, category, prompt, refIds, isPurePlotKeyframe } = analyzeXijuImageCall(args, generatedImages, attachmentImageIds);
+  if (category === "keyframe") {
+    const among = (kind: ImageCategory) => refIds.filter((id) => ofCategory(generatedImages, kind).some(({ node_id }) => node_id === id));
+    const isFaceless = MACRO.test(`${title} ${prompt}`) && !FACE.test(prompt);
+    return { title, category, isPurePlotKeyframe, sceneRefIds: among("base_scene"), charRefIds: among("base_character"), ...(isFaceless && { isFacelessMacro: true }) };
+  }
+  const visualAnchor = summarizeImageAnchor(prompt, category);
+  if (category !== "base_character") return { title, category, visualAnchor };
+  return { title, category, visualAnchor, topAttireSig: extractCharacterTopAttireSignature(prompt), ...(describesMinor(prompt) && { isMinor: true }) };
+}
+
+const madeImages: Recorder = ({ state, isDuanju, isShitidian, isBaokuan }, { args, result, data, nodeId }) => {
+  const images = state.generatedImages;
+  const ids = normaliseRefIds([nodeId, ...listOf(data.node_ids), ...listOf(result.node_ids)]);
+  const described = describeImage(state, args);
+  // The user has not seen this one yet.
+  if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
+  voidVideoAudits(state);
+  for (const [index, node_id] of ids.entries()) {
+    const record = { ...described, node_id, title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title };
+    const place = findMatchingImageSlotIndex(images, record.title);
+    if (place >= 0) images[place] = record;
+    else if (!images.some((image) => image.node_id === node_id)) images.push(record);
+  }
+  if (isShitidian && images.every(({ title }) => slotNumberOf(title) > 0)) images.sort((one, other) => slotNumberOf(one.title) - slotNumberOf(other.title));
+};
+
+const STAGED = new Map<string, Recorder>([
+  [
+    "read_skill_file",
+    ({ state }, { args, data }) => {
+      for (const marker of stageMarkersOf(asText(data.path ?? args.path), asText(data.section))) state.readStages.add(marker);
+    },
+  ],
+  ["audit_dialogue", auditedDialogue],
+  ["audit_video_prompt", auditedClips],
+  ["canvas_get_node", readNode],
+  ["canvas_write_table", wroteTable],
+  ["canvas_write_node", ({ state }, { args, nodeId }) => rememberArtifact(state, nodeId, "node", asText(args.title) || "画布文本卡片")],
+  ["generate_audio", rememberAudio],
+  ["video_extract_voices", rememberAudio],
+  ["stitch_image_grid", stitchedGrid],
+  ["generate_image", madeImages],
+]);
+
+const editedFilm: Recorder = (guard, success) => {
+  const { args, data, nodeId } = success;
+  const films = guard.state.refRecVideoNodes;
+  const action = trimmedText(args.action);
+  if (action === "extract_audio") rememberAudio(guard, success);
+  else if (action === "slice") {
+    for (const [index, id] of normaliseRefIds(data.node_ids ?? nodeId).entries()) films.set(id, positive(at(data, "clips", index, "durationSec")));
+  } else if (nodeId && positive(data.durationSec)) films.set(nodeId, positive(data.durationSec));
+};
+
+const RECREATING = new Map<string, Recorder>([
+  [
+    "canvas_write_table",
+    (guard, success) => {
+      wroteTable(guard, success);
+      guard.state.refRecHadTableDialogue ||= isRefRecTableDialogueText(success.args.rows);
+    },
+  ],
+  ["generate_audio", rememberAudio],
+  ["video_extract_voices", rememberAudio],
+  ["video_edit_local", editedFilm],
+  [
+    "canvas_get_node",
+    ({ state }, { data }) => {
+      if (data.type === "video") state.refRecVideoNodes.set(asText(data.id), positive(data.durationSec));
+      if (data.type === "audio") state.audioNodeIds.add(asText(data.id));
+    },
+  ],
+]);
+
+export function recordToolSuccess(guard: Guard, tool: string, args: Fields, given: unknown) {
+  const result = fieldsOf(given);
+  if (!given || result.ok === false || !(guard.active || guard.isRefRec)) return;
+  const record = (guard.isRefRec ? RECREATING : STAGED).get(tool);
+  record?.(guard, { args, result, data: fieldsOf(result.data), nodeId: asText(result.node_id) });
+}

@@ -1,0 +1,123 @@
+import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../common/values";
+import type { ClipOptions } from "../clips/reading";
+import type { DramaImageRecord } from "../pictures";
+import { type DialogueSnapshot, MOST_LINES, type StoryboardLine, type StoryboardSnapshot, tableOf } from "../storyboard/table";
+import { textsOf } from "../text";
+import type { familyOf } from "./skills";
+
+export interface AuditedClipRecord {
+  clip_key: string;
+  segment_index: number;
+  title: string;
+  prompt: string;
+  seconds: number;
+  ratio: string;
+  reference_node_ids: string[];
+  dialogue_lines?: string[];
+  segment_group?: string;
+  resolution?: string;
+  promptHash: string;
+}
+
+const MOST_SNAPSHOTS = 8;
+
+/** What a staged run remembers, from what its checkpoint holds. What is missing or malformed there is empty. */
+export function restoreState(saved: Fields = {}) {
+  const flag = (name: string) => saved[name] === true;
+  const texts = (name: string) => new Set(textsOf(saved[name]));
+  /** Those that have the text by which they are found. */
+  const records = <Item>(name: string, key: string) => recordsOf(saved[name]).filter((record) => typeof record[key] === "string") as Item[];
+  const table = fieldsOf(saved.storyboardTableSnapshot);
+  const snapshot: StoryboardSnapshot = { node_id: asText(table.node_id), title: asText(table.title), ...tableOf(table) };
+  return {
+    readStages: texts("readStages"),
+    /** The stages that the user has confirmed. */
+    stageQuestions: new Set(listOf(saved.stageQuestions).map(Number)),
+    rijuDurationConfirmed: flag("rijuDurationConfirmed"),
+    wroteStoryboard: flag("wroteStoryboard"),
+    auditedDialogue: flag("auditedDialogue"),
+    /** An audit passed that had no rows to remember. */
+    auditedDialogueAny: flag("auditedDialogueAny"),
+    auditedDialogueSnapshots: records<DialogueSnapshot>("auditedDialogueSnapshots", "hash").filter(({ norms }) => Array.isArray(norms)),
+    auditedVideoAny: flag("auditedVideoAny"),
+    auditedVideoHashes: texts("auditedVideoHashes"),
+    auditedVideoClips: new Map(records<AuditedClipRecord>("auditedVideoClips", "prompt").map((clip) => [clip.clip_key, clip])),
+    storyboardDialogues: records<StoryboardLine>("storyboardDialogues", "norm"),
+    storyboardTableSnapshot: snapshot.rows.length > 0 ? snapshot : null,
+    allowStageJump: flag("allowStageJump"),
+    /** "direct": one take of up to 30 s; "split": a segment a clip. */
+    generationMode: asText(saved.generationMode),
+    oneShotMode: flag("oneShotMode"),
+    autoStagePipeline: flag("autoStagePipeline"),
+    videoModelId: asText(saved.videoModelId),
+    customRatio: flag("customRatio"),
+    /** Storyboards that lie on the canvas are those of other films. */
+    isNewFilm: flag("isNewFilm"),
+    stageChoices: records<{ stage: number; summary: string }>("stageChoices", "summary"),
+    canvasArtifacts: records<{ node_id: string; kind: "table" | "node"; title: string }>("canvasArtifacts", "node_id"),
+    /** The user's own photos of the product. */
+    attachmentImageIds: texts("attachmentImageIds"),
+    audioNodeIds: texts("audioNodeIds"),
+    generatedImages: records<DramaImageRecord>("generatedImages", "title"),
+    refRecHadTableDialogue: flag("refRecHadTableDialogue"),
+    /** Films of the canvas, with their seconds. */
+    refRecVideoNodes: new Map(listOf(saved.refRecVideoNodes).map(listOf).map(([id, seconds]) => [asText(id), Number(seconds) || 0])),
+  };
+}
+
+export type GuardState = ReturnType<typeof restoreState>;
+
+/** All that the rules of a guard work on. */
+export interface Guard extends ReturnType<typeof familyOf> {
+  state: GuardState;
+  /** A reference video is re-created: there are no stages, only rules on content. */
+  isRefRec: boolean;
+  strictSequence: boolean;
+  skillsAvailable: boolean;
+  explicitAudioRequested: boolean;
+  beautyLeadHint: boolean;
+  /** The names in the library of story archetypes. */
+  storyPrototypes(): ReadonlySet<string>;
+}
+
+export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard): Fields | null {
+  const { refRecHadTableDialogue, refRecVideoNodes, storyboardTableSnapshot: table, ...staged } = state;
+  const audioNodeIds = [...state.audioNodeIds];
+  if (isRefRec) return { audioNodeIds, refRecHadTableDialogue, refRecVideoNodes: [...refRecVideoNodes].slice(-32) };
+  if (!active) return null;
+  return {
+    ...{ activeSkillId, ...staged, audioNodeIds },
+    readStages: [...state.readStages],
+    stageQuestions: [...state.stageQuestions],
+    auditedVideoHashes: [...state.auditedVideoHashes].slice(-24),
+    auditedVideoClips: [...state.auditedVideoClips.values()].slice(-24),
+    storyboardDialogues: state.storyboardDialogues.slice(0, MOST_LINES),
+    storyboardTableSnapshot: table && { ...table, columns: table.columns.slice(0, 12), rows: table.rows.slice(0, 60) },
+    stageChoices: state.stageChoices.slice(-6),
+    canvasArtifacts: state.canvasArtifacts.slice(-10),
+    attachmentImageIds: [...state.attachmentImageIds],
+    generatedImages: state.generatedImages.slice(-64),
+  };
+}
+
+export const clipOptionsOf = ({ state, dramaGenre, beautyLeadHint, isDuanju, isRiju, isShitidian, isBaokuan }: Guard): ClipOptions => ({
+  ...{ ...state, dramaGenre, beautyLeadHint, isDuanju, isRiju, isShitidian, isBaokuan },
+  directMode: state.generationMode === "direct",
+});
+
+export function rememberAuditedDialogue(state: GuardState, snapshot: DialogueSnapshot) {
+  const known = state.auditedDialogueSnapshots;
+  if (known.some(({ hash, totalRows }) => hash === snapshot.hash && totalRows === snapshot.totalRows)) return;
+  state.auditedDialogueSnapshots = [...known, snapshot].slice(-MOST_SNAPSHOTS);
+}
+
+/** Prompts were audited against a storyboard and pictures that are no longer so. */
+export function voidVideoAudits(state: GuardState) {
+  state.auditedVideoAny = false;
+  state.auditedVideoHashes.clear();
+  state.auditedVideoClips.clear();
+}
+
+export function rememberArtifact({ canvasArtifacts }: GuardState, node_id: string, kind: "table" | "node", title: string) {
+  if (node_id && !canvasArtifacts.some((known) => known.node_id === node_id)) canvasArtifacts.push({ node_id, kind, title: title.slice(0, 80) });
+}
