@@ -7,6 +7,8 @@ export interface Fault {
   method?: string;
   /** Only requests with this gateway key. */
   key?: string;
+  /** Only requests with this text in their body. */
+  containing?: string;
   times?: number;
   /** Let so many matching requests pass first. */
   after?: number;
@@ -28,12 +30,13 @@ export function createFaults() {
   return {
     add: (fault: Fault) => void faults.push({ ...fault }),
     clear: () => void (faults = []),
-    take(method: string, path: string, headers: IncomingHttpHeaders): Fault | undefined {
+    take(method: string, path: string, headers: IncomingHttpHeaders, body: Buffer): Fault | undefined {
       const fault = faults.find(
         (one) =>
           path.startsWith(one.path) &&
           !path.startsWith("/practice/") &&
           (!one.method || one.method === method) &&
+          body.includes(one.containing ?? "") &&
           (!one.key || headers.authorization === `Bearer ${one.key}`),
       );
       if (!fault) return undefined;

@@ -61,7 +61,7 @@ interface ServerOptions {
   /** Taken when it is free; a program that just ended may still hold it for a moment. */
   port: number;
   routes: Routes;
-  takeFault(method: string, path: string, headers: IncomingHttpHeaders): Fault | undefined;
+  takeFault(method: string, path: string, headers: IncomingHttpHeaders, body: Buffer): Fault | undefined;
   /** Answers true for a request that is another site's, which it then serves. */
   otherSites(request: IncomingMessage, response: ServerResponse): boolean;
   /** A connection that is to become a web socket. */
@@ -98,7 +98,7 @@ export async function startHttp({
     response.on("close", () => gone.abort());
     try {
       const { bytes, body } = await readBody(request);
-      const fault = takeFault(method, pathname, request.headers);
+      const fault = takeFault(method, pathname, request.headers, bytes);
       if (fault?.delay) await sleep(fault.delay, undefined, { signal: gone.signal }).catch(() => undefined);
       if (fault?.lose === "request") return void request.socket.destroy();
       if (fault?.status) {

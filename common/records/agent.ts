@@ -89,6 +89,8 @@ export interface ToolCallRecord {
   title: string;
   ok: boolean;
   node_id: string | null;
+  /** Of a call that made several. */
+  node_ids?: string[];
   credits: number;
   sideEffect: string;
 }

@@ -23,6 +23,7 @@ import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
 import { createToolRegistry, type ToolServices } from "./tools";
+import type { DramaAudits } from "./tools/audits";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
 
 /** What neighbours add to a run, as far as they are there. */
@@ -45,6 +46,7 @@ export interface AgentOptions extends Neighbours {
   generation?: Partial<GenerationTools>;
   /** For the system prompt of each step. */
   extraRules?: () => string;
+  audits?: DramaAudits;
   /** Further services that tools work with. */
   toolContext?: Omit<ToolServices, "generation"> & Record<string, unknown>;
   /** The sub-agent that works in a folder; one for each run. */
@@ -72,7 +74,7 @@ export function registerAgentIpc(options: AgentOptions) {
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
   const registry = createToolRegistry(
-    { ...toolContext, skills: !!skills, generation, imagePanels: true },
+    { ...toolContext, skills: !!skills, generation, audits: options.audits, imagePanels: true },
     log,
   );
   const runStore = createAgentRunStore({ dir: userData, log });

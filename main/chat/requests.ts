@@ -34,6 +34,7 @@ const LONG_TEXTS: [beginnings: string[], cap: number][] = [
       "[tool:audit_video_prompt]",
       "[tool:audit_dialogue]",
       "[分步阶段交接]",
+      "[system·",
       '{"tool":',
       '{"tools":',
     ],

@@ -6,18 +6,38 @@ import { distinct } from "./text";
 /** A family of colours, with its words in a picture's prompt and in an English line. The order decides. */
 const COLOURS = (
   [
-    ["red_maroon", "酒红|枣红|暗红|深红|酱红|勃艮第|红棕|crimson|burgundy|maroon", "crimson|burgundy|maroon|red"],
+    [
+      "red_maroon",
+      "酒红|枣红|暗红|深红|酱红|勃艮第|红棕|crimson|burgundy|maroon",
+      "crimson|burgundy|maroon|red",
+    ],
     ["white_cream", "米白|乳白|奶白|象牙白|本白|纯白|cream|ivory|off-white", "cream|ivory|white"],
-    ["navy_blue", "藏青|深蓝|深海蓝|藏蓝|墨蓝|宝蓝|靛蓝|海蓝|湖蓝|牛仔蓝|雾霾蓝|天蓝|浅蓝|蓝色|navy|blue", "navy|indigo|blue"],
+    [
+      "navy_blue",
+      "藏青|深蓝|深海蓝|藏蓝|墨蓝|宝蓝|靛蓝|海蓝|湖蓝|牛仔蓝|雾霾蓝|天蓝|浅蓝|蓝色|navy|blue",
+      "navy|indigo|blue",
+    ],
     ["green", "墨绿|军绿|豆绿|暗绿|深绿|emerald|olive|moss\\s*green|forest\\s*green", "emerald|olive|green"],
-    ["khaki_camel", "卡其|驼色|燕麦|浅咖|咖啡色|棕色|beige|camel|oatmeal", "camel|oatmeal|beige|khaki|tan|brown|chocolate|coffee"],
-    ["yellow_orange", "姜黄|米黄|明黄|黄色|橘色|橙色|yellow|mustard|orange", "yellow|mustard|gold|golden|orange|terracotta|apricot"],
+    [
+      "khaki_camel",
+      "卡其|驼色|燕麦|浅咖|咖啡色|棕色|beige|camel|oatmeal",
+      "camel|oatmeal|beige|khaki|tan|brown|chocolate|coffee",
+    ],
+    [
+      "yellow_orange",
+      "姜黄|米黄|明黄|黄色|橘色|橙色|yellow|mustard|orange",
+      "yellow|mustard|gold|golden|orange|terracotta|apricot",
+    ],
     ["pink", "淡粉|浅粉|豆沙粉|裸粉|粉色|pink", "pink|rose|blush"],
     ["purple", "深紫|暗紫|香芋紫|紫色|purple", "purple|lavender|plum|violet"],
     ["grey", "炭灰|深灰|中灰|浅灰|烟灰|灰色|charcoal|grey|gray", "charcoal|grey|gray"],
     ["black", "纯黑|炭黑|墨黑|黑色|black", "black"],
   ] as const
-).map(([name, attire, outfit]) => ({ name, attire: new RegExp(attire, "i"), outfit: new RegExp(`\\b(?:${outfit})\\b`, "i") }));
+).map(([name, attire, outfit]) => ({
+  name,
+  attire: new RegExp(attire, "i"),
+  outfit: new RegExp(`\\b(?:${outfit})\\b`, "i"),
+}));
 
 const STYLES = Object.entries({
   cardigan_knit: /针织开衫|毛衣开衫|盘扣开衫|开衫|针织衫|毛衣|羊绒衫/,
@@ -29,8 +49,13 @@ const STYLES = Object.entries({
 
 const UNIFORM = /校服|门派|弟子服|工作服|工服|制服/;
 const DRESSED = /(?:穿着?|身着|上身[穿着]?|外搭)([^。；\n]{2,48})/;
-const GARMENTS = STYLES.map(([, words]) => words.source).join("|").replace("|长裙", "|上衣");
-const DIRECT_TOP = new RegExp(`[深暗浅]?(?:${COLOURS.map(({ attire }) => attire.source).join("|")})[^，。；\\n]{0,12}(?:${GARMENTS})`, "i");
+const GARMENTS = STYLES.map(([, words]) => words.source)
+  .join("|")
+  .replace("|长裙", "|上衣");
+const DIRECT_TOP = new RegExp(
+  `[深暗浅]?(?:${COLOURS.map(({ attire }) => attire.source).join("|")})[^，。；\\n]{0,12}(?:${GARMENTS})`,
+  "i",
+);
 const BELOW_THE_TOP = /搭配|配(?![饰件])|下身|下搭|与[^，。；\n]{0,6}[裤裙鞋]|[，,]/;
 
 /** Colour and cut of the top, such as "white_cream:cardigan_knit"; empty when the prompt does not tell both. */
@@ -48,12 +73,16 @@ const GARMENT_PHRASE =
 /** The colours of the tops that an English text names; trousers, walls and props do not count. */
 export const extractSubjectOutfitColorBuckets = (text: string): string[] =>
   distinct(
-    (text.match(GARMENT_PHRASE) ?? []).flatMap((phrase) => COLOURS.filter(({ outfit }) => outfit.test(phrase)).map(({ name }) => name)),
+    (text.match(GARMENT_PHRASE) ?? []).flatMap((phrase) =>
+      COLOURS.filter(({ outfit }) => outfit.test(phrase)).map(({ name }) => name),
+    ),
   );
 
 const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
 const sideOf = (side: string) =>
-  new RegExp(`${side}(?:侧|缘|边|半边)(?!身)|(?:(?:位于|[坐立站排]在?)(?:画面|餐?桌)?|桌)${side}[侧边]|${side}前景`);
+  new RegExp(
+    `${side}(?:侧|缘|边|半边)(?!身)|(?:(?:位于|[坐立站排]在?)(?:画面|餐?桌)?|桌)${side}[侧边]|${side}前景`,
+  );
 const [LEFT, RIGHT] = [sideOf("左"), sideOf("右")];
 
 /** A role that one picture has both on the left and on the right would be drawn twice. */
@@ -74,7 +103,8 @@ export function detectSameFrameRoleSideConflict(prompt: string, images: readonly
   return null;
 }
 
-const MALE = /\b(?:male|man|husband|boyfriend|brother|father|gentleman)\b|男性|男人|男主|丈夫|老公|哥哥|弟弟|爸爸|父亲|公子|大爷|先生/i;
+const MALE =
+  /\b(?:male|man|husband|boyfriend|brother|father|gentleman)\b|男性|男人|男主|丈夫|老公|哥哥|弟弟|爸爸|父亲|公子|大爷|先生/i;
 const FEMALE =
   /\b(?:female|woman|wife|girlfriend|sister|mother|daughter|lady|girl)\b|女性|女人|女士|婆婆|姑姐|女主|妻子|老婆|姐姐|妹妹|妈妈|母亲|小姐|夫人|阿姨|大妈|老太/i;
 
@@ -94,7 +124,9 @@ export const descriptionOf = ({ title, visualAnchor = "" }: DramaImageRecord) =>
 
 /** Words on a woman's figure are never said of a child, and would make a woman of a man. */
 export const takesFigureWords = (image: DramaImageRecord) =>
-  !image.isMinor && !describesMinor(descriptionOf(image)) && inferExpectedCharGender(descriptionOf(image)) !== "male";
+  !image.isMinor &&
+  !describesMinor(descriptionOf(image)) &&
+  inferExpectedCharGender(descriptionOf(image)) !== "male";
 
 export const NON_LEAD_CHAR_RE =
   /婆婆|亲家|姑姐|小姑|闺蜜|女配|配角|反派|对手|丈夫|老公|男主|路人|\b(?:mother-in-law|sister-in-law|antagonist|rival|husband|elderly|supporting)\b/i;
@@ -102,7 +134,12 @@ const FEMALE_LEAD_TITLE_OR_ROLE_RE = /女主|女一|儿媳/;
 
 export function isDuanjuFemaleProtagonistChar(title = "", prompt = ""): boolean {
   const [clause] = prompt.split(/[，。；\n]/);
-  const isOther = /^.{0,36}?(?:[4-9]\d\s*岁|婆婆|亲家母|老太|大妈|男性|男人|男主|丈夫|姑姐|小姑|闺蜜|女配|反派)/.test(clause);
+  const isOther =
+    /^.{0,36}?(?:[4-9]\d\s*岁|婆婆|亲家母|老太|大妈|男性|男人|男主|丈夫|姑姐|小姑|闺蜜|女配|反派)/.test(
+      clause,
+    );
   if (NON_LEAD_CHAR_RE.test(title) || isOther) return false;
-  return FEMALE_LEAD_TITLE_OR_ROLE_RE.test(title) || /^.{0,40}?(?:女主|短剧儿媳|儿媳角色|年轻儿媳)/.test(clause);
+  return (
+    FEMALE_LEAD_TITLE_OR_ROLE_RE.test(title) || /^.{0,40}?(?:女主|短剧儿媳|儿媳角色|年轻儿媳)/.test(clause)
+  );
 }

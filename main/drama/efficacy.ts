@@ -2,7 +2,8 @@
 const near = (...parts: (string | number)[]) =>
   parts.map((part) => (typeof part === "number" ? `[^。；\\n]{0,${part}}?` : `(?:${part})`)).join("");
 
-const claim = (reason: string, ...ways: string[]) => Object.freeze({ re: new RegExp(ways.join("|")), reason });
+const claim = (reason: string, ...ways: string[]) =>
+  Object.freeze({ re: new RegExp(ways.join("|")), reason });
 
 /** What no household tissue can do. */
 export const FAKE_EFFICACY_PATTERNS = Object.freeze([
@@ -45,7 +46,15 @@ export const FAKE_EFFICACY_PATTERNS = Object.freeze([
   ),
   claim(
     "单张抽纸吸水量有限，严禁夸张写成“一张纸瞬间吸干整壶/一整滩/整杯 200ml 水”",
-    near("一张|单张|一整张", 16, "纸|抽纸", 24, "瞬间吸饱|瞬间吸干|秒吸", 20, "一大滩|整杯|一整杯|整壶|200ml"),
+    near(
+      "一张|单张|一整张",
+      16,
+      "纸|抽纸",
+      24,
+      "瞬间吸饱|瞬间吸干|秒吸",
+      20,
+      "一大滩|整杯|一整杯|整壶|200ml",
+    ),
   ),
 ]);
 

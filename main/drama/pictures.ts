@@ -1,6 +1,5 @@
-import { asText, trimmedText } from "../../common/values";
+import { asText, cleanText, trimmedText } from "../../common/values";
 import { distinct, shortened } from "./text";
-import { cleanText } from "../../common/values";
 
 /** The pictures of a production, and what their titles and prompts say of them. */
 
@@ -87,9 +86,20 @@ export function analyzeXijuImageCall(
   const productNodes = ofCategory(images, "base_product");
   const referencesAttachmentProduct = refIds.some((id) => attachmentIds.has(id));
   const usesProductNode = productNodes.some(({ node_id }) => refIds.includes(node_id));
-  const isPlot = /纯剧|无产品|无品/.test(title) || /纯剧情|(?:不含|不出现|没有|无)(?:任何)?[产商]品/.test(prompt);
-  const isPurePlotKeyframe = category === "keyframe" && !referencesAttachmentProduct && !usesProductNode && isPlot;
-  return { category, title, prompt, refIds, productNodes, referencesAttachmentProduct, usesProductNode, isPurePlotKeyframe };
+  const isPlot =
+    /纯剧|无产品|无品/.test(title) || /纯剧情|(?:不含|不出现|没有|无)(?:任何)?[产商]品/.test(prompt);
+  const isPurePlotKeyframe =
+    category === "keyframe" && !referencesAttachmentProduct && !usesProductNode && isPlot;
+  return {
+    category,
+    title,
+    prompt,
+    refIds,
+    productNodes,
+    referencesAttachmentProduct,
+    usesProductNode,
+    isPurePlotKeyframe,
+  };
 }
 
 /** The record that a new picture of this title takes the place of; -1 when there is none. */
@@ -100,19 +110,30 @@ export function findMatchingImageSlotIndex(images: readonly DramaImageRecord[], 
   return sameSlot >= 0 ? sameSlot : images.findIndex((image) => image.title.trim() === title.trim());
 }
 
-const ANCHOR_CHARS: Partial<Record<ImageCategory, number>> = { base_scene: 180, base_product: 160, base_character: 120 };
-const CAMERA_PRESET = /iPhone\s*原相机直出|35mm\s*竖屏写实实拍|50mm\s*[–-]\s*85mm\s*竖屏短剧|贴近台面\s*30cm\s*极近微距/i;
-const BOILERPLATE = /(?:9:16\s*竖幅(?:全身构图|无人空镜)|画面中空无一人|纯白无缝背景（#FFFFFF）|画面洁净无多余)[^。]*。?/g;
+const ANCHOR_CHARS: Partial<Record<ImageCategory, number>> = {
+  base_scene: 180,
+  base_product: 160,
+  base_character: 120,
+};
+const CAMERA_PRESET =
+  /iPhone\s*原相机直出|35mm\s*竖屏写实实拍|50mm\s*[–-]\s*85mm\s*竖屏短剧|贴近台面\s*30cm\s*极近微距/i;
+const BOILERPLATE =
+  /(?:9:16\s*竖幅(?:全身构图|无人空镜)|画面中空无一人|纯白无缝背景（#FFFFFF）|画面洁净无多余)[^。]*。?/g;
 
 export function summarizeImageAnchor(prompt: unknown, category: ImageCategory): string {
   const cap = ANCHOR_CHARS[category];
-  return cap ? shortened(cleanText(asText(prompt).split(CAMERA_PRESET)[0].replace(BOILERPLATE, "")), cap) : "";
+  return cap
+    ? shortened(cleanText(asText(prompt).split(CAMERA_PRESET)[0].replace(BOILERPLATE, "")), cap)
+    : "";
 }
 
 /** "角色_1_主角林晚" is 林晚. */
 export const extractRoleNameFromCharTitle = (title: string) =>
   title
-    .replace(/@?图\s?\d+|#\d+$|骨相|角色|人物|定妆照?|正面|锚点|白底|全身|[男女]?主角|[男女]主|配角|反派/g, " ")
+    .replace(
+      /@?图\s?\d+|#\d+$|骨相|角色|人物|定妆照?|正面|锚点|白底|全身|[男女]?主角|[男女]主|配角|反派/g,
+      " ",
+    )
     .split(/[\s_·｜|/:：\-（）()\d]+/)
     .find((piece) => piece.length >= 2) ?? "";
 

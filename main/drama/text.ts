@@ -7,15 +7,19 @@ export const textsOf = (value: unknown): string[] => listOf(value).map(asText);
 export const distinct = <Item>(items: Iterable<Item>): Item[] => [...new Set(items)];
 
 /** The number when it is above 0, else 0. */
-export const positive = (value: unknown) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : 0);
+export const positive = (value: unknown) =>
+  Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : 0;
 export const roundTo = (value: number, decimals: number) => Number(value.toFixed(decimals));
 
-export const shortened = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit)}…` : text);
+export const shortened = (text: string, limit: number) =>
+  text.length > limit ? `${text.slice(0, limit)}…` : text;
 
 /** What a pattern finds first; empty when nothing. */
 export const found = (pattern: RegExp, text: string) => pattern.exec(text)?.[0] ?? "";
 export const foundAll = (pattern: RegExp, text: string) =>
-  [...text.matchAll(new RegExp(pattern.source, `${pattern.flags.replace("g", "")}g`))].map(([match]) => match);
+  [...text.matchAll(new RegExp(pattern.source, `${pattern.flags.replace("g", "")}g`))].map(
+    ([match]) => match,
+  );
 
 export const countCjkChars = (text: string) => text.match(/[\u4e00-\u9fa5]/g)?.length ?? 0;
 

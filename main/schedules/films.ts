@@ -41,7 +41,7 @@ interface Shot {
 export function createFilmMaker({ registry, canvas, services, log }: FilmOptions): MakeFilms {
   /** Only nodes of this run: what else waits on the canvas is the user's own. */
   async function plannedShots(calls: ToolCallRecord[], workspace: string): Promise<string[]> {
-    const made = new Set(calls.flatMap(({ ok, node_id }) => (ok && node_id ? [node_id] : [])));
+    const made = new Set(calls.flatMap(({ ok, node_id, node_ids }) => (ok && (node_ids ?? node_id)) || []));
     const shots: string[] = [];
     for (const id of made) {
       const { data: node } = await canvas.call("canvas_get_node", { id }, { workspace });

@@ -32,7 +32,7 @@ export interface SkillRecord extends SkillCard {
 export interface DramaSkills {
   baseSkillId: string;
   isGenreSkill(id: string): boolean;
-  /** Other skills whose references are read by section. */
+  /** Other skills whose references are read by section; what they lack is the base skill's too. */
   sectionedSkillIds: readonly string[];
 }
 
@@ -178,7 +178,8 @@ export function createSkillStore({ skillsDirs, drama }: SkillStoreOptions) {
     const file = join(dir, ...parts);
     const skill = trimmedText(id);
     if (!existsSync(file)) {
-      if (parts[0] === "references" && drama?.isGenreSkill(skill) && skill !== drama.baseSkillId) {
+      const shares = drama?.isGenreSkill(skill) || drama?.sectionedSkillIds.includes(skill);
+      if (parts[0] === "references" && drama && shares && skill !== drama.baseSkillId) {
         return readFile(drama.baseSkillId, path, options);
       }
       return refuse(`技能包里没有 ${trimmedText(path)}`);

@@ -9,6 +9,8 @@ import { createMediaAgentTools, createVideoAgentOps } from "../agent/media";
 import { createGalleryOp } from "../agent/media/people";
 import { createVoiceOp } from "../agent/media/voices";
 import { createConnectors } from "../connectors";
+import { createDramaFlows, dramaAudits } from "../drama";
+import { createIdeaFlows } from "../ideas";
 import { answerGenerations } from "../stores/channels";
 import { createFolderTools } from "../stores/folder-tools";
 import { createKnowledgeTools } from "../stores/knowledge-tools";
@@ -35,6 +37,8 @@ export function startAgent(earlier: StoresStage) {
   generation.resume();
   answerGenerations(channels, generations, generation.paidPictures.awaited);
   const commandRunner = createCommandRunner({ runtimes });
+  const dramaFlow = createDramaFlows({ saveMedia: mediaTools.save });
+  const ideaFlow = createIdeaFlows({ userData, log });
   const agent = registerAgentIpc({
     channels,
     host,
@@ -64,6 +68,8 @@ export function startAgent(earlier: StoresStage) {
         encodeLivePhoto: mediaTools.encodeLivePhoto,
       }),
     },
+    audits: dramaAudits,
+    flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
     extraRules: connectors.rules,
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
     userData,

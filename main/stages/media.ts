@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { createChat } from "../chat";
 import { registerChatChannels } from "../chat/channels";
 import { createDocumentReader } from "../documents/reader";
+import { dramaSkills } from "../drama";
 import { createCharacterGallery } from "../gallery";
 import { createMediaTools } from "../media";
 import { registerMediaChannels } from "../media/channels";
@@ -93,7 +94,7 @@ export function startMedia(earlier: CloudStage) {
     videoSplit,
     filmJobs,
     sight,
-    skills: createSkillStore({ skillsDirs }),
+    skills: createSkillStore({ skillsDirs, drama: dramaSkills }),
     chat,
   };
 }

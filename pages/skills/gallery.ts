@@ -1,8 +1,8 @@
+import { DRAMA_GENRE_SKILL_IDS } from "../../common/drama-genres";
+import { SKILL_ROLES } from "../../common/skill-groups";
 import type { SkillEntry } from "../conversation/skills/catalogue";
 import { escapeHtml, icon } from "../markup";
 import { coverMarkup, mediumOf } from "./media";
-import { DRAMA_GENRE_SKILL_IDS } from "../../common/drama-genres";
-import { SKILL_ROLES } from "../../common/skill-groups";
 import { CATEGORY_LABEL, CATEGORY_ORDER, DESCRIPTIONS } from "./tables";
 
 /** What leads its category, in this order. */

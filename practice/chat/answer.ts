@@ -3,10 +3,12 @@ import type { Answer, Asked } from "./asked";
 import { browserAnswer } from "./browser";
 import { asksForCast, castOf } from "./cast";
 import { codeStep } from "./coder";
+import { dramaAnswer } from "./drama";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
 import { asksForNewLines, newLines, polishedFields } from "./recreation";
+import { ideaAnswer } from "./ideas";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
 
@@ -17,6 +19,8 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
 
   const ofBrowser = browserAnswer(asked);
   if (ofBrowser) return ofBrowser;
+  const staged = dramaAnswer(asked) ?? ideaAnswer(asked);
+  if (staged) return { content: JSON.stringify(staged) };
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
   const film = await filmAnswer(asked, sights);

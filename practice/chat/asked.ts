@@ -25,6 +25,8 @@ export interface Answer {
   /** Sent the way of native tool calls. */
   calls?: Call[];
   finish?: string;
+  /** Of an answer that a test has set: it waits for a request with this text in it. */
+  containing?: string;
 }
 
 export function readRequest(body: Record<string, unknown>): Asked {

@@ -40,7 +40,8 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     const bill = covered ? undefined : ledger.charge(key, price);
     try {
       last = readRequest(body);
-      const answer = script.shift() ?? (await answerFor(last, eyes));
+      const due = script.findIndex(({ containing = "" }) => call.bytes.includes(containing));
+      const answer = due >= 0 ? script.splice(due, 1)[0] : await answerFor(last, eyes);
       return body.stream ? stream(call, model.id, answer, bill) : whole(model.id, answer, bill);
     } catch (failure) {
       if (bill) ledger.refund(bill);

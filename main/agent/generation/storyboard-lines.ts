@@ -10,7 +10,9 @@ const SILENT = /^(?:无(?!论|法|奈|非|所谓|耻|辜|情)|—|-|none|n\/a)/i
 
 /** What a cell of a storyboard has between quotation marks. */
 export const quotedLines = (cell: unknown): string[] =>
-  [...asText(cell).matchAll(/[「『“"]([^」』”"\r\n]{1,120})[」』”"]/g)].map(([, line]) => line.trim()).filter(Boolean);
+  [...asText(cell).matchAll(/[「『“"]([^」』”"\r\n]{1,120})[」』”"]/g)]
+    .map(([, line]) => line.trim())
+    .filter(Boolean);
 
 /** The lines of a cell; a dash, or "无…", says that the shot is silent, unless a line is quoted: "无尘" is a name. */
 export function linesOfCell(cell: unknown): string[] {

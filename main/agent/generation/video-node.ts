@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { nodeIn, nodesIn } from "../../../common/records/node-view";
-import { asText, reasonOf, trimmedText } from "../../../common/values";
+import { asText, fieldsOf, reasonOf, trimmedText } from "../../../common/values";
 import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
@@ -83,11 +83,36 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
   };
 }
 
-/** The node that an earlier call of the same wish has left, still to be made. */
-async function waitingNode(canvas: RunCanvas, { title, prompt }: Wish) {
+/** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
+async function waitingNode(
+  canvas: RunCanvas,
+  { title, prompt }: Wish,
+  place: ReturnType<typeof placeInFilm>,
+) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
-  return candidates(listed, title).find((node) => asText(node.prompt).slice(0, REUSE_PROMPT_CHARS) === start);
+  for (const { id, prompt: its } of candidates(listed, title)) {
+    if (asText(its).slice(0, REUSE_PROMPT_CHARS) !== start) continue;
+    const node = fieldsOf((await canvas.call("canvas_get_node", { id })).data);
+    if (node.segment_group === place.segment_group && node.segment_index === place.segment_index)
+      return { id };
+  }
+  return undefined;
+}
+
+/** A corrected clip must not be paid for with its old prompt. Answers why the node could not be changed. */
+async function rewrite(
+  canvas: RunCanvas,
+  id: string,
+  { prompt, seconds, ratio }: Wish,
+  references: string[],
+  dialogue = "",
+) {
+  const linked = await canvas.call("canvas_update_node", { id, prompt, reference_node_ids: references });
+  const { ok, error } = linked.ok
+    ? await canvas.call("canvas_patch_node", { id, seconds, ratio, dialogue })
+    : linked;
+  return ok ? "" : error || "无法更新已有的视频节点";
 }
 
 const candidates = (listed: CanvasAnswer, title: string) =>
@@ -134,10 +159,13 @@ export async function writeVideoNode(
   wish.prompt = checked.prompt;
 
   const { title, seconds } = wish;
+  const place = placeInFilm(args, checked.lines);
   const find = () =>
-    isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish);
+    isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
+    const failure = isTransfer ? "" : await rewrite(canvas, waiting.id, wish, references, place.dialogue);
+    if (failure) return refuse(failure);
     const data = { title, awaiting_user: true, reused: true, next_step: WAITING };
     return { ok: true, title, node_id: waiting.id, data };
   }
@@ -146,7 +174,7 @@ export async function writeVideoNode(
     ...wish,
     modelId: args.modelId ?? "",
     reference_node_ids: references,
-    ...placeInFilm(args, checked.lines),
+    ...place,
   });
   if (!answer.ok || !answer.node_id) return refuse(answer.error || "无法在画布上创建视频节点");
   const data = {

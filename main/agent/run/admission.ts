@@ -38,6 +38,9 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
   Object.assign(call, { args: checked.args, unknown: checked.unknown });
 
+  const screened = run.flow?.screen?.({ tool: call.name, args: call.args });
+  if (screened) return screened;
+
   const { repeats } = run.state;
   const { maxRepeatCalls } = run.settings;
   const signature = signatureOf(call.name, call.args);
@@ -49,7 +52,7 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
     return `同一工具同一参数已调用 ${maxRepeatCalls} 次，已停止重复执行。如果只是觉得"没读到内容"，先确认它是否已被「较早阶段文档已自动摘要省略」压缩——那说明内容已经用过，请直接继续任务，不要换 offset/limit 重读；只有确实需要另一份文件时才换 path。`;
   }
   return (
-    run.flow?.refuse?.(run, { tool: call.name, args: call.args }, accepted) ||
+    run.flow?.refuse?.({ tool: call.name, args: call.args }, accepted) ||
     generalSkillStageGuard(run, call.name)
   );
 }

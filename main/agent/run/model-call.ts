@@ -1,7 +1,7 @@
 import type { ChatResult } from "../../../common/chat";
 import { KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
 import { failureOf } from "../../../common/values";
-import { isModelTimeout, withModelRetry } from "../../base/model-retry";
+import { isEmptyOrTimeoutError, isModelTimeout, withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
 import { type FitOptions, fitConversation } from "./fitting";
 import { conversationChars, tasksOf } from "./messages";
@@ -14,7 +14,7 @@ import {
 } from "./model-errors";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "./model-fallback";
 import { restFor } from "./pause";
-import type { CallModel, Message, Run } from "./state";
+import type { CallModel, Message, OwnStep, Run } from "./state";
 
 /** After so many failed steps in a row a model is no longer asked first. */
 export const MOST_STRIKES = 2;
@@ -40,7 +40,8 @@ const SQUEEZES: { share: number; options: FitOptions }[] = [
   },
 ];
 
-function fitted(run: Run, system: string, squeeze: number): Message[] {
+function fitted(run: Run, system: string, squeeze: number, own?: OwnStep): Message[] {
+  if (own) return [{ role: "user", content: own.prompt }];
   const { share, options } = SQUEEZES[squeeze]!;
   const conversation = run.flow?.compact?.(run.conversation) ?? run.conversation;
   return fitConversation(conversation, run.limit.contextChars * share, {
@@ -63,12 +64,13 @@ function firstModel({ model, settings }: Run): string {
 const effortFor = (model: string, asked: string) => (/^gemini/i.test(model) ? "auto" : asked);
 
 /** The same request to one model, as often as it is worth it. */
-async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream: boolean) {
+async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream: boolean, own?: OwnStep) {
   const { settings, state, input } = run;
   const { modelRetries } = settings;
   let slowWaits = 0;
   return withModelRetry<ChatResult>(
-    ({ budget }) => attemptStep(run, { ...request, maxTokens: budget }, screen, stream),
+    ({ attempt, budget }) =>
+      attemptStep(run, { ...request, ...own?.call(attempt), maxTokens: budget }, screen, stream),
     {
       attempts: 1 + modelRetries,
       baseBudget: settings.maxTokens,
@@ -77,6 +79,9 @@ async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream:
         // A quota that could not be read says nothing about the quota, and nothing was sent.
         if (isNonFallbackError(error) && !error.retryableQuotaRead) return false;
         if (isContextOverflowError(error)) return false;
+        // A flow's own step has waited very long by then.
+        if (own && isEmptyOrTimeoutError(error) && fallbackModelFor(request.model, settings.fallbackModel))
+          return false;
         // Without a stream each time-out has cost the whole wait.
         slowWaits = !stream && isModelTimeout(error) ? slowWaits + 1 : 0;
         return slowWaits < 2;
@@ -101,14 +106,14 @@ async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream:
  * Nothing but text comes of this, so it may be asked again: tools run only when an answer has arrived. A conversation
  * that is too long is shortened for the same model; a model that fails leaves the step to another.
  */
-export const callModel: CallModel = async (run, { system, id, stream }) => {
+export const callModel: CallModel = async (run, { system, id, stream, own }) => {
   const { model, state, settings, input, limit } = run;
   const screen = createStepScreen(run, id);
   const failed = new Set<string>();
   let squeeze = 0;
-  let messages = fitted(run, system, squeeze);
+  let messages = fitted(run, system, squeeze, own);
   let notice = "";
-  model.active = firstModel(run);
+  model.active = (own && model.standIn) || firstModel(run);
 
   for (;;) {
     try {
@@ -118,10 +123,9 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
         rawMessages: messages,
         quotaScope: run.id,
         signal: input.signal,
-        reasoningEffort: effortFor(model.active, model.effort),
-        ...run.flow?.modelCall?.(run, model.active),
+        reasoningEffort: effortFor(model.active, run.flow?.effort?.(model.active) ?? model.effort),
       };
-      const result = await askModel(run, request, screen, stream);
+      const result = await askModel(run, request, screen, stream, own);
       const credits = result.credits ?? 0;
       // Half an answer may look like a whole call.
       if (result.cancelled || isStopped(run)) return { content: "", credits, cancelled: true };
@@ -140,7 +144,7 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
         do {
           squeeze += 1;
           if (squeeze >= SQUEEZES.length) throw error;
-          messages = fitted(run, system, squeeze);
+          messages = fitted(run, system, squeeze, own);
         } while (conversationChars(messages) >= size);
         continue;
       }
@@ -159,6 +163,7 @@ export const callModel: CallModel = async (run, { system, id, stream }) => {
         model: next,
       });
       model.active = next;
+      if (own) model.standIn = next;
     }
   }
 };

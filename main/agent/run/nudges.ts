@@ -33,12 +33,17 @@ const madeAnything = (run: Run) => made(run, /./);
 const tried = ({ state }: Run, tool: string) =>
   [...state.repeats.keys()].some((signature) => signature.startsWith(`${tool}:`));
 
-const wants = ({ input }: Run, words: RegExp) =>
-  words.test(input.message) && !wantsNoDeliverable(input.message);
-const wantsImageDeliverable = (run: Run) => wants(run, WANTS_IMAGE);
+const wantsWork = ({ input }: Run) => !wantsNoDeliverable(input.message);
+const wantsImageDeliverable = (run: Run) =>
+  wantsWork(run) && (run.flow?.stage?.()?.images ?? WANTS_IMAGE.test(run.input.message));
 const wantsVideoDeliverable = (run: Run) =>
-  wants(run, WANTS_VIDEO) ||
-  (/daihuo/i.test(run.input.skillId ?? "") && !wantsNoDeliverable(run.input.message));
+  wantsWork(run) &&
+  (run.flow?.stage?.()?.videos ??
+    (WANTS_VIDEO.test(run.input.message) || /daihuo/i.test(run.input.skillId ?? "")));
+
+/** A production's first message may name only its product. */
+const asksForAction = (run: Run) =>
+  ACTION_REQUEST.test(run.input.message) || run.flow?.stage?.() !== undefined;
 
 function missing(run: Run, tool: string, kind: RegExp) {
   return run.services.registry.get(tool) !== null && !tried(run, tool) && !made(run, kind);
@@ -54,25 +59,28 @@ function deliverableGap(run: Run): string {
   return "";
 }
 
-const buildDeliverableNudge = (run: Run, fallback: string) => deliverableGap(run) || fallback;
+function buildDeliverableNudge(run: Run, fallback: string): string {
+  const blocked = run.flow?.stage?.()?.blocked;
+  return blocked ? `${blocked} 请只输出一个 JSON 对象推进当前阶段。` : deliverableGap(run) || fallback;
+}
 
 function buildWorkflowRecoveryNudge(run: Run): string {
   const { steps } = run.state;
   const { maxSteps } = run.limit;
   const left = Math.max(1, maxSteps - steps);
   const head = `[system] 当前仅执行了第 ${steps}/${maxSteps} 步，剩余 ${left} 步可用，所有工具均已完整挂载，系统并未停止执行！严禁谎称「步数/额度已用尽」「系统自动停止」或要求用户回复「继续」！`;
-  return `${head}\n${run.flow?.nextStep?.(run) ?? GO_ON}`;
+  return `${head}\n${run.flow?.stage?.()?.nextStep || GO_ON}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
 export function correction(run: Run, reply: string): string {
   const { input, state, limit, services } = run;
   // Small talk is answered as it comes, and a push needs a step in which it can be followed.
-  if (!ACTION_REQUEST.test(input.message) || state.nudges >= MOST_NUDGES) return "";
+  if (!asksForAction(run) || state.nudges >= MOST_NUDGES) return "";
   if (state.steps >= limit.maxSteps) return "";
   if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
-  if (run.flow?.nextStep?.(run) || (!begun && isStaged(run))) return buildWorkflowRecoveryNudge(run);
+  if (run.flow?.stage?.()?.nextStep || (!begun && isStaged(run))) return buildWorkflowRecoveryNudge(run);
   if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
   if (CLAIMED_DONE.test(reply) && !madeAnything(run)) return buildDeliverableNudge(run, NOTHING_DONE);
   // A reply that asks back is no refusal to work.
@@ -94,7 +102,7 @@ function madeInVain({ state }: Run): string[] {
 
 /** A model that insists on work it never did must not have the last word. */
 export function honest(run: Run, reply: string): string {
-  if (!ACTION_REQUEST.test(run.input.message) || !CLAIMED_DONE.test(reply)) return reply;
+  if (!asksForAction(run) || !CLAIMED_DONE.test(reply)) return reply;
   if (!madeAnything(run)) return `${reply}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）`;
   const failed = madeInVain(run).join("」「");
   return failed ? `${reply}\n\n（提示：最后一次「${failed}」没有成功，请以画布为准。）` : reply;

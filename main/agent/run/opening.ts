@@ -15,6 +15,9 @@ const TEXT_CHARS = 12_000;
 /** The ids of what is no node of the canvas. */
 const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 
+/** Empty for an attachment that is no node of the canvas. */
+export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
+
 /** The user's message with all that came with it, as a model can read it. */
 export async function openingMessage(
   services: AgentServices,
@@ -37,7 +40,7 @@ async function look(
 ): Promise<{ line: string; image?: ChatPart }> {
   const { id, kind, title, name, src, url, text } = attachment;
   const address = src || url || "";
-  const node = id && !OUTSIDE.test(id) ? `（画布节点 ${id}）` : "";
+  const node = nodeIdOf(attachment) ? `（画布节点 ${id}）` : "";
   const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」${node}`;
   const picture = (dataUrl: string): ChatPart => ({ type: "image_url", image_url: { url: dataUrl } });
   // Tools take these addresses; the data of a picture would only fill the conversation.

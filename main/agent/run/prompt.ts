@@ -12,7 +12,8 @@ export async function systemPrompt(run: Run): Promise<string> {
   const [canvas, projects] = await Promise.all([canvasSummary(context.canvas), allProjectsLine(services)]);
   return services.protocol.buildSystemPrompt({
     tools: services.registry.catalogText({ include }),
-    skill: input.skillPrompt ?? "",
+    // A flow may replace the conversation in which its skill was loaded.
+    skill: input.skillPrompt || (run.flow?.leads() ? run.skillPrompt : ""),
     skills: isDrama ? "" : (services.skills?.catalogText() ?? ""),
     workspace: context.workspace,
     canvas,

@@ -24,7 +24,6 @@ export const askUserQuestion: AskUserQuestion = async (run, question, { silent =
     answer,
     ...(question.slider && { slider: true as const }),
   });
-  if (answer !== null) run.flow?.answered?.(run, question, answer);
   run.emit({ type: "agent:question_answered", id, answer });
   if (answer !== null && !silent) {
     const text = typeof answer === "string" ? answer : JSON.stringify(answer);

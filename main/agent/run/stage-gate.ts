@@ -22,7 +22,7 @@ export const isStaged = ({ skillPrompt }: Run) => readsFirst(skillPrompt) || ask
  */
 export function generalSkillStageGuard(run: Run, tool: string): string {
   const { skillPrompt, input, state, flow } = run;
-  if (flow?.refuse || (tool !== "generate_image" && tool !== "generate_video")) return ALLOWED;
+  if (flow?.leads() || (tool !== "generate_image" && tool !== "generate_video")) return ALLOWED;
   if (LATER_STAGE.test(input.message) || isOneShot(input.message)) return ALLOWED;
   const hasRead = state.toolCalls.some((call) => call.tool === "read_skill_file" && call.ok);
   if (readsFirst(skillPrompt) && !hasRead) {

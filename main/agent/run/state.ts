@@ -168,6 +168,8 @@ export interface ModelState {
   /** Model → failed steps in a row. */
   strikes: Record<string, number>;
   effort: string;
+  /** Once it has had to answer a flow's own step, the later ones stay with it. */
+  standIn?: string;
   /** What the user is told about the model that really answered. */
   notice: string;
 }
@@ -203,27 +205,59 @@ export interface Run {
   emit(event: RunEvent): void;
 }
 
+type Led = Promise<RunEnd | undefined>;
+
 /**
- * Where a production joins in that leads its runs itself, in stages or with flows of its own. Each may end the run
- * by answering how.
+ * Where a production joins in that leads its run itself, in stages or with flows of its own. A refusal is the text that
+ * the model gets, and empty when there is none; what answers a `RunEnd`, or throws, ends the run.
  */
 export interface RunFlow {
-  /** Before the first step. */
-  begin?(run: Run): Promise<RunEnd | undefined>;
+  /** Before the first step, or when the model has loaded the skill; the conversation is there. */
+  begin?(): Led;
+  /** Whether its own order holds, in place of the general gate. */
+  leads(): boolean;
+  beforeStep?(): Led;
+  ownStep?(): OwnStep | undefined;
+  /** Asked before a call is counted, and may change its arguments. */
+  screen?(call: RequestedCall): string;
+  /** Asked for each call of a batch, in order. */
+  refuse?(call: RequestedCall, accepted: readonly RequestedCall[]): string;
+  refuseQuestion?(question: QuestionCard): string;
+  refuseDelegation?(): string;
+  called?(call: RequestedCall, result: ToolResult): void;
   /** When the results of a step are in the conversation. */
-  afterBatch?(run: Run, entries: BatchEntry[]): Promise<RunEnd | undefined>;
-  /** A refusal is the text that the model gets; it is asked for each call of a batch, in order. */
-  refuse?(run: Run, call: RequestedCall, accepted: readonly RequestedCall[]): string | undefined;
-  called?(run: Run, call: RequestedCall, result: ToolResult): void;
-  /** What the model must do now, when its reply stops short of it. */
-  nextStep?(run: Run): string | undefined;
-  answered?(run: Run, question: QuestionCard, answer: string | string[]): void;
+  afterBatch?(entries: BatchEntry[]): Led;
+  /** The model is about to reply or ask with these words; a finished stage ends the run there. */
+  turnsToUser?(words: string): RunEnd | undefined;
+  /** The user has answered a question of the model. */
+  answered?(question: QuestionCard, answer: string | string[]): Led;
+  /** What the work at hand asks of the model; undefined while none is under way. */
+  stage?(): Stage | undefined;
   /** Leaves out what earlier stages have settled, before the conversation is fitted. */
   compact?(conversation: Message[]): Message[];
-  /** What the next request needs beyond the usual, such as another effort. */
-  modelCall?(run: Run, model: string): Partial<ChatCall>;
+  /** The reasoning effort for a model, where it is not the one that the user asked for. */
+  effort?(model: string): string | undefined;
   /** Goes into the checkpoint, and comes back through `run.input.resume`. */
   save?(): Record<string, unknown>;
+}
+
+export interface Stage {
+  /** What the model must do now, when its reply stops short of it. */
+  nextStep?: string;
+  /** Whether they are due; undefined leaves it to the words of the request. */
+  images?: boolean;
+  videos?: boolean;
+  /** Why neither can be made yet. */
+  blocked?: string;
+}
+
+/** A step in which the model gets a prompt of the flow's and nothing else. */
+export interface OwnStep {
+  system: string;
+  prompt: string;
+  /** What each attempt of the request needs beyond the usual. */
+  call(attempt: number): Partial<ChatCall>;
+  take(content: string): Led;
 }
 
 /** How a run ended. */
@@ -248,6 +282,7 @@ export type CallModel = (
     /** The id of this step's streamed message. */
     id: string;
     stream: boolean;
+    own?: OwnStep;
   },
 ) => Promise<{ content: string; credits: number; cancelled?: boolean }>;
 

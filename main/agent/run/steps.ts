@@ -1,3 +1,5 @@
+import type { QuestionCard } from "../../../common/records/agent";
+import { reasonOf } from "../../../common/values";
 import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
@@ -17,15 +19,20 @@ const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
 /** Lets the model take step after step until it has answered, or must stop. */
 export async function takeSteps(run: Run): Promise<RunEnd> {
   const { state, limit } = run;
-  const led = await run.flow?.begin?.(run);
-  if (led) return led;
-  while (!state.cancelled && state.steps < limit.maxSteps) {
-    state.steps += 1;
-    run.emit({ type: "agent:step", step: state.steps });
-    const end = await takeStep(run);
-    if (end) return end;
+  try {
+    let end = await run.flow?.begin?.();
+    while (!end && !state.cancelled && state.steps < limit.maxSteps) {
+      state.steps += 1;
+      run.emit({ type: "agent:step", step: state.steps });
+      end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
+    }
+    return end ?? { stopReason: "max_steps" };
+  } catch (error) {
+    // What a flow has paid for must stay in a checkpoint.
+    if (!run.flow?.leads()) throw error;
+    run.services.log(`[agent] ${reasonOf(error)}`);
+    return { stopReason: "error", error: reasonWithHint(error) };
   }
-  return { stopReason: "max_steps" };
 }
 
 async function takeStep(run: Run): Promise<RunEnd | undefined> {
@@ -33,9 +40,10 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
   const id = `msg-${run.id}-${state.steps}`;
   const stream = run.input.stream !== false && run.settings.stream && supportsStream(run.model.preferred);
   if (stream) run.emit({ type: "agent:stream_start", id, step: state.steps });
+  const own = run.flow?.ownStep?.();
   let content: string;
   try {
-    const reply = await callModel(run, { system: await systemPrompt(run), id, stream });
+    const reply = await callModel(run, { system: own?.system ?? (await systemPrompt(run)), id, stream, own });
     state.modelCredits += reply.credits;
     content = reply.content;
   } catch (error) {
@@ -45,6 +53,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     if (stream) run.emit({ type: "agent:stream_end", id, keep: false });
   }
   if (state.cancelled) return undefined;
+  if (own) return own.take(content);
   const action = services.protocol.parseEnvelope(content);
   const problem = unreadable(action, content);
   if (problem) return askAgain(run, content, problem);
@@ -61,9 +70,11 @@ function act(
     case "call":
       return runCalls(run, action);
     case "question":
-      return ask(run, action.question);
-    case "delegate":
-      return delegate(run, action);
+      return ask(run, action.question, content);
+    case "delegate": {
+      const refusal = run.flow?.refuseDelegation?.();
+      return refusal ? tell(run, content, `[system] ${refusal}`) : delegate(run, action);
+    }
     case "plugin_delegate":
       return delegateToPlugin(run, action);
     case "final":
@@ -102,15 +113,22 @@ function askAgain(run: Run, content: string, problem: string): RunEnd | undefine
   return undefined;
 }
 
-async function ask(run: Run, question: Parameters<typeof askUserQuestion>[1]): Promise<RunEnd | undefined> {
+async function ask(run: Run, question: QuestionCard, content: string): Promise<RunEnd | undefined> {
+  const refusal = run.flow?.refuseQuestion?.(question);
+  if (refusal) return tell(run, content, `[system] ${refusal}`);
+  const pause = run.flow?.turnsToUser?.(question.question);
+  if (pause) return pause;
   const answer = await askUserQuestion(run, question);
   if (answer === null) return { stopReason: "question_timeout" };
+  const end = await run.flow?.answered?.(question, answer);
   // What the user has said need not be asked again after a break.
   saveCheckpoint(run);
-  return undefined;
+  return end;
 }
 
 function conclude(run: Run, reply: string, content: string): RunEnd | undefined {
+  const pause = run.flow?.turnsToUser?.(reply);
+  if (pause) return pause;
   const push = correction(run, reply);
   if (!push) return { stopReason: "reply", reply: honest(run, reply) };
   run.state.nudges += 1;
@@ -118,7 +136,7 @@ function conclude(run: Run, reply: string, content: string): RunEnd | undefined 
   return undefined;
 }
 
-function tell(run: Run, said: string, note: string) {
+function tell(run: Run, said: string, note: string): undefined {
   const exchange: Message[] = [{ role: "user", content: note }];
   if (said.trim()) exchange.unshift({ role: "assistant", content: truncate(said, RAW_CHARS) });
   run.conversation.push(...exchange);

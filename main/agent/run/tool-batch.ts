@@ -97,11 +97,12 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const credits = told ?? (ok || result.noRetrySameRequest ? estimate : null) ?? 0;
   state.toolCredits += credits;
   if (ok) {
-    run.flow?.called?.(run, { tool: name, args }, result);
+    run.flow?.called?.({ tool: name, args }, result);
     collectMedia(run, call, result);
   }
   const node_id = result.node_id ?? null;
-  state.toolCalls.push({ id, tool: name, title, ok, node_id, credits, sideEffect });
+  const several = Array.isArray(result.node_ids) && { node_ids: result.node_ids.map(String) };
+  state.toolCalls.push({ id, tool: name, title, ok, node_id, ...several, credits, sideEffect });
   const { data, error = "" } = result;
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
   // A success without them is not the success that the model had in mind.

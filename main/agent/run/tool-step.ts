@@ -1,7 +1,7 @@
 import type { ChatPart } from "../../../common/chat";
 import { type Fields, fieldsOf } from "../../../common/values";
 import { strayReference } from "../generation/references";
-import type { RequestedCall, StepAction } from "../types";
+import type { RequestedCall } from "../types";
 import { signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
@@ -18,7 +18,7 @@ const SKILL_CONTEXT_CHARS = 120_000;
 /** Runs the calls of one reply, and gives their results to the model. */
 export async function runCalls(
   run: Run,
-  { calls, thought }: Extract<StepAction, { action: "call" }>,
+  { calls, thought }: { calls: RequestedCall[]; thought: string },
 ): Promise<RunEnd | undefined> {
   const batch = calls.slice(0, run.settings.maxParallel);
   const order: Message = {
@@ -33,9 +33,13 @@ export async function runCalls(
   const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
   run.conversation.push(order, ...results);
   unsettled.end(entries);
-  for (const entry of entries) if (entry.toolName === "load_skill" && entry.result.ok) adoptSkill(run, entry);
+  const loaded = entries.find(({ toolName, result }) => toolName === "load_skill" && result.ok);
+  const isNewFlow = loaded !== undefined && adoptSkill(run, loaded);
+  // Before the flow goes on, which may wait long for the user.
   saveCheckpoint(run);
-  return run.flow?.afterBatch?.(run, entries);
+  const end = await (isNewFlow ? run.flow?.begin?.() : run.flow?.afterBatch?.(entries));
+  if (!end && run.flow?.leads()) saveCheckpoint(run);
+  return end;
 }
 
 /**
@@ -87,7 +91,7 @@ function watchPaidCalls(run: Run, order: Message) {
   };
 }
 
-async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
+export async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
   const limit = tool?.resultLimit ?? run.settings.resultTruncate;
   const { visionImageUrl: url, ...told } = result;
   const text = `[tool:${toolName}] ${truncate(JSON.stringify(told), limit)}`;
@@ -119,12 +123,18 @@ async function lookAt(
   return { note, picture: { type: "image_url", image_url: { url } } };
 }
 
-function adoptSkill(run: Run, { args }: BatchEntry) {
-  const { input, limit, services } = run;
-  if (!run.skillId) {
-    run.skillId = String(args.id ?? "");
-    run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
-  }
+/** Answers whether the skill has brought a flow of its own. */
+function adoptSkill(run: Run, { args }: BatchEntry): boolean {
+  const { services } = run;
+  widenLimits(run);
+  if (run.skillId) return false;
+  run.skillId = String(args.id ?? "");
+  run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
+  run.flow = services.flowFor?.(run);
+  return true;
+}
+
+export function widenLimits({ input, limit }: Run) {
   if (typeof input.maxSteps !== "number") {
     const steps = isOneShot(input.message) ? ONE_SHOT_STEPS : SKILL_STEPS;
     limit.maxSteps = Math.max(limit.maxSteps, (input.resume?.steps ?? 0) + steps);

@@ -12,7 +12,8 @@ export const COMPILER_SYSTEM = [
 ].join(" ");
 
 const ONLY_JSON = 'Output only the one JSON object {"prompt": "..."}.';
-export const UNREADABLE = 'Your previous output was not a readable JSON object of the form {"prompt": "..."}. Output only valid JSON.';
+export const UNREADABLE =
+  'Your previous output was not a readable JSON object of the form {"prompt": "..."}. Output only valid JSON.';
 const SPEAKS = `speaks in Chinese ${CADENCE}:`;
 
 const slotsOf = ({ slots }: ClipSpec, category: string) => slots.filter((slot) => slot.category === category);
@@ -49,11 +50,16 @@ function timeline(spec: ClipSpec): string {
       `  Dialogue (copy only the quoted spoken lines verbatim, each bound to its speaker's <Subject M>): ${dialogueCell}`,
     ];
   });
-  return [`## Shots Timeline & Exact Chinese Lines (${shots.length} shots, ${seconds}s in total)`, ...lines].join("\n");
+  return [
+    `## Shots Timeline & Exact Chinese Lines (${shots.length} shots, ${seconds}s in total)`,
+    ...lines,
+  ].join("\n");
 }
 
 function checklist(spec: ClipSpec, hasRules: boolean): string {
-  const keyframes = slotsOf(spec, "keyframe").map(({ subjectTag }) => subjectTag).join(", ");
+  const keyframes = slotsOf(spec, "keyframe")
+    .map(({ subjectTag }) => subjectTag)
+    .join(", ");
   const product = slotsOf(spec, "base_product")[0]?.subjectTag ?? "<Product>";
   const lastSpeaks = spec.shots.at(-1)!.dialogues.length > 0;
   const rules = [
@@ -68,8 +74,16 @@ function checklist(spec: ClipSpec, hasRules: boolean): string {
     `A spill is caused by a forearm or wrist bumping an open cup or bowl. ${spec.hasProduct ? `${product} is present, locked in the last slot, with its shape, seal and typography preserved.` : "This clip is pure drama and names neither product nor packaging."}`,
     "overall_soundscape holds at most one or two heavy sound effects (thump, whoosh, stinger) and no dialogue.",
   ];
-  const pacing = hasRules ? ["Pacing: 50–85mm shallow-focus dialogue cuts, 30cm product macro, a 1.0s silent freeze at the end of the clip."] : [];
-  return ["## Hard V01-V10 Compliance Checklist (Zero Tolerance)", ...rules.map((rule, index) => `${index + 1}. ${rule}`), ...pacing].join("\n");
+  const pacing = hasRules
+    ? [
+        "Pacing: 50–85mm shallow-focus dialogue cuts, 30cm product macro, a 1.0s silent freeze at the end of the clip.",
+      ]
+    : [];
+  return [
+    "## Hard V01-V10 Compliance Checklist (Zero Tolerance)",
+    ...rules.map((rule, index) => `${index + 1}. ${rule}`),
+    ...pacing,
+  ].join("\n");
 }
 
 export const buildClipCompilerPrompt = (spec: ClipSpec, stage6Rules = "") =>
@@ -86,7 +100,10 @@ export const buildClipCompilerPrompt = (spec: ClipSpec, stage6Rules = "") =>
 export const buildClipRepairPrompt = (spec: ClipSpec, issues: readonly ClipIssue[], previous: string) =>
   [
     `The previous prompt for "${spec.title}" (${spec.seconds}s) failed the audit:`,
-    ...issues.map(({ code, shot, reason, suggestion }, index) => `${index + 1}. [${code} | shot=${shot}] ${reason} -> Fix: ${suggestion}`),
+    ...issues.map(
+      ({ code, shot, reason, suggestion }, index) =>
+        `${index + 1}. [${code} | shot=${shot}] ${reason} -> Fix: ${suggestion}`,
+    ),
     subjectBlock(spec),
     "Write no Chinese outside quotes.",
     `Every spoken line follows a defined speaker tag and: ${SPEAKS}`,

@@ -1,12 +1,16 @@
 import type { ChatResult } from "../../../common/chat";
-import { asText, reasonOf } from "../../../common/values";
+import { asText, fieldsOf, reasonOf } from "../../../common/values";
 import { withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
 import { cancelled } from "../../gateway/errors";
 import { filmTitleOf } from "../storyboard/table";
-import { fieldsOf } from "../../../common/values";
 import type { VideoAuditReport } from "./audit";
-import { buildClipCompilerPrompt, buildClipRepairPrompt, COMPILER_SYSTEM, UNREADABLE } from "./compile-prompts";
+import {
+  buildClipCompilerPrompt,
+  buildClipRepairPrompt,
+  COMPILER_SYSTEM,
+  UNREADABLE,
+} from "./compile-prompts";
 import type { ClipIssue } from "./issues";
 import { normalizeCompiledH3Prompt, parseCompiledPrompt } from "./normalize";
 import { type ClipSource, type ClipSpec, extractClipSpecs } from "./specs";
@@ -33,7 +37,10 @@ export interface CompileOptions extends ClipSource {
 /** No other model and no other clip would fare better. */
 export function isFatalCompilerError(error: unknown): boolean {
   const { code, status } = fieldsOf(error);
-  return ["CANCELLED", "ABORT_ERR", "NO_KEY", "AUTH"].includes(asText(code).toUpperCase()) || [401, 402, 403].includes(Number(status));
+  return (
+    ["CANCELLED", "ABORT_ERR", "NO_KEY", "AUTH"].includes(asText(code).toUpperCase()) ||
+    [401, 402, 403].includes(Number(status))
+  );
 }
 
 export const groupTitleOf = (title = "") => filmTitleOf(title) || "短剧带货";
@@ -44,12 +51,25 @@ function effortFor(model: string, asked?: string): string {
   return model.trim().toLowerCase() === "deepseek-v4.1-flash" ? "none" : "low";
 }
 
-const callModelForClip = ({ mirabo, reasoningEffort, quotaScope, signal, onCredits }: CompileOptions, model: string, content: string) =>
+const callModelForClip = (
+  { mirabo, reasoningEffort, quotaScope, signal, onCredits }: CompileOptions,
+  model: string,
+  content: string,
+) =>
   withModelRetry(
     async () => {
       if (signal?.aborted) throw cancelled();
-      const request = { model, system: COMPILER_SYSTEM, quotaScope, signal, reasoningEffort: effortFor(model, reasoningEffort) };
-      const answer = await mirabo.chatStream({ ...request, rawMessages: [{ role: "user", content }] }, () => {});
+      const request = {
+        model,
+        system: COMPILER_SYSTEM,
+        quotaScope,
+        signal,
+        reasoningEffort: effortFor(model, reasoningEffort),
+      };
+      const answer = await mirabo.chatStream(
+        { ...request, rawMessages: [{ role: "user", content }] },
+        () => {},
+      );
       onCredits?.(answer.credits ?? 0);
       if (answer.cancelled) throw cancelled();
       return answer.content;
@@ -57,15 +77,28 @@ const callModelForClip = ({ mirabo, reasoningEffort, quotaScope, signal, onCredi
     { attempts: 2 },
   );
 
-const ownIssue = (code: string, issue_type: string, reason: string, suggestion: string): ClipIssue[] => [{ code, shot: 0, issue_type, reason, suggestion }];
+const ownIssue = (code: string, issue_type: string, reason: string, suggestion: string): ClipIssue[] => [
+  { code, shot: 0, issue_type, reason, suggestion },
+];
 
 /** Asks, audits and has the model repair, until the clip passes or its passes are used up. */
 async function compileSingleClip(spec: ClipSpec, segment_group: string, options: CompileOptions) {
   const { fallbackModel, maxRepairRounds = 2, xijuGuard, log } = options;
   const { title, segment_index, seconds, ratio, reference_node_ids, dialogue_lines } = spec;
-  const clip = { title, segment_index, seconds, ratio, reference_node_ids, dialogue_lines, segment_group, prompt: "" };
+  const clip = {
+    title,
+    segment_index,
+    seconds,
+    ratio,
+    reference_node_ids,
+    dialogue_lines,
+    segment_group,
+    prompt: "",
+  };
   // What passed before a break is not bought again.
-  const kept = xijuGuard.getAuditedVideoClips().find((one) => one.title === title && one.segment_group === segment_group);
+  const kept = xijuGuard
+    .getAuditedVideoClips()
+    .find((one) => one.title === title && one.segment_group === segment_group);
   if (kept) return { clip: { ...clip, prompt: kept.prompt }, issues: [] };
   const request = buildClipCompilerPrompt(spec, options.stage6Rules);
   let { model } = options;
@@ -89,7 +122,12 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
 
     const prompt = normalizeCompiledH3Prompt(parseCompiledPrompt(answer), spec);
     if (!prompt) {
-      issues = ownIssue("V01", "JSON解析失败", "返回结果未包含有效 prompt JSON", '只输出 {"prompt": "..."} 这一个 JSON 对象');
+      issues = ownIssue(
+        "V01",
+        "JSON解析失败",
+        "返回结果未包含有效 prompt JSON",
+        '只输出 {"prompt": "..."} 这一个 JSON 对象',
+      );
       message = `${request}\n\n${UNREADABLE}`;
       continue;
     }
@@ -105,7 +143,11 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
 export type CompiledClip = Awaited<ReturnType<typeof compileSingleClip>>["clip"];
 export type CompileReport =
   | { ok: true; segmentGroup: string; clips: CompiledClip[]; auditReport: VideoAuditReport }
-  | { ok: false; reason: "no_clips" | "batch_audit_failed" | "clip_audit_failed"; failedClips: { segment_index: number; issues: ClipIssue[] }[] };
+  | {
+      ok: false;
+      reason: "no_clips" | "batch_audit_failed" | "clip_audit_failed";
+      failedClips: { segment_index: number; issues: ClipIssue[] }[];
+    };
 
 /**
  * Compiles all clips at once. The first error stops the other clips' calls and is thrown once they have ended; what had
@@ -118,7 +160,11 @@ export async function compileAllClipsParallel(options: CompileOptions): Promise<
   const failure = new AbortController();
   const signal = options.signal ? AbortSignal.any([options.signal, failure.signal]) : failure.signal;
   const outcomes = await Promise.all(
-    specs.map((spec) => compileSingleClip(spec, segmentGroup, { ...options, signal }).catch((error) => void failure.abort(error))),
+    specs.map((spec) =>
+      compileSingleClip(spec, segmentGroup, { ...options, signal }).catch(
+        (error) => void failure.abort(error),
+      ),
+    ),
   );
   const results = outcomes.filter((outcome) => outcome !== undefined);
   const clips = results.filter(({ issues }) => issues.length === 0).map(({ clip }) => clip);
@@ -127,11 +173,18 @@ export async function compileAllClipsParallel(options: CompileOptions): Promise<
   const call = { segment_group: segmentGroup, clips };
   const auditReport = clips.length > 0 ? options.xijuGuard.auditVideoPrompt(call) : undefined;
   if (isWhole && !auditReport!.passed) {
-    return { ok: false, reason: "batch_audit_failed", failedClips: [{ segment_index: 0, issues: auditReport!.issues }] };
+    return {
+      ok: false,
+      reason: "batch_audit_failed",
+      failedClips: [{ segment_index: 0, issues: auditReport!.issues }],
+    };
   }
-  if (auditReport) options.xijuGuard.recordToolSuccess("audit_video_prompt", call, { ok: true, data: auditReport });
+  if (auditReport)
+    options.xijuGuard.recordToolSuccess("audit_video_prompt", call, { ok: true, data: auditReport });
   failure.signal.throwIfAborted();
   if (isWhole) return { ok: true, segmentGroup, clips, auditReport: auditReport! };
-  const failedClips = results.filter(({ issues }) => issues.length > 0).map(({ clip, issues }) => ({ segment_index: clip.segment_index, issues }));
+  const failedClips = results
+    .filter(({ issues }) => issues.length > 0)
+    .map(({ clip, issues }) => ({ segment_index: clip.segment_index, issues }));
   return { ok: false, reason: "clip_audit_failed", failedClips };
 }

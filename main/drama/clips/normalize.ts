@@ -1,7 +1,13 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { VIDEO_REQUIRED_FIELDS } from "./reading";
-import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc, isFemaleLead, tailSecondsOf } from "./specs";
+import {
+  type ClipSpec,
+  formatH3Timestamp,
+  formatSlotEnglishDesc,
+  isFemaleLead,
+  tailSecondsOf,
+} from "./specs";
 import { CADENCE, CLEAN_LENS_STATEMENT_EN, FIGURE, FIGURE_WORDS_EN } from "./words";
 
 /** What a model gets wrong in the form of a prompt is put right here; asking again would cost time and money. */
@@ -16,7 +22,8 @@ export function parseCompiledPrompt(answer: string): string {
   const text = answer.trim();
   const fenced = text.startsWith("{") ? "" : (/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1].trim() ?? "");
   // Broken JSON holds both labels too, and is no prompt.
-  const isPlain = (candidate: string) => /subject_definitions:/i.test(candidate) && !/^\{\s*"prompt"/.test(candidate);
+  const isPlain = (candidate: string) =>
+    /subject_definitions:/i.test(candidate) && !/^\{\s*"prompt"/.test(candidate);
   const whole = !fenced && isPlain(text) && /detailed_description:/i.test(text) ? text : "";
   return promptIn(fenced) || (isPlain(fenced) ? fenced : "") || promptIn(text) || whole;
 }
@@ -43,7 +50,10 @@ const scrubForbiddenH3MetaTokens = (text: string) =>
 
 const NAMES = VIDEO_REQUIRED_FIELDS.join("|");
 const BOLD = "(?:\\*\\*|__)";
-const BARE_HEADING = new RegExp(`^[ \\t\\-*•#_]{0,12}(${NAMES})${BOLD}?[ \\t]*(?:[:：]${BOLD}?[ \\t]*)?$`, "gim");
+const BARE_HEADING = new RegExp(
+  `^[ \\t\\-*•#_]{0,12}(${NAMES})${BOLD}?[ \\t]*(?:[:：]${BOLD}?[ \\t]*)?$`,
+  "gim",
+);
 const BOLD_HEADING = new RegExp(`^[ \\t\\-*•#]{0,8}${BOLD}(${NAMES})(?:[:：]${BOLD}|${BOLD}[:：])`, "gim");
 
 function plainForm(text: string): string {
@@ -71,15 +81,26 @@ function inBlock(text: string, name: string, stops: string, change: (block: stri
 function withFigure(line: string): string {
   const motion = "; does not provide motion";
   if (FIGURE_WORDS_EN.test(line)) return line;
-  return line.includes(motion) ? line.replace(motion, `, ${FIGURE}${motion}`) : `${line.replace(/[.;\s]{1,8}$/, "")}, ${FIGURE}${motion}.`;
+  return line.includes(motion)
+    ? line.replace(motion, `, ${FIGURE}${motion}`)
+    : `${line.replace(/[.;\s]{1,8}$/, "")}, ${FIGURE}${motion}.`;
 }
 
 function completeSubjects(block: string, spec?: ClipSpec): string {
-  const lines = block.split("\n").map((line) => line.replace(/^\s*<Subject\s*(\d+)\s*>\s*[：:=—–-]\s*/i, (_, number) => `<Subject ${Number(number)}>: `));
+  const lines = block
+    .split("\n")
+    .map((line) =>
+      line.replace(
+        /^\s*<Subject\s*(\d+)\s*>\s*[：:=—–-]\s*/i,
+        (_, number) => `<Subject ${Number(number)}>: `,
+      ),
+    );
   const missing: string[] = [];
   for (const slot of spec?.slots ?? []) {
     const isIts = (line: string) => line.startsWith(`${slot.subjectTag}:`);
-    const exact = lines.findIndex((line) => isIts(line) && new RegExp(`@图\\s*0*${slot.slot}(?!\\d)`).test(line));
+    const exact = lines.findIndex(
+      (line) => isIts(line) && new RegExp(`@图\\s*0*${slot.slot}(?!\\d)`).test(line),
+    );
     const index = exact >= 0 ? exact : lines.findIndex(isIts);
     if (index < 0) {
       missing.push(formatSlotEnglishDesc(slot));
@@ -96,13 +117,19 @@ function clampTail(block: string, { shots, seconds }: ClipSpec): string {
   const last = shots.at(-1)!;
   const needed = tailSecondsOf(last);
   if (shots.length < 2 || needed === 0) return block;
-  return block.replace(new RegExp(`(\\[Shot\\s*${last.localShotNo}\\],?\\s*At )(\\d{2}:\\d{2}(?:\\.\\d+)?)`, "i"), (whole, head, time) => {
-    const written = parseTimeTokenToSec(time);
-    return seconds - written < needed + 0.15 && last.relStartSec < written ? head + formatH3Timestamp(last.relStartSec) : whole;
-  });
+  return block.replace(
+    new RegExp(`(\\[Shot\\s*${last.localShotNo}\\],?\\s*At )(\\d{2}:\\d{2}(?:\\.\\d+)?)`, "i"),
+    (whole, head, time) => {
+      const written = parseTimeTokenToSec(time);
+      return seconds - written < needed + 0.15 && last.relStartSec < written
+        ? head + formatH3Timestamp(last.relStartSec)
+        : whole;
+    },
+  );
 }
 
-const SHOT_HEAD = /^\[Shot\s*\d+\](?:,?\s*At \d{1,2}:\d{2}(?::\d{2})?(?:\.\d+)?)?,?(?:\s*Referencing <Subject\s*\d+>,?)?/i;
+const SHOT_HEAD =
+  /^\[Shot\s*\d+\](?:,?\s*At \d{1,2}:\d{2}(?::\d{2})?(?:\.\d+)?)?,?(?:\s*Referencing <Subject\s*\d+>,?)?/i;
 const SPEAKING =
   /<Subject\s*\d+>(?:\s?\([^)]{0,200}\))?(?:, (?:with|in) [^:;.]{2,90})?,?\s+speaks?(?: immediately(?: on the cut)?)? in Chinese[^:]{0,400}:\s*$/i;
 
@@ -115,12 +142,19 @@ function speechFirst(block: string): string {
   if (!head || !quote) return block;
   const leadIn = section.slice(head.length, quote.index);
   const lastTag = leadIn.lastIndexOf("<Subject");
-  const [action] = (lastTag < 0 ? leadIn : leadIn.slice(0, lastTag)).split(/\b(?:speaks?|speaking|says?|shouts?|yells?)\b/i);
+  const [action] = (lastTag < 0 ? leadIn : leadIn.slice(0, lastTag)).split(
+    /\b(?:speaks?|speaking|says?|shouts?|yells?)\b/i,
+  );
   const isLong = (leadIn.match(/[.;](?:\s|$)/g)?.length ?? 0) >= 2 || action.length > 180;
   const phrase = isLong && SPEAKING.exec(leadIn);
   if (!phrase) return block;
-  const speaks = phrase[0].trim().replace(/\bspeaks?(?: immediately(?: on the cut)?)?/i, "speaks immediately on the cut");
-  const silent = leadIn.slice(0, phrase.index).trim().replace(/[.;,\s]{1,8}$/, "");
+  const speaks = phrase[0]
+    .trim()
+    .replace(/\bspeaks?(?: immediately(?: on the cut)?)?/i, "speaks immediately on the cut");
+  const silent = leadIn
+    .slice(0, phrase.index)
+    .trim()
+    .replace(/[.;,\s]{1,8}$/, "");
   const meanwhile = silent && `, simultaneously performing the framing and action (${silent})`;
   const after = section.slice(quote.index + quote[0].length).trimStart();
   return `${block.slice(0, start)}${head} ${speaks} ${quote[0]}${meanwhile} ${after}`.trimEnd();
@@ -128,7 +162,9 @@ function speechFirst(block: string): string {
 
 function completeDetail(given: string, spec?: ClipSpec): string {
   let block = /^Raw unedited live-action/i.test(given) ? given : `${CLEAN_LENS_STATEMENT_EN}\n${given}`;
-  block = outsideQuotes(block, (part) => part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "));
+  block = outsideQuotes(block, (part) =>
+    part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "),
+  );
   if (spec?.dialogue_lines.length && !/1\.3x/i.test(block)) {
     block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
   }
@@ -142,7 +178,9 @@ export function normalizeCompiledH3Prompt(answer: string, spec?: ClipSpec): stri
     text = `subject_definitions:\n${spec.slots.map(formatSlotEnglishDesc).join("\n")}\n\n${text}`;
   }
   text = inBlock(text, "subject_definitions", NAMES, (block) => completeSubjects(block, spec));
-  text = inBlock(text, "detailed_description", "overall_soundscape|non_diegetic_music", (block) => completeDetail(block, spec));
+  text = inBlock(text, "detailed_description", "overall_soundscape|non_diegetic_music", (block) =>
+    completeDetail(block, spec),
+  );
   text = `${text.split(/non_diegetic_music:/i)[0].trimEnd()}\n\nnon_diegetic_music:\nN/A`;
   return outsideQuotes(text, scrubForbiddenH3MetaTokens).trim();
 }

@@ -1,6 +1,12 @@
 import type { DramaGenre } from "../../../common/drama-genres";
 import { trimmedText } from "../../../common/values";
-import { type DramaImageRecord, extractClipNumFromTitle, type ImageCategory, normaliseRefIds, ofCategory } from "../pictures";
+import {
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  type ImageCategory,
+  normaliseRefIds,
+  ofCategory,
+} from "../pictures";
 import type { StoryboardLine, Table } from "../storyboard/table";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars, positive } from "../text";
@@ -8,7 +14,14 @@ import { CHAR_SUBJECT_LINE_RE, PROD_SUBJECT_LINE_RE } from "./words";
 
 /** A clip's prompt in its six fields, with the pictures that it names: read once for all checks. */
 
-export const VIDEO_REQUIRED_FIELDS = ["subject_definitions", "summary", "retention_analysis", "detailed_description", "overall_soundscape", "non_diegetic_music"];
+export const VIDEO_REQUIRED_FIELDS = [
+  "subject_definitions",
+  "summary",
+  "retention_analysis",
+  "detailed_description",
+  "overall_soundscape",
+  "non_diegetic_music",
+];
 export const MAX_XIJU_REF_IMAGES = 9;
 
 /** What a run knows that bears on its clips. */
@@ -28,7 +41,8 @@ export interface ClipOptions {
   isBaokuan?: boolean;
 }
 
-export const isAudioRef = (id: string, audioNodeIds?: ReadonlySet<string>) => /\.wav$/i.test(id) || audioNodeIds?.has(id) === true;
+export const isAudioRef = (id: string, audioNodeIds?: ReadonlySet<string>) =>
+  /\.wav$/i.test(id) || audioNodeIds?.has(id) === true;
 
 /** Undefined when the prompt lacks the field. */
 function fieldOf(prompt: string, name: string, ...stops: string[]): string | undefined {
@@ -41,7 +55,9 @@ export const stripQuotedSpeechAndTags = (text: string) =>
   text.replace(/<d>[\s\S]{0,400}?<\/d>|“[^”\n]{0,200}”|"[^"\n]{0,200}"|「[^」\n]{0,200}」/gi, " ");
 
 function spokenLinesOf(text: string): string[] {
-  const pattern = /<d>/i.test(text) ? /<d>\s{0,8}(?:\[[^\]\n]{0,40}\])?([^<\n]{2,160})<\/d>/gi : /[“"「]([^”"」\n]{2,160})[”"」]/g;
+  const pattern = /<d>/i.test(text)
+    ? /<d>\s{0,8}(?:\[[^\]\n]{0,40}\])?([^<\n]{2,160})<\/d>/gi
+    : /[“"「]([^”"」\n]{2,160})[”"」]/g;
   return [...text.matchAll(pattern)].map(([, line]) => line.trim());
 }
 
@@ -65,7 +81,15 @@ function shotsOf(detail: string): PromptShot[] {
     const lines = spokenLinesOf(text);
     const spoken = lines.join(" ");
     const at = marker[2] ? parseTimeTokenToSec(marker[2]) : undefined;
-    return { number: Number(marker[1]), at, text, unquoted: stripQuotedSpeechAndTags(text), lines, spoken, count: countCjkChars(spoken) };
+    return {
+      number: Number(marker[1]),
+      at,
+      text,
+      unquoted: stripQuotedSpeechAndTags(text),
+      lines,
+      spoken,
+      count: countCjkChars(spoken),
+    };
   });
 }
 
@@ -82,7 +106,14 @@ export interface Subject {
 export const subjectsIn = (field = ""): Subject[] =>
   field.split("\n").flatMap((line) => {
     const tag = /<Subject\s*(\d+)>(?:\s*:\s*(.*))?/i.exec(line);
-    return tag ? { number: Number(tag[1]), line, description: tag[2] ?? "", slot: Number(/@图\s*(\d+)/.exec(line)?.[1] ?? 0) } : [];
+    return tag
+      ? {
+          number: Number(tag[1]),
+          line,
+          description: tag[2] ?? "",
+          slot: Number(/@图\s*(\d+)/.exec(line)?.[1] ?? 0),
+        }
+      : [];
   });
 
 export function readClip(args: Record<string, unknown>, options: ClipOptions) {
@@ -92,18 +123,45 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
   const imageRefs = refs.filter((id) => !isAudioRef(id, audioNodeIds));
   const imageOf = (id?: string) => images.find(({ node_id }) => node_id === id);
   const definitions = fieldOf(prompt, "subject_definitions", ...VIDEO_REQUIRED_FIELDS.slice(1, 5));
-  const subjects = subjectsIn(definitions).map((subject): Subject => ({ ...subject, image: imageOf(imageRefs[subject.slot - 1]) }));
-  const detail = fieldOf(prompt, "detailed_description", "non_diegetic_music", "retention_analysis", "overall_soundscape") ?? prompt;
+  const subjects = subjectsIn(definitions).map(
+    (subject): Subject => ({ ...subject, image: imageOf(imageRefs[subject.slot - 1]) }),
+  );
+  const detail =
+    fieldOf(
+      prompt,
+      "detailed_description",
+      "non_diegetic_music",
+      "retention_analysis",
+      "overall_soundscape",
+    ) ?? prompt;
   const unquotedDetail = stripQuotedSpeechAndTags(detail);
   const summary = fieldOf(prompt, "summary", "retention_analysis", "detailed_description") ?? "";
 
   function subjectNumsOf(category: ImageCategory, rule: RegExp): Set<number> {
-    const titles = ofCategory(images, category).map((image) => image.title.trim()).filter(({ length }) => length >= 2);
-    return new Set(subjects.filter(({ line }) => rule.test(line) || titles.some((known) => line.includes(known))).map(({ number }) => number));
+    const titles = ofCategory(images, category)
+      .map((image) => image.title.trim())
+      .filter(({ length }) => length >= 2);
+    return new Set(
+      subjects
+        .filter(({ line }) => rule.test(line) || titles.some((known) => line.includes(known)))
+        .map(({ number }) => number),
+    );
   }
   const isFirstClip = /^(?:段|clip\s*)0?1(?!\w)/i.test(title) && !/含品|产品|入场|实测|卖点|转化/.test(title);
   return {
-    ...{ title, prompt, refs, imageRefs, images, imageOf, definitions, subjects, detail, unquotedDetail, options },
+    ...{
+      title,
+      prompt,
+      refs,
+      imageRefs,
+      images,
+      imageOf,
+      definitions,
+      subjects,
+      detail,
+      unquotedDetail,
+      options,
+    },
     /** The recorded pictures among its references. */
     bound: imageRefs.flatMap((id) => imageOf(id) ?? []),
     seconds: positive(args.seconds),

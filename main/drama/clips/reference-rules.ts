@@ -1,5 +1,19 @@
-import { describesMinor, descriptionOf, inferExpectedCharGender, isDuanjuFemaleProtagonistChar, NON_LEAD_CHAR_RE, takesFigureWords } from "../appearance";
-import { type DramaImageRecord, extractClipNumFromTitle, extractRoleNameFromCharTitle, formatCharacterMapHint, ofCategory, titleAndId } from "../pictures";
+import {
+  describesMinor,
+  descriptionOf,
+  inferExpectedCharGender,
+  isDuanjuFemaleProtagonistChar,
+  NON_LEAD_CHAR_RE,
+  takesFigureWords,
+} from "../appearance";
+import {
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  extractRoleNameFromCharTitle,
+  formatCharacterMapHint,
+  ofCategory,
+  titleAndId,
+} from "../pictures";
 import { foundAll } from "../text";
 import { type Clip, MAX_XIJU_REF_IMAGES, type Subject } from "./reading";
 import * as words from "./words";
@@ -13,7 +27,10 @@ export function* plotOnlyProduct({ isPlotOnly, bound, title }: Clip) {
 }
 
 export function* gridStatement({ definitions = "", prompt }: Clip) {
-  if (words.GRID_RE.test(definitions) && !(words.ANTI_COLLAGE_RE.test(prompt) && words.CONTINUOUS_FRAME_RE.test(prompt))) {
+  if (
+    words.GRID_RE.test(definitions) &&
+    !(words.ANTI_COLLAGE_RE.test(prompt) && words.CONTINUOUS_FRAME_RE.test(prompt))
+  ) {
     yield "拦截：九宫格防误渲染声明缺失！当 <Subject 3> 为 3×3 九宫格分镜图时，必须在 subject_definitions 与 summary 中显式声明它仅作阅读顺序参考，成片必须为单一连续全屏画面（continuous full-frame 9:16 video without any grid layout, panel borders, split screens, or collage）。";
   }
 }
@@ -21,15 +38,24 @@ export function* gridStatement({ definitions = "", prompt }: Clip) {
 export function* leadFigure({ subjects, options: { beautyLeadHint, dramaGenre } }: Clip) {
   const isLead = ({ line, image }: Subject) =>
     !NON_LEAD_CHAR_RE.test(line) &&
-    (words.BEAUTY_WORDS.test(line) || (image?.category === "base_character" && isDuanjuFemaleProtagonistChar(image.title, image.visualAnchor)));
+    (words.BEAUTY_WORDS.test(line) ||
+      (image?.category === "base_character" &&
+        isDuanjuFemaleProtagonistChar(image.title, image.visualAnchor)));
   const leads = subjects.filter(isLead);
   const mode = dramaGenre?.wardrobeMode;
-  const accepted = [words.FIGURE_WORDS_EN, words.FIGURE_WORDS_CN, ...(mode === "costume" || mode === "campus" ? [words.COSTUME_FIGURE_WORDS] : [])];
+  const accepted = [
+    words.FIGURE_WORDS_EN,
+    words.FIGURE_WORDS_CN,
+    ...(mode === "costume" || mode === "campus" ? [words.COSTUME_FIGURE_WORDS] : []),
+  ];
   const lacksFigure = (leads.length === 0 && beautyLeadHint ? subjects.slice(0, 1) : leads)
     .filter(({ line, image }) => !describesMinor(line) && (!image || takesFigureWords(image)))
     .some(({ line }) => !accepted.some((figure) => figure.test(line)));
   if (!lacksFigure) return;
-  const hint = mode === "costume" ? "tall slender proportions, defined waist, graceful posture, fitted hanfu/robe/gown" : words.FIGURE;
+  const hint =
+    mode === "costume"
+      ? "tall slender proportions, defined waist, graceful posture, fitted hanfu/robe/gown"
+      : words.FIGURE;
   yield `拦截：短剧带货 Stage 6 中女主角 <Subject N> 的 subject_definitions 必须显式写出身材比例与合体剪裁锚定（如 ${hint}），防止视频生成时身形走样。`;
 }
 
@@ -44,8 +70,13 @@ export function* slotsInRange({ prompt, imageRefs: { length }, options }: Clip) 
 }
 
 export function* foreignKeyframes({ clipNumber, title, bound, images }: Clip) {
-  const own = ofCategory(images, "keyframe").filter((image) => extractClipNumFromTitle(image.title) === clipNumber);
-  const hint = own.length > 0 ? `属于 Clip0${clipNumber} 的关键帧有：${own.map(titleAndId).join("、")}` : `请替换为属于 Clip0${clipNumber} 的关键帧`;
+  const own = ofCategory(images, "keyframe").filter(
+    (image) => extractClipNumFromTitle(image.title) === clipNumber,
+  );
+  const hint =
+    own.length > 0
+      ? `属于 Clip0${clipNumber} 的关键帧有：${own.map(titleAndId).join("、")}`
+      : `请替换为属于 Clip0${clipNumber} 的关键帧`;
   for (const keyframe of clipNumber > 0 ? ofCategory(bound, "keyframe") : []) {
     const its = extractClipNumFromTitle(keyframe.title);
     if (its === 0 || its === clipNumber) continue;
@@ -58,9 +89,11 @@ export function* wrongRoles({ subjects, images }: Clip) {
   for (const { number, description, slot, image } of subjects) {
     if (!description || image?.category !== "base_character") continue;
     const role = extractRoleNameFromCharTitle(image.title);
-    const isOther = (name: string) => !name.includes(role) && !role.includes(name) && description.includes(name);
+    const isOther = (name: string) =>
+      !name.includes(role) && !role.includes(name) && description.includes(name);
     const [expected, stated] = [descriptionOf(image), description].map(inferExpectedCharGender);
-    if (!(!description.includes(role) && names.some(isOther)) && !(expected && stated && expected !== stated)) continue;
+    if (!(!description.includes(role) && names.some(isOther)) && !(expected && stated && expected !== stated))
+      continue;
     yield `拦截（角色 node_id 错位）：<Subject ${number}> 描述指向「${description.slice(0, 48)}」，但 @图${slot} 实际传入的角色节点是「${titleAndId(image)}」！请按正确角色对照表重绑 reference_node_ids：${formatCharacterMapHint(images)}。`;
   }
 }
@@ -72,8 +105,15 @@ export function* oppositePlate({ images, bound, imageRefs, prompt, title }: Clip
   const scenes = ofCategory(images, "base_scene");
   const front = scenes.find((scene) => FRONT_PLATE.test(scene.title));
   const reverse = scenes.find((scene) => scene !== front && REVERSE_PLATE.test(scene.title));
-  if (!front || !reverse || imageRefs.length >= MAX_XIJU_REF_IMAGES || bound.includes(front) === bound.includes(reverse)) return;
-  const isDrawnOn = ({ node_id }: DramaImageRecord) => bound.some(({ sceneRefIds }) => sceneRefIds?.includes(node_id));
+  if (
+    !front ||
+    !reverse ||
+    imageRefs.length >= MAX_XIJU_REF_IMAGES ||
+    bound.includes(front) === bound.includes(reverse)
+  )
+    return;
+  const isDrawnOn = ({ node_id }: DramaImageRecord) =>
+    bound.some(({ sceneRefIds }) => sceneRefIds?.includes(node_id));
   const namesBoth = /\bView-?A\b/i.test(prompt) && /\bView-?B\b/i.test(prompt);
   if (!namesBoth && !(isDrawnOn(front) && isDrawnOn(reverse))) return;
   const [present, missing] = (bound.includes(front) ? [front, reverse] : [reverse, front]).map(titleAndId);
@@ -82,7 +122,10 @@ export function* oppositePlate({ images, bound, imageRefs, prompt, title }: Clip
 
 export function* productFirst({ characterNums, productNums, images, refs, imageOf }: Clip) {
   const hasPeople = characterNums.size > 0 || ofCategory(images, "base_character").length > 0;
-  if (hasPeople && (productNums.has(1) || (refs.length >= 2 && imageOf(refs[0])?.category === "base_product"))) {
+  if (
+    hasPeople &&
+    (productNums.has(1) || (refs.length >= 2 && imageOf(refs[0])?.category === "base_product"))
+  ) {
     yield "拦截：Stage-05 的 generate_video 严禁将产品放在 @图1 / <Subject 1> 首位！Ref2VA 模型会将第 1 张参考图强绑定为第 0 帧视觉锚点，导致前 50% 纯剧情被产品抢占首帧。请重排 reference_node_ids 与 subject_definitions：角色白底置顶作 <Subject 1>/<Subject 2>，场景空镜作 <Subject 3>，产品锚点排在其后（如 <Subject 4> 或 @图9）。";
   }
 }

@@ -1,13 +1,17 @@
 import type { DramaGenre } from "../../../common/drama-genres";
-import { clamp, trimmedText } from "../../../common/values";
+import { clamp, cleanText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { takesFigureWords } from "../appearance";
-import { type DramaImageRecord, extractClipNumFromTitle, extractKeyframeNumFromTitle, ofCategory } from "../pictures";
+import {
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  extractKeyframeNumFromTitle,
+  ofCategory,
+} from "../pictures";
 import { CLIP_SECONDS } from "../storyboard/structure";
 import { extractRowClipNumber } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { countCjkChars, distinct, roundTo, shortened } from "../text";
-import { cleanText } from "../../../common/values";
 import { showsProduct } from "../words";
 import { MAX_XIJU_REF_IMAGES } from "./reading";
 import { FIGURE } from "./words";
@@ -50,13 +54,15 @@ export function formatH3Timestamp(seconds: number): string {
 
 /** How long a last shot must be for so many characters to be heard to their end. */
 export function minTailDurationForChars(count: number): number {
-  const needs = (least: number, rate: number, rest: number) => Math.max(least, Math.round((count / rate + rest) * 10) / 10);
+  const needs = (least: number, rate: number, rest: number) =>
+    Math.max(least, Math.round((count / rate + rest) * 10) / 10);
   if (count === 0) return 0;
   if (count >= 15) return needs(5.3, 3.5, 1);
   if (count >= 11) return needs(3.8, 3.6, 0.9);
   return count >= 9 ? needs(3.2, 4.2, 0.7) : needs(2.3, 4.5, 0.5);
 }
-export const tailSecondsOf = ({ dialogues }: ClipShot) => minTailDurationForChars(countCjkChars(dialogues.join("")));
+export const tailSecondsOf = ({ dialogues }: ClipShot) =>
+  minTailDurationForChars(countCjkChars(dialogues.join("")));
 
 /** The last shot begins earlier when its line would not fit, and if need be the one before it. */
 function makeTailRoom(shots: ClipShot[], seconds: number) {
@@ -65,7 +71,8 @@ function makeTailRoom(shots: ClipShot[], seconds: number) {
   if (!previous || needed === 0 || seconds - last.relStartSec >= needed + 0.25) return;
   const start = roundTo(Math.max(LEAST_SHOT_SECONDS, seconds - needed - 0.3), 1);
   if (start < previous.relStartSec + LEAST_SHOT_SECONDS) {
-    const before = earlier && roundTo(Math.max(earlier.relStartSec + LEAST_SHOT_SECONDS, start - LEAST_SHOT_SECONDS), 1);
+    const before =
+      earlier && roundTo(Math.max(earlier.relStartSec + LEAST_SHOT_SECONDS, start - LEAST_SHOT_SECONDS), 1);
     if (!before || start < roundTo(before + LEAST_SHOT_SECONDS, 1)) return;
     previous.relStartSec = before;
   }
@@ -73,17 +80,31 @@ function makeTailRoom(shots: ClipShot[], seconds: number) {
 }
 
 const LEAD_TITLE = /(?:^|_)角色_1(?!\w)|主角/;
-const sortedBy = <Item>(items: readonly Item[], rank: (item: Item) => number) => items.toSorted((one, other) => rank(one) - rank(other));
+const sortedBy = <Item>(items: readonly Item[], rank: (item: Item) => number) =>
+  items.toSorted((one, other) => rank(one) - rank(other));
 
 function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: ClipSource) {
-  const images = generatedImages.filter(({ node_id }, index) => node_id && generatedImages.findIndex((other) => other.node_id === node_id) === index);
-  const visualAnchor = "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).";
-  const original: DramaImageRecord[] = photo ? [{ node_id: photo, title: ORIGINAL_PRODUCT_TITLE, category: "base_product", visualAnchor }] : [];
+  const images = generatedImages.filter(
+    ({ node_id }, index) =>
+      node_id && generatedImages.findIndex((other) => other.node_id === node_id) === index,
+  );
+  const visualAnchor =
+    "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).";
+  const original: DramaImageRecord[] = photo
+    ? [{ node_id: photo, title: ORIGINAL_PRODUCT_TITLE, category: "base_product", visualAnchor }]
+    : [];
   return {
-    characters: sortedBy(ofCategory(images, "base_character"), ({ title }) => (LEAD_TITLE.test(title) ? 0 : 1)).slice(0, 3),
-    scenes: sortedBy(ofCategory(images, "base_scene"), ({ title }) => ["2A", "1", "2B", ""].findIndex((mark) => title.includes(mark))).slice(0, 2),
+    characters: sortedBy(ofCategory(images, "base_character"), ({ title }) =>
+      LEAD_TITLE.test(title) ? 0 : 1,
+    ).slice(0, 3),
+    scenes: sortedBy(ofCategory(images, "base_scene"), ({ title }) =>
+      ["2A", "1", "2B", ""].findIndex((mark) => title.includes(mark)),
+    ).slice(0, 2),
     product: [...ofCategory(images, "base_product"), ...original].slice(0, 1),
-    keyframes: sortedBy(ofCategory(images, "keyframe"), ({ title }) => extractKeyframeNumFromTitle(title) || Number.MAX_SAFE_INTEGER),
+    keyframes: sortedBy(
+      ofCategory(images, "keyframe"),
+      ({ title }) => extractKeyframeNumFromTitle(title) || Number.MAX_SAFE_INTEGER,
+    ),
   };
 }
 
@@ -121,20 +142,32 @@ export function extractClipSpecs(source: ClipSource) {
       const [beat, action, dialogueCell] = [1, 2, 3].map((column) => trimmedText(row[column]));
       const span = spans[place];
       const relStartSec = span ? span.start - start : Math.round((seconds * place) / rows.length);
-      return { localShotNo: place + 1, relStartSec, beat, action, dialogueCell, dialogues: quotedLines(dialogueCell) };
+      return {
+        localShotNo: place + 1,
+        relStartSec,
+        beat,
+        action,
+        dialogueCell,
+        dialogues: quotedLines(dialogueCell),
+      };
     });
     makeTailRoom(shots, seconds);
 
     const hasProduct = shots.some(({ beat }) => showsProduct(beat));
     const last = hasProduct ? product : [];
-    const before = [...characters, ...scenes, ...keyframesOf(keyframes, clips, index)].slice(0, MAX_XIJU_REF_IMAGES - last.length);
-    const slots = [...before, ...last].map((image, place): ClipSlot => ({
-      ...image,
-      slot: place + 1,
-      refTag: `@图${place + 1}`,
-      subjectTag: `<Subject ${place + 1}>`,
-      anchorHint: shortened(cleanText(image.visualAnchor), 200),
-    }));
+    const before = [...characters, ...scenes, ...keyframesOf(keyframes, clips, index)].slice(
+      0,
+      MAX_XIJU_REF_IMAGES - last.length,
+    );
+    const slots = [...before, ...last].map(
+      (image, place): ClipSlot => ({
+        ...image,
+        slot: place + 1,
+        refTag: `@图${place + 1}`,
+        subjectTag: `<Subject ${place + 1}>`,
+        anchorHint: shortened(cleanText(image.visualAnchor), 200),
+      }),
+    );
     return {
       ...{ clipNum, seconds, hasProduct, shots, slots },
       segment_index: index + 1,
@@ -152,12 +185,20 @@ export function extractClipSpecs(source: ClipSource) {
 export type ClipSpec = ReturnType<typeof extractClipSpecs>[number];
 
 export const isFemaleLead = (slot: ClipSlot, isHinted = false) =>
-  slot.category === "base_character" && (isHinted || LEAD_TITLE.test(slot.title) || slot.title.includes("女一")) && takesFigureWords(slot);
+  slot.category === "base_character" &&
+  (isHinted || LEAD_TITLE.test(slot.title) || slot.title.includes("女一")) &&
+  takesFigureWords(slot);
 
 /** Of each list the first that fits; a third entry keeps a cue to characters, since white and black are also backdrops. */
 const CUES: [RegExp, string, "character"?][][] = [
-  [[/奶白色|米白|月白|乳白|象牙白|素白/, "ivory/cream"], [/纯白|白色/, "white", "character"]],
-  [[/藏青|深蓝|墨蓝/, "deep navy"], [/浅蓝|天蓝|靛蓝/, "blue"]],
+  [
+    [/奶白色|米白|月白|乳白|象牙白|素白/, "ivory/cream"],
+    [/纯白|白色/, "white", "character"],
+  ],
+  [
+    [/藏青|深蓝|墨蓝/, "deep navy"],
+    [/浅蓝|天蓝|靛蓝/, "blue"],
+  ],
   [[/[酒暗朱绯茜正]红|crimson|burgundy/i, "crimson/burgundy"]],
   [[/藕粉|粉白|浅粉|粉底|樱粉|品红/, "rose-pink and white"]],
   [[/玄黑|墨黑|黑色/, "black", "character"]],
@@ -171,8 +212,12 @@ const CUES: [RegExp, string, "character"?][][] = [
 export function formatSlotEnglishDesc(slot: ClipSlot): string {
   const { subjectTag, refTag, category, title, anchorHint } = slot;
   const isLead = isFemaleLead(slot);
-  const fits = ([words, , only]: [RegExp, string, string?]) => words.test(`${title} ${anchorHint}`) && (!only || category === "base_character");
-  const cues = [...(isLead ? ["female lead"] : []), ...CUES.flatMap((choices) => choices.find(fits)?.[1] ?? [])];
+  const fits = ([words, , only]: [RegExp, string, string?]) =>
+    words.test(`${title} ${anchorHint}`) && (!only || category === "base_character");
+  const cues = [
+    ...(isLead ? ["female lead"] : []),
+    ...CUES.flatMap((choices) => choices.find(fits)?.[1] ?? []),
+  ];
   const from = `from ${refTag}${cues.length > 0 ? ` (${cues.join(", ")})` : ""}`;
   switch (category) {
     case "base_character":

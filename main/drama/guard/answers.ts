@@ -16,7 +16,9 @@ function dramaStages({ state, strictSequence, skillsAvailable }: Guard, card: Qu
   const { readStages, stageQuestions, generatedImages, wroteStoryboard } = state;
   if (strictSequence && !wroteStoryboard && looksStage3Confirm) return [];
   if (readStages.has("stage-04") && generatedImages.length > 0) {
-    return stageQuestions.has(4) || ofCategory(generatedImages, "keyframe").length > 0 ? [1, 2, 3, 4, 5] : [1, 2, 3, 4];
+    return stageQuestions.has(4) || ofCategory(generatedImages, "keyframe").length > 0
+      ? [1, 2, 3, 4, 5]
+      : [1, 2, 3, 4];
   }
   if (wroteStoryboard) return [1, 2, 3];
   if (explicitStage2OutlineCue && (readStages.has("stage-02") || !skillsAvailable)) return [1, 2];
@@ -39,10 +41,12 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   const text = answerText(answer);
   const isOneShot = text.includes(ONE_SHOT_WORDS);
   const drawsAgain = guard.isDuanju && !isOneShot && /^(?:🔄\s*)?(?:换一批|重抽)/u.test(text);
-  for (const settled of drawsAgain ? stages.slice(0, -1) : stages) if (settled > 0) state.stageQuestions.add(settled);
+  for (const settled of drawsAgain ? stages.slice(0, -1) : stages)
+    if (settled > 0) state.stageQuestions.add(settled);
 
   const isRijuOutline = guard.isRiju && stage === 2;
-  if (isRijuOutline && (card.slider || /(?<![a-z\d])\d{1,3}\s*(?:s(?![a-z\d])|秒|分钟)/i.test(text))) state.rijuDurationConfirmed = true;
+  if (isRijuOutline && (card.slider || /(?<![a-z\d])\d{1,3}\s*(?:s(?![a-z\d])|秒|分钟)/i.test(text)))
+    state.rijuDurationConfirmed = true;
   if (/方式二|30\s*(?:s|秒)\s*直出/i.test(text)) state.generationMode = "direct";
   else if (/方式一|按剧情拆段/.test(text)) state.generationMode = "split";
   state.oneShotMode ||= isOneShot && !state.autoStagePipeline;

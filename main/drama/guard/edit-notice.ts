@@ -12,7 +12,8 @@ export function diffStoryboardTables(before: Table, after: Table) {
     (one.length > other.length ? one : other)
       .map((_, index) => ({ index, before: (one[index] ?? "").trim(), after: (other[index] ?? "").trim() }))
       .filter((cell) => cell.before !== cell.after);
-  const beyond = (table: Table, other: Table) => table.rows.map((cells, row) => ({ row, cells, shot: shotOf(cells) })).slice(other.rows.length);
+  const beyond = (table: Table, other: Table) =>
+    table.rows.map((cells, row) => ({ row, cells, shot: shotOf(cells) })).slice(other.rows.length);
   return {
     changedCells: after.rows.slice(0, before.rows.length).flatMap((cells, row) =>
       differing(before.rows[row], cells).map(({ index, ...texts }) => ({
@@ -22,7 +23,8 @@ export function diffStoryboardTables(before: Table, after: Table) {
     ),
     addedRows: beyond(after, before),
     removedRows: beyond(before, after),
-    columnsChanged: before.columns.length !== after.columns.length || differing(before.columns, after.columns).length > 0,
+    columnsChanged:
+      before.columns.length !== after.columns.length || differing(before.columns, after.columns).length > 0,
   };
 }
 
@@ -35,10 +37,18 @@ const short = (text: string | undefined, limit: number) => shortened(cleanText(t
 const MOST_CELLS = 16;
 
 export const issueLines = ({ issues }: DialogueReport) =>
-  issues.slice(0, 6).map(({ shot, issue_type, line, reason, suggestion }) => `- 镜 ${shot || "?"}｜${issue_type || "问题"}｜${short(line, 40)}｜${short(reason, 80)}｜建议：${short(suggestion, 60)}`);
+  issues
+    .slice(0, 6)
+    .map(
+      ({ shot, issue_type, line, reason, suggestion }) =>
+        `- 镜 ${shot || "?"}｜${issue_type || "问题"}｜${short(line, 40)}｜${short(reason, 80)}｜建议：${short(suggestion, 60)}`,
+    );
 
 function auditLines(audit: DialogueReport): string[] {
-  if (audit.passed) return ["宿主已对最新台词重跑 audit_dialogue：✅ 通过（语速、尾镜字数、因果等规则全部合格），可以直接沿用，无需再审。"];
+  if (audit.passed)
+    return [
+      "宿主已对最新台词重跑 audit_dialogue：✅ 通过（语速、尾镜字数、因果等规则全部合格），可以直接沿用，无需再审。",
+    ];
   return [
     `宿主已对最新台词重跑 audit_dialogue：❌ 命中 ${audit.issues.length} 项：`,
     ...issueLines(audit),
@@ -53,16 +63,34 @@ const DUTIES = [
   "3. 受影响的 Clip 已有关键帧或视频时，按技能的回退矩阵只重做这些 Clip 的 Stage 5 和 Stage 6，其余已确认的资产保留。",
 ];
 
-export function buildStoryboardEditNotice(table: StoryboardSnapshot, diff: StoryboardDiff, audit: DialogueReport | null): string {
+export function buildStoryboardEditNotice(
+  table: StoryboardSnapshot,
+  diff: StoryboardDiff,
+  audit: DialogueReport | null,
+): string {
   const { node_id, title, columns, rows } = table;
   const { changedCells, addedRows, removedRows, columnsChanged } = diff;
   const lines = [
     `[system·画布分镜表已被用户手动修改] 用户直接在画布上修改了分镜表「${short(title, 40)}」（node_id=${node_id}），宿主已逐格比对。**从现在起画布上的最新表是唯一基准，对话里此前的分镜和台词全部作废。**`,
     changedCells.length > 0 && "改动明细（镜号｜列｜改前 → 改后）：",
-    changedCells.slice(0, MOST_CELLS).map(({ shot, column, before, after }) => `- 镜 ${shot}｜${column}｜${short(before, 60)} → ${short(after, 90)}`),
-    changedCells.length > MOST_CELLS && `另有 ${changedCells.length - MOST_CELLS} 处改动，请用 canvas_get_node 读取 ${node_id} 的整张表。`,
-    addedRows.length > 0 && `新增行：${addedRows.slice(0, 6).map(({ row, cells }) => `第 ${row + 1} 行「${short(cells.filter(Boolean).join(" ｜ "), 80)}」`).join("；")}`,
-    removedRows.length > 0 && `删除行：${removedRows.slice(0, 8).map(({ row, shot }) => `原第 ${row + 1} 行（镜 ${shot}）`).join("；")}`,
+    changedCells
+      .slice(0, MOST_CELLS)
+      .map(
+        ({ shot, column, before, after }) =>
+          `- 镜 ${shot}｜${column}｜${short(before, 60)} → ${short(after, 90)}`,
+      ),
+    changedCells.length > MOST_CELLS &&
+      `另有 ${changedCells.length - MOST_CELLS} 处改动，请用 canvas_get_node 读取 ${node_id} 的整张表。`,
+    addedRows.length > 0 &&
+      `新增行：${addedRows
+        .slice(0, 6)
+        .map(({ row, cells }) => `第 ${row + 1} 行「${short(cells.filter(Boolean).join(" ｜ "), 80)}」`)
+        .join("；")}`,
+    removedRows.length > 0 &&
+      `删除行：${removedRows
+        .slice(0, 8)
+        .map(({ row, shot }) => `原第 ${row + 1} 行（镜 ${shot}）`)
+        .join("；")}`,
     columnsChanged && "表头的列有增删或改名，请按最新表头理解各列。",
     audit && auditLines(audit),
     `当前画布最新完整分镜表（共 ${rows.length} 镜，唯一基准）：`,

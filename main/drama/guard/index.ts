@@ -28,12 +28,18 @@ export interface GuardOptions {
   storyPrototypes?(): ReadonlySet<string>;
 }
 
-const STAGE_JUMP = /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
+const STAGE_JUMP =
+  /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
 const WANTS_AUDIO = /(?<![不别无][要用需]?)(?:生成|做|配)[^，。！？\n]{0,6}(?:音频|配音|音色)/;
 
 /** The memory of one staged run, and the rules that follow from it. */
 export function createXijuGuard(options: GuardOptions = {}) {
-  const { message = "", isRefRec = false, skillsAvailable = true, storyPrototypes = () => new Set<string>() } = options;
+  const {
+    message = "",
+    isRefRec = false,
+    skillsAvailable = true,
+    storyPrototypes = () => new Set<string>(),
+  } = options;
   const family = familyOf(isRefRec ? "" : (options.skillId ?? ""));
   const state = restoreState(options.saved);
   if (!options.saved) {
@@ -53,12 +59,14 @@ export function createXijuGuard(options: GuardOptions = {}) {
   };
 
   return Object.assign(guard, {
-    validateToolCall: (tool: string, args: Fields, accepted?: readonly RequestedCall[]) => validateToolCall(guard, tool, args, accepted),
+    validateToolCall: (tool: string, args: Fields, accepted?: readonly RequestedCall[]) =>
+      validateToolCall(guard, tool, args, accepted),
     validateQuestion: (card: QuestionCard) => validateQuestion(guard, card),
     checkDelegate: () => checkDelegate(guard),
     missingStagePrereqMessage: (stage: number) => missingStagePrereqMessage(guard, stage),
 
-    recordToolSuccess: (tool: string, args: Fields, result: unknown) => recordToolSuccess(guard, tool, args, result),
+    recordToolSuccess: (tool: string, args: Fields, result: unknown) =>
+      recordToolSuccess(guard, tool, args, result),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),
     syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
@@ -69,9 +77,13 @@ export function createXijuGuard(options: GuardOptions = {}) {
     getAuditedVideoClips: () => [...state.auditedVideoClips.values()],
     auditVideoPrompt(args: Fields) {
       const { size } = state.auditedVideoClips;
-      return { ...auditVideoPrompt(args, clipOptionsOf(guard)), ...(size > 0 && { cached_clips_count: size }) };
+      return {
+        ...auditVideoPrompt(args, clipOptionsOf(guard)),
+        ...(size > 0 && { cached_clips_count: size }),
+      };
     },
-    buildStageHandoffBrief: (stage: number, userGoal: string) => buildStageHandoffBrief(guard, stage, userGoal),
+    buildStageHandoffBrief: (stage: number, userGoal: string) =>
+      buildStageHandoffBrief(guard, stage, userGoal),
     serialize: () => serializeGuard(guard),
   });
 }

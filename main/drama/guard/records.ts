@@ -2,11 +2,35 @@ import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } fro
 import { describesMinor, extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
 import { sanitizeDuanjuVideoPrompt } from "../clips/reading";
-import { analyzeXijuImageCall, type DramaImageRecord, extractClipNumFromTitle, findMatchingImageSlotIndex, type ImageCategory, normaliseRefIds, ofCategory, slotNumberOf, summarizeImageAnchor } from "../pictures";
-import { extractNormalizedDialogueRows, extractStoryboardDialoguesFromTable, type GivenTable, isRefRecTableDialogueText, isStoryboardTable, STORYBOARD_TITLE, tableOf } from "../storyboard/table";
+import {
+  analyzeXijuImageCall,
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  findMatchingImageSlotIndex,
+  type ImageCategory,
+  normaliseRefIds,
+  ofCategory,
+  slotNumberOf,
+  summarizeImageAnchor,
+} from "../pictures";
+import {
+  extractNormalizedDialogueRows,
+  extractStoryboardDialoguesFromTable,
+  type GivenTable,
+  isRefRecTableDialogueText,
+  isStoryboardTable,
+  STORYBOARD_TITLE,
+  tableOf,
+} from "../storyboard/table";
 import { hashPromptText, positive, textsOf } from "../text";
 import { stageMarkersOf } from "./skills";
-import { type Guard, type GuardState, rememberArtifact, rememberAuditedDialogue, voidVideoAudits } from "./state";
+import {
+  type Guard,
+  type GuardState,
+  rememberArtifact,
+  rememberAuditedDialogue,
+  voidVideoAudits,
+} from "./state";
 
 /** What each successful call adds to the guard's memory. */
 interface Success {
@@ -47,7 +71,8 @@ const auditedClips: Recorder = ({ state }, { args, data }) => {
     state.auditedVideoHashes.add(hashPromptText(given)).add(promptHash);
     const own = (name: string) => trimmedText(clip[name]) || trimmedText(args[name]);
     // A clip that is audited again by itself must not take the place of the first.
-    const segment_index = Math.round(positive(clip.segment_index)) || extractClipNumFromTitle(own("title")) || index + 1;
+    const segment_index =
+      Math.round(positive(clip.segment_index)) || extractClipNumFromTitle(own("title")) || index + 1;
     const clip_key = `segment-${segment_index}`;
     state.auditedVideoClips.set(clip_key, {
       ...{ clip_key, segment_index, prompt, promptHash },
@@ -79,7 +104,11 @@ const wroteTable: Recorder = ({ state, isDuanju }, { args, nodeId }) => {
   const table = tableOf({ columns: args.columns, rows: listOf(args.rows).filter(Array.isArray) });
   if (!isStoryboardTable(args) || table.rows.length === 0) return;
   if (isDuanju) rememberLines(state, table);
-  state.storyboardTableSnapshot = { node_id: nodeId || (state.storyboardTableSnapshot?.node_id ?? ""), title, ...table };
+  state.storyboardTableSnapshot = {
+    node_id: nodeId || (state.storyboardTableSnapshot?.node_id ?? ""),
+    title,
+    ...table,
+  };
   voidVideoAudits(state);
 };
 
@@ -88,25 +117,54 @@ const stitchedGrid: Recorder = ({ state, isDuanju }, { args, nodeId: node_id }) 
   if (isDuanju) state.stageQuestions.delete(4);
   if (state.generatedImages.some((image) => image.node_id === node_id)) return;
   const title = asText(args.title) || "@图3_九宫格";
-  state.generatedImages.push({ node_id, title, category: "keyframe", isPurePlotKeyframe: !/产品|入场|实测|转化|卖点/.test(title) });
+  state.generatedImages.push({
+    node_id,
+    title,
+    category: "keyframe",
+    isPurePlotKeyframe: !/产品|入场|实测|转化|卖点/.test(title),
+  });
 };
 
 const MACRO = /30cm|手部特写|仅露手|不露脸|无脸|俯拍微距|桌面微距|局部手部|手部微距/i;
 const FACE = /正脸|(?<!不)露脸|半身|中近景|怼脸|眉眼|神情|眼神|咬肌|抬头|张口|嘴角/;
 
-function describeImage({ generatedImages, attachmentImageIds }: GuardState, args: Fields): Omit<DramaImageRecord, "node_id"> {
-  const { title, category, prompt, refIds, isPurePlotKeyframe } = analyzeXijuImageCall(args, generatedImages, attachmentImageIds);
+function describeImage(
+  { generatedImages, attachmentImageIds }: GuardState,
+  args: Fields,
+): Omit<DramaImageRecord, "node_id"> {
+  const { title, category, prompt, refIds, isPurePlotKeyframe } = analyzeXijuImageCall(
+    args,
+    generatedImages,
+    attachmentImageIds,
+  );
   if (category === "keyframe") {
-    const among = (kind: ImageCategory) => refIds.filter((id) => ofCategory(generatedImages, kind).some(({ node_id }) => node_id === id));
+    const among = (kind: ImageCategory) =>
+      refIds.filter((id) => ofCategory(generatedImages, kind).some(({ node_id }) => node_id === id));
     const isFaceless = MACRO.test(`${title} ${prompt}`) && !FACE.test(prompt);
-    return { title, category, isPurePlotKeyframe, sceneRefIds: among("base_scene"), charRefIds: among("base_character"), ...(isFaceless && { isFacelessMacro: true }) };
+    return {
+      title,
+      category,
+      isPurePlotKeyframe,
+      sceneRefIds: among("base_scene"),
+      charRefIds: among("base_character"),
+      ...(isFaceless && { isFacelessMacro: true }),
+    };
   }
   const visualAnchor = summarizeImageAnchor(prompt, category);
   if (category !== "base_character") return { title, category, visualAnchor };
-  return { title, category, visualAnchor, topAttireSig: extractCharacterTopAttireSignature(prompt), ...(describesMinor(prompt) && { isMinor: true }) };
+  return {
+    title,
+    category,
+    visualAnchor,
+    topAttireSig: extractCharacterTopAttireSignature(prompt),
+    ...(describesMinor(prompt) && { isMinor: true }),
+  };
 }
 
-const madeImages: Recorder = ({ state, isDuanju, isShitidian, isBaokuan }, { args, result, data, nodeId }) => {
+const madeImages: Recorder = (
+  { state, isDuanju, isShitidian, isBaokuan },
+  { args, result, data, nodeId },
+) => {
   const images = state.generatedImages;
   const ids = normaliseRefIds([nodeId, ...listOf(data.node_ids), ...listOf(result.node_ids)]);
   const described = describeImage(state, args);
@@ -114,26 +172,36 @@ const madeImages: Recorder = ({ state, isDuanju, isShitidian, isBaokuan }, { arg
   if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
   voidVideoAudits(state);
   for (const [index, node_id] of ids.entries()) {
-    const record = { ...described, node_id, title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title };
+    const record = {
+      ...described,
+      node_id,
+      title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title,
+    };
     const place = findMatchingImageSlotIndex(images, record.title);
     if (place >= 0) images[place] = record;
     else if (!images.some((image) => image.node_id === node_id)) images.push(record);
   }
-  if (isShitidian && images.every(({ title }) => slotNumberOf(title) > 0)) images.sort((one, other) => slotNumberOf(one.title) - slotNumberOf(other.title));
+  if (isShitidian && images.every(({ title }) => slotNumberOf(title) > 0))
+    images.sort((one, other) => slotNumberOf(one.title) - slotNumberOf(other.title));
 };
 
 const STAGED = new Map<string, Recorder>([
   [
     "read_skill_file",
     ({ state }, { args, data }) => {
-      for (const marker of stageMarkersOf(asText(data.path ?? args.path), asText(data.section))) state.readStages.add(marker);
+      for (const marker of stageMarkersOf(asText(data.path ?? args.path), asText(data.section)))
+        state.readStages.add(marker);
     },
   ],
   ["audit_dialogue", auditedDialogue],
   ["audit_video_prompt", auditedClips],
   ["canvas_get_node", readNode],
   ["canvas_write_table", wroteTable],
-  ["canvas_write_node", ({ state }, { args, nodeId }) => rememberArtifact(state, nodeId, "node", asText(args.title) || "画布文本卡片")],
+  [
+    "canvas_write_node",
+    ({ state }, { args, nodeId }) =>
+      rememberArtifact(state, nodeId, "node", asText(args.title) || "画布文本卡片"),
+  ],
   ["generate_audio", rememberAudio],
   ["video_extract_voices", rememberAudio],
   ["stitch_image_grid", stitchedGrid],
@@ -146,7 +214,8 @@ const editedFilm: Recorder = (guard, success) => {
   const action = trimmedText(args.action);
   if (action === "extract_audio") rememberAudio(guard, success);
   else if (action === "slice") {
-    for (const [index, id] of normaliseRefIds(data.node_ids ?? nodeId).entries()) films.set(id, positive(at(data, "clips", index, "durationSec")));
+    for (const [index, id] of normaliseRefIds(data.node_ids ?? nodeId).entries())
+      films.set(id, positive(at(data, "clips", index, "durationSec")));
   } else if (nodeId && positive(data.durationSec)) films.set(nodeId, positive(data.durationSec));
 };
 

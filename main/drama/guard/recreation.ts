@@ -14,15 +14,20 @@ export function tooManyReferences(images: number, all: number): string {
   if (images > MAX_XIJU_REF_IMAGES) {
     return `拦截：单个分段视频节点的图片参考数最多支持 9 张，当前传了 ${images} 张！请仅保留本段所需的共享底座 + 本段专属关键帧（≤ 9 张）。`;
   }
-  return all > MAX_XIJU_VIDEO_REFS ? `拦截：generate_video 的 reference_node_ids 最多支持 12 个节点（≤ 9 张参考图 + ≤ 3 段 .wav 参考音频），当前传了 ${all} 个，请精简后再试。` : "";
+  return all > MAX_XIJU_VIDEO_REFS
+    ? `拦截：generate_video 的 reference_node_ids 最多支持 12 个节点（≤ 9 张参考图 + ≤ 3 段 .wav 参考音频），当前传了 ${all} 个，请精简后再试。`
+    : "";
 }
 
-const holdsWord = (prompt: string, word: string) => new RegExp(/^[a-z\d ]+$/i.test(word) ? `\\b${word}\\b` : word, "i").test(prompt);
+const holdsWord = (prompt: string, word: string) =>
+  new RegExp(/^[a-z\d ]+$/i.test(word) ? `\\b${word}\\b` : word, "i").test(prompt);
 
 function validateRefRecImageArgs(args: Fields): string {
   const [title, prompt] = [trimmedText(args.title), trimmedText(args.prompt)];
-  if (title.startsWith("@")) return `拦截：参考图标题「${title}」禁止以 @ 开头（画布会自动渲染成 @@ 双符号），请改为不含前缀 @ 的标题（如「图1_主角定妆」或「Clip01_KF1_起幅」）。`;
-  if (prompt.length < 30) return "拦截：参考图生图提示词过短（不足 30 字），请按 Stage 04 规范写清 3–6 句物理相机视角、动作姿势、环境与保真锁要求。";
+  if (title.startsWith("@"))
+    return `拦截：参考图标题「${title}」禁止以 @ 开头（画布会自动渲染成 @@ 双符号），请改为不含前缀 @ 的标题（如「图1_主角定妆」或「Clip01_KF1_起幅」）。`;
+  if (prompt.length < 30)
+    return "拦截：参考图生图提示词过短（不足 30 字），请按 Stage 04 规范写清 3–6 句物理相机视角、动作姿势、环境与保真锁要求。";
   if (/九宫格|3 ?[×x*] ?3|(?:storyboard|multi-panel)\s+grid/i.test(`${title}\n${prompt}`)) {
     return `拦截：「${title || "参考图"}」禁止生成九宫格/多宫格拼图（Grid），每张必须只画 1 个单帧画面，以免进视频节点时误输出分格边框！`;
   }
@@ -33,7 +38,9 @@ function validateRefRecImageArgs(args: Fields): string {
     /(?:无|没有|不要|不得|禁止|不含)(?:出现)?任何文字/.test(prompt) &&
     /包装|品牌|商标|Logo|招牌|灯箱|围裙|店名|印字|字体/i.test(prompt) &&
     !/(?:原有|保留)[^。；\n]{0,16}(?:商标|Logo|品牌|字样|招牌|文字|印字)/i.test(prompt);
-  return erasesMarks ? "拦截：携带有品牌/包装/招牌参考图时，严禁笼统写「无任何文字」（会把原品牌Logo或店标一起抹掉）！请改为「严格保留 @图X 原有的品牌标识与印刷字样，仅彻底清除参考帧原有的悬浮字幕与旧店铺标志」。" : "";
+  return erasesMarks
+    ? "拦截：携带有品牌/包装/招牌参考图时，严禁笼统写「无任何文字」（会把原品牌Logo或店标一起抹掉）！请改为「严格保留 @图X 原有的品牌标识与印刷字样，仅彻底清除参考帧原有的悬浮字幕与旧店铺标志」。"
+    : "";
 }
 
 const speaks = ({ detail, unquotedDetail }: Clip) => detail !== unquotedDetail;
@@ -57,7 +64,11 @@ function validateRefRecVideoArgs(state: GuardState, args: Fields, needsSeconds: 
 export function validateRefRecToolCall(state: GuardState, tool: string, args: Fields): string {
   if (tool === "generate_image") return validateRefRecImageArgs(args);
   if (tool === "generate_video") return validateRefRecVideoArgs(state, args, true);
-  if (tool === "canvas_update_node" && /detailed_description:/i.test(asText(args.prompt))) return validateRefRecVideoArgs(state, args, false);
-  const isRagged = tool === "canvas_write_table" && !(Array.isArray(args.rows) && args.rows.every(Array.isArray));
-  return isRagged ? '拦截：canvas_write_table 的 rows 必须是纯字符串二维数组 `[["KF-01", ...], ...]`，严禁传对象数组 `{...}`！' : "";
+  if (tool === "canvas_update_node" && /detailed_description:/i.test(asText(args.prompt)))
+    return validateRefRecVideoArgs(state, args, false);
+  const isRagged =
+    tool === "canvas_write_table" && !(Array.isArray(args.rows) && args.rows.every(Array.isArray));
+  return isRagged
+    ? '拦截：canvas_write_table 的 rows 必须是纯字符串二维数组 `[["KF-01", ...], ...]`，严禁传对象数组 `{...}`！'
+    : "";
 }

@@ -20,16 +20,48 @@ export const STAGED_SKILL_IDS = [...DRAMA_GENRE_SKILL_IDS, ...Object.keys(LABELS
 
 /** The document of stage N stands at N. */
 type StageFiles = Readonly<Record<number, string>>;
-const numbered = (paths: string[]): StageFiles => Object.fromEntries(paths.map((path, index) => [index + 1, path]));
-const partitions = (...names: string[]) => numbered(names.map((name, index) => `stages/Stage-0${index + 1}_${name}.md`));
+const numbered = (paths: string[]): StageFiles =>
+  Object.fromEntries(paths.map((path, index) => [index + 1, path]));
+const partitions = (...names: string[]) =>
+  numbered(names.map((name, index) => `stages/Stage-0${index + 1}_${name}.md`));
 const references = (...names: string[]) => numbered(names.map((name) => `references/${name}.md`));
 
-const STAGE_FILES = partitions("立项与选题", "抽卡与大纲", "逐镜分镜", "Kelvo三类图片资产生成", "视频提示词编译");
-const DAIHUO_SHIPIN_STAGE_FILES = references("stage1-brief", "stage2-outline", "stage3-script", "stage4-5-visual", "stage6-h3-fast");
+const STAGE_FILES = partitions(
+  "立项与选题",
+  "抽卡与大纲",
+  "逐镜分镜",
+  "Kelvo三类图片资产生成",
+  "视频提示词编译",
+);
+const DAIHUO_SHIPIN_STAGE_FILES = references(
+  "stage1-brief",
+  "stage2-outline",
+  "stage3-script",
+  "stage4-5-visual",
+  "stage6-h3-fast",
+);
 const OWN_STAGE_FILES: Record<string, StageFiles> = {
-  [LONG_DRAMA_SKILL_ID]: references("stage1-product-value", "stage2-3-topic-and-script", "stage3-storyboard-audit", "stage4-5-assets-and-keyframes", "stage6-h3-video"),
-  "shitidian-yinliu": partitions("门店立项与题材匹配", "三套大纲", "逐镜分镜与台词", "九张参考图", "视频提示词编译"),
-  "jinbu-xiaoqu": partitions("世界观与人物", "选故事与大纲", "分镜与拆段规划", "固定槽位生图", "视频提示词编译"),
+  [LONG_DRAMA_SKILL_ID]: references(
+    "stage1-product-value",
+    "stage2-3-topic-and-script",
+    "stage3-storyboard-audit",
+    "stage4-5-assets-and-keyframes",
+    "stage6-h3-video",
+  ),
+  "shitidian-yinliu": partitions(
+    "门店立项与题材匹配",
+    "三套大纲",
+    "逐镜分镜与台词",
+    "九张参考图",
+    "视频提示词编译",
+  ),
+  "jinbu-xiaoqu": partitions(
+    "世界观与人物",
+    "选故事与大纲",
+    "分镜与拆段规划",
+    "固定槽位生图",
+    "视频提示词编译",
+  ),
 };
 
 /** What follows from a skill's id; all of it false for a skill that has no stages. */
@@ -56,13 +88,19 @@ const ANY_ID = STAGED_SKILL_IDS.join("|");
 const GENRE_TOKEN = new RegExp(`(?<![a-z0-9-])(?:${DRAMA_GENRE_SKILL_IDS.join("|")})(?![a-z0-9-])`);
 const SLASH_COMMAND = new RegExp(`(?<=/)(?:${ANY_ID})\\b`);
 const ID_PAIR = new RegExp(`(?<="(?:id|skillId)"\\s{0,4}:\\s{0,4}")(?:${ANY_ID})(?=")`);
-const taggedAs = (ids: string, skillPrompt: string) => new RegExp(`<skill\\b[^>]{0,200}?\\b(?:name|id)=["'](${ids})["']`).exec(skillPrompt)?.[1] ?? "";
+const taggedAs = (ids: string, skillPrompt: string) =>
+  new RegExp(`<skill\\b[^>]{0,200}?\\b(?:name|id)=["'](${ids})["']`).exec(skillPrompt)?.[1] ?? "";
 
-const knownId = (given: string, text = given.toLowerCase()) => found(GENRE_TOKEN, text) || (Object.keys(LABELS).find((id) => text.includes(id)) ?? "");
+const knownId = (given: string, text = given.toLowerCase()) =>
+  found(GENRE_TOKEN, text) || (Object.keys(LABELS).find((id) => text.includes(id)) ?? "");
 
 function namedByDocument(text: string): string {
-  if (/(?:stage1-brief|stage2-outline|stage3-script|stage4-5-visual|stage6-h3-fast)\.md/.test(text)) return DRAMA_BASE_SKILL_ID;
-  const isLong = /(?:stage1-product-value|stage2-story-formula|draw-engine|outline-quality-gate|stage2-3-topic-and-script|stage4-5-assets-and-keyframes|stage6-h3-video)\.md/.test(text);
+  if (/(?:stage1-brief|stage2-outline|stage3-script|stage4-5-visual|stage6-h3-fast)\.md/.test(text))
+    return DRAMA_BASE_SKILL_ID;
+  const isLong =
+    /(?:stage1-product-value|stage2-story-formula|draw-engine|outline-quality-gate|stage2-3-topic-and-script|stage4-5-assets-and-keyframes|stage6-h3-video)\.md/.test(
+      text,
+    );
   return isLong ? LONG_DRAMA_SKILL_ID : "";
 }
 
@@ -77,14 +115,25 @@ export interface SkillSources {
 }
 
 /** The staged skill in force; empty when there is none. */
-export function resolveXijuSkillId({ skillId = "", skillPrompt = "", message = "", conversation = [], savedSkillId = "" }: SkillSources): string {
+export function resolveXijuSkillId({
+  skillId = "",
+  skillPrompt = "",
+  message = "",
+  conversation = [],
+  savedSkillId = "",
+}: SkillSources): string {
   if (isBlessingVideoSkill(skillId) || isGrowthVideoSkill(skillId)) return "";
-  const named = knownId(skillId) || taggedAs(ANY_ID, skillPrompt) || knownId(savedSkillId) || found(SLASH_COMMAND, message);
+  const named =
+    knownId(skillId) ||
+    taggedAs(ANY_ID, skillPrompt) ||
+    knownId(savedSkillId) ||
+    found(SLASH_COMMAND, message);
   // Who has chosen another skill is no longer bound by what they said earlier.
   if (named || skillId) return named;
   const newest = (read: (text: string) => string | undefined) => conversation.map(read).findLast(Boolean);
   // A genre's run reads the base skill's documents.
-  const command = (text: string) => found(SLASH_COMMAND, text) || foundAll(ID_PAIR, text).find((id) => id !== DRAMA_BASE_SKILL_ID);
+  const command = (text: string) =>
+    found(SLASH_COMMAND, text) || foundAll(ID_PAIR, text).find((id) => id !== DRAMA_BASE_SKILL_ID);
   return newest(command) ?? newest((text) => found(ID_PAIR, text) || namedByDocument(text)) ?? "";
 }
 
@@ -100,7 +149,8 @@ const STAGE_NAMES: [RegExp, number][] = [
 ];
 
 /** The stage to which a document belongs; 0 for one that may be read at any time. */
-export const parseStageNumber = (path: string) => STAGE_NAMES.find(([name]) => name.test(path))?.[1] ?? Number(/stage-0?([1-6])/i.exec(path)?.[1] ?? 0);
+export const parseStageNumber = (path: string) =>
+  STAGE_NAMES.find(([name]) => name.test(path))?.[1] ?? Number(/stage-0?([1-6])/i.exec(path)?.[1] ?? 0);
 
 const MARKERS: [path: RegExp, markers: string, unlessSection?: string][] = [
   [/stage1-product-value|stage1-brief|(?:^|[/\\])topics\.md/i, "stage-01"],
@@ -114,14 +164,22 @@ const MARKERS: [path: RegExp, markers: string, unlessSection?: string][] = [
   [/references[/\\]genres[/\\]/i, "stage-03"],
   [/stage4-5-(?:assets-and-keyframes|visual)/i, "stage-04"],
   [/stage6-h3-(?:video|fast)/i, "stage-05 stage-06"],
-  [/topic-card-pools|tracks-and-playbooks|pipeline-and-prompts|growth-(?:blessing|guofeng|pets|inspire|lifehack)/i, "baokuan-ref"],
+  [
+    /topic-card-pools|tracks-and-playbooks|pipeline-and-prompts|growth-(?:blessing|guofeng|pets|inspire|lifehack)/i,
+    "baokuan-ref",
+  ],
 ];
 
 /** What the reading of a document proves. */
 export const stageMarkersOf = (path: string, section = ""): string[] => [
   ...foundAll(/stage-0[1-5]/, path.toLowerCase()),
-  ...MARKERS.flatMap(([name, markers, unless]) => (name.test(path) && section !== unless ? markers.split(" ") : [])),
+  ...MARKERS.flatMap(([name, markers, unless]) =>
+    name.test(path) && section !== unless ? markers.split(" ") : [],
+  ),
 ];
 
 /** A staged film is upright unless the user says otherwise. */
-export const asksForOwnRatio = (text: string) => /(?<![\d:])(?:16\s?[:：]\s?9|4\s?[:：]\s?3|3\s?[:：]\s?4|1\s?[:：]\s?1|21\s?[:：]\s?9)(?![\d:])|横屏|横版|方形画幅/.test(text);
+export const asksForOwnRatio = (text: string) =>
+  /(?<![\d:])(?:16\s?[:：]\s?9|4\s?[:：]\s?3|3\s?[:：]\s?4|1\s?[:：]\s?1|21\s?[:：]\s?9)(?![\d:])|横屏|横版|方形画幅/.test(
+    text,
+  );

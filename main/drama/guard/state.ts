@@ -1,7 +1,13 @@
 import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../common/values";
 import type { ClipOptions } from "../clips/reading";
 import type { DramaImageRecord } from "../pictures";
-import { type DialogueSnapshot, MOST_LINES, type StoryboardLine, type StoryboardSnapshot, tableOf } from "../storyboard/table";
+import {
+  type DialogueSnapshot,
+  MOST_LINES,
+  type StoryboardLine,
+  type StoryboardSnapshot,
+  tableOf,
+} from "../storyboard/table";
 import { textsOf } from "../text";
 import type { familyOf } from "./skills";
 
@@ -26,9 +32,14 @@ export function restoreState(saved: Fields = {}) {
   const flag = (name: string) => saved[name] === true;
   const texts = (name: string) => new Set(textsOf(saved[name]));
   /** Those that have the text by which they are found. */
-  const records = <Item>(name: string, key: string) => recordsOf(saved[name]).filter((record) => typeof record[key] === "string") as Item[];
+  const records = <Item>(name: string, key: string) =>
+    recordsOf(saved[name]).filter((record) => typeof record[key] === "string") as Item[];
   const table = fieldsOf(saved.storyboardTableSnapshot);
-  const snapshot: StoryboardSnapshot = { node_id: asText(table.node_id), title: asText(table.title), ...tableOf(table) };
+  const snapshot: StoryboardSnapshot = {
+    node_id: asText(table.node_id),
+    title: asText(table.title),
+    ...tableOf(table),
+  };
   return {
     readStages: texts("readStages"),
     /** The stages that the user has confirmed. */
@@ -38,10 +49,14 @@ export function restoreState(saved: Fields = {}) {
     auditedDialogue: flag("auditedDialogue"),
     /** An audit passed that had no rows to remember. */
     auditedDialogueAny: flag("auditedDialogueAny"),
-    auditedDialogueSnapshots: records<DialogueSnapshot>("auditedDialogueSnapshots", "hash").filter(({ norms }) => Array.isArray(norms)),
+    auditedDialogueSnapshots: records<DialogueSnapshot>("auditedDialogueSnapshots", "hash").filter(
+      ({ norms }) => Array.isArray(norms),
+    ),
     auditedVideoAny: flag("auditedVideoAny"),
     auditedVideoHashes: texts("auditedVideoHashes"),
-    auditedVideoClips: new Map(records<AuditedClipRecord>("auditedVideoClips", "prompt").map((clip) => [clip.clip_key, clip])),
+    auditedVideoClips: new Map(
+      records<AuditedClipRecord>("auditedVideoClips", "prompt").map((clip) => [clip.clip_key, clip]),
+    ),
     storyboardDialogues: records<StoryboardLine>("storyboardDialogues", "norm"),
     storyboardTableSnapshot: snapshot.rows.length > 0 ? snapshot : null,
     allowStageJump: flag("allowStageJump"),
@@ -54,14 +69,21 @@ export function restoreState(saved: Fields = {}) {
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
     stageChoices: records<{ stage: number; summary: string }>("stageChoices", "summary"),
-    canvasArtifacts: records<{ node_id: string; kind: "table" | "node"; title: string }>("canvasArtifacts", "node_id"),
+    canvasArtifacts: records<{ node_id: string; kind: "table" | "node"; title: string }>(
+      "canvasArtifacts",
+      "node_id",
+    ),
     /** The user's own photos of the product. */
     attachmentImageIds: texts("attachmentImageIds"),
     audioNodeIds: texts("audioNodeIds"),
     generatedImages: records<DramaImageRecord>("generatedImages", "title"),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
-    refRecVideoNodes: new Map(listOf(saved.refRecVideoNodes).map(listOf).map(([id, seconds]) => [asText(id), Number(seconds) || 0])),
+    refRecVideoNodes: new Map(
+      listOf(saved.refRecVideoNodes)
+        .map(listOf)
+        .map(([id, seconds]) => [asText(id), Number(seconds) || 0]),
+    ),
   };
 }
 
@@ -83,7 +105,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
 export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard): Fields | null {
   const { refRecHadTableDialogue, refRecVideoNodes, storyboardTableSnapshot: table, ...staged } = state;
   const audioNodeIds = [...state.audioNodeIds];
-  if (isRefRec) return { audioNodeIds, refRecHadTableDialogue, refRecVideoNodes: [...refRecVideoNodes].slice(-32) };
+  if (isRefRec)
+    return { audioNodeIds, refRecHadTableDialogue, refRecVideoNodes: [...refRecVideoNodes].slice(-32) };
   if (!active) return null;
   return {
     ...{ activeSkillId, ...staged, audioNodeIds },
@@ -92,7 +115,11 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     auditedVideoHashes: [...state.auditedVideoHashes].slice(-24),
     auditedVideoClips: [...state.auditedVideoClips.values()].slice(-24),
     storyboardDialogues: state.storyboardDialogues.slice(0, MOST_LINES),
-    storyboardTableSnapshot: table && { ...table, columns: table.columns.slice(0, 12), rows: table.rows.slice(0, 60) },
+    storyboardTableSnapshot: table && {
+      ...table,
+      columns: table.columns.slice(0, 12),
+      rows: table.rows.slice(0, 60),
+    },
     stageChoices: state.stageChoices.slice(-6),
     canvasArtifacts: state.canvasArtifacts.slice(-10),
     attachmentImageIds: [...state.attachmentImageIds],
@@ -100,7 +127,15 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
   };
 }
 
-export const clipOptionsOf = ({ state, dramaGenre, beautyLeadHint, isDuanju, isRiju, isShitidian, isBaokuan }: Guard): ClipOptions => ({
+export const clipOptionsOf = ({
+  state,
+  dramaGenre,
+  beautyLeadHint,
+  isDuanju,
+  isRiju,
+  isShitidian,
+  isBaokuan,
+}: Guard): ClipOptions => ({
   ...{ ...state, dramaGenre, beautyLeadHint, isDuanju, isRiju, isShitidian, isBaokuan },
   directMode: state.generationMode === "direct",
 });
@@ -118,6 +153,12 @@ export function voidVideoAudits(state: GuardState) {
   state.auditedVideoClips.clear();
 }
 
-export function rememberArtifact({ canvasArtifacts }: GuardState, node_id: string, kind: "table" | "node", title: string) {
-  if (node_id && !canvasArtifacts.some((known) => known.node_id === node_id)) canvasArtifacts.push({ node_id, kind, title: title.slice(0, 80) });
+export function rememberArtifact(
+  { canvasArtifacts }: GuardState,
+  node_id: string,
+  kind: "table" | "node",
+  title: string,
+) {
+  if (node_id && !canvasArtifacts.some((known) => known.node_id === node_id))
+    canvasArtifacts.push({ node_id, kind, title: title.slice(0, 80) });
 }

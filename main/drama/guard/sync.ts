@@ -1,7 +1,13 @@
 import { asText, at, fieldsOf, recordsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditStoryboardDialogue, type DialogueReport } from "../storyboard/audit";
-import { extractNormalizedDialogueRows, isRefRecTableDialogueText, isStoryboardTable, STORYBOARD_TITLE, tableOf } from "../storyboard/table";
+import {
+  extractNormalizedDialogueRows,
+  isRefRecTableDialogueText,
+  isStoryboardTable,
+  STORYBOARD_TITLE,
+  tableOf,
+} from "../storyboard/table";
 import { distinct } from "../text";
 import { buildStoryboardEditNotice, diffStoryboardTables, isEdited } from "./edit-notice";
 import { rememberLines } from "./records";
@@ -19,14 +25,20 @@ async function findStoryboard({ state }: Guard, canvas: RunCanvas) {
   let ids = distinct([own, ...written.toReversed()]).filter(Boolean);
   if (ids.length === 0 && !state.isNewFilm) {
     const { data } = await canvas.call("canvas_list_nodes", { type: "table", limit: 20 });
-    ids = recordsOf(at(data, "nodes")).map(({ id }) => asText(id)).toReversed();
+    ids = recordsOf(at(data, "nodes"))
+      .map(({ id }) => asText(id))
+      .toReversed();
   }
   for (const id of ids) {
     const { ok, data, error } = await canvas.call("canvas_get_node", { id, with_baseline: true });
     // A canvas that does not answer has lost nothing.
     if (!ok && !error.includes("找不到节点")) return undefined;
     const node = fieldsOf(data);
-    const table = { node_id: id, title: (asText(node.title) || STORYBOARD_TITLE).slice(0, 80), ...tableOf(node) };
+    const table = {
+      node_id: id,
+      title: (asText(node.title) || STORYBOARD_TITLE).slice(0, 80),
+      ...tableOf(node),
+    };
     if (node.type === "table" && table.rows.length > 0 && (id === own || isStoryboardTable(node))) {
       return { table, baseline: tableOf(fieldsOf(node.baseline)) };
     }
@@ -40,7 +52,8 @@ export async function syncCanvasStoryboard(guard: Guard, canvas: RunCanvas): Pro
   const seen = guard.active || guard.isRefRec ? await findStoryboard(guard, canvas) : undefined;
   if (!seen) return undefined;
   const { table, baseline } = seen;
-  const earlier = state.storyboardTableSnapshot?.node_id === table.node_id ? state.storyboardTableSnapshot : baseline;
+  const earlier =
+    state.storyboardTableSnapshot?.node_id === table.node_id ? state.storyboardTableSnapshot : baseline;
   const isAnother = earlier === baseline;
   Object.assign(state, { wroteStoryboard: true, storyboardTableSnapshot: table });
   state.refRecHadTableDialogue ||= guard.isRefRec && isRefRecTableDialogueText(table.rows);

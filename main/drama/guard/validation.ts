@@ -9,7 +9,11 @@ import { DIRECT_SECONDS } from "../clips/rules";
 import { detectGenreRuleViolation, genreRefusal } from "../genre-rules";
 import { analyzeXijuImageCall, normaliseRefIds, ofCategory } from "../pictures";
 import { CLIP_SECONDS, validateStoryboardTableArgs } from "../storyboard/structure";
-import { dialogueSnapshotMatches, extractNormalizedDialogueRows, isStoryboardTable } from "../storyboard/table";
+import {
+  dialogueSnapshotMatches,
+  extractNormalizedDialogueRows,
+  isStoryboardTable,
+} from "../storyboard/table";
 import { distinct, hashPromptText } from "../text";
 import { missingStagePrereqMessage as missingBefore, readCall } from "./prerequisites";
 import { STORYBOARD_MARKERS } from "./questions";
@@ -20,37 +24,62 @@ import { clipOptionsOf, type Guard } from "./state";
 /** Whether a call may happen now. Each rule answers the refusal, or an empty text; none changes anything. */
 type Rule = (guard: Guard, args: Fields, earlier: Fields[]) => string;
 
-const DIRECT_30S_MODEL_IDS = new Set(Object.keys(KELVO_VIDEO_CAPS).filter((id) => KELVO_VIDEO_CAPS[id].duration.max >= DIRECT_SECONDS));
+const DIRECT_30S_MODEL_IDS = new Set(
+  Object.keys(KELVO_VIDEO_CAPS).filter((id) => KELVO_VIDEO_CAPS[id].duration.max >= DIRECT_SECONDS),
+);
 
 const readSkillFile: Rule = (guard, args, earlier) => {
   const path = asText(args.path);
-  const isSecondHalf = guard.isDuanju && /stage2-3-topic-and-script/i.test(path) && args.section === "Stage 3";
+  const isSecondHalf =
+    guard.isDuanju && /stage2-3-topic-and-script/i.test(path) && args.section === "Stage 3";
   const target = isSecondHalf ? 3 : parseStageNumber(path);
   if (!guard.strictSequence || target === 0) return "";
   if (!guard.isDuanju && earlier.some((read) => /stage(?:-0?)?[1-6]/i.test(asText(read.path)))) {
     return "拦截：每次只能读取当前所处的 1 个分区文件（当前已有其他 Stage 在本轮并行读取），严禁一次性打包读取多个 Stage！";
   }
-  return missingBefore(guard, target, earlier.flatMap((read) => stageMarkersOf(asText(read.path), asText(read.section))));
+  return missingBefore(
+    guard,
+    target,
+    earlier.flatMap((read) => stageMarkersOf(asText(read.path), asText(read.section))),
+  );
 };
 
 const auditDialogue: Rule = (guard, { rows = [] }) =>
-  guard.isDuanju ? missingBefore(guard, 3) || genreRefusal(detectGenreRuleViolation(JSON.stringify(rows), guard.dramaGenre), "分镜") : "";
+  guard.isDuanju
+    ? missingBefore(guard, 3) ||
+      genreRefusal(detectGenreRuleViolation(JSON.stringify(rows), guard.dramaGenre), "分镜")
+    : "";
 
-const isBeforeStoryboardRules = ({ strictSequence, isBaokuan, state }: Guard) => strictSequence && !isBaokuan && !state.readStages.has("stage-03");
+const isBeforeStoryboardRules = ({ strictSequence, isBaokuan, state }: Guard) =>
+  strictSequence && !isBaokuan && !state.readStages.has("stage-03");
 
-function unauditedStoryboard({ state, strictSequence, isDaihuoShipin, stageFiles, stageFileSkillId }: Guard): string {
+function unauditedStoryboard({
+  state,
+  strictSequence,
+  isDaihuoShipin,
+  stageFiles,
+  stageFileSkillId,
+}: Guard): string {
   const papers = [stageFiles[3], isDaihuoShipin ? stageFiles[3] : "references/dialogue-qc.md"];
-  const unread = distinct(papers.filter((_, index) => strictSequence && !state.readStages.has(STORYBOARD_MARKERS[index])));
+  const unread = distinct(
+    papers.filter((_, index) => strictSequence && !state.readStages.has(STORYBOARD_MARKERS[index])),
+  );
   if (unread.length > 0) {
     return `拦截：Stage 3 落盘分镜前必须先读取${isDaihuoShipin ? "分镜与质检规范" : "双审规范"}（${unread.join(" 与 ")}），完成结构审查与台词质检后再调用 canvas_write_table！请立刻调用 read_skill_file(id="${stageFileSkillId}", path=...) 读取。`;
   }
-  return state.auditedDialogue ? "" : "拦截：落盘分镜前请先调用 audit_dialogue 对台词做一遍「台词质检」（检查因果视角是否倒挂、反派是否秒变乖检讨、口语人话感、语速与前40%节奏），如有问题先改写并通过后再调用 canvas_write_table 落盘！";
+  return state.auditedDialogue
+    ? ""
+    : "拦截：落盘分镜前请先调用 audit_dialogue 对台词做一遍「台词质检」（检查因果视角是否倒挂、反派是否秒变乖检讨、口语人话感、语速与前40%节奏），如有问题先改写并通过后再调用 canvas_write_table 落盘！";
 }
 
 const writeDramaTable: Rule = (guard, args) => {
   const { wroteStoryboard, auditedDialogueAny, auditedDialogueSnapshots: audited } = guard.state;
   const { rows, error } = normalizeTableRows(args.columns, args.rows);
-  const refusal = missingBefore(guard, 3) || (!wroteStoryboard && unauditedStoryboard(guard)) || error || validateStoryboardTableArgs({ ...args, rows }, guard);
+  const refusal =
+    missingBefore(guard, 3) ||
+    (!wroteStoryboard && unauditedStoryboard(guard)) ||
+    error ||
+    validateStoryboardTableArgs({ ...args, rows }, guard);
   if (refusal || auditedDialogueAny || audited.length === 0 || !isStoryboardTable(args)) return refusal;
   const snapshot = extractNormalizedDialogueRows(rows, args.columns);
   if (audited.some((stored) => dialogueSnapshotMatches(snapshot, stored))) return "";
@@ -60,31 +89,40 @@ const writeDramaTable: Rule = (guard, args) => {
 const writeTable: Rule = (guard, args, earlier) => {
   if (guard.isDuanju) return writeDramaTable(guard, args, earlier);
   if (isBeforeStoryboardRules(guard)) {
-    return missingBefore(guard, 3) || "拦截：Stage-01/02 不在画布写表格，请先完成当前阶段 question 确认并读取 Stage-03 再写分镜表。";
+    return (
+      missingBefore(guard, 3) ||
+      "拦截：Stage-01/02 不在画布写表格，请先完成当前阶段 question 确认并读取 Stage-03 再写分镜表。"
+    );
   }
   return validateStoryboardTableArgs(args, { ...guard, directMode: guard.state.generationMode === "direct" });
 };
 
 const writeNode: Rule = (guard, { title, prompt, content }) =>
-  isBeforeStoryboardRules(guard) && /[#*]|<br>|诊断|卖点|大纲|分镜/.test([title, prompt, content].map(asText).join(" "))
+  isBeforeStoryboardRules(guard) &&
+  /[#*]|<br>|诊断|卖点|大纲|分镜/.test([title, prompt, content].map(asText).join(" "))
     ? "拦截：Stage-01/02 禁令——严禁向画布写入长篇诊断/大纲文本卡片，请直接在 question 对话框中让用户确认选项！"
     : "";
 
-const hasNotRead = ({ skillsAvailable, state }: Guard, marker: string) => skillsAvailable && !state.readStages.has(marker);
+const hasNotRead = ({ skillsAvailable, state }: Guard, marker: string) =>
+  skillsAvailable && !state.readStages.has(marker);
 
 /** A picture that the later stages cannot use would be paid for in vain. */
 const generateImage: Rule = (guard, args, earlier) => {
   const { generatedImages: images, attachmentImageIds, customRatio } = guard.state;
   const missing = missingBefore(guard, 4);
   if (missing || guard.isBaokuan) return missing;
-  if (hasNotRead(guard, "stage-04")) return `拦截：尚未读取分区 4 规范文件！调用 generate_image 之前，必须先调用 ${readCall(guard, 4)} 加载生图规范。`;
+  if (hasNotRead(guard, "stage-04"))
+    return `拦截：尚未读取分区 4 规范文件！调用 generate_image 之前，必须先调用 ${readCall(guard, 4)} 加载生图规范。`;
   const { title, prompt, category } = analyzeXijuImageCall(args, images, attachmentImageIds);
-  if (!customRatio && args.ratio !== "9:16") return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。`;
+  if (!customRatio && args.ratio !== "9:16")
+    return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。`;
   if (category === "other") {
     return `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。`;
   }
-  if (earlier.some((call) => trimmedText(call.title) === title)) return `拦截：本轮已经有一张「${title}」，同名图片会互相顶替。请给每张图不同的标题。`;
-  const lacksBase = ofCategory(images, "base_character").length === 0 || ofCategory(images, "base_scene").length === 0;
+  if (earlier.some((call) => trimmedText(call.title) === title))
+    return `拦截：本轮已经有一张「${title}」，同名图片会互相顶替。请给每张图不同的标题。`;
+  const lacksBase =
+    ofCategory(images, "base_character").length === 0 || ofCategory(images, "base_scene").length === 0;
   if (category === "keyframe" && lacksBase && guard.strictSequence) {
     return `拦截：关键帧「${title}」要以角色白底图和场景空镜为参考。请先用 generate_image 生成这两类基座，拿到 node_id 后在下一步生成关键帧。`;
   }
@@ -106,12 +144,16 @@ const auditClips: Rule = (guard) => {
 };
 
 function unauditedBatch({ isDuanju, state }: Guard): string {
-  if (!isDuanju) return "拦截：generate_video 的 audited:true 批量落盘仅支持 duanju-daihuo / daihuo-shipin 流程，请传入完整参数直接建点。";
+  if (!isDuanju)
+    return "拦截：generate_video 的 audited:true 批量落盘仅支持 duanju-daihuo / daihuo-shipin 流程，请传入完整参数直接建点。";
   if (state.auditedVideoClips.size > 0) return "";
   return "拦截（视频提示词未审查）：当前没有可复用的已过审分段缓存！请先调用 audit_video_prompt 审查通过（passed: true）后再调用 generate_video({ audited: true, segment_group })。";
 }
 
-function unauditedPrompt({ state: { auditedVideoAny, auditedVideoHashes: hashes } }: Guard, ...forms: string[]): string {
+function unauditedPrompt(
+  { state: { auditedVideoAny, auditedVideoHashes: hashes } }: Guard,
+  ...forms: string[]
+): string {
   if (auditedVideoAny || forms.some((form) => hashes.has(hashPromptText(form)))) return "";
   const reason =
     hashes.size > 0
@@ -137,9 +179,16 @@ const generateVideo: Rule = (guard, args) => {
   if (args.audited === true) return unauditedBatch(guard);
   const given = trimmedText(args.prompt);
   const prompt = guard.isDuanju ? sanitizeDuanjuVideoPrompt(given) : given;
-  const isLongTake = generationMode !== "split" && DIRECT_30S_MODEL_IDS.has(videoModelId) && Number(args.seconds) > CLIP_SECONDS.max;
+  const isLongTake =
+    generationMode !== "split" &&
+    DIRECT_30S_MODEL_IDS.has(videoModelId) &&
+    Number(args.seconds) > CLIP_SECONDS.max;
   const options = { ...clipOptionsOf(guard), directMode: generationMode === "direct" || isLongTake };
-  return (guard.isDuanju && unauditedPrompt(guard, given, prompt)) || wrongReferences(guard, args) || validateXijuVideoArgs({ ...args, prompt }, options);
+  return (
+    (guard.isDuanju && unauditedPrompt(guard, given, prompt)) ||
+    wrongReferences(guard, args) ||
+    validateXijuVideoArgs({ ...args, prompt }, options)
+  );
 };
 
 const RULES = new Map<string, Rule>([
@@ -155,7 +204,12 @@ const RULES = new Map<string, Rule>([
 ]);
 
 /** `accepted` holds the calls of the same step that were let through before this one. */
-export function validateToolCall(guard: Guard, tool: string, args: Fields, accepted: readonly RequestedCall[] = []): string {
+export function validateToolCall(
+  guard: Guard,
+  tool: string,
+  args: Fields,
+  accepted: readonly RequestedCall[] = [],
+): string {
   if (guard.isRefRec) return validateRefRecToolCall(guard.state, tool, args);
   const earlier = accepted.filter((call) => call.tool === tool).map((call) => call.args);
   return (guard.active && RULES.get(tool)?.(guard, args, earlier)) || "";

@@ -1,6 +1,6 @@
+import { listOf } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { roundTo, textsOf } from "../text";
-import { listOf } from "../../../common/values";
 import { DUANJU_WEAK_EMOTION_TAG_RE } from "../words";
 import { parseClaimedCharCount } from "./lines";
 import { type AuditIssue, bannedWords, detectDuanjuDialogueIssues, issuesOf } from "./shot-checks";
@@ -39,7 +39,8 @@ export function isDialogueExcerpt({ columns, rows }: GivenTable): boolean {
   if (!Array.isArray(columns)) return Array.isArray(first) && first.length < 5;
   const names = textsOf(columns);
   const isOfLines = (name: string) =>
-    /台词|对白|原声|说话人|人物|角色|镜号|镜头号|时间|秒数|时长|序号|情绪|字数|语速/.test(name) && !/画面|动作|节拍|产品|卖点|运镜|戏剧功能/.test(name);
+    /台词|对白|原声|说话人|人物|角色|镜号|镜头号|时间|秒数|时长|序号|情绪|字数|语速/.test(name) &&
+    !/画面|动作|节拍|产品|卖点|运镜|戏剧功能/.test(name);
   return findColumnIndex(names, DIALOGUE_COLUMN) >= 0 && names.every(isOfLines);
 }
 
@@ -71,37 +72,81 @@ function detectSoloMonologueStreak(shots: readonly Shot[]): Shot[] | null {
 function lateNewcomers(shots: readonly Shot[]): Shot[] {
   if (shots.length < 8) return [];
   const early = shots.slice(0, Math.floor(shots.length * 0.7));
-  const known = new Set(["", "旁白", "画外音", "画外", "字幕", "解说", ...early.map(({ speaker }) => speaker)]);
+  const known = new Set([
+    "",
+    "旁白",
+    "画外音",
+    "画外",
+    "字幕",
+    "解说",
+    ...early.map(({ speaker }) => speaker),
+  ]);
   const seen = early.map(({ actionText }) => actionText).join(" ");
-  return shots.slice(early.length).filter(({ speaker }) => !known.has(speaker) && !seen.includes(speaker) && known.add(speaker));
+  return shots
+    .slice(early.length)
+    .filter(({ speaker }) => !known.has(speaker) && !seen.includes(speaker) && known.add(speaker));
 }
 
 function* filmIssues(shots: readonly Shot[], spoken: number): Generator<AuditIssue> {
-  const issue = (shot: number, issue_type: string, reason: string, suggestion: string, line = "") => ({ shot, issue_type, line, reason, suggestion });
+  const issue = (shot: number, issue_type: string, reason: string, suggestion: string, line = "") => ({
+    shot,
+    issue_type,
+    line,
+    reason,
+    suggestion,
+  });
   const streak = detectSoloMonologueStreak(shots);
   if (streak) {
     const [{ shotNo, speaker }] = streak;
-    yield issue(shotNo, "对手角色失踪/单人独角戏", `第 ${shotNo}–${streak.at(-1)!.shotNo} 镜连续 ${streak.length} 句口播全由「${speaker}」一人单口自言自语，核心对手戏角色消失`, "把核心对手角色拉回冲突现场，保留反驳、逼问或嘴硬顺台阶的对手反应台词");
+    yield issue(
+      shotNo,
+      "对手角色失踪/单人独角戏",
+      `第 ${shotNo}–${streak.at(-1)!.shotNo} 镜连续 ${streak.length} 句口播全由「${speaker}」一人单口自言自语，核心对手戏角色消失`,
+      "把核心对手角色拉回冲突现场，保留反驳、逼问或嘴硬顺台阶的对手反应台词",
+    );
   }
   for (const shot of lateNewcomers(shots)) {
-    yield issue(shot.shotNo, "结尾空降工具人角色", `角色「${shot.speaker}」在全片前 70% 零出场、零铺垫，临近结尾突然空降念台词（既破坏叙事连贯，也会平白增加角色锚点与换脸风险）`, "让该角色在前半段提前入场立住关系，或改由已在场角色承接这句台词", shot.spoken);
+    yield issue(
+      shot.shotNo,
+      "结尾空降工具人角色",
+      `角色「${shot.speaker}」在全片前 70% 零出场、零铺垫，临近结尾突然空降念台词（既破坏叙事连贯，也会平白增加角色锚点与换脸风险）`,
+      "让该角色在前半段提前入场立住关系，或改由已在场角色承接这句台词",
+      shot.spoken,
+    );
   }
   const weak = shots.filter(({ lineText }) => DUANJU_WEAK_EMOTION_TAG_RE.test(lineText)).length;
   if (shots.length >= 6 && weak > MOST_WEAK_SHOTS) {
-    yield issue(0, WEAK_EMOTION, `全片有 ${weak} 镜使用了平淡克制情绪标签（平静/平稳/不抬眼/低声/忍着/点头），情绪拉不开反差`, "改用外放强情绪标签（如【冷笑压迫】【咬牙回怼】【急眼失态】【震惊瞪眼】【嘴硬嘴馋】）");
+    yield issue(
+      0,
+      WEAK_EMOTION,
+      `全片有 ${weak} 镜使用了平淡克制情绪标签（平静/平稳/不抬眼/低声/忍着/点头），情绪拉不开反差`,
+      "改用外放强情绪标签（如【冷笑压迫】【咬牙回怼】【急眼失态】【震惊瞪眼】【嘴硬嘴馋】）",
+    );
   }
   const [{ totalSec }] = shots;
   if (totalSec >= 4 && spoken > spokenBudget(totalSec)) {
-    yield issue(0, OVER_BUDGET, `全片台词约 ${spoken} 字，超过 ${totalSec.toFixed(1)}s 上限（建议 ≤ ${Math.floor(roundTo(totalSec * 5.3, 6))} 字）`, "精简冗长废话至 4.2–5.5 字/秒");
+    yield issue(
+      0,
+      OVER_BUDGET,
+      `全片台词约 ${spoken} 字，超过 ${totalSec.toFixed(1)}s 上限（建议 ≤ ${Math.floor(roundTo(totalSec * 5.3, 6))} 字）`,
+      "精简冗长废话至 4.2–5.5 字/秒",
+    );
   }
 }
 
 /** Measures every line against what the video model can deliver, and against the rules of the dramas. */
-export function auditStoryboardDialogue(args: GivenTable, { isDuanju = true, includeStructure = false } = {}): DialogueReport {
+export function auditStoryboardDialogue(
+  args: GivenTable,
+  { isDuanju = true, includeStructure = false } = {},
+): DialogueReport {
   const { rows, error } = normalizeTableRows(args.columns, args.rows);
   if (error !== undefined) {
     const suggestion = "提交完整列名与对应的每行单元格后重新质检";
-    return { ok: false, passed: false, issues: [{ shot: 0, issue_type: "表格格式", line: "", reason: error, suggestion }] };
+    return {
+      ok: false,
+      passed: false,
+      issues: [{ shot: 0, issue_type: "表格格式", line: "", reason: error, suggestion }],
+    };
   }
   const table = tableOf({ columns: args.columns, rows });
   const shots = readShots(table);
@@ -114,14 +159,33 @@ export function auditStoryboardDialogue(args: GivenTable, { isDuanju = true, inc
     const label = isDuanju && count > 0 ? parseClaimedCharCount(shot.lineText) : null;
     const off = label === null ? 0 : Math.abs(label - count);
     if (off >= 3) {
-      issues.push(...issuesOf(shot, [[WRONG_COUNT, `括号标注「${label}字」与实际纯汉字 ${count} 字相差 ${off} 字`, `按实际纯汉字改写为（${count}字），不含标点与角色名`]]));
+      issues.push(
+        ...issuesOf(shot, [
+          [
+            WRONG_COUNT,
+            `括号标注「${label}字」与实际纯汉字 ${count} 字相差 ${off} 字`,
+            `按实际纯汉字改写为（${count}字），不含标点与角色名`,
+          ],
+        ]),
+      );
     }
-    const note = off > 0 && off < 3 && { labeled_chars: label!, label_note: `标注${label}字，实际纯汉字${count}字（不含标点），落表请改为（${count}字）` };
+    const note = off > 0 &&
+      off < 3 && {
+        labeled_chars: label!,
+        label_note: `标注${label}字，实际纯汉字${count}字（不含标点），落表请改为（${count}字）`,
+      };
     const rate_chars_per_sec = speechSec ? roundTo(count / speechSec, 2) : 0;
     return { shot: shotNo, sec: shotSec, spoken_chars: count, rate_chars_per_sec, speaker, spoken, ...note };
   });
   const total_spoken_chars = shots.reduce((sum, { rowSpoken }) => sum + rowSpoken, 0);
   if (isDuanju) issues.push(...filmIssues(shots, total_spoken_chars));
   const total_sec = roundTo(shots[0].totalSec, 1);
-  return { passed: issues.length === 0, total_sec, total_spoken_chars, issues, per_shot, semantic_review_checklist: CHECKLIST };
+  return {
+    passed: issues.length === 0,
+    total_sec,
+    total_spoken_chars,
+    issues,
+    per_shot,
+    semantic_review_checklist: CHECKLIST,
+  };
 }

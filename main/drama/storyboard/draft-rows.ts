@@ -29,12 +29,16 @@ export interface StoryboardDraft {
 }
 
 export const DIALOGUE_FORMAT_ISSUE = "同镜有多段台词或字数标注";
-const CTA_FOURTH_WALL_RE = /橱窗|小黄车|左下角|下方链接|链接里|主页|挂车|自己拍|赶紧拍|直接囤|去拍|点下方|进链接/;
+const CTA_FOURTH_WALL_RE =
+  /橱窗|小黄车|左下角|下方链接|链接里|主页|挂车|自己拍|赶紧拍|直接囤|去拍|点下方|进链接/;
 
 export const productFlag = ({ product }: PlannedClip) => (product ? "含产品" : "无产品");
-export const clipOfShot = ({ clips = [] }: StoryboardDraft, shot: number) => clips.find(({ last }) => last >= shot);
+export const clipOfShot = ({ clips = [] }: StoryboardDraft, shot: number) =>
+  clips.find(({ last }) => last >= shot);
 export const shotNumberOf = (cell: unknown) =>
-  Number(/^(?:第|shot|s|镜)?\s*(\d+)\s*[镜｜|·:：]/i.exec(typeof cell === "string" ? cell.trim() : "")?.[1] ?? 0);
+  Number(
+    /^(?:第|shot|s|镜)?\s*(\d+)\s*[镜｜|·:：]/i.exec(typeof cell === "string" ? cell.trim() : "")?.[1] ?? 0,
+  );
 
 export function draftDialogueIssue(cell: string, shot: number): AuditIssue | undefined {
   const quotes = cell.match(QUOTED_STRETCH)?.length ?? 0;
@@ -44,7 +48,8 @@ export function draftDialogueIssue(cell: string, shot: number): AuditIssue | und
     shot,
     issue_type: DIALOGUE_FORMAT_ISSUE,
     reason: `第 ${shot} 镜的台词格有多段引号或多个字数标注，无法把全镜的字数配到一组口播秒数。`,
-    suggestion: "台词格保留推进剧情的一位说话人、一段「台词」、一组口播秒数和一个字数。把另一人的回应写成可见的无声动作。保留整镜和 Clip 时码。",
+    suggestion:
+      "台词格保留推进剧情的一位说话人、一段「台词」、一组口播秒数和一个字数。把另一人的回应写成可见的无声动作。保留整镜和 Clip 时码。",
   };
 }
 
@@ -52,7 +57,9 @@ export function draftDialogueIssue(cell: string, shot: number): AuditIssue | und
 function isContinuityAntagonist(speaker: string, continuity = ""): boolean {
   if (!speaker) return false;
   const isTagged = (role: string) =>
-    new RegExp(`(?:${role})[^，。；、与和跟\\n]{0,6}${speaker}|${speaker}\\s*[（(][^）)]{0,10}(?:${role})[^）)]{0,10}[）)]`).test(continuity);
+    new RegExp(
+      `(?:${role})[^，。；、与和跟\\n]{0,6}${speaker}|${speaker}\\s*[（(][^）)]{0,10}(?:${role})[^）)]{0,10}[）)]`,
+    ).test(continuity);
   return /^(?:反派|对手)$/.test(speaker) || (isTagged("对手|反派") && !isTagged("主角|女主|男主"));
 }
 
@@ -69,19 +76,29 @@ const normalizeFastTailOpeningPause = (cell: string) =>
 /** Fast models like to give the shot's number and its time a cell each. */
 function joinSplitLabel(cells: string[], id: number): string[] {
   const label = `Shot ${id}｜${cells[1]}`;
-  const isSplit = cells.length === 6 && /^(?:第|shot|s|镜)?\s*\d+\s*镜?$/i.test(cells[0]) && parseRowTimeBounds(label);
+  const isSplit =
+    cells.length === 6 && /^(?:第|shot|s|镜)?\s*\d+\s*镜?$/i.test(cells[0]) && parseRowTimeBounds(label);
   return isSplit ? [label, ...cells.slice(2)] : cells;
 }
 
 /** The row as it is kept, with its time; or why it is refused. */
-export function validateRow(draft: StoryboardDraft, given: unknown, id: number): { row: string[]; span: Span } | string {
+export function validateRow(
+  draft: StoryboardDraft,
+  given: unknown,
+  id: number,
+): { row: string[]; span: Span } | string {
   const clip = clipOfShot(draft, id)!;
   const isTexts = Array.isArray(given) && given.every((cell) => typeof cell === "string" && cell.trim());
   const cells: string[] = isTexts ? given.map((cell) => cell.trim()) : [];
   const row = draft.fastMode ? joinSplitLabel(cells, id) : cells;
   if (row.length !== COLUMNS.length) return `第 ${id} 镜需要五个非空文本列。`;
   const span = parseRowTimeBounds(row[0]);
-  if (!span || span.start >= span.end || shotNumberOf(row[0]) !== id || extractRowClipNumber(row) !== clip.clip) {
+  if (
+    !span ||
+    span.start >= span.end ||
+    shotNumberOf(row[0]) !== id ||
+    extractRowClipNumber(row) !== clip.clip
+  ) {
     return `第 ${id} 镜请写成「Shot ${id}｜起秒–止秒s」和「Clip${clip.clip}｜节拍｜含产品/无产品」。`;
   }
   if (span.start < clip.start - EPSILON || span.end > clip.end + EPSILON) {
@@ -92,10 +109,13 @@ export function validateRow(draft: StoryboardDraft, given: unknown, id: number):
   }
   const format = draftDialogueIssue(row[3], id);
   if (format) return format.reason + format.suggestion;
-  row[3] = normalizeDraftDialogueCount(draft.fastMode && id === clip.last ? normalizeFastTailOpeningPause(row[3]) : row[3]);
+  row[3] = normalizeDraftDialogueCount(
+    draft.fastMode && id === clip.last ? normalizeFastTailOpeningPause(row[3]) : row[3],
+  );
 
   const speaker = extractSpeakerPrefix(row[3]);
-  const callsToBuy = id === draft.clips!.at(-1)!.last && CTA_FOURTH_WALL_RE.test(row[3].match(QUOTED_STRETCH)?.[0] ?? "");
+  const callsToBuy =
+    id === draft.clips!.at(-1)!.last && CTA_FOURTH_WALL_RE.test(row[3].match(QUOTED_STRETCH)?.[0] ?? "");
   if (callsToBuy && isContinuityAntagonist(speaker, draft.continuity)) {
     return `第 ${id} 镜是全片收尾 CTA 镜，不能由对手/反派「${speaker}」对观众喊橱窗/链接。请改为由主角说出带行动动词的收尾 CTA（≤10 字并留 ≥1s 静默），把对手的真香/拿货/让渡反应写进画面或前一镜。`;
   }

@@ -46,15 +46,23 @@ export function parseClaimedCharCount(cell: unknown): number | null {
 }
 
 export const countInternalDialoguePauses = (line: string) =>
-  Math.max(0, line.split(/[，,、；;：:…—。.！!？?]+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length - 1);
+  Math.max(
+    0,
+    line.split(/[，,、；;：:…—。.！!？?]+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length - 1,
+  );
 
 /** Models count badly; the label is put right instead of being sent back. */
 export function normalizeDraftDialogueCount(cell: string): string {
   const count = countSpokenChineseChars(cell);
   const end = Math.max(...["」", "”", '"'].map((mark) => cell.lastIndexOf(mark))) + 1;
   if (count === 0 || end === 0) return cell;
-  return cell.slice(0, end) + cell.slice(end).replace(COUNT_LABEL, (_, before, _number, after) => before + count + after);
+  return (
+    cell.slice(0, end) +
+    cell.slice(end).replace(COUNT_LABEL, (_, before, _number, after) => before + count + after)
+  );
 }
 
 export const normalizeDialogueForMatch = (text: unknown) =>
-  asText(text).replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, "").toLowerCase();
+  asText(text)
+    .replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, "")
+    .toLowerCase();

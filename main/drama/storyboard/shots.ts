@@ -1,5 +1,14 @@
 import { countSpokenChineseChars, extractSpeakerPrefix, extractSpokenLine } from "./lines";
-import { ACTION_COLUMN, COLUMNS, detectClipTailRowFlags, findColumnIndex, inferDialogueColIdx, RANGE_COLUMN, SECONDS_COLUMN, type Table } from "./table";
+import {
+  ACTION_COLUMN,
+  COLUMNS,
+  detectClipTailRowFlags,
+  findColumnIndex,
+  inferDialogueColIdx,
+  RANGE_COLUMN,
+  SECONDS_COLUMN,
+  type Table,
+} from "./table";
 import { parseRowTimeBounds, resolveRowDurations } from "./times";
 
 /** A row with all that the checks ask of it. */
@@ -26,7 +35,9 @@ function rolesOf({ columns, rows }: Table) {
   const isNamed = columns.length > 0;
   const inferred = inferDialogueColIdx(columns, rows);
   const line = inferred >= 0 ? inferred : Math.min(COLUMNS.length - 2, first.length - 1);
-  const range = isNamed ? findColumnIndex(columns, RANGE_COLUMN) : first.slice(0, 3).findIndex((cell) => parseRowTimeBounds(cell));
+  const range = isNamed
+    ? findColumnIndex(columns, RANGE_COLUMN)
+    : first.slice(0, 3).findIndex((cell) => parseRowTimeBounds(cell));
   const guessedAction = line >= 4 && first.length >= 6 ? 3 : 2;
   const action = isNamed ? findColumnIndex(columns, ACTION_COLUMN) : guessedAction;
   const seconds = findColumnIndex(columns, SECONDS_COLUMN);
@@ -40,7 +51,12 @@ export function readShots(table: Table, isDuanju = true): Shot[] {
   let clock = 0;
   const shots = table.rows.map((row, index) => {
     const lineText = (row[roles.line] ?? "").trim();
-    const { sec, speechSec } = resolveRowDurations({ rangeText: row[roles.range], secCellText: row[roles.seconds], lineText, isDuanju });
+    const { sec, speechSec } = resolveRowDurations({
+      rangeText: row[roles.range],
+      secCellText: row[roles.seconds],
+      lineText,
+      isDuanju,
+    });
     const accSec = clock;
     clock = Number((clock + (sec || 0)).toFixed(6));
     return {

@@ -1,8 +1,23 @@
 import { detectFakeEfficacyClaim } from "../efficacy";
 import { distinct, roundTo } from "../text";
-import { CLOSE_COVERAGE_RE, FACE_CUTAWAY_RE, HAND_MACRO_RE, MICRO_EXPR_CUE_RE, PLAIN_MEDIUM_RE, STRONG_CUT_RE, showsProduct } from "../words";
+import {
+  CLOSE_COVERAGE_RE,
+  FACE_CUTAWAY_RE,
+  HAND_MACRO_RE,
+  MICRO_EXPR_CUE_RE,
+  PLAIN_MEDIUM_RE,
+  STRONG_CUT_RE,
+  showsProduct,
+} from "../words";
 import { readShots } from "./shots";
-import { COLUMNS, extractRowClipNumber, type GivenTable, isStoryboardTable, type Table, tableOf } from "./table";
+import {
+  COLUMNS,
+  extractRowClipNumber,
+  type GivenTable,
+  isStoryboardTable,
+  type Table,
+  tableOf,
+} from "./table";
 import { parseRowTimeBounds, type Span } from "./times";
 
 export const CLIP_SECONDS = { min: 4, max: 15 };
@@ -14,7 +29,8 @@ export const LEAST_CLOSE_SHOTS = 2;
 export const mostPlainShots = (shots: number) => Math.floor(shots * 0.45);
 export const leastMicroShots = (faces: number) => Math.max(2, Math.floor(faces / 2));
 
-export const showsFace = (action: string) => action.trim() !== "" && (!HAND_MACRO_RE.test(action) || FACE_CUTAWAY_RE.test(action));
+export const showsFace = (action: string) =>
+  action.trim() !== "" && (!HAND_MACRO_RE.test(action) || FACE_CUTAWAY_RE.test(action));
 export const isPlainMedium = (action: string) => PLAIN_MEDIUM_RE.test(action) && !STRONG_CUT_RE.test(action);
 
 export interface Family {
@@ -24,10 +40,18 @@ export interface Family {
   directMode?: boolean;
 }
 
-export function minShotsForDuration(seconds: number, { isDuanju, isRiju, isShitidian, directMode }: Family = {}): number {
-  const from = (least: number, ...steps: [number, number][]) => steps.find(([start]) => seconds >= start)?.[1] ?? least;
+export function minShotsForDuration(
+  seconds: number,
+  { isDuanju, isRiju, isShitidian, directMode }: Family = {},
+): number {
+  const from = (least: number, ...steps: [number, number][]) =>
+    steps.find(([start]) => seconds >= start)?.[1] ?? least;
   if (isDuanju) return from(2, [80, 18], [50, 12], [24, 7], [12, 5]);
-  if (isRiju) return Math.min(Math.max(1, Math.floor(seconds / 4)), from(1, [96, 12], [66, 9], [39, 7], [21, 5], [11, 2]));
+  if (isRiju)
+    return Math.min(
+      Math.max(1, Math.floor(seconds / 4)),
+      from(1, [96, 12], [66, 9], [39, 7], [21, 5], [11, 2]),
+    );
   if (isShitidian) return from(1, [21, 6], [11, 5], [4, 3]);
   if (directMode && seconds >= 21) return 6;
   return from(1, [96, 24], [66, 18], [39, 12], [21, 8], [11, 5], [4, 3]);
@@ -43,10 +67,12 @@ function* timeProblems(rows: string[][]): Generator<string> {
   const times = spans as Span[];
   for (const [index, { start }] of times.entries()) {
     const expected = times[index - 1]?.end ?? 0;
-    if (Math.abs(start - expected) >= EPSILON) yield `拦截（时码）：第 ${index + 1} 镜从 ${start}s 开始，时间线不连续，请从 ${expected}s 接续。`;
+    if (Math.abs(start - expected) >= EPSILON)
+      yield `拦截（时码）：第 ${index + 1} 镜从 ${start}s 开始，时间线不连续，请从 ${expected}s 接续。`;
   }
   const clips = rows.map(extractRowClipNumber);
-  if (clips.includes(0)) yield `拦截（Clip 拆分）：第 ${clips.indexOf(0) + 1} 镜没有写所属分段，请把节拍属性写成「Clip1｜节拍｜含产品/无产品」。`;
+  if (clips.includes(0))
+    yield `拦截（Clip 拆分）：第 ${clips.indexOf(0) + 1} 镜没有写所属分段，请把节拍属性写成「Clip1｜节拍｜含产品/无产品」。`;
   for (const clip of distinct(clips).filter(Boolean)) {
     const [first, last] = [clips.indexOf(clip), clips.lastIndexOf(clip)];
     const length = roundTo(times[last].end - times[first].start, 3);
@@ -87,16 +113,23 @@ function* problemsOf(table: Table, family: Family, checkDialogue: boolean): Gene
   const shots = readShots(table, family.isDuanju);
   const seconds = roundTo(shots[0].totalSec, 1);
   const least = minShotsForDuration(seconds, family);
-  if (rows.length < least) yield `拦截（镜数不足）：${seconds}s 的成片只有 ${rows.length} 镜，请补足到至少 ${least} 镜。`;
+  if (rows.length < least)
+    yield `拦截（镜数不足）：${seconds}s 的成片只有 ${rows.length} 镜，请补足到至少 ${least} 镜。`;
   if (family.isDuanju) yield* cameraProblems(shots.map(({ actionText }) => actionText));
   for (const { shotNo, actionText, lineText } of checkDialogue ? shots : []) {
     const claim = detectFakeEfficacyClaim(`${lineText} ${actionText}`);
-    if (claim) yield `拦截（伪功效）：第 ${shotNo} 镜出现「${claim.matched}」——${claim.reason}，请按商品真实物理能力改写。`;
+    if (claim)
+      yield `拦截（伪功效）：第 ${shotNo} 镜出现「${claim.matched}」——${claim.reason}，请按商品真实物理能力改写。`;
   }
 }
 
-export function storyboardTableProblems(table: Table, { checkDialogue = true, ...family }: Family & { checkDialogue?: boolean }) {
-  return table.rows.length === 0 ? [] : [...problemsOf(table, family, checkDialogue)].map((error) => ({ error }));
+export function storyboardTableProblems(
+  table: Table,
+  { checkDialogue = true, ...family }: Family & { checkDialogue?: boolean },
+) {
+  return table.rows.length === 0
+    ? []
+    : [...problemsOf(table, family, checkDialogue)].map((error) => ({ error }));
 }
 
 /** Why a table may not be written; empty when it may. Tables that are no storyboard always may. */

@@ -1,12 +1,17 @@
-import { asText, trimmedText } from "../../../common/values";
+import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { hashPromptText, textsOf } from "../text";
-import { listOf } from "../../../common/values";
 import { COLON_SPEAKER, extractSpokenLine, normalizeDialogueForMatch, TAGGED_SPEAKER } from "./lines";
 
 /** The storyboard: one row a shot. */
 
-export const COLUMNS = ["镜号 / 时间", "节拍属性", "运镜转场与画面动作", "角色【情绪】台词与秒数", "落地卖点与戏剧功能"];
+export const COLUMNS = [
+  "镜号 / 时间",
+  "节拍属性",
+  "运镜转场与画面动作",
+  "角色【情绪】台词与秒数",
+  "落地卖点与戏剧功能",
+];
 
 export interface Table {
   columns: string[];
@@ -47,12 +52,16 @@ export function findColumnIndex(columns: readonly string[], patterns: readonly R
 }
 
 const spokenScore = (cell: string) =>
-  (/「[^」]{1,400}」/.test(cell) ? 3 : 0) + (TAGGED_SPEAKER.test(cell) ? 2 : 0) + (COLON_SPEAKER.test(cell) ? 1 : 0);
+  (/「[^」]{1,400}」/.test(cell) ? 3 : 0) +
+  (TAGGED_SPEAKER.test(cell) ? 2 : 0) +
+  (COLON_SPEAKER.test(cell) ? 1 : 0);
 
 export function inferDialogueColIdx(columns: readonly string[], rows: readonly string[][]): number {
   const named = findColumnIndex(columns, DIALOGUE_COLUMN);
   if (named >= 0 || rows.length === 0) return named;
-  const scores = rows[0].map((_, index) => rows.reduce((sum, row) => sum + spokenScore(trimmedText(row[index])), 0));
+  const scores = rows[0].map((_, index) =>
+    rows.reduce((sum, row) => sum + spokenScore(trimmedText(row[index])), 0),
+  );
   const best = Math.max(0, ...scores);
   if (best > 0) return scores.indexOf(best);
   return rows[0].length >= 4 ? 3 : -1;
@@ -70,13 +79,19 @@ export function detectClipTailRowFlags(rows: readonly string[][]): boolean[] {
   });
 }
 
-const SHOT_SIZE = /手部特写|桌面微距|俯拍微距|仰拍特写|侧面特写|正面中景|正面近景|过肩|反打|极近景|微距特写|微距|特写|中近景|中景|近景|全景|远景/;
+const SHOT_SIZE =
+  /手部特写|桌面微距|俯拍微距|仰拍特写|侧面特写|正面中景|正面近景|过肩|反打|极近景|微距特写|微距|特写|中近景|中景|近景|全景|远景/;
 
 /** Shots with the same signature share a camera set-up. */
 export function extractShotCameraSignature(action: unknown): string {
   const text = trimmedText(action);
   const tag = /^【([^】]{1,40})】/.exec(text)?.[1];
-  if (tag) return tag.split(/[·•|/｜+\s]+/).filter(Boolean).slice(0, 2).join("|");
+  if (tag)
+    return tag
+      .split(/[·•|/｜+\s]+/)
+      .filter(Boolean)
+      .slice(0, 2)
+      .join("|");
   return SHOT_SIZE.exec(text.split(/[，。；,：:\n]/)[0])?.[0] ?? "";
 }
 
@@ -94,7 +109,10 @@ export function extractStoryboardDialoguesFromTable(table: GivenTable): Storyboa
   const column = named < 0 && rows[0]?.length >= 4 ? 3 : named;
   return rows
     .map((row) => extractSpokenLine(row[column]))
-    .map((raw) => ({ raw: raw.slice(0, LINE_CHARS), norm: normalizeDialogueForMatch(raw).slice(0, LINE_CHARS) }))
+    .map((raw) => ({
+      raw: raw.slice(0, LINE_CHARS),
+      norm: normalizeDialogueForMatch(raw).slice(0, LINE_CHARS),
+    }))
     .filter(({ norm }) => norm.length >= SHORTEST_LINE)
     .slice(0, MOST_LINES);
 }
@@ -105,7 +123,9 @@ export function dialogueMatchesStoryboard(line: string, lines: readonly Storyboa
   const corpus = lines.map((one) => one.norm).join(" ");
   if (norm.length < SHORTEST_LINE || lines.length === 0 || corpus.includes(norm)) return true;
   const pairs = [...norm.slice(1)].map((char, index) => norm[index] + char);
-  return norm.length > SHORTEST_LINE && pairs.filter((pair) => corpus.includes(pair)).length * 2 >= pairs.length;
+  return (
+    norm.length > SHORTEST_LINE && pairs.filter((pair) => corpus.includes(pair)).length * 2 >= pairs.length
+  );
 }
 
 /** By which a table is known again as the one that was audited. */
@@ -120,17 +140,21 @@ export function extractNormalizedDialogueRows(given: unknown, columns?: unknown)
   const listed = listOf(given).every(Array.isArray) ? given : normalizeTableRows(columns, given).rows;
   const table = tableOf({ columns, rows: listed });
   const column = inferDialogueColIdx(table.columns, table.rows);
-  const norms = table.rows.map((row) => normalizeDialogueForMatch(row[column]).slice(0, LINE_CHARS)).filter(Boolean);
+  const norms = table.rows
+    .map((row) => normalizeDialogueForMatch(row[column]).slice(0, LINE_CHARS))
+    .filter(Boolean);
   return { count: norms.length, totalRows: table.rows.length, norms, hash: hashPromptText(norms.join("|")) };
 }
 
 export function dialogueSnapshotMatches(current?: DialogueSnapshot, stored?: DialogueSnapshot): boolean {
   if (!current || !stored) return false;
   if (current.hash && current.hash === stored.hash) return true;
-  if (Math.abs(current.totalRows - stored.totalRows) > 1 && Math.abs(current.count - stored.count) > 1) return false;
+  if (Math.abs(current.totalRows - stored.totalRows) > 1 && Math.abs(current.count - stored.count) > 1)
+    return false;
   const longest = Math.max(current.norms.length, stored.norms.length);
   const alike = (one: string, other: string) =>
-    one === other || (Math.min(one.length, other.length) >= SHORTEST_LINE && (one.includes(other) || other.includes(one)));
+    one === other ||
+    (Math.min(one.length, other.length) >= SHORTEST_LINE && (one.includes(other) || other.includes(one)));
   const matched = current.norms.filter((norm) => stored.norms.some((other) => alike(norm, other)));
   return longest === 0 || matched.length / longest >= 0.7;
 }
@@ -142,4 +166,7 @@ export const isRefRecTableDialogueText = (rows: unknown) =>
   listOf(rows)
     .flatMap(textsOf)
     .filter((cell) => !REF_REC_SILENT_HINT_RE.test(cell) || /[：:][“"「]/.test(cell))
-    .some((cell) => /[“"「][^”"」\n]{4,400}[”"」]/.test(cell) && /[说问答：:]|口播|台词|店长|顾客|主角|旁白/.test(cell));
+    .some(
+      (cell) =>
+        /[“"「][^”"」\n]{4,400}[”"」]/.test(cell) && /[说问答：:]|口播|台词|店长|顾客|主角|旁白/.test(cell),
+    );

@@ -38,7 +38,10 @@ export function parseRowSeconds(secondsCell: unknown, rangeCell: unknown = ""): 
   const stated = asLength(Number(new RegExp(NUMBER).exec(asText(secondsCell))?.[0]));
   if (stated) return stated;
   const [from, to] = trimmedText(rangeCell).replace(SHOT_LABEL, "").split(RANGE_SIGN);
-  const { start, end } = parseRowTimeBounds(rangeCell) ?? { start: parseTimeTokenToSec(from), end: parseTimeTokenToSec(to) };
+  const { start, end } = parseRowTimeBounds(rangeCell) ?? {
+    start: parseTimeTokenToSec(from),
+    end: parseTimeTokenToSec(to),
+  };
   // Or 6.5 − 3.8 would be a hair under 2.7.
   return end > start ? Number((end - start).toFixed(6)) : Number.NaN;
 }

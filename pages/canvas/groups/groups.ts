@@ -32,6 +32,23 @@ declare module "../core/canvas" {
 
 const CELL_MIN = { width: 220, height: 160 };
 
+/** An empty group that is not on the canvas yet. */
+export const newGroup = (canvas: Canvas): CanvasNode => ({
+  id: canvas.newNodeId("group"),
+  type: "group",
+  title: "",
+  label: "",
+  groupColor: "",
+  collapsed: false,
+  parentId: null,
+  x: 0,
+  y: 0,
+  width: GROUP_MIN_WIDTH,
+  height: GROUP_MIN_HEIGHT,
+  text: "",
+  references: [],
+});
+
 export function installGroups(canvas: Canvas) {
   const { state, hooks } = canvas;
   let dropTarget = "";
@@ -88,21 +105,7 @@ export function installGroups(canvas: Canvas) {
       return null;
     }
     canvas.pushHistory();
-    const group: CanvasNode = {
-      id: canvas.newNodeId("group"),
-      type: "group",
-      title: "",
-      label: "",
-      groupColor: "",
-      collapsed: false,
-      parentId: null,
-      x: 0,
-      y: 0,
-      width: GROUP_MIN_WIDTH,
-      height: GROUP_MIN_HEIGHT,
-      text: "",
-      references: [],
-    };
+    const group = newGroup(canvas);
     const left = new Set(members.map((node) => node.parentId));
     for (const node of members) node.parentId = group.id;
     state.nodes.push(group);

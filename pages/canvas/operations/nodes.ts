@@ -11,6 +11,7 @@ import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
+import { addSegment, segmentGroupOf } from "./segment-group";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
@@ -83,9 +84,13 @@ export function installNodeTools(canvas: Canvas) {
     const title = fields.title ?? canvas.kinds.get(kind).title;
     const size = boxFor(kind, args);
     const source = canvas.nodeById(fields.derivedFrom);
-    const placement: Placement = source
-      ? canvas.derivedPlacement(source, size.width, size.height)
-      : canvas.autoPlacement(kind, title, size);
+    const film =
+      kind === "video" && fields.segment_group ? segmentGroupOf(canvas, fields.segment_group) : undefined;
+    const free = () =>
+      source
+        ? canvas.derivedPlacement(source, size.width, size.height)
+        : canvas.autoPlacement(kind, title, size);
+    const placement: Placement = film ? { x: film.x, y: film.y } : free();
     const { strip, ...point } = placement;
     const node = canvas.addNode(kind, {
       ...size,
@@ -94,6 +99,7 @@ export function installNodeTools(canvas: Canvas) {
       ...(strip && { stripKey: strip.key }),
       within: true,
     }) as CanvasNode;
+    if (film) addSegment(canvas, film, node);
     if (strip?.isNew) inner(canvas).ensureStripLabel(strip.label, node);
     if (isWatched) canvas.followResult(node.id);
     return node;

@@ -1,0 +1,39 @@
+import type { QuestionCard, QuestionOption } from "../../../common/records/agent";
+import type { ToolArgs } from "../../base/tools/record";
+import type { Run } from "./state";
+
+export interface HostOutcome {
+  ok: boolean;
+  error?: string;
+  data?: unknown;
+}
+
+/** Shows free work that a flow does itself as the card of a tool; the run's record gets it when it ends. */
+export function openHostCard(
+  run: Run,
+  card: { id: string; tool: string; title: string },
+  args: ToolArgs = {},
+) {
+  const step = run.state.steps;
+  run.emit({ type: "agent:tool_call", ...card, args, step });
+  return ({ ok, error = "", data }: HostOutcome) => {
+    run.state.toolCalls.push({ ...card, ok, node_id: null, credits: 0, sideEffect: "none" });
+    run.emit({ type: "agent:tool_result", ...card, ok, error, data, step });
+  };
+}
+
+/** The program speaks to the model in the user's place. */
+export const addNote = (run: Run, text: string) =>
+  void run.conversation.push({ role: "user", content: `[system] ${text}` });
+
+/** A question that the program asks itself. */
+export const questionCard = (
+  header: string,
+  question: string,
+  options: (Partial<QuestionOption> & { label: string })[],
+  allowCustom = false,
+): QuestionCard => ({
+  ...{ header, question, allowCustom },
+  options: options.map((option, index) => ({ id: `opt-${index + 1}`, description: "", ...option })),
+  multiple: false,
+});

@@ -1,0 +1,90 @@
+import type { QuestionCard } from "../../../common/records/agent";
+import { questionCard } from "../../agent/run/hosting";
+import { askUserQuestion } from "../../agent/run/questions";
+import type { RunEnd } from "../../agent/run/state";
+import { answerText } from "../guard/answers";
+import { type DramaImageRecord, titleAndId } from "../pictures";
+import { extractRowClipNumber, filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
+import { parseRowTimeBounds } from "../storyboard/times";
+import { distinct } from "../text";
+import { isStepByStep, type Production } from "./production";
+
+/** The two cards that the host asks itself in a run that has no pauses. The last option of each confirms nothing. */
+
+export const hostAsks = ({ run, guard }: Production) =>
+  guard.isDaihuoShipin &&
+  run.input.askQuestion !== undefined &&
+  !isStepByStep(run) &&
+  !guard.state.oneShotMode;
+
+function clipSummary(rows: string[][]): string {
+  const clipOf = (row: string[]) => extractRowClipNumber(row) || 1;
+  return distinct(rows.map(clipOf))
+    .sort((one, other) => one - other)
+    .map((clip) => {
+      const spans = rows.filter((row) => clipOf(row) === clip).map(([cell]) => parseRowTimeBounds(cell));
+      return `Clip${clip}（${spans[0]?.start ?? 0}–${spans.findLast(Boolean)?.end ?? 0}s，${spans.length} 镜）`;
+    })
+    .join("｜");
+}
+
+export const storyboardCard = ({ title, node_id, rows }: StoryboardSnapshot) =>
+  questionCard(
+    "Stage 3 分镜确认",
+    `《${filmTitleOf(title).replace(/^《(.*)》$/, "$1")}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}`,
+    [
+      { label: "确认分镜，出视觉基座与关键帧", description: "按已过审分镜进入 Stage 4/5 并发出图" },
+      { label: "⚡ 确认并一键直出剩余全流程", description: "自动完成出图与 H3 视频分段建点" },
+      { label: "需要调整分镜", description: "告诉我需要修改的镜头或台词" },
+    ],
+    true,
+  );
+
+export function picturesPreview(images: readonly DramaImageRecord[]): string {
+  const listed = (isKeyframe: boolean) =>
+    images
+      .filter(({ category }) => (category === "keyframe") === isKeyframe)
+      .map(titleAndId)
+      .join("｜") || "已就绪";
+  return `全套视觉资产已出齐（共 ${images.length} 张）：\n【基座】${listed(false)}\n【关键帧】${listed(true)}`;
+}
+
+export const picturesCard = (images: readonly DramaImageRecord[]) =>
+  questionCard(
+    "Stage 5 视觉资产确认",
+    picturesPreview(images),
+    [
+      {
+        label: "确认全套视觉资产，批量生成 H3 分段视频",
+        description: "并发编译全部分段 H3 提示词并落盘视频节点",
+      },
+      { label: "重绘指定资产", description: "告诉我需要重绘的图号与修改意见" },
+    ],
+    true,
+  );
+
+/** Asks, and goes on with `then` when the user confirms; any other answer is the model's to act on. */
+export async function confirm(
+  production: Production,
+  card: QuestionCard,
+  then: () => Promise<RunEnd | undefined>,
+): Promise<RunEnd | undefined> {
+  const { run, guard } = production;
+  const answer = await askUserQuestion(run, card);
+  if (answer === null) return { stopReason: "question_timeout" };
+  // Who is not at the window cannot choose, and has approved the run beforehand.
+  const confirms =
+    run.input.unattended || card.options.slice(0, -1).some(({ label }) => label === answerText(answer));
+  production.isDeclined = !confirms;
+  if (!confirms) return undefined;
+  guard.recordQuestion(card, answer);
+  return then();
+}
+
+/** After a refusal the model asks what to change, and the answer to that is no confirmation either. */
+export function recordModelQuestion(production: Production, card: QuestionCard, answer: string | string[]) {
+  const text = answerText(answer);
+  if (production.isDeclined && (!/^\P{L}{0,3}确认/u.test(text) || /调整|修改|重绘/.test(text))) return;
+  production.isDeclined = false;
+  production.guard.recordQuestion(card, answer);
+}

@@ -1,0 +1,111 @@
+import { asText, fieldsOf } from "../../../common/values";
+import { addNote } from "../../agent/run/hosting";
+import type { BatchEntry, RunEnd } from "../../agent/run/state";
+import { issueLines } from "../guard/edit-notice";
+import { isStoryboardTable } from "../storyboard/table";
+import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
+import { preloadDuanjuDocs, preloadUnread, replay, requirePapers } from "./papers";
+import { handoffMessage, stagePauseAt } from "./pauses";
+import { isFirst, type Production } from "./production";
+import { runHostStage6Parallel } from "./stage6";
+
+/** What the host does when a step's tools have run. */
+
+const THINK_BRIEFLY =
+  "不要在隐藏思考里起草英文六字段全文（耗时翻倍，还会撞上思考长度上限）；最多用 15 行思考核对每段的参考图 id、时长（4–15s）和尾镜字数。尾镜台词超过 14 字时，在提示词里删去 2–4 个虚词压到 13 字以内，或在 15s 之内把尾镜拉长到 5.2s 以上；不要回到 Stage 3，不要重跑 audit_dialogue 或改表。请一次调用 audit_video_prompt 审查全部分段";
+const STAGE_6_HANDOFF = `一键直出自动换段：全部关键帧已就绪，你现在处于独立精简的 Stage 6 上下文。严禁重读 Stage 1–5 或调用 canvas_get_node。${THINK_BRIEFLY}，也可以在同一条回复里带上 generate_video({ audited: true, segment_group })。`;
+const STAGE_4_HANDOFF =
+  "一键直出自动换段：分镜已定稿，完整分镜表和 Stage 4–5 规范都已附上，不要重读，也不要调用 canvas_get_node。图片分两批并发：先出核心角色白底图和主场景空镜「场景_2A」（用户的干净产品照直接复用其 node_id，否则加一张「产品_1」白底图），再一次出齐全片关键帧。";
+
+/** The user may edit the storyboard at any time; the model is told before it acts. Answers whether the edit has issues. */
+export async function syncStoryboard({ run, guard }: Production): Promise<boolean> {
+  const edit = guard.state.wroteStoryboard ? await guard.syncCanvasStoryboard(run.context.canvas) : undefined;
+  if (edit) run.conversation.push({ role: "user", content: edit.notice });
+  return edit?.audit?.passed === false;
+}
+
+/** The canvas folds white space, and the model may have changed the table in place: neither is an edit of the user. */
+async function takeOwnWrite({ run, guard }: Production): Promise<boolean> {
+  const audit = (await guard.syncCanvasStoryboard(run.context.canvas))?.audit;
+  if (!audit || audit.passed) return true;
+  addNote(run, ["你改写后的分镜表没有通过质检，请先修正：", ...issueLines(audit)].join("\n"));
+  return false;
+}
+
+async function enterStage6(production: Production, read: BatchEntry | undefined, isDrawn: boolean) {
+  const { run, guard } = production;
+  const { oneShotMode, wroteStoryboard } = guard.state;
+  if (oneShotMode && wroteStoryboard && (read || isDrawn) && isFirst(production, "stage6Handoff")) {
+    production.done.add("stage6Cue");
+    run.conversation = [handoffMessage(production, 6)];
+    await (read ? replay(production, [read]) : preloadDuanjuDocs(production, [["stage6-h3-video"]]));
+    addNote(run, STAGE_6_HANDOFF);
+  } else if (read && isFirst(production, "stage6Cue")) addNote(run, `已进入 Stage 6：${THINK_BRIEFLY}。`);
+}
+
+async function afterStoryboard(production: Production): Promise<RunEnd | undefined> {
+  const { run, guard } = production;
+  const table = guard.state.storyboardTableSnapshot;
+  const readRules = async () => void (await preloadUnread(production, ["stage4-5-visual"]));
+  if (guard.state.oneShotMode && !guard.hasReadStage("stage-04") && isFirst(production, "stage4Handoff")) {
+    run.conversation = [handoffMessage(production, 4)];
+    await readRules();
+    addNote(run, STAGE_4_HANDOFF);
+  }
+  return table && hostAsks(production) && !guard.hasStageQuestion(3)
+    ? confirm(production, storyboardCard(table), readRules)
+    : undefined;
+}
+
+/** Clips are made from the storyboard as it stands now, and not from one that fails its audit. */
+export const compileClips = async (production: Production) =>
+  (await syncStoryboard(production)) ? undefined : runHostStage6Parallel(production);
+
+async function afterPictures(production: Production): Promise<RunEnd | undefined> {
+  const { oneShotMode, generatedImages } = production.guard.state;
+  if (oneShotMode) return compileClips(production);
+  if (hostAsks(production))
+    return confirm(production, picturesCard(generatedImages), () => compileClips(production));
+  return stagePauseAt(production, 6, picturesPreview(generatedImages));
+}
+
+export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
+  const { run, guard } = production;
+  requirePapers(production, entries);
+  if (run.state.cancelled) return undefined;
+  const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);
+  const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
+
+  const [audit, other] = of("audit_dialogue");
+  const { passed, scope } = fieldsOf(audit?.result.data);
+  if (
+    passed &&
+    scope === "storyboard" &&
+    !other &&
+    Array.isArray(audit.args.columns) &&
+    of("canvas_switch_project").length === 0
+  ) {
+    run.auditedTable = { columns: audit.args.columns, rows: audit.args.rows as string[][] };
+  }
+  if (succeeded("canvas_write_table").length > 0) run.auditedTable = null;
+
+  const isWritten = succeeded("canvas_write_table").some(({ args }) => isStoryboardTable(args));
+  const isChanged = succeeded("canvas_update_node").some(
+    ({ args }) => args.rows && args.id === guard.state.storyboardTableSnapshot?.node_id,
+  );
+  const hasStoryboard = (isWritten || isChanged) && (await takeOwnWrite(production));
+  const pictures = of("generate_image");
+  const isDrawn =
+    pictures.length > 0 && pictures.every(({ result }) => result.ok) && guard.isStage5CompleteForOneShot();
+
+  if (guard.isDuanju && !guard.isDaihuoShipin) {
+    await enterStage6(
+      production,
+      succeeded("read_skill_file").find(({ args }) => asText(args.path).includes("stage6-h3-video")),
+      isDrawn,
+    );
+  }
+  if (!guard.isDaihuoShipin) return undefined;
+  if (hasStoryboard) return afterStoryboard(production);
+  return isDrawn && !production.done.has("hostStage6") ? afterPictures(production) : undefined;
+}

@@ -1,0 +1,117 @@
+import type { Run, RunEnd, RunFlow, Stage } from "../../agent/run/state";
+import type { XijuGuard } from "../guard";
+import { answerText } from "../guard/answers";
+import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
+import { recordModelQuestion } from "./confirmations";
+import { createDrafting, stage03MissingStoryboard } from "./drafting";
+import { afterBatch, compileClips, syncStoryboard } from "./handoffs";
+import { type DramaOptions, openProduction, placeProductPhotos } from "./opening";
+import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
+import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
+import type { Production } from "./production";
+
+const ASK_FOR_OUTLINE = [
+  '[Stage 2 铁律] 逐步确认模式下，严禁只在 reply 里贴 Markdown 表格或让用户打字回「选①」！你必须立即输出单个 {"kind":"question","header":"Stage 2 大纲 5选1","question":"...","options":[...]} JSON 对象弹出选择卡片。',
+  "并且每张选项卡（A–E）内部必须真正围绕 references/story-ideas.md 对应原型的三锚点（开场异常 → 升级机制 → 结尾反转）写入不同情节并在 label/description/fields 中写明库内原型原名，严禁只是挂个名字却把 5 张卡都写成「婆婆立规矩/泼茶擦桌」换皮！",
+].join("\n");
+const WRITE_STORYBOARD =
+  "Stage 3 的分镜还没有写到画布。请读取 Stage 3 规范，把完整的五列分镜表交给 audit_dialogue，通过后调用 canvas_write_table({ title, audited: true })。现在只输出下一个 JSON 工具调用。";
+
+function nextStep(guard: XijuGuard): string {
+  const { wroteStoryboard, oneShotMode } = guard.state;
+  const awaitsOutline =
+    guard.isDuanju &&
+    !oneShotMode &&
+    guard.hasStageQuestion(1) &&
+    !guard.hasStageQuestion(2) &&
+    !wroteStoryboard;
+  return (
+    missingStageReads(guard) ||
+    (awaitsOutline && ASK_FOR_OUTLINE) ||
+    (stage03MissingStoryboard(guard) ? WRITE_STORYBOARD : "")
+  );
+}
+
+function stageOf(guard: XijuGuard): Stage | undefined {
+  const { isNewFilm, readStages } = guard.state;
+  // The skill stays chosen when its film is done, and the user may want something else.
+  if (!guard.active || (!isNewFilm && readStages.size === 0)) return undefined;
+  const [draws, films] = [guard.hasReadStage("stage-04"), guard.hasReadStage("stage-05")];
+  if (!guard.strictSequence) return {};
+  return {
+    nextStep: nextStep(guard),
+    images: draws && !films,
+    videos: films,
+    blocked: draws || films ? "" : guard.missingStagePrereqMessage(5),
+  };
+}
+
+/** Thinking models would think past the time-out; where they only carry out a plan, they need not think at all. */
+function effortFor(guard: XijuGuard, model: string, asked: string, isDrafting: boolean): string | undefined {
+  const isOpen = asked === "" || asked === "auto";
+  if (!guard.isDaihuoShipin) return guard.active && guard.state.oneShotMode && isOpen ? "low" : undefined;
+  if (asked === "high") return undefined;
+  const executes = guard.isDramaGenre || isDrafting || guard.state.wroteStoryboard;
+  if (executes && model.trim().toLowerCase() === "deepseek-v4.1-flash") return "none";
+  return isOpen || isDrafting ? "low" : undefined;
+}
+
+/** A continued run does first what the host would have done next. */
+async function takeUp(production: Production): Promise<RunEnd | undefined> {
+  const { run, guard } = production;
+  if (!run.input.resume || !guard.isDaihuoShipin) return undefined;
+  if (run.input.resume.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
+  const isAgreed = guard.hasStageQuestion(4) || guard.state.oneShotMode;
+  const saysMore = run.input.message !== run.input.resume.message;
+  return isAgreed && !saysMore && guard.isStage5CompleteForOneShot() ? compileClips(production) : undefined;
+}
+
+function leadProduction(production: Production, options: DramaOptions): RunFlow {
+  const { run, guard } = production;
+  const drafting = createDrafting(production);
+  return {
+    async begin() {
+      await placeProductPhotos(production, options);
+      return takeUp(production);
+    },
+    leads: () => guard.active,
+    async beforeStep() {
+      await syncStoryboard(production);
+      return drafting.setupStoryboardDraft();
+    },
+    ownStep: drafting.ownStep,
+    refuse: ({ tool, args }, accepted) => guard.validateToolCall(tool, args, accepted),
+    refuseQuestion: guard.validateQuestion,
+    refuseDelegation: guard.checkDelegate,
+    called: ({ tool, args }, result) => guard.recordToolSuccess(tool, args, result),
+    afterBatch: (entries) => afterBatch(production, entries),
+    turnsToUser: (words) => stagePauseAt(production, pendingStagePauseTarget(production), words),
+    async answered(card, answer) {
+      const text = answerText(answer);
+      recordModelQuestion(production, card, answer);
+      await preloadTopic(
+        production,
+        text,
+        card.options.some(({ label }) => label === text),
+      );
+      return undefined;
+    },
+    stage: () => stageOf(guard),
+    compact: (conversation) =>
+      compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
+    effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),
+    save: () => ({ xijuGuard: guard.serialize(), storyboardDraft: drafting.saved() }),
+  };
+}
+
+/** Which skill is in force may stand in the conversation, so a run learns only at its beginning whether it is led. */
+export const createDramaFlows =
+  (options: DramaOptions) =>
+  (run: Run): RunFlow => ({
+    leads: () => false,
+    async begin() {
+      const production = openProduction(run);
+      run.flow = production && leadProduction(production, options);
+      return run.flow?.begin?.();
+    },
+  });

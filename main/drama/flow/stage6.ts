@@ -1,0 +1,123 @@
+import { asText, fieldsOf, reasonOf, recordsOf } from "../../../common/values";
+import { addNote, openHostCard } from "../../agent/run/hosting";
+import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
+import type { RunEnd } from "../../agent/run/state";
+import { executeToolBatch } from "../../agent/run/tool-batch";
+import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
+import { textsOf } from "../text";
+import { paperText, preloadUnread, replay } from "./papers";
+import { isFirst, type Production } from "./production";
+
+const NEXT_STEP =
+  "**下一步**：在每个视频节点上点 **「生成」** 即可出片；全部完成后对我说「把它们拼接成片」。";
+/** The model's own calls of the same step have the numbers before it. */
+const HOST_CALL = 100;
+
+function closingReply(group: string, data: unknown): string {
+  const nodes = recordsOf(fieldsOf(data).nodes);
+  const missing = textsOf(fieldsOf(data).warnings);
+  const film = `《${group.replace(/^《(.*)》$/, "$1")}》`;
+  return [
+    missing.length > 0
+      ? `${film}只建成 **${nodes.length}** 段 H3 视频节点（分组框「${group}」），还有 **${missing.length}** 段没有建成：`
+      : `${film}全流程已落地，共 **${nodes.length}** 段 H3 视频节点已并发过审并归入分组框「${group}」（9:16）。`,
+    ...missing.map((warning) => `- ${warning}`),
+    "",
+    "| 分段 | 节点 | 时长 |",
+    "|---|---|---|",
+    ...nodes.map(
+      ({ title, node_id, seconds }) => `| ${asText(title)} | ${asText(node_id)} | ${asText(seconds)}s |`,
+    ),
+    "",
+    missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : NEXT_STEP,
+  ].join("\n");
+}
+
+/** Compiles and audits all clips; answers whether they passed. What is left goes back to the model with a note. */
+async function compile(production: Production, group: string): Promise<boolean> {
+  const { run, guard } = production;
+  const { storyboardTableSnapshot, generatedImages, attachmentImageIds } = guard.state;
+  const model = run.model.preferred || DEFAULT_CHAT_MODEL;
+  const card = {
+    id: `h3c-audit-${run.state.steps}`,
+    tool: "audit_video_prompt",
+    title: "并发编译并审查全片 H3 提示词",
+  };
+  const close = openHostCard(run, card, { segment_group: group });
+  const batchCall = JSON.stringify({ tool: "generate_video", args: { audited: true, segment_group: group } });
+  try {
+    const report = await compileAllClipsParallel({
+      ...{
+        generatedImages,
+        model,
+        storyboardTable: storyboardTableSnapshot,
+        attachmentImageIds: [...attachmentImageIds],
+      },
+      dramaGenre: guard.dramaGenre,
+      beautyLeadHint: guard.beautyLeadHint,
+      stage6Rules: paperText(production, "stage6-h3-fast"),
+      xijuGuard: guard,
+      mirabo: run.services.mirabo,
+      fallbackModel: fallbackModelFor(model, run.settings.fallbackModel),
+      reasoningEffort: run.model.effort,
+      quotaScope: run.id,
+      signal: run.input.signal,
+      onCredits: (credits) => void (run.state.modelCredits += credits),
+      log: run.services.log,
+    });
+    if (report.ok) {
+      close({ ok: true, data: report.auditReport });
+      return true;
+    }
+    const failures = report.failedClips
+      .map(
+        ({ segment_index, issues }) =>
+          `Clip${segment_index || ""}:${issues.map(({ reason }) => reason).join("；")}`,
+      )
+      .join(" | ");
+    close({ ok: false, error: failures || "部分片段未能一次过审，交由主循环补修" });
+    addNote(
+      run,
+      `宿主并发编译已结束，过审的分段已缓存，只剩这些未通过项：${failures || "请按 Stage 6 规范补齐其余分段"}。请只对未通过的分段重新调用 audit_video_prompt，通过后调用 ${batchCall}。`,
+    );
+  } catch (error) {
+    close({ ok: false, error: reasonOf(error) });
+    if (isFatalCompilerError(error)) throw error;
+    run.services.log(`[agent] runHostStage6Parallel failed (falling back to main loop): ${reasonOf(error)}`);
+    addNote(
+      run,
+      `宿主并发编译遇到瞬时异常（${reasonOf(error)}），Stage 6 交回主循环完成：请写好各段提示词，调用 audit_video_prompt，通过后调用 ${batchCall}。`,
+    );
+  }
+  return false;
+}
+
+/** The host turns the storyboard into video nodes in one step, once a run. When it cannot, the model goes on. */
+export async function runHostStage6Parallel(production: Production): Promise<RunEnd | undefined> {
+  const { run, guard } = production;
+  const table = guard.state.storyboardTableSnapshot;
+  if (!guard.isDaihuoShipin || run.state.cancelled || !table || !isFirst(production, "hostStage6"))
+    return undefined;
+  await preloadUnread(production, ["stage6-h3-fast"]);
+  const group = groupTitleOf(table.title);
+  if (!(await compile(production, group))) return undefined;
+
+  const call = { tool: "generate_video", args: { audited: true, segment_group: group } };
+  const entries = await executeToolBatch(run, [call], {
+    thought: "把过审的分段写入画布",
+    firstIndex: HOST_CALL,
+  });
+  if (!entries[0]?.result.ok) {
+    if (entries.length > 0) await replay(production, entries);
+    return undefined;
+  }
+  const { data } = entries[0].result;
+  const reply = closingReply(group, data);
+  // Half a film is no success, and can be completed from the checkpoint.
+  if (textsOf(fieldsOf(data).warnings).length > 0) return { stopReason: "error", error: reply, reply };
+  const id = `msg-h3c-${run.state.steps}`;
+  run.emit({ type: "agent:stream_start", id, step: run.state.steps });
+  run.emit({ type: "agent:delta", id, delta: reply });
+  run.emit({ type: "agent:stream_end", id, keep: true });
+  return { stopReason: "reply", reply };
+}

@@ -1,0 +1,119 @@
+import { isRecord, reasonOf } from "../../../common/values";
+import { messageText } from "../../agent/run/messages";
+import type { Run, RunEnd, RunFlow } from "../../agent/run/state";
+import { anyOf } from "../chance";
+import {
+  askQuietly,
+  commitPick,
+  drawShowing,
+  handOver,
+  picksByItself,
+  REDRAW_IDEAS,
+  unavailable,
+} from "../hosting";
+import type { IdeaChat } from "../writer";
+import { GROWTH_DECK, type GrowthDeck } from "./deck";
+import { readGrowthFormat, videoModelFor } from "./format";
+import {
+  GROWTH_CONTEXT_MARK,
+  type GrowthPick,
+  growthIdeaContext,
+  growthIdeaQuestion,
+  isGrowthRedrawAnswer,
+  isGrowthStep4Question,
+  KEEP_GROWTH_IDEA,
+  STEP_4_HEADER,
+} from "./messages";
+import { trackOfSkill } from "./tracks";
+import type { GrowthCard } from "./writing";
+
+/** The user picks a card before the model plans anything, and may ask for another when the first frame is there. */
+export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow {
+  const { resume, message, extraSystemRules = "" } = run.input;
+  // What a scheduled task wants of its films is told to the model in this line.
+  const wishes = /^用户对成片的要求：.*/m.exec(extraSystemRules)?.[0];
+  const track = trackOfSkill(run.skillId);
+  let growthPick = isRecord(resume?.growthPick) ? (resume.growthPick as unknown as GrowthPick) : undefined;
+  /** Without cards the model follows the skill's own flow. */
+  let hasSteppedAside = resume?.growthHostFallback === true;
+
+  async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
+    const words = `正在为该赛道${isRedraw ? "重新" : ""}现写创意与台词示范，并检查合规……`;
+    return drawShowing(run, chat, ["growth-ideas", words], (options) =>
+      deck.drawFresh(track.key, options),
+    ).catch((error) => {
+      run.services.log(
+        `[${GROWTH_DECK}] ${isRedraw ? "换创意抽卡失败，保留当前创意" : "抽卡失败，回退到模型驱动流程"}：${reasonOf(error)}`,
+      );
+      return [];
+    });
+  }
+
+  /** The card, how the run ends, or why there is no new card. */
+  async function choose(keepCard?: GrowthCard): Promise<GrowthCard | RunEnd | string> {
+    for (;;) {
+      const cards = await draw(keepCard !== undefined);
+      if (run.state.cancelled) return { stopReason: "cancelled" };
+      if (cards.length === 0) return "没有抽到新的创意";
+      if (picksByItself(run)) return anyOf(cards);
+      const answer = await askQuietly(run, growthIdeaQuestion(cards, track, keepCard));
+      if (typeof answer !== "string") return answer;
+      if (keepCard && answer === KEEP_GROWTH_IDEA) return "用户决定不换";
+      if (answer !== REDRAW_IDEAS)
+        return cards.find(({ title }) => title === answer) ?? unavailable("请从本批创意中选择一套。");
+    }
+  }
+
+  function commit(card: GrowthCard) {
+    const replaced = growthPick;
+    const recipe = commitPick(
+      run,
+      GROWTH_DECK,
+      () => deck.pickRecipe(track.key),
+      (its) => deck.commit(track.key, card, its),
+    );
+    growthPick = {
+      trackKey: track.key,
+      card,
+      spec: replaced?.spec ?? readGrowthFormat(message, track, wishes),
+      recipe,
+    };
+    run.conversation = run.conversation.filter(
+      (said) => said.role !== "user" || !messageText(said).startsWith(GROWTH_CONTEXT_MARK),
+    );
+    return handOver(run, growthIdeaContext(growthPick, replaced?.card));
+  }
+
+  return {
+    async begin() {
+      if (growthPick || hasSteppedAside) return undefined;
+      const chosen = await choose();
+      hasSteppedAside = typeof chosen === "string";
+      if (typeof chosen === "string") return undefined;
+      return "stopReason" in chosen ? chosen : commit(chosen);
+    },
+    leads: () => !hasSteppedAside,
+    screen({ tool, args }) {
+      const spec = growthPick?.spec ?? readGrowthFormat(`${Number(args.seconds)}秒`, track);
+      if (tool === "generate_video") run.context.videoModelId = videoModelFor(spec, run.context.videoModelId);
+      return "";
+    },
+    async answered(question, answer) {
+      if (!growthPick || !isGrowthStep4Question(question) || !isGrowthRedrawAnswer([answer].flat().join(" ")))
+        return undefined;
+      const { card } = growthPick;
+      const chosen = await choose(card);
+      if (typeof chosen !== "string") return "stopReason" in chosen ? chosen : commit(chosen);
+      return handOver(
+        run,
+        `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`,
+      );
+    },
+    stage: () =>
+      growthPick && {
+        images: true,
+        videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
+      },
+    save: () => ({ growthPick, growthHostFallback: hasSteppedAside }),
+  };
+}

@@ -1,0 +1,113 @@
+import type { QuestionCard } from "../../common/records/agent";
+import { reasonOf } from "../../common/values";
+import { saveCheckpoint } from "../agent/run/checkpoints";
+import { openHostCard } from "../agent/run/hosting";
+import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../agent/run/model-fallback";
+import { askUserQuestion } from "../agent/run/questions";
+import type { Run, RunEnd } from "../agent/run/state";
+import { throwIfUpstreamSoftError } from "../gateway/errors";
+import { type DrawOptions, SHOW_COUNT } from "./deck";
+import type { IdeaChat } from "./writer";
+
+/** What the flows of both decks do inside a run. */
+
+export const REDRAW_IDEAS = "换一批创意";
+const DEFAULT_TOKENS = 6000;
+
+export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });
+export const picksByItself = ({ input }: Run) => input.unattended === true && !input.askQuestion;
+export const redrawOption = (cards: unknown[]) =>
+  cards.length === SHOW_COUNT ? [{ label: REDRAW_IDEAS }] : [];
+
+/** The model call of the writers: the model for ideas, then the run's own, then its substitute. */
+export const ideaChat =
+  (run: Run, ideaModel = ""): IdeaChat =>
+  async (system, user, { maxTokens, abandoned }) => {
+    const current = run.model.active || DEFAULT_CHAT_MODEL;
+    let failure: unknown;
+    for (const model of new Set([
+      ideaModel.trim(),
+      current,
+      fallbackModelFor(current, run.settings.fallbackModel),
+    ])) {
+      // A further answer would be bought for nobody.
+      if (!model || run.state.cancelled || abandoned?.aborted) continue;
+      try {
+        const {
+          content,
+          credits = 0,
+          cancelled,
+        } = await run.services.mirabo.chat({
+          ...{
+            model,
+            system,
+            maxTokens: maxTokens || DEFAULT_TOKENS,
+            quotaScope: run.id,
+            signal: run.input.signal,
+          },
+          rawMessages: [{ role: "user", content: user }],
+          reasoningEffort: /^gemini/i.test(model) ? "auto" : "low",
+        });
+        run.state.modelCredits += credits ?? 0;
+        throwIfUpstreamSoftError(content);
+        if (!cancelled && content.trim()) return { text: content, model };
+      } catch (error) {
+        failure = error;
+      }
+    }
+    if (failure) throw failure;
+    return { text: "", model: "" };
+  };
+
+/** Draws; while the user waits for a model, a card says what is being written. */
+export async function drawShowing<Cards>(
+  run: Run,
+  chat: IdeaChat,
+  [tool, message]: [string, string],
+  draw: (options: DrawOptions) => Promise<Cards>,
+) {
+  let close: ReturnType<typeof openHostCard> | undefined;
+  function onProgress() {
+    const id = `${tool}-${run.state.steps}-${run.state.toolCalls.length}`;
+    close = openHostCard(run, { id, tool, title: "撰写创意卡" });
+    run.emit({ type: "agent:tool_progress", id, tool, phase: "running", message });
+  }
+  try {
+    const cards = await draw({ chat, onProgress, signal: run.input.signal });
+    close?.({ ok: true });
+    return cards;
+  } catch (error) {
+    close?.({ ok: false, error: reasonOf(error) });
+    throw error;
+  }
+}
+
+/** The answer as a text, or how the run ends without one. The model learns the choice from the context message alone. */
+export async function askQuietly(run: Run, card: QuestionCard): Promise<string | RunEnd> {
+  const answer = await askUserQuestion(run, card, { silent: true });
+  if (run.state.cancelled) return { stopReason: "cancelled" };
+  return answer === null ? { stopReason: "question_timeout" } : [answer].flat().join(" ").trim();
+}
+
+/** A pick that cannot be recorded is made all the same, perhaps without a recipe. */
+export function commitPick<Recipe>(
+  run: Run,
+  deckName: string,
+  pickRecipe: () => Recipe,
+  commit: (recipe: Recipe) => void,
+): Recipe | undefined {
+  let recipe: Recipe | undefined;
+  try {
+    recipe = pickRecipe();
+    commit(recipe);
+  } catch (error) {
+    run.services.log(`[${deckName}] 记录所选创意失败：${reasonOf(error)}`);
+  }
+  return recipe;
+}
+
+/** Hands the run back to the model with this message. */
+export function handOver(run: Run, content: string): undefined {
+  run.conversation.push({ role: "user", content });
+  saveCheckpoint(run);
+}

@@ -1,0 +1,106 @@
+import type { Asked, Call } from "../asked";
+import { calling, isHostNote, progressOf, skillIn } from "../progress";
+import { fieldOf } from "../results";
+import type { Picture } from "./clips";
+import { LEAD, productIn, RIVAL } from "./story";
+
+/** A staged film as far as the conversation shows it, which may be no more than the brief of a handoff. */
+
+const CELL = '"((?:[^"\\\\]|\\\\.)*)"';
+const JSON_ROW = new RegExp(`\\["(Shot \\d+[^"]*)",${CELL},${CELL},${CELL},${CELL}\\]`, "g");
+const MARKDOWN_ROW = /^\| (Shot \d+.*?) \| (.*?) \| (.*?) \| (.*?) \| (.*?) \|$/gm;
+
+const rowsIn = (text: string) =>
+  [...text.matchAll(JSON_ROW), ...text.matchAll(MARKDOWN_ROW)].map((row) => row.slice(1));
+
+export function filmOf({ system, turns: all }: Asked) {
+  const briefAt = all.findLastIndex(({ text }) => text.startsWith("[分步阶段交接]"));
+  const turns = all.slice(
+    briefAt >= 0 ? briefAt : all.findLastIndex(({ role, text }) => role === "user" && !isHostNote(text)),
+  );
+  const progress = progressOf(turns);
+  const { texts, results, answers } = progress;
+  const [first = ""] = texts;
+  const wish =
+    briefAt >= 0 ? (first.match(/^- 原始创作需求：(.*)$/m)?.[1] ?? "") : first.split("\n\n附件：\n")[0];
+  const listed = [...first.matchAll(/^ {2}\S+ (\S+) \[\w+\] (\S+)/gm)].map(([, id, title]) => ({
+    id,
+    title,
+  }));
+  const made = results("generate_image").map((result) => ({
+    id: fieldOf(result, "node_id"),
+    title: fieldOf(result, "title"),
+  }));
+  const seconds = Number(`${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
+  return {
+    ...{ ...progress, turns, wish, system },
+    skill: skillIn(system),
+    /** The stage that a brief has opened; 0 without one. */
+    handoff: briefAt >= 0 ? Number(first.match(/Stage[ -]0?(\d)/)?.[1]) : 0,
+    isOneShot: [wish, ...answers(/./)].some((text) => text.includes("一键直出")),
+    seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
+    product: productIn(wish),
+    photo: texts.join("\n").match(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/)?.[1],
+    rows: texts.map(rowsIn).findLast((rows) => rows.length > 0) ?? [],
+    /** Of each title the newest. */
+    pictures: [
+      ...new Map([...listed, ...made].map((picture): [string, Picture] => [picture.title, picture])).values(),
+    ],
+    paper: (name: string, section = "") =>
+      results("read_skill_file").findLast(
+        (result) =>
+          fieldOf(result, "path").includes(name) &&
+          [section, ""].includes(section && fieldOf(result, "section")),
+      ),
+  };
+}
+
+export type Film = ReturnType<typeof filmOf>;
+
+const WHITE = "纯白无缝背景（#FFFFFF）。";
+
+export function promptFor(title: string, product: string): string {
+  if (title.includes("KF"))
+    return `@图1 的${LEAD}与 @图2 的${RIVAL}在 @图3 的木桌两边对峙，中近景，神情紧绷（${title}）。`;
+  if (title.includes("角色_1")) return `28 岁女性${LEAD}，穿米白色针织开衫。${WHITE}`;
+  if (title.includes("角色_2")) return `56 岁女性${RIVAL}，穿酒红色外套。${WHITE}`;
+  if (title.includes("场景"))
+    return `${title.endsWith("B") ? "朝门" : "朝窗"}的饭厅，一张木桌，午后的光。画面中空无一人。`;
+  return title.includes("产品")
+    ? `${product}。画面中仅出现一件完整单体商品。${WHITE}`
+    : "一只橘猫蹲在餐桌边，窗口的侧光。单幅实拍画面，画面干净。";
+}
+
+export const baseOf = ({ pictures }: Film) =>
+  pictures
+    .filter(({ title }) => /角色|场景/.test(title) && !title.includes("KF"))
+    .sort((one, other) => rank(one) - rank(other));
+const rank = ({ title }: Picture) =>
+  ["角色_1", "角色_2", "场景_2A", "场景_2B"].findIndex((mark) => title.includes(mark));
+
+export const productOf = ({ pictures, photo }: Film): Picture[] =>
+  [
+    ...pictures.filter(({ title }) => title.includes("产品")),
+    ...(photo ? [{ id: photo, title: "产品" }] : []),
+  ].slice(0, 1);
+
+export function drawing(film: Film, titles: string[], change = "") {
+  const showsProduct = (title: string) =>
+    film.rows.some(
+      ([, beat]) =>
+        beat.startsWith(`Clip${Number(title.match(/Clip(\d+)/)?.[1])}｜`) && beat.includes("含产品"),
+    );
+  const calls = titles.map((title): Call => {
+    const references = title.includes("KF")
+      ? [...baseOf(film), ...(showsProduct(title) ? productOf(film) : [])]
+      : [];
+    const args = {
+      title,
+      prompt: promptFor(title, film.product) + change,
+      ratio: "9:16",
+      reference_node_ids: references.map(({ id }) => id),
+    };
+    return { tool: "generate_image", args };
+  });
+  return calling(calls);
+}

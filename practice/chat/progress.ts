@@ -1,0 +1,46 @@
+import type { Call, Turn } from "./asked";
+import { fieldOf, hasFailed } from "./results";
+
+/** What a run of a skill has done so far, read from its conversation alone. */
+
+export const isHostNote = (text: string) => /^\[(?:tool:|system[\]·]|question_answer\]|分步)/.test(text);
+export const skillIn = (system: string) => system.match(/<skill name="([\w-]+)">/)?.[1] ?? "";
+
+export const calling = (calls: Call[]) => (calls.length === 1 ? calls[0] : { tools: calls });
+export const asking = (header: string, question: string, options: (string | object)[], more = {}) => ({
+  kind: "question",
+  header,
+  question,
+  options,
+  ...more,
+});
+
+export function progressOf(turns: Turn[]) {
+  const texts = turns.map(({ text }) => text);
+  const results = (tool: string) =>
+    texts.filter((text) => text.startsWith(`[tool:${tool}]`) && !hasFailed(text));
+  const lastCall = turns.findLastIndex(({ role }) => role === "assistant");
+  const failure = texts
+    .slice(lastCall + 1)
+    .find((text) => (text.startsWith("[tool:") && hasFailed(text)) || text.startsWith("[system] 拦截"));
+  return {
+    texts,
+    results,
+    /** Why the last step was refused or failed; empty when it was not. */
+    error: failure ? fieldOf(failure, "error") || failure.replace("[system] ", "") : "",
+    /** The answers to the questions with such a header. */
+    answers: (header: RegExp) =>
+      texts.flatMap((text, index) => {
+        const answer = text.match(/^\[question_answer\] (.*)/)?.[1];
+        return answer && header.test(fieldOf(texts[index - 1], "header")) ? answer : [];
+      }),
+  };
+}
+
+export type Progress = ReturnType<typeof progressOf>;
+
+export const givingUp = (error: string) => ({
+  reply: error === "user_rejected" ? "好的，这一步没有做，也没有扣费。" : `这一步没有成功：${error}`,
+});
+
+export const NODES_WAIT = { reply: "视频节点已经建好，还没有生成。在每个节点上点「生成」就会开始。" };
