@@ -7,8 +7,8 @@ import { dramaAnswer } from "./drama";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
-import { asksForNewLines, newLines, polishedFields } from "./recreation";
 import { ideaAnswer } from "./ideas";
+import { asksForNewLines, newLines, polishedFields } from "./recreation";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
 
