@@ -145,7 +145,7 @@ const PLANTED: [fault: string, scene: string, told: RegExp][] = [
   ],
   [
     "a pinch, beside a tighter one that its cap hides",
-    `cable("hose", [facing(1.5, 1.5), facing(0, 0), facing(30, 0), facing(6, 20)], 1, inTheAir);`,
+    `cable("hose", [facing(1.8, 0.9), facing(0, 0), facing(30, 0), facing(22, 19)], 1, inTheAir);`,
     /^screen folds: 1\n {2}hose {2}turns \d+° on screen round a [\d.]+ px bend, under 5.06 px for a 2.53 px tube {3}at \[2\d\.\d, -\d/m,
   ],
   [
