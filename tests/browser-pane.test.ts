@@ -19,16 +19,14 @@ import { openBrowser, openScreen } from "./support/screen";
 import {
   browserOf,
   clickWeb,
-  DESK_PLACES,
   leave,
   paneShows,
   SIGN_IN_BUTTON,
   signInAt,
-  startWebSite,
   stateOf,
   toastSays,
-  type WebSite,
 } from "./support/web.fixture";
+import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 let site: WebSite;
 let folder: string;
@@ -73,6 +71,18 @@ async function useByHand(page: Page) {
   await page.keyboard.type("ab");
   for (const key of ["Backspace", "Delete", "Enter"] as const) await page.keyboard.press(key);
   await siteHears("enter 你好a");
+  const withControl = async (key: "a" | "x" | "v") => {
+    await page.keyboard.down("Control");
+    await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+  };
+  site.told.length = 0;
+  await withControl("a");
+  await withControl("x");
+  await siteHears("input ");
+  await page.keyboard.type("2");
+  await withControl("v");
+  await siteHears("input 2你好a");
   await clickWeb(page, 100, DESK_PLACES.red);
   await expect.poll(() => colourOf(page)).toBe("100");
   await page.mouse.wheel({ deltaY: 300 });

@@ -7,16 +7,8 @@ import { PLATFORM_ORDER } from "../common/platforms";
 import { signIn } from "./support/account";
 import { decide, hears, newCanvas, say } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
-import {
-  browserOf,
-  DESK_PLACES,
-  leave,
-  signInAt,
-  startWebSite,
-  stateOf,
-  toastSays,
-  type WebSite,
-} from "./support/web.fixture";
+import { browserOf, leave, signInAt, stateOf, toastSays } from "./support/web.fixture";
+import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 const FILES = { "film.mp4": randomBytes(300_000), "a.png": randomBytes(900), "b.png": randomBytes(700) };
 type Name = keyof typeof FILES;
@@ -209,6 +201,13 @@ test("a canvas film goes into a hidden input in a shadow root, and never into an
 const step = (tool: string, args: object = {}) => ({ content: JSON.stringify({ tool, args }) });
 const final = (reply: string) => ({ content: JSON.stringify({ reply }) });
 
+/** What the model was last shown of its browser tools' results. */
+async function toolResults() {
+  const { turns } = (await program.practice.lastChat())!;
+  const results = turns.filter(({ text }) => text.startsWith("[tool:browser_"));
+  return results.map(({ text, images }) => ({ ...JSON.parse(text.slice(text.indexOf("{"))), images }));
+}
+
 test("the agent opens a page, works it with and without eyes, and sees its screenshot", async () => {
   await page.evaluate(() => window.kelvoBrowserPane!.open());
   const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
@@ -238,19 +237,15 @@ test("the agent opens a page, works it with and without eyes, and sees its scree
   expect(site.told).toEqual(expect.arrayContaining(["click red", "enter 露营"]));
   expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(true);
 
-  const { turns } = (await program.practice.lastChat())!;
-  const results = turns.filter(({ text }) => text.startsWith("[tool:browser_"));
-  expect(results.map(({ text }) => JSON.parse(text.slice(text.indexOf("{"))).data)).toMatchObject([
+  const results = await toolResults();
+  expect(results.map(({ data }) => data)).toMatchObject([
     { title: "书桌", topItems: [{ title: "第二个页面" }] },
     { fastDom: true, output: "已点击「变红」" },
     { fastDom: false, output: "写好了", steps: ["填写"] },
     { imported: [{ title: "参考 1" }], errors: [{ error: "下载到的不是图片或视频" }] },
     { width: Math.round(width), height },
   ]);
-  expect(results.at(-1)).toMatchObject({
-    text: expect.not.stringContaining("base64"),
-    images: [text("data:image/jpeg")],
-  });
+  expect(results.at(-1)).toEqual({ ok: true, data: expect.anything(), images: [text("data:image/jpeg")] });
   expect(JSON.stringify(await page.evaluate(() => window.replica!.exportChatHistory!()))).not.toContain(
     "base64",
   );
@@ -283,4 +278,35 @@ test("the agent publishes only after a yes, and a model that never says done has
     posts: [{ title: "雨", files: [arrived("film.mp4")] }],
   });
   expect((await program.practice.lastChat())!.text).toContain("仍未确认操作完成");
+});
+
+test("the agent reads a page, keeps its picture, uploads after a yes, and puts the pane away", async () => {
+  await program.practice.answer([
+    step("browser_open", { url: "http://127.0.0.1:2/" }),
+    step("browser_control", { action: "new_tab", url: `${site.origin}/` }),
+    step("browser_query", { demand: "有哪些链接" }),
+    step("browser_query", { demand: "什么颜色", use_vision: true }),
+    { content: '{"data":"蓝色"}' },
+    step("browser_extract_media"),
+    step("browser_screenshot", { save_to_canvas: true, title: "书桌的样子" }),
+    step("browser_upload_files", { files: [srcOf("b.png")] }),
+    step("browser_control", { action: "close_browser" }),
+    final("收好了"),
+  ]);
+  await say(page, "再看看");
+  await decide(page);
+  await hears(page, "收好了");
+  expect((await toolResults()).slice(-8)).toMatchObject([
+    { ok: false, error: text("ERR_CONNECTION_REFUSED") },
+    { ok: true },
+    { data: { extracted: { source: "dom-fast", items: [{ title: "第二个页面" }] } } },
+    { data: { fastDom: false, extracted: "蓝色" } },
+    { data: { images: [{ width: 160 }] } },
+    { node_id: expect.any(String) },
+    { data: { inputNames: ["b.png"] } },
+    { data: { open: false } },
+  ]);
+  expect(site.told).toContain("file b.png");
+  expect(await page.evaluate(() => window.canvasDemo!.projectAssets())).toContainEqual(expect.objectContaining({ title: "书桌的样子" }));
+  expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(false);
 });

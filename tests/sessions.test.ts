@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createSessions, type PageEvents, type PageFrame } from "../host/sessions";
-import { DESK_PLACES, startWebSite, type WebSite } from "./support/web.fixture";
+import { createSessions, type PageEvents, type PageFrame, type WebPage } from "../host/sessions";
+import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 const dir = mkdtempSync(join(tmpdir(), "kelvo-spaces-"));
 const sessions = createSessions({
@@ -98,7 +98,7 @@ test("a frame that leads to an application does not take the page's input away",
   await expect.poll(() => site.told).toContain("click red");
 });
 
-test("history leaves out the blank beginning, and a failed load keeps its address", async () => {
+test("history leaves out the blank beginning, a failed load keeps its address, and the tools take no room from their page", async () => {
   const page = await visit("/");
   await page.load("http://127.0.0.1:2/");
   await expect
@@ -109,5 +109,50 @@ test("history leaves out the blank beginning, and a failed load keeps its addres
     .poll(() => page.state)
     .toMatchObject({ title: "书桌", failure: "", loading: false, canGoBack: false, canGoForward: true });
   const tools = await page.openTools({});
-  await expect.poll(() => tools.evaluate("location.protocol")).toBe("devtools:");
+  await expect.poll(() => tools.evaluate("document.querySelector('.root-view') !== null")).toBe(true);
+  await tools.resize({ width: 900, height: 600 });
+  await expect.poll(() => tools.evaluate("innerWidth")).toBe(900);
+  expect(await page.evaluate("innerWidth")).toBe(SIZE.width);
+});
+
+test("a frame of another site takes clicks and text, and a list is drawn in the page", async () => {
+  const page = await visit("/second");
+  const other = site.origin.replace("127.0.0.1", "other.localhost");
+  await page.evaluate(`new Promise((loaded) => {
+    document.body.innerHTML = '<select style="position:fixed;left:400px;top:0"><option>一<option>二</select>' +
+      '<iframe src="${other}" style="position:fixed;left:0;top:0;border:0"></iframe>';
+    document.querySelector("iframe").onload = () => loaded();
+  })`);
+  const click = async (x: number, y: number) => {
+    for (const action of ["down", "up"] as const) await page.input({ type: "mouse", action, x, y });
+  };
+  // The browser finds the frame under the pointer only once it has drawn it.
+  await expect
+    .poll(async () => {
+      await click(100, DESK_PLACES.field);
+      await page.input({ type: "text", text: "框" });
+      return site.told;
+    })
+    .toContain("input 框");
+  await click(410, 10);
+  await expect.poll(() => page.evaluate("document.querySelector('option').offsetHeight")).toBeGreaterThan(0);
+});
+
+test("a window that a script opens can answer its opener and close itself", async () => {
+  const heard: string[] = [];
+  let popup: WebPage | undefined;
+  const page = await visit("/second", {
+    popup(url, opened) {
+      popup = opened;
+      heard.push(url);
+      return { closed: () => heard.push("closed") };
+    },
+  });
+  const expression = 'onmessage = ({ data }) => (document.title = data); void open("/sign-in", "", "width=300,height=300")';
+  await page.send("Runtime.evaluate", { expression, userGesture: true });
+  await expect.poll(() => popup?.state.title).toBe("/sign-in");
+  await popup!.resize(SIZE);
+  await expect.poll(() => popup!.evaluate("[innerWidth, innerHeight]")).toEqual([SIZE.width, SIZE.height]);
+  await popup!.evaluate('opener.postMessage("已登录"); void setTimeout(close)');
+  await expect.poll(() => [page.state.title, ...heard]).toEqual(["已登录", `${site.origin}/sign-in`, "closed"]);
 });

@@ -18,6 +18,9 @@ export interface SessionsOptions {
 
 const UNSEEN = ["--headless=new", "--no-startup-window", "--deny-permission-prompts"];
 
+/** Developer tools that lie in their page's window would take its room. */
+const FIRST_PREFERENCES = { devtools: { preferences: { currentDockState: '"undocked"' } } };
+
 /** Sites turn away a browser that calls itself headless. */
 export const buildCleanUserAgent = (agent: string) =>
   agent
@@ -46,7 +49,10 @@ export function createSessions({
 
   /** Only a running browser tells its user agent, and only a starting one takes another: it is noted for each version. */
   async function start(folder: string) {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await mkdir(join(folder, "Default"), { recursive: true, mode: 0o700 });
+    await writeFile(join(folder, "Default", "Preferences"), JSON.stringify(FIRST_PREFERENCES), {
+      flag: "wx",
+    }).catch(ignore);
     let [product, agent] = (await readFile(agentFile, "utf8").catch(() => "")).split("\n");
     for (const density = scale; ; ) {
       const args = [...UNSEEN, `--force-device-scale-factor=${density}`];

@@ -108,7 +108,9 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   function bringUp({ url = "", newTab = false, notifyRenderer = true }: OpenRequest): Tab {
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
-    const current = newTab ? undefined : tabs.getActiveTab();
+    const active = tabs.getActiveTab();
+    // A post that is being filled in keeps its page.
+    const current = newTab || (url && active?.held) ? undefined : active;
     if (current && url) navigate(url);
     const tab = current ?? tabs.createTab(url);
     tabs.wake(tab);

@@ -57,6 +57,7 @@ export function createBrowserHost(options: BrowserOptions) {
     publishSocialPost: publisher.publishPost,
     /** Ends every page; the spaces and their sign-ins stay. */
     destroyAll() {
+      publisher.cancelWaiting();
       view.close();
       sheet.close();
       checks.forget();

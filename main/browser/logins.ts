@@ -74,9 +74,7 @@ export function createLogins(core: BrowserCore, checks: LoginChecks, hasWindow: 
       return opened;
     }
     profiles.activate(profile);
-    // A post that is being filled in keeps its page.
-    const newTab = core.tabs.getActiveTab()?.held;
-    return { ...opened, state: await core.open({ url, newTab, waitLoad: true }) };
+    return { ...opened, state: await core.open({ url, waitLoad: true }) };
   }
 
   return { openPlatformLogin: refusing(openPlatformLogin) };

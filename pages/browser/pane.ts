@@ -41,6 +41,8 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
   const paintToolbar = installToolbar(pane, surface.focus);
   const refreshMediaDrawer = installMediaDrawer(pane);
   let activeSubnav: Subnav | "" = "";
+  /** Requests to open that are under way; a state from before them closes nothing. */
+  let opening = 0;
   let showListing: ((listing: ProfileListing) => void) | undefined;
   let listing: "idle" | "asked" | "outdated" = "idle";
 
@@ -60,7 +62,10 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
 
   function renderState(state: BrowserState) {
     if (state.activeTabId !== pane.state?.activeTabId) surface.clear();
+    const wasClosedThere = pane.state?.open && !state.open && opening === 0;
     pane.state = state;
+    // The agent has put it away; a pane that stayed would show a page that takes no input.
+    if (wasClosedThere && isOpen()) close({ syncMain: false });
     paintToolbar(state);
     if (isOpen()) void refreshAccounts();
   }
@@ -111,7 +116,9 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
     makeRoom();
     setShown(true);
     surface.focus();
+    opening += 1;
     const answer = await succeeded(pane, browser.open({ url, newTab, waitLoad }), "打开内置浏览器失败");
+    opening -= 1;
     if (answer) renderState(answer.data);
     bounds.scheduleSyncBounds();
     return true;

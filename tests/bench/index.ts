@@ -1,4 +1,5 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
+import { measureBrowser } from "./browser";
 import { measureCanvas } from "./canvas";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
@@ -16,6 +17,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   turn: measureExplainerTurn,
   audit: measureExplainerAudit,
   capture: measureExplainerCapture,
+  browser: measureBrowser,
   study: measureStudy,
   recreation: measureRecreation,
 };

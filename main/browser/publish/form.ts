@@ -6,7 +6,7 @@ import type { Hands } from "../page/hands";
 import { type Point, runIn } from "../page/kit";
 import type { Draft } from "./draft";
 import * as scripts from "./form-scripts";
-import { CONTROLS, FIELDS, NOTICES, SUCCESS_PATHS, TITLE_IN_BODY } from "./signs";
+import { CONTROLS, FIELDS, NOTICES, SIGNED_OUT, SUCCESS_PATHS, TITLE_IN_BODY } from "./signs";
 
 const PAGE_LIMIT = 35_000;
 const UPLOAD_LIMIT = 600_000;
@@ -101,7 +101,9 @@ export function createForm({ page, hands, draft, pointOut }: FormOptions) {
     const hear = await listen();
     await put(index);
     const finished = await until(UPLOAD_LIMIT, async () => {
-      const { fresh } = await hear();
+      const { fresh, from, to } = await hear();
+      if (to.origin !== from.origin || SIGNED_OUT.address.test(to.pathname))
+        throw new Error("页面已经离开上传页");
       stopAtChallenge(fresh);
       const failure = fresh.find((words) => NOTICES.uploadFailed.test(words));
       if (failure) throw new Error(failure);

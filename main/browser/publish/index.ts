@@ -21,6 +21,7 @@ export interface PublisherOptions {
 export function createSocialPublisher({ core, uploads, vision, confirmTimeout }: PublisherOptions) {
   const { tabs, profiles, view } = core;
   const inTurn = createQueue();
+  let cancels = 0;
 
   function openTab(url: string, profile: BrowserProfile, unseen: boolean, newTab?: boolean): Tab {
     if (unseen) return tabs.createTab(url, { profileId: profile.id, behind: true });
@@ -109,11 +110,17 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     try {
       const draft = normalizeDraft(request, core.platforms, core.places);
       const { id } = profiles.getProfile(request.profileId);
-      return await inTurn(() => publish(draft, id, request));
+      const asked = cancels;
+      return await inTurn(async () =>
+        asked === cancels ? publish(draft, id, request) : refused("内置浏览器已关闭，这条作品没有发布"),
+      );
     } catch (error) {
       return refused(error);
     }
   }
 
-  return { publishPost };
+  return {
+    publishPost,
+    /** Those that wait for their turn never get it. */ cancelWaiting: () => void (cancels += 1),
+  };
 }
