@@ -84,6 +84,7 @@ async function useByHand(page: Page) {
   await withControl("v");
   await siteHears("input 2你好a");
   await clickWeb(page, 100, DESK_PLACES.red);
+  await siteHears("click red");
   await expect.poll(() => colourOf(page)).toBe("100");
   await page.mouse.wheel({ deltaY: 300 });
   await siteHears("scroll 300");

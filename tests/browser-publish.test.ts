@@ -307,6 +307,8 @@ test("the agent reads a page, keeps its picture, uploads after a yes, and puts t
     { data: { open: false } },
   ]);
   expect(site.told).toContain("file b.png");
-  expect(await page.evaluate(() => window.canvasDemo!.projectAssets())).toContainEqual(expect.objectContaining({ title: "书桌的样子" }));
+  expect(await page.evaluate(() => window.canvasDemo!.projectAssets())).toContainEqual(
+    expect.objectContaining({ title: "书桌的样子" }),
+  );
   expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(false);
 });

@@ -148,11 +148,32 @@ test("a window that a script opens can answer its opener and close itself", asyn
       return { closed: () => heard.push("closed") };
     },
   });
-  const expression = 'onmessage = ({ data }) => (document.title = data); void open("/sign-in", "", "width=300,height=300")';
+  const expression =
+    'onmessage = ({ data }) => (document.title = data); void open("/sign-in", "", "width=300,height=300")';
   await page.send("Runtime.evaluate", { expression, userGesture: true });
   await expect.poll(() => popup?.state.title).toBe("/sign-in");
   await popup!.resize(SIZE);
   await expect.poll(() => popup!.evaluate("[innerWidth, innerHeight]")).toEqual([SIZE.width, SIZE.height]);
   await popup!.evaluate('opener.postMessage("已登录"); void setTimeout(close)');
-  await expect.poll(() => [page.state.title, ...heard]).toEqual(["已登录", `${site.origin}/sign-in`, "closed"]);
+  await expect
+    .poll(() => [page.state.title, ...heard])
+    .toEqual(["已登录", `${site.origin}/sign-in`, "closed"]);
+});
+
+test("the last look of a motion arrives, although the program was too busy for its frames", async () => {
+  sessions.setScale(1);
+  const page = await sessions.space("plain").open(SIZE, {});
+  let last: Uint8Array | undefined;
+  page.watch(SIZE, ({ bytes }) => (last = bytes));
+  await expect.poll(() => last).toBeDefined();
+  for (const [channel, colour] of ["red", "lime", "blue"].entries()) {
+    await page.evaluate(`void (async () => {
+      for (let step = 0; step < 30; step += 1) {
+        document.body.style.background = step < 29 ? "hsl(0 0% " + step + "%)" : "${colour}";
+        await new Promise(requestAnimationFrame);
+      }
+    })()`);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
+    await expect.poll(async () => (await sharp(last).stats()).channels[channel].mean).toBeGreaterThan(200);
+  }
 });

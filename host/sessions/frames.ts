@@ -10,13 +10,16 @@ interface Cast {
   metadata: { deviceWidth: number; deviceHeight: number };
 }
 
-/** A page's looks as they change. On a dense screen motion is sent at half the density, and stillness in full. */
-export function createFrames(send: Send, scale: number) {
+/**
+ * A page's looks as they change. The browser drops frames while we are busy, also the last of a motion, and sends
+ * none at a dense screen's density: a page that has come to rest is therefore photographed once.
+ */
+export function createFrames(send: Send) {
   let listener: ((frame: PageFrame) => void) | undefined;
   let last = "";
   let stillTimer: ReturnType<typeof setTimeout> | undefined;
 
-  async function sharpen(size: Size) {
+  async function photograph(size: Size) {
     const shown = last;
     const { data } = await send<{ data: string }>("Page.captureScreenshot", { format: "jpeg", quality: 85 });
     if (last === shown) listener?.({ ...size, bytes: Buffer.from(data, "base64") });
@@ -31,7 +34,7 @@ export function createFrames(send: Send, scale: number) {
       const size = { width: Math.round(metadata.deviceWidth), height: Math.round(metadata.deviceHeight) };
       listener({ ...size, bytes: Buffer.from(data, "base64") });
       clearTimeout(stillTimer);
-      if (scale > 1) stillTimer = setTimeout(() => sharpen(size).catch(ignore), STILL);
+      stillTimer = setTimeout(() => photograph(size).catch(ignore), STILL);
     },
   };
 

@@ -54,8 +54,8 @@ export function createSessions({
       flag: "wx",
     }).catch(ignore);
     let [product, agent] = (await readFile(agentFile, "utf8").catch(() => "")).split("\n");
-    for (const density = scale; ; ) {
-      const args = [...UNSEEN, `--force-device-scale-factor=${density}`];
+    for (;;) {
+      const args = [...UNSEEN, `--force-device-scale-factor=${scale}`];
       if (agent) args.push(`--user-agent=${agent}`);
       const started = await startBrowser({ program: program(), profile: folder, args }).catch(
         (error: Error) => {
@@ -64,7 +64,7 @@ export function createSessions({
       );
       const ask = cdpSendWithTimeout(started.devtools);
       const version = await ask<{ product: string; userAgent: string }>("Browser.getVersion");
-      if (agent && version.product === product) return { browser: started, scale: density };
+      if (agent && version.product === product) return started;
       [product, agent] = [version.product, agent ? "" : buildCleanUserAgent(version.userAgent)];
       if (agent) await writeFile(agentFile, `${product}\n${agent}`).catch(ignore);
       await started.close();

@@ -8,7 +8,6 @@ import type { PageEvents, PageQuestion, Size, WebPage } from "./types";
 
 /** What a page needs of the browser that it lives in. */
 export interface PageHome {
-  scale: number;
   /** Commands for a session, or without one for the browser itself. */
   sender(sessionId?: string): Send;
   /** Until the session ends. */
@@ -59,7 +58,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   const send: Send = (...command) =>
     betweenDocuments(() => (gone ? Promise.reject(new Error("网页已经关闭")) : direct(...command)));
   const navigation = createNavigation(send, targetId, () => events);
-  const frames = createFrames(send, home.scale);
+  const frames = createFrames(send);
   const input = createInput(send);
 
   async function runOnce<Value>(expression: string, returnByValue: boolean) {

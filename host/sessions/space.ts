@@ -8,7 +8,7 @@ const STORAGE_TYPES = "cookies,local_storage,indexeddb,websql,service_workers,ca
 
 export interface SpaceOptions {
   folder: string;
-  start(folder: string): Promise<{ browser: DrivenBrowser; scale: number }>;
+  start(folder: string): Promise<DrivenBrowser>;
   /** How long its browser stays without a page. */
   idleLimit: number;
 }
@@ -36,9 +36,9 @@ export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space &
 
   async function run(): Promise<Running> {
     await ending;
-    const { browser, scale } = await start(folder);
+    const browser = await start(folder);
     try {
-      const targets = await driveTargets(browser, scale, watchIdle);
+      const targets = await driveTargets(browser, watchIdle);
       const cookies = sessionCookies.splice(0).map((cookie) => ({ ...cookie, expires: undefined }));
       if (cookies.length > 0) await targets.send("Storage.setCookies", { cookies }).catch(ignore);
       return { ...targets, browser };

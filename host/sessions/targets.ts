@@ -9,7 +9,7 @@ const WINDOW_LIMIT = 30_000;
 export type Targets = Awaited<ReturnType<typeof driveTargets>>;
 
 /** The pages of one running browser: those that we open, and those that they open. */
-export async function driveTargets({ devtools, ended }: DrivenBrowser, scale: number, onEmpty: () => void) {
+export async function driveTargets({ devtools, ended }: DrivenBrowser, onEmpty: () => void) {
   const send = cdpSendWithTimeout(devtools);
   const listeners = new Map<string | undefined, Listeners>();
   const pages = new Map<string, DrivenPage>();
@@ -18,7 +18,6 @@ export async function driveTargets({ devtools, ended }: DrivenBrowser, scale: nu
   const making = new Set<Promise<unknown>>();
 
   const home: PageHome = {
-    scale,
     sender: (sessionId) => cdpSendWithTimeout(devtools, sessionId),
     listen: (sessionId, heard) => void listeners.set(sessionId, heard),
     async openTools(targetId, events) {
