@@ -26,6 +26,7 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
   let shown: { page: WebPage; size: Size; stop(): void } | undefined;
   let newest: PageFrame | undefined;
   let underWay = 0;
+  let lastInput: Promise<void> | undefined;
 
   function flush() {
     if (!viewer || !newest || underWay >= UNDER_WAY) return;
@@ -67,10 +68,14 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
     },
     input(event: SurfaceInput, from: Page) {
       if (from !== viewer || event.type === "resized" || event.type === "close") return;
-      if (event.type !== "drawn") return void shown?.page.input(event).catch(ignore);
+      if (event.type !== "drawn") return void (lastInput = shown?.page.input(event).catch(ignore));
       underWay = Math.max(0, underWay - 1);
       flush();
     },
-    selection: async () => (await shown?.page.evaluate<string>(inPage(selectedText))) ?? "",
+    async selection() {
+      // The keys that made it may still be on their way.
+      await lastInput;
+      return (await shown?.page.evaluate<string>(inPage(selectedText))) ?? "";
+    },
   };
 }

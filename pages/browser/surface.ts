@@ -19,7 +19,10 @@ export function createSurface(place: HTMLElement, surface: Surface, desktop: Kel
   let page = { width: 0, height: 0 };
   let drawing: Promise<unknown> = Promise.resolve();
 
-  const send = (event: HandInput) => browser.input({ surface, event });
+  /** What follows a copy or a cut waits until the selection has been read. */
+  let copying: Promise<unknown> = Promise.resolve();
+
+  const send = (event: HandInput) => void copying.then(() => browser.input({ surface, event }));
 
   async function draw({ bytes, width, height }: SurfaceFrame) {
     const bitmap = await createImageBitmap(
@@ -88,10 +91,9 @@ export function createSurface(place: HTMLElement, surface: Surface, desktop: Kel
     // The paste event that follows carries the text.
     if (letter === "v" || (key === "Insert" && event.shiftKey)) return;
     event.preventDefault();
-    const forward = () => send({ type: "key", action, key, code, keyCode, modifiers: modifiersOf(event) });
-    // What is cut is read before it goes.
-    if (action === "down" && (letter === "c" || letter === "x")) copySelection().then(forward, ignore);
-    else forward();
+    if (action === "down" && (letter === "c" || letter === "x"))
+      copying = copying.then(copySelection).catch(ignore);
+    send({ type: "key", action, key, code, keyCode, modifiers: modifiersOf(event) });
   };
   keys.addEventListener("keydown", key("down"));
   keys.addEventListener("keyup", key("up"));
