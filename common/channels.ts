@@ -13,6 +13,7 @@ import { schedules } from "./channels/schedules";
 import { legal, updater } from "./channels/shell";
 import { generations, knowledge, projects, workspace } from "./channels/stores";
 import { videoTools } from "./channels/video-tools";
+import { viralStudio } from "./channels/viral";
 
 /**
  * Every channel between the main window's page and the main process. The page's bridge, the handlers and
@@ -33,6 +34,7 @@ export const channels = {
   clipboard,
   doc,
   videoTools,
+  viralStudio,
   characterGallery,
   legal,
   updater,

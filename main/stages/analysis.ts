@@ -4,12 +4,13 @@ import { createDecomposition } from "../analysis/decomposition";
 import { createEngines } from "../analysis/engines";
 import { createReversePrompt } from "../analysis/prompts/job";
 import { createResults } from "../analysis/results";
+import { registerWorkshopChannels } from "../viral";
 import type { MediaStage } from "./media";
 
 /** Films are read back into shots, prompts and templates. */
 export function startAnalysis(earlier: MediaStage) {
-  const { host, settings, appRoot, log, channels, runtimes, gateway } = earlier;
-  const { materials, ffmpeg, videoTools, filmJobs, chat } = earlier;
+  const { host, settings, userData, appRoot, log, channels, runtimes, gateway } = earlier;
+  const { materials, ffmpeg, videoTools, filmJobs, sight, chat } = earlier;
   const { media } = gateway.core;
   const { describeFrames } = chat;
   const readyEngine = createEngines({
@@ -35,6 +36,13 @@ export function startAnalysis(earlier: MediaStage) {
     }),
     jobs: filmJobs,
     openPath: host.open.path,
+  });
+  registerWorkshopChannels(channels, {
+    ...{ userData, log },
+    libraryFile: join(appRoot, "pages/assets/viral-prompts/library.json"),
+    chat: chat.chat,
+    readImage: (address) => materials.withMaterial(address, sight.imageDataUrl),
+    openExternal: host.open.external,
   });
   return {};
 }

@@ -1,3 +1,4 @@
+import { adaptationOf, enrichmentOf } from "./adverts";
 import type { Asked } from "./asked";
 import type { Sight } from "./eyes";
 
@@ -48,5 +49,7 @@ export async function filmAnswer(
   if (/^请解析这条视频/.test(text)) return readingOf(text, await sights());
   if (/严格的 JSON 修复器/.test(system)) return { ...readingOf("", await sights()), shots: [] };
   if (/这个镜头的底层画面是怎么做出来的/.test(text)) return reviewOf(await sights());
+  if (/^你是短视频拆解分析师/.test(system)) return enrichmentOf(text);
+  if (/^你是带货短视频编剧/.test(system)) return adaptationOf(text);
   return undefined;
 }

@@ -1,0 +1,93 @@
+import { randomBytes } from "node:crypto";
+import {
+  type ClipLook,
+  LOOK_FIELDS,
+  type TemplateShot,
+  type ViralTemplate,
+} from "../../common/records/viral";
+import { CATEGORY_LABELS } from "../../common/records/viral-names";
+import { asNumber, asText, cleanText, type Fields, fieldsOf, isRecord, listOf } from "../../common/values";
+
+/** Empty for anything but a text or a number. */
+export const textOf = (value: unknown) => (typeof value === "object" ? "" : asText(value).trim());
+const codeOf = (value: unknown, usual: string) => textOf(value).toLowerCase() || usual;
+const timeOf = (value: unknown) => (textOf(value) === "" ? Number.NaN : Number(value));
+export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
+
+export const lookOf = (given: Fields) =>
+  Object.fromEntries(LOOK_FIELDS.map((field) => [field, textOf(given[field])])) as ClipLook;
+
+export function normalizeShots(given: unknown): TemplateShot[] {
+  let cursor = 0;
+  return listOf(given).flatMap((shot, place) => {
+    if (!isRecord(shot)) return [];
+    const [from, to, length] = [shot.startSec, shot.endSec, shot.durationSec].map(timeOf);
+    const start = Number.isFinite(from) ? Math.max(0, from) : cursor;
+    cursor = tenths(Number.isFinite(to) && to > start ? to : start + (length > 0 ? length : 3));
+    const [sceneType, visual, camera, spoken] = [shot.sceneType, shot.visual, shot.camera, shot.spoken].map(
+      textOf,
+    );
+    const [frameMediaUrl, productionType] = [shot.frameMediaUrl, shot.productionType].map(textOf);
+    if (!visual && !spoken) return [];
+    return {
+      index: asNumber(shot.index) || place + 1,
+      startSec: tenths(start),
+      endSec: cursor,
+      durationSec: Math.max(0.5, tenths(cursor - start)),
+      ...{ sceneType, visual, camera, spoken },
+      ...(frameMediaUrl && { frameMediaUrl }),
+      ...(productionType && { productionType }),
+    };
+  });
+}
+
+/** Any record as a private template with all its fields. */
+export function normalizeTemplateRecord(given: unknown): ViralTemplate {
+  const raw = fieldsOf(given);
+  const now = new Date();
+  const shots = normalizeShots(raw.shots);
+  const [market, category, hook] = [
+    codeOf(raw.market, "cn"),
+    codeOf(raw.category, "home-supplies"),
+    codeOf(raw.hook, "pain-point"),
+  ];
+  const last = shots.at(-1);
+  const hooks = listOf(raw.hooks).map(asText);
+  return {
+    id: textOf(raw.id) || `custom-${now.getTime().toString(36)}-${randomBytes(2).toString("hex")}`,
+    origin: "user_custom",
+    regionGroup: market === "cn" ? "domestic" : "overseas",
+    market,
+    category,
+    categoryLabel: textOf(raw.categoryLabel) || (CATEGORY_LABELS.get(category) ?? category),
+    title: cleanText(textOf(raw.title)) || "自定义拆解爆款",
+    videoType: codeOf(raw.videoType, "real-review"),
+    durationSec:
+      asNumber(raw.durationSec) > 0
+        ? Math.round(asNumber(raw.durationSec))
+        : last
+          ? Math.max(4, Math.round(last.endSec))
+          : 15,
+    hook,
+    hooks: hooks.length > 0 ? hooks : [hook],
+    presenter: codeOf(raw.presenter, "on-camera"),
+    promo: listOf(raw.promo).map(asText),
+    voiceover: raw.voiceover !== false,
+    lang: codeOf(raw.lang, market === "cn" ? "zh" : "en"),
+    rank: textOf(raw.rank) || "custom",
+    rankPeriod: textOf(raw.rankPeriod) || now.toISOString().slice(0, 7),
+    sourceUrl: textOf(raw.sourceUrl),
+    localVideoUrl: textOf(raw.localVideoUrl),
+    creator: textOf(raw.creator) || "我的私有库",
+    published: textOf(raw.published) || now.toISOString().slice(0, 10),
+    openingLine: textOf(raw.openingLine) || (shots[0]?.spoken ?? ""),
+    painPoint: textOf(raw.painPoint),
+    ...lookOf(raw),
+    keyVisuals: listOf(raw.keyVisuals).map(textOf).filter(Boolean).slice(0, 12),
+    promptZh: textOf(raw.promptZh),
+    promptEn: textOf(raw.promptEn),
+    shots,
+    createdAt: asNumber(raw.createdAt) || now.getTime(),
+    updatedAt: now.getTime(),
+  };
+}
