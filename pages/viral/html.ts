@@ -1,0 +1,22 @@
+import { servedAddress } from "../../common/addresses";
+import { escapeHtml, icon as iconMarkup } from "../markup";
+
+/** Markup in which every inserted value has been escaped. */
+export class Markup {
+  constructor(readonly text: string) {}
+}
+
+type Piece = Markup | string | number | boolean | null | undefined | Piece[];
+
+function written(piece: Piece): string {
+  if (piece instanceof Markup) return piece.text;
+  if (Array.isArray(piece)) return piece.map(written).join("");
+  return piece === false ? "" : escapeHtml(piece);
+}
+
+/** False and absent values leave nothing. */
+export const html = (parts: TemplateStringsArray, ...pieces: Piece[]) =>
+  new Markup(parts.map((part, at) => part + written(pieces[at])).join(""));
+
+export const icon = (name: string, extraClass = "") => new Markup(iconMarkup(name, extraClass));
+export const served = (address: string) => servedAddress(address, location.port);

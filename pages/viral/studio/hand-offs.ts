@@ -1,0 +1,43 @@
+import { copyPlainText } from "../../shell/clipboard";
+import { browserPane, placeOnCanvas } from "../neighbours";
+import type { Workshop } from "../workshop";
+import type { VideoJob } from "./jobs";
+import { clipSeconds } from "./request";
+import type { SegmentData } from "./segment";
+
+/** A finished film goes to the canvas and the publishing view, and its words to the clipboard. */
+export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
+  const { title, caption, hashtags = [] } = job.publishCopy ?? {};
+  const words = [title, caption, hashtags.join(" ")].filter(Boolean).join("\n\n");
+  const isCopied = await copyPlainText(words);
+  if (!placeOnCanvas(workshop, "video", { title: job.title || "爆款带货成片", src: job.videoUrl, status: "ready" })) return;
+  try {
+    await browserPane()?.open();
+    await browserPane()?.setSubnav("publish");
+  } catch (error) {
+    return void workshop.fail(error, "成片已放到画布，但发布面板没有打开");
+  }
+  if (isCopied) workshop.toast("已将成片与文案带入发布面板（文案已写入剪贴板）");
+  else if (words) workshop.warn("已将成片带入发布面板，但文案没能写入剪贴板");
+  else workshop.toast("已将成片带入发布面板");
+}
+
+/** The user looks the task over and saves it there. */
+export function createDailyScheduleFromStudio({ shell, warn }: Workshop, data: SegmentData) {
+  const schedules = window.kelvoSchedulesPage;
+  if (!schedules) return warn("定时任务暂不可用");
+  const { productName, sellingPoints, marketMode, language, imageModelId, videoModelId } = data;
+  const strategy = marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
+  shell.navigate("schedules");
+  schedules.openTaskModal({
+    ...{ isTemplate: true, kind: "agent", model: data.adaptModelId, imageModelId, videoModelId },
+    name: `每日爆款复刻 · ${[...(data.template?.categoryLabel || productName || "我的热卖品")].slice(0, 18).join("")}`,
+    prompt: [
+      "执行每日爆款素材准备任务（来自zuve）：",
+      `商品名称：${productName || "（请补充商品）"}；核心卖点：${sellingPoints || "以实拍图为准"}`,
+      `策略模式：${strategy}，目标时长 ${clipSeconds(data)} 秒。`,
+      "请先对照爆款结构生成今日新脚本和首帧图草稿，控制语速与合规词，等待我确认后再使用视频额度生成成片，不要自动发布。",
+    ].join("\n"),
+    schedule: { mode: "daily", time: "09:30" },
+  });
+}

@@ -1,0 +1,55 @@
+import { asText, fieldsOf, isRecord, listOf, recordsOf } from "../../../common/values";
+import { readStoredJson, store } from "../../shell/storage";
+import { freshSegment, MATERIAL_FIELDS, MAX_PHOTOS, newId, picked, type Segment, type SegmentData } from "./segment";
+
+/** What the studio keeps in the page's local storage. */
+const KEYS = {
+  materials: "kelvo_viral_workshop_materials_v1",
+  language: "kelvo_viral_spoken_language_v1",
+  draft: "kelvo_viral_draft_v1",
+  segments: "kelvo_viral_segments_v1",
+  jobs: "kelvo_viral_video_jobs_v1",
+  orders: "kelvo_viral_orders_v1",
+};
+
+export const read = (name: keyof typeof KEYS) => readStoredJson(KEYS[name]);
+/** Answers whether it was written. */
+export const write = (name: keyof typeof KEYS, value: unknown) => store(KEYS[name], JSON.stringify(value));
+
+const hasSource = (value: unknown) => isRecord(value) && typeof value.src === "string" && value.src !== "";
+
+/** A stored field is taken only when it is of the kind that the studio expects. */
+function dataOf(stored: unknown): SegmentData {
+  const given = fieldsOf(stored);
+  const data = freshSegment();
+  for (const [field, usual] of Object.entries(data)) {
+    const value = given[field];
+    const fits = usual === null ? isRecord(value) : Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;
+    if (fits) Object.assign(data, { [field]: value });
+  }
+  for (const field of ["presenter", "sceneImage", "voiceReference"] as const) if (!hasSource(data[field])) data[field] = null;
+  data.productImages = data.productImages.filter(hasSource).slice(0, MAX_PHOTOS);
+  return data;
+}
+
+const segmentOf = (stored: unknown): Segment => {
+  const { id, data, submittedSignature } = fieldsOf(stored);
+  return { id: asText(id), data: dataOf(data), submittedSignature: asText(submittedSignature) };
+};
+
+export const storedSegments = () =>
+  listOf(read("segments"))
+    .map(segmentOf)
+    .filter(({ id }) => id);
+
+/** The segment that was being edited, or a new one with the materials of last time. */
+export function storedDraft(): Segment {
+  const draft = segmentOf(read("draft"));
+  if (draft.id) return draft;
+  const data = { ...freshSegment(), ...picked(MATERIAL_FIELDS, dataOf(read("materials"))) };
+  if (!data.presenter || data.presenterMode !== "character") data.presenterMode = "hands-only";
+  return { id: newId("seg"), data, submittedSignature: "" };
+}
+
+/** A list that only the studio writes. */
+export const storedList = <Entry>(name: "jobs" | "orders") => recordsOf(read(name)).filter(({ id }) => id) as Entry[];
