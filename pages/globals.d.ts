@@ -5,6 +5,7 @@ import type { CharactersPage } from "./characters";
 import type { SchedulesPage } from "./schedules";
 import type { Replica } from "./shell/replica";
 import type { SkillsPage } from "./skills";
+import type { ViralPage } from "./viral";
 
 declare global {
   interface Window {
@@ -17,6 +18,7 @@ declare global {
     canvasDemo?: CanvasApi;
     kelvoSchedulesPage?: SchedulesPage;
     kelvoSkillsPage?: SkillsPage;
+    kelvoViralPage?: ViralPage;
     kelvoCharactersPage?: CharactersPage;
   }
 }

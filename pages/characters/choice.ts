@@ -1,15 +1,17 @@
 import { asText, failureOf } from "../../common/values";
 import { dataOf } from "../answer";
 import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
-import { modalTitle } from "../shell/markup";
+import { modalTitle, repaint } from "../shell/markup";
 import { gridMarkup } from "./grid";
 import type { PeopleDialog } from "./import";
 
 export interface ChoosePerson {
   title: string;
   /** Hears of the chosen one, with a copy of the picture in the media folder. */
-  use(person: { name: string; src: string }): void;
+  use(person: { id: string; name: string; src: string }): void;
 }
+
+const NOBODY = `<p class="empty">未匹配到人物，可先去侧边栏「人物库」导入自定义人像。</p>`;
 
 /** Lets the user choose somebody for another page. */
 export async function openChoice({ shell, gallery }: PeopleDialog, { title, use }: ChoosePerson) {
@@ -18,13 +20,21 @@ export async function openChoice({ shell, gallery }: PeopleDialog, { title, use 
     const dialog = shell.openModal(
       `${modalTitle(title, "users")}${
         people.length > 0
-          ? `<div class="person-grid">${gridMarkup(people, shell.isNsfwUnlocked())}</div>`
+          ? `<input class="input" type="search" placeholder="搜索人物名称 / 用途..." aria-label="搜索人物" /><div class="person-grid"></div>`
           : `<div class="empty"><strong>还没有人物</strong><span>先在人物库里导入一张照片</span></div>`
       }<div class="modal-actions"><button class="button quiet modal-aside" type="button" data-open-page>打开人物库页</button>` +
         `<button class="button" type="button" data-close-modal>关闭</button></div>`,
       { wide: true },
     );
     if (!dialog) return;
+    const search = dialog.querySelector("input");
+    const paint = () => {
+      const word = search?.value.trim().toLowerCase() ?? "";
+      const found = people.filter(({ 标题, 分区 }) => `${标题} ${分区}`.toLowerCase().includes(word));
+      repaint(dialog.querySelector(".person-grid"), gridMarkup(found, shell.isNsfwUnlocked()) || NOBODY);
+    };
+    search?.addEventListener("input", paint);
+    paint();
     onPress(dialog, "data-open-page", () => {
       shell.closeModal();
       shell.navigate("characters");
@@ -35,7 +45,7 @@ export async function openChoice({ shell, gallery }: PeopleDialog, { title, use 
           const copy = await dataOf(gallery.copyCustomPortrait({ id }), "图片没有取到，请重试");
           if (!dialog.isConnected) return;
           closeDialog(shell, dialog);
-          use({ name: copy.title, src: copy.mediaUrl });
+          use({ id, name: copy.title, src: copy.mediaUrl });
         } catch (error) {
           shell.showToast(asText(failureOf(error).message), "alert");
         }

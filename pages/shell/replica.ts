@@ -74,8 +74,15 @@ interface Library {
   renderCanvasFolderBar(): void;
 }
 
+export interface NavigateOptions {
+  /** The workshop's tab; absent, the one that was shown last. */
+  workshopTask?: string;
+  /** The workshop's way back stays what it was. */
+  restoreWorkshopSource?: boolean;
+}
+
 interface Navigation {
-  navigate(route: string): void;
+  navigate(route: string, options?: NavigateOptions): void;
   openWorkspace(name: string): void;
   setTheme(theme: string): void;
 }

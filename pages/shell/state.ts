@@ -15,7 +15,7 @@ import {
 } from "./preferences";
 import type { FolderMeta, ProjectMeta } from "./records";
 
-export const ROUTES = ["home", "projects", "skills", "characters", "schedules", "canvas"] as const;
+export const ROUTES = ["home", "projects", "skills", "characters", "schedules", "viral", "canvas"] as const;
 export type Route = (typeof ROUTES)[number];
 
 export type Theme = "light" | "dark";

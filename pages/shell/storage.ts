@@ -15,8 +15,12 @@ export function readStoredJson(key: string): unknown {
   }
 }
 
-export function store(key: string, value: string): void {
+/** Answers whether it was written. */
+export function store(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value);
-  } catch {}
+    return true;
+  } catch {
+    return false;
+  }
 }

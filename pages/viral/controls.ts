@@ -14,7 +14,11 @@ export interface ButtonLook {
 
 const optional = (name: string, value: string | undefined) => value && html` ${name}="${value}"`;
 
-export const button = (label: string | Markup, action: string, { value, look, id, title, disabled, busy }: ButtonLook = {}) =>
+export const button = (
+  label: string | Markup,
+  action: string,
+  { value, look, id, title, disabled, busy }: ButtonLook = {},
+) =>
   html`<button class="button ${look}" type="button" data-act="${action}" data-value="${value}"${optional("id", id)}${optional("title", title)}${disabled || busy ? " disabled" : ""}>${busy && icon("loader", "spinner")}${label}</button>`;
 
 export const removeButton = (label: string, action: string, value: string | number = "") =>
@@ -41,7 +45,12 @@ export interface FieldLook {
 const labelled = (label: string, name: string, control: Markup, bare?: boolean) =>
   bare ? control : html`<label class="field" data-key="${name}"><span>${label}</span>${control}</label>`;
 
-export function textField(label: string, name: string, value: string, { at, placeholder, rows, bare }: FieldLook = {}) {
+export function textField(
+  label: string,
+  name: string,
+  value: string,
+  { at, placeholder, rows, bare }: FieldLook = {},
+) {
   const marks = html`class="input" data-field="${name}" data-at="${at}" aria-label="${label}" placeholder="${placeholder}" spellcheck="false"`;
   // The parser drops one line break at the start of a text area.
   const control = rows
@@ -50,11 +59,23 @@ export function textField(label: string, name: string, value: string, { at, plac
   return labelled(label, name, control, bare);
 }
 
-export function selectField(label: string, name: string, options: Options, current: string | number, bare?: boolean) {
+export function selectField(
+  label: string,
+  name: string,
+  options: Options,
+  current: string | number,
+  bare?: boolean,
+) {
   const choices = [...options].map(
-    ([value, text]) => html`<option value="${value}"${String(value) === String(current) ? " selected" : ""}>${text}</option>`,
+    ([value, text]) =>
+      html`<option value="${value}"${String(value) === String(current) ? " selected" : ""}>${text}</option>`,
   );
-  return labelled(label, name, html`<select class="input" data-field="${name}" aria-label="${label}">${choices}</select>`, bare);
+  return labelled(
+    label,
+    name,
+    html`<select class="input" data-field="${name}" aria-label="${label}">${choices}</select>`,
+    bare,
+  );
 }
 
 /** Its handler hears "on" or the empty text. */
@@ -64,4 +85,5 @@ export const checkField = (label: string | Markup, name: string, checked: boolea
 export const problem = (text: string) =>
   text && html`<p class="notice danger" role="alert">${icon("alert")}<span>${text}</span></p>`;
 
-export const badge = (text: string | undefined, look = "") => text && html`<span class="badge ${look}">${text}</span>`;
+export const badge = (text: string | undefined, look = "") =>
+  text && html`<span class="badge ${look}">${text}</span>`;

@@ -2,7 +2,8 @@ import type { Tab, Workshop } from "./workshop";
 
 /** Hears the controls of the page once, whichever of them are drawn. */
 export function bindEvents(host: HTMLElement, { bridge, render }: Workshop, shown: () => Tab) {
-  const closest = ({ target }: Event, selector: string) => (target as Element).closest<HTMLInputElement>(selector);
+  const closest = ({ target }: Event, selector: string) =>
+    (target as Element).closest<HTMLInputElement>(selector);
 
   host.addEventListener("click", (event) => {
     const { act = "", value = "" } = closest(event, "[data-act]")?.dataset ?? {};
@@ -37,7 +38,9 @@ export function bindEvents(host: HTMLElement, { bridge, render }: Workshop, show
     event.preventDefault();
     region.classList.add("is-dropping");
   });
-  host.addEventListener("dragleave", (event) => closest(event, "[data-drop]")?.classList.remove("is-dropping"));
+  host.addEventListener("dragleave", (event) =>
+    closest(event, "[data-drop]")?.classList.remove("is-dropping"),
+  );
   host.addEventListener("drop", (event) => {
     const region = closest(event, "[data-drop]");
     const files = [...(event.dataTransfer?.files ?? [])];

@@ -9,9 +9,16 @@ export async function pickPaths({ bridge }: Workshop, kind: MediaFileKind, title
 }
 
 /** Copies into the media folder, and answers those that are of the kind. */
-export async function importPaths({ bridge }: Workshop, kind: MediaFileKind, paths: string[], otherwise: string) {
+export async function importPaths(
+  { bridge }: Workshop,
+  kind: MediaFileKind,
+  paths: string[],
+  otherwise: string,
+) {
   const { files } = await dataOf(bridge.media.importPaths({ paths }), otherwise);
-  const taken = files.flatMap((file) => (file.ok && file.kind === kind ? { src: file.mediaUrl, name: file.name } : []));
+  const taken = files.flatMap((file) =>
+    file.ok && file.kind === kind ? { src: file.mediaUrl, name: file.name } : [],
+  );
   const [refusal] = files.flatMap((file) => (file.ok ? [] : file.error));
   if (taken.length === 0 && refusal) throw new Error(refusal);
   return taken;

@@ -20,7 +20,11 @@ const WORKSHOP_TASKS: Record<WorkshopTask, { title: string; hint: string }> = {
   studio: { title: "合成台", hint: "填好商品，改写脚本，核对额度后逐段出片" },
 };
 const TASKS = Object.keys(WORKSHOP_TASKS) as WorkshopTask[];
-const RETURN_LABELS: Partial<Record<Route, string>> = { home: "返回首页", canvas: "返回画布", projects: "返回项目" };
+const RETURN_LABELS: Partial<Record<Route, string>> = {
+  home: "返回首页",
+  canvas: "返回画布",
+  projects: "返回项目",
+};
 
 /** The workshop of product films. Absent when the page runs without the program. */
 function startWorkshop(): ViralPage | undefined {
@@ -56,7 +60,10 @@ function startWorkshop(): ViralPage | undefined {
   // Made now, not at the first visit: what was paid for before a reload arrives wherever the user is.
   const studio = createStudioTab(workshop);
   const { applyTemplate } = studio;
-  const deconstruct = createDeconstructTab(workshop, { applyTemplate, saved: (template) => library.add(template) });
+  const deconstruct = createDeconstructTab(workshop, {
+    applyTemplate,
+    saved: (template) => library.add(template),
+  });
   const library = createLibraryTab(workshop, { applyTemplate, deconstruct: deconstruct.openDeconstructUrl });
   const tabs: Record<WorkshopTask, Tab> = { library, deconstruct, studio };
 
@@ -65,7 +72,12 @@ function startWorkshop(): ViralPage | undefined {
     const studied = activeTab === "deconstruct" && deconstruct.studied();
     return html`<nav class="viral-bar">
         ${button(html`${icon("arrow-left")}${RETURN_LABELS[source] ?? "返回"}`, "go", { value: source, look: "quiet small" })}
-        ${switches("工坊工具", "task", TASKS.map((task) => [task, WORKSHOP_TASKS[task].title]), activeTab)}
+        ${switches(
+          "工坊工具",
+          "task",
+          TASKS.map((task) => [task, WORKSHOP_TASKS[task].title]),
+          activeTab,
+        )}
         <span>${source !== "canvas" && button("打开画布", "go", { value: "canvas", look: "quiet small" })}</span>
       </nav>
       <header class="page-title"><h1 id="viralTitle" tabindex="-1">${title}</h1>${studied && html`<p>正在研究：${studied}</p>`}<p>${hint}</p></header>
@@ -84,7 +96,10 @@ function startWorkshop(): ViralPage | undefined {
 
   bindEvents(host, workshop, () => {
     const tab = tabs[activeTab];
-    return { ...tab, actions: { ...tab.actions, go: (route) => shell.navigate(route), task: openWorkshopTask } };
+    return {
+      ...tab,
+      actions: { ...tab.actions, go: (route) => shell.navigate(route), task: openWorkshopTask },
+    };
   });
 
   return {

@@ -11,11 +11,13 @@ function patchElement(old: Element, fresh: Element) {
   const isText = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
     element.matches("textarea, input:not([type=checkbox])");
   // What is being typed stays, unless the state has come to hold something else.
-  const isTyping = isText(old) && isText(fresh) && old === document.activeElement && old.defaultValue === fresh.defaultValue;
+  const isTyping =
+    isText(old) && isText(fresh) && old === document.activeElement && old.defaultValue === fresh.defaultValue;
   const { value, checked } = fresh as HTMLInputElement;
   // Whether a section is open is the user's own business.
   const isOurs = (name: string) => name !== "open";
-  for (const name of old.getAttributeNames().filter(isOurs)) if (!fresh.hasAttribute(name)) old.removeAttribute(name);
+  for (const name of old.getAttributeNames().filter(isOurs))
+    if (!fresh.hasAttribute(name)) old.removeAttribute(name);
   for (const name of fresh.getAttributeNames().filter(isOurs)) {
     const wanted = fresh.getAttribute(name) ?? "";
     if (old.getAttribute(name) !== wanted) old.setAttribute(name, wanted);

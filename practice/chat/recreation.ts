@@ -20,9 +20,11 @@ export function newLines(text: string): string {
   return JSON.stringify({ hook: `开口就点出${wish}`, shots });
 }
 
-/** A draft that is written in the six fields comes back in them, with its marks and its line once; nothing for any other. */
+/** A draft that is written in the six fields, or the three, comes back in them, with its marks and its line once; nothing for any other. */
 export function polishedFields(idea: string): string | undefined {
-  const draft = idea.match(/^subject_definitions:[\s\S]*?^non_diegetic_music:\s*.*/m)?.[0];
+  const draft = idea.match(
+    /^(?:subject_definitions|integrated_multimodal_description):[\s\S]*?^non_diegetic_music:\s*.*/m,
+  )?.[0];
   return draft?.replace(
     /\s*(?=^overall_soundscape:)/m,
     "\n光线柔和稳定，动作从容连贯，结尾留出半拍停顿。\n\n",

@@ -1,4 +1,5 @@
 import { canvas } from "../neighbours";
+import type { NavigateOptions } from "../replica";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
 
@@ -23,7 +24,7 @@ export function installNavigate(shell: Shell): void {
     shell.markActiveRows();
   }
 
-  function navigate(name: string): void {
+  function navigate(name: string, options?: NavigateOptions): void {
     const route = ROUTES.find((known) => known === name);
     if (!route) return;
     shell.closeComposerPicker();
@@ -49,6 +50,7 @@ export function installNavigate(shell: Shell): void {
     if (route === "skills") window.kelvoSkillsPage?.show();
     if (route === "characters") window.kelvoCharactersPage?.show();
     if (route === "schedules") window.kelvoSchedulesPage?.show();
+    if (route === "viral") window.kelvoViralPage?.show({ ...options, previousRoute: previous });
     if (route === "projects") {
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
     }

@@ -1,7 +1,6 @@
 import type { TemplateShot } from "../../../common/records/viral";
 import { badge, button, checkField, problem, textField } from "../controls";
 import { html, served } from "../html";
-import { recreation } from "../neighbours";
 import type { DeconstructState, Study } from "./state";
 
 const PLACEHOLDER = "粘贴抖音、TikTok、小红书等平台的分享链接，也可以把本地视频拖到这里。";
@@ -33,7 +32,11 @@ function inputMarkup({ urlInput, withAiEnrich, withReverse, progress, error }: D
 
 function videoMarkup({ video, transcript }: Study) {
   const { mediaUrl, title, platform, durationSec, width, height } = video;
-  const facts = [platform || "video", durationSec ? `${durationSec.toFixed(1)}s` : "未知时长", width && `${width}×${height}`];
+  const facts = [
+    platform || "video",
+    durationSec ? `${durationSec.toFixed(1)}s` : "未知时长",
+    width && `${width}×${height}`,
+  ];
   const small = (label: string, action: string) => button(label, action, { look: "small" });
   return html`<section class="viral-panel card" data-key="video">
     <h2>视频预览</h2>
@@ -41,7 +44,7 @@ function videoMarkup({ video, transcript }: Study) {
     <div><strong>${title || "参考视频"}</strong><p class="field-hint">${facts.filter(Boolean).join(" · ")}</p></div>
     <div class="viral-row">
       ${small("导出 MP4", "export")}${small("提取原声音频", "sound")}${small("本机 2x 超分", "upscale")}
-      ${!!recreation() && small("展开到画布 Plevik 泳道", "recreate")}
+      ${!!window.canvasDemo?.plevik && small("展开到画布 Plevik 泳道", "recreate")}
     </div>
     ${
       transcript?.text &&
@@ -52,7 +55,10 @@ function videoMarkup({ video, transcript }: Study) {
   </section>`;
 }
 
-const shotMarkup = ({ index, startSec, endSec, frameMediaUrl, productionType, visual, spoken }: TemplateShot, at: number) =>
+const shotMarkup = (
+  { index, startSec, endSec, frameMediaUrl, productionType, visual, spoken }: TemplateShot,
+  at: number,
+) =>
   html`<li class="viral-shot">
     <div class="viral-frame">${frameMediaUrl ? html`<img src="${served(frameMediaUrl)}" alt="" loading="lazy" decoding="async" />` : `Shot ${index}`}</div>
     <div class="viral-stack">

@@ -17,7 +17,10 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
 
   videoTools.onReverseProgress(({ jobId, stage, percent = 0 }) => {
     if (jobId !== reverseJob || !state.progress) return;
-    tell(Math.max(state.progress.percent, Math.min(96, Math.round(percent * 100))), `diz-ozodo 取证中：${stage}`);
+    tell(
+      Math.max(state.progress.percent, Math.min(96, Math.round(percent * 100))),
+      `diz-ozodo 取证中：${stage}`,
+    );
   });
 
   /** One at a time; what was reached before a failure stays. */
@@ -34,9 +37,9 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
     render();
   }
 
-  const importVideo = ([path]: string[]) =>
-    path &&
-    busy("导入失败", async () => {
+  async function importVideo([path]: string[]) {
+    if (!path) return;
+    await busy("导入失败", async () => {
       tell(15, "正在导入本地视频...");
       const [file] = await importPaths(workshop, "video", [path], "导入视频失败");
       if (!file) throw new Error("导入的文件不是有效的视频");
@@ -48,15 +51,30 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
       state.urlInput = "";
       toast("本地视频已导入，可点击一键拆解");
     });
+  }
 
   async function download(link: string): Promise<Study> {
     state.study = undefined;
     tell(18, "1/5 正在解析分享链接并下载视频…");
     const got = await dataOf(bridge.media.download({ url: link }), "视频解析或下载失败，可尝试选择本地视频");
-    if (got.kind === "image" || got.images?.length) throw new Error("该链接是图文作品，请使用视频链接或本地视频。");
+    if (got.kind === "image" || got.images?.length)
+      throw new Error("该链接是图文作品，请使用视频链接或本地视频。");
     if (!got.mediaUrl) throw new Error("未获取到可播放的视频，可尝试选择本地视频。");
-    const told = { title: got.title || "参考爆款视频", platform: got.platform || "social", sourceUrl: got.sourceUrl || link };
-    state.study = { video: { ...told, mediaUrl: got.mediaUrl, durationSec: got.durationSec ?? 0, width: 0, height: 0, rawInput: link } };
+    const told = {
+      title: got.title || "参考爆款视频",
+      platform: got.platform || "social",
+      sourceUrl: got.sourceUrl || link,
+    };
+    state.study = {
+      video: {
+        ...told,
+        mediaUrl: got.mediaUrl,
+        durationSec: got.durationSec ?? 0,
+        width: 0,
+        height: 0,
+        rawInput: link,
+      },
+    };
     return state.study;
   }
 
@@ -81,12 +99,18 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
     study.transcript = transcript;
     const split = await dataOf(Promise.resolve(splitting), "切镜与识景失败");
     Object.assign(study, { split, notes });
-    Object.assign(video, { durationSec: split.durationSec || video.durationSec, width: split.width, height: split.height });
+    Object.assign(video, {
+      durationSec: split.durationSec || video.durationSec,
+      width: split.width,
+      height: split.height,
+    });
 
     function investigate() {
       tell(62, "3/5 正在运行 diz-ozodo 深度拍摄取证...");
       reverseJob = `viral-${crypto.randomUUID()}`;
-      return dataOf(videoTools.reverse({ url, jobId: reverseJob }), "逆向失败").catch(without("没有取证结论"));
+      return dataOf(videoTools.reverse({ url, jobId: reverseJob }), "逆向失败").catch(
+        without("没有取证结论"),
+      );
     }
     const reverseResult = state.withReverse ? await investigate() : undefined;
     if (reverseResult?.review.reason) notes.push(reverseResult.review.reason);
@@ -95,7 +119,13 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
     const { title, sourceUrl, durationSec } = video;
     const found = { splitResult: split, transcriptResult: transcript, reverseResult };
     const template = await dataOf(
-      bridge.viralStudio.buildTemplate({ title, sourceUrl, durationSec, ...found, useLlm: state.withAiEnrich }),
+      bridge.viralStudio.buildTemplate({
+        title,
+        sourceUrl,
+        durationSec,
+        ...found,
+        useLlm: state.withAiEnrich,
+      }),
       "结构化拆解失败",
     );
     // It may have been enlarged meanwhile.

@@ -3,8 +3,8 @@ import { dataOf } from "../../answer";
 import { copyPlainText } from "../../shell/clipboard";
 import { badge, button, switches } from "../controls";
 import { html } from "../html";
-import { placeOnCanvas } from "../neighbours";
 import { patch } from "../patch";
+import { placeOnCanvas } from "../to-canvas";
 import type { Workshop } from "../workshop";
 import { SOURCE_LABELS, shownOf } from "./cards";
 
@@ -53,7 +53,9 @@ export function openTemplateDetailModal(workshop: Workshop, template: ViralTempl
   const { shell, bridge, toast, warn, fail } = workshop;
   const { title } = shownOf(template);
   const { promptZh = "", promptEn = "", sourceUrl = "" } = template;
-  const dialog = shell.openModal(`${shell.modalTitle(title, "flame")}<div class="viral-stack"></div>`, { wide: true });
+  const dialog = shell.openModal(`${shell.modalTitle(title, "flame")}<div class="viral-stack"></div>`, {
+    wide: true,
+  });
   const body = dialog?.querySelector(".viral-stack");
   if (!body) return;
   let view = promptZh ? "zh" : "en";
@@ -69,7 +71,10 @@ export function openTemplateDetailModal(workshop: Workshop, template: ViralTempl
     },
     use: leaving(() => hand.use(template)),
     deconstruct: leaving(() => hand.deconstruct(sourceUrl, title)),
-    browse: () => dataOf(bridge.viralStudio.openExternal(sourceUrl), "打开链接失败").catch((error) => fail(error, "无法打开外部链接")),
+    browse: () =>
+      dataOf(bridge.viralStudio.openExternal(sourceUrl), "打开链接失败").catch((error) =>
+        fail(error, "无法打开外部链接"),
+      ),
     copy: async () => ((await copyPlainText(prompt())) ? toast("已复制提示词") : warn("复制失败")),
     send: leaving(() => {
       const note = { title: title || "爆款参考脚本", text: promptZh || promptEn, width: 340, height: 280 };

@@ -2,7 +2,15 @@ import type { ViralTemplate } from "../../../common/records/viral";
 import { sum } from "../../../common/values";
 
 /** "all" switches one off. */
-export const NO_FILTER = { source: "all", market: "all", category: "all", videoType: "all", hook: "all", duration: "all", query: "" };
+export const NO_FILTER = {
+  source: "all",
+  market: "all",
+  category: "all",
+  videoType: "all",
+  hook: "all",
+  duration: "all",
+  query: "",
+};
 export type LibraryFilter = typeof NO_FILTER;
 
 const lengthOf = ({ durationSec }: ViralTemplate) => {

@@ -13,7 +13,10 @@ const PAGE_SIZE = 24;
 const LENGTHS = Object.entries({ short: "≤ 10 秒快节奏", medium: "11–20 秒常规", long: "> 20 秒深度测评" });
 
 /** The built-in templates and the user's own, to be searched and handed on. */
-export function createLibraryTab(workshop: Workshop, others: { applyTemplate: ApplyTemplate } & Pick<DetailActions, "deconstruct">) {
+export function createLibraryTab(
+  workshop: Workshop,
+  others: { applyTemplate: ApplyTemplate } & Pick<DetailActions, "deconstruct">,
+) {
   const { bridge, render, toast, fail } = workshop;
   const filter = { ...NO_FILTER };
   let library: Omit<TemplateLibrary, "stats"> = { meta: {}, builtin: [], custom: [] };
@@ -39,7 +42,8 @@ export function createLibraryTab(workshop: Workshop, others: { applyTemplate: Ap
     render();
   }
 
-  const use = (template: ViralTemplate) => others.applyTemplate(template, "参考脚本已带入，请填写你的商品信息");
+  const use = (template: ViralTemplate) =>
+    others.applyTemplate(template, "参考脚本已带入，请填写你的商品信息");
 
   async function remove(id: string) {
     try {
@@ -58,15 +62,26 @@ export function createLibraryTab(workshop: Workshop, others: { applyTemplate: Ap
     const choice = (label: string, name: keyof LibraryFilter, every: string, options: Options) =>
       selectField(label, name, [["all", every], ...options], filter[name], true);
     const sources = Object.entries(SOURCE_LABELS).map(
-      ([origin, label]) => [origin, `${label} (${all().filter((one) => one.origin === origin).length})`] as const,
+      ([origin, label]) =>
+        [origin, `${label} (${all().filter((one) => one.origin === origin).length})`] as const,
     );
     return html`<div class="viral-heading">
         ${switches("案例来源", "source", [["all", `全部 (${all().length})`], ...sources], filter.source)}
         <div class="search-field">${icon("search")}${textField("搜索案例", "query", filter.query, { bare: true, placeholder: "搜商品或场景，例如咖啡杯、通勤" })}</div>
       </div>
       <details class="viral-more"${Object.entries(filter).some(([name, value]) => name !== "source" && name !== "query" && value !== "all") ? " open" : ""}><summary>更多筛选</summary><div class="viral-fields">
-        ${choice("市场筛选", "market", `全部市场 (${markets.length})`, markets.map((code) => [code, marketLabel(code)]))}
-        ${choice("品类筛选", "category", `全部品类 (${categories.length || 30})`, categories.map(({ id, label }) => [id, label || id]))}
+        ${choice(
+          "市场筛选",
+          "market",
+          `全部市场 (${markets.length})`,
+          markets.map((code) => [code, marketLabel(code)]),
+        )}
+        ${choice(
+          "品类筛选",
+          "category",
+          `全部品类 (${categories.length || 30})`,
+          categories.map(({ id, label }) => [id, label || id]),
+        )}
         ${choice("视频形态", "videoType", "全部形态", VIDEO_TYPE_LABELS)}
         ${choice("钩子类型", "hook", "全部钩子", HOOK_LABELS)}
         ${choice("时长", "duration", "全部时长", LENGTHS)}
@@ -77,8 +92,11 @@ export function createLibraryTab(workshop: Workshop, others: { applyTemplate: Ap
     if (loading !== "done") return html`<div class="empty">正在加载案例…</div>`;
     if (error) return html`<div class="empty"><strong>${error}</strong>${button("重新加载", "reload")}</div>`;
     const found = filteredLibraryItems(all(), filter);
-    if (found.length === 0) return html`<div class="empty">没有找到符合条件的爆款模板，试试放宽市场或关键词筛选。</div>`;
-    const note = [`共匹配 ${found.length} 条结构化爆款模板`, library.meta.attribution].filter(Boolean).join(" · ");
+    if (found.length === 0)
+      return html`<div class="empty">没有找到符合条件的爆款模板，试试放宽市场或关键词筛选。</div>`;
+    const note = [`共匹配 ${found.length} 条结构化爆款模板`, library.meta.attribution]
+      .filter(Boolean)
+      .join(" · ");
     return html`<div class="viral-cards">${found.slice(0, shown).map(cardMarkup)}</div>
       <p class="viral-end">${found.length > shown ? button(`加载更多（已显示 ${shown} / ${found.length} 条）`, "more") : note}</p>`;
   }

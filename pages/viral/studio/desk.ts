@@ -56,9 +56,11 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
   }
 
   const savedOf = (id: string) => state.saved.find((one) => one.id === id);
-  const isInGroup = ({ data }: Segment) => !!data.sourceSegment && data.sourceSegment.groupId === state.current.data.sourceSegment?.groupId;
+  const isInGroup = ({ data }: Segment) =>
+    !!data.sourceSegment && data.sourceSegment.groupId === state.current.data.sourceSegment?.groupId;
   const isDone = (segment: Segment) => isSubmitted(segment) && isOptimised(segment);
-  const unsavedShared = () => differing(SHARED_FIELDS, savedOf(state.current.id)?.data ?? {}, state.current.data);
+  const unsavedShared = () =>
+    differing(SHARED_FIELDS, savedOf(state.current.id)?.data ?? {}, state.current.data);
 
   /** What has changed of the shared fields goes to the others of its group, unless they have been sent. */
   function saveCurrentSegment(): boolean {
@@ -79,18 +81,31 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
   /** Before the draft is replaced; one that holds nothing of its own leaves nothing behind. */
   function putAside(): boolean {
     const { id, data } = state.current;
-    const own = [data.template, data.shots.length, data.videoPrompt, data.extraDirection, data.audioScript, data.keyframePrompt];
-    const holdsWork = savedOf(id) || [...own, data.generatedImages.length, data.generatedAudios.length].some(Boolean);
+    const own = [
+      data.template,
+      data.shots.length,
+      data.videoPrompt,
+      data.extraDirection,
+      data.audioScript,
+      data.keyframePrompt,
+    ];
+    const holdsWork =
+      savedOf(id) || [...own, data.generatedImages.length, data.generatedAudios.length].some(Boolean);
     return !holdsWork || saveCurrentSegment();
   }
 
   function show(segment: Segment) {
-    Object.assign(state, { current: structuredClone(segment), errors: { adapt: "", optimize: "" }, quote: null });
+    Object.assign(state, {
+      current: structuredClone(segment),
+      errors: { adapt: "", optimize: "" },
+      quote: null,
+    });
     if (state.current.data.stage === "generate") refreshDraft(state.current.data);
     changed();
   }
 
-  const isBusy = (...kinds: Work[]) => (kinds.length > 0 ? kinds.some((kind) => working.has(kind)) : working.size > 0);
+  const isBusy = (...kinds: Work[]) =>
+    kinds.length > 0 ? kinds.some((kind) => working.has(kind)) : working.size > 0;
 
   function restoreSegment(id: string, { batch, stage }: { batch?: boolean; stage?: Stage } = {}): boolean {
     if (id === state.current.id) return true;
@@ -145,7 +160,8 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
     },
 
     /** Materials and settings carry over. */
-    resetStudioSegment: () => show({ id: newId("seg"), data: { ...state.current.data, ...emptyScript() }, submittedSignature: "" }),
+    resetStudioSegment: () =>
+      show({ id: newId("seg"), data: { ...state.current.data, ...emptyScript() }, submittedSignature: "" }),
 
     reviewStateOf(saved: Segment): ReviewState {
       const isShown = saved.id === state.current.id;

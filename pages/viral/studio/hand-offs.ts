@@ -1,5 +1,5 @@
 import { copyPlainText } from "../../shell/clipboard";
-import { browserPane, placeOnCanvas } from "../neighbours";
+import { placeOnCanvas } from "../to-canvas";
 import type { Workshop } from "../workshop";
 import type { VideoJob } from "./jobs";
 import { clipSeconds } from "./request";
@@ -10,10 +10,17 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
   const { title, caption, hashtags = [] } = job.publishCopy ?? {};
   const words = [title, caption, hashtags.join(" ")].filter(Boolean).join("\n\n");
   const isCopied = await copyPlainText(words);
-  if (!placeOnCanvas(workshop, "video", { title: job.title || "爆款带货成片", src: job.videoUrl, status: "ready" })) return;
+  if (
+    !placeOnCanvas(workshop, "video", {
+      title: job.title || "爆款带货成片",
+      src: job.videoUrl,
+      status: "ready",
+    })
+  )
+    return;
   try {
-    await browserPane()?.open();
-    await browserPane()?.setSubnav("publish");
+    await window.kelvoBrowserPane?.open();
+    window.kelvoBrowserPane?.setSubnav("publish");
   } catch (error) {
     return void workshop.fail(error, "成片已放到画布，但发布面板没有打开");
   }
@@ -27,7 +34,8 @@ export function createDailyScheduleFromStudio({ shell, warn }: Workshop, data: S
   const schedules = window.kelvoSchedulesPage;
   if (!schedules) return warn("定时任务暂不可用");
   const { productName, sellingPoints, marketMode, language, imageModelId, videoModelId } = data;
-  const strategy = marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
+  const strategy =
+    marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
   shell.navigate("schedules");
   schedules.openTaskModal({
     ...{ isTemplate: true, kind: "agent", model: data.adaptModelId, imageModelId, videoModelId },

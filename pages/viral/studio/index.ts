@@ -19,7 +19,14 @@ const POLL_MS = 6000;
 
 /** Fields that are stored as they are typed or chosen. */
 const PLAIN_FIELDS: (keyof SegmentData)[] = [
-  ...(["productName", "sellingPoints", "forbiddenClaims", "extraDirection", "marketMode", "adaptModelId"] as const),
+  ...([
+    "productName",
+    "sellingPoints",
+    "forbiddenClaims",
+    "extraDirection",
+    "marketMode",
+    "adaptModelId",
+  ] as const),
   ...(["keyframePrompt", "imageModelId", "imageRatio", "imageQuality", "videoTier", "videoRatio"] as const),
   ...(["audioScript", "audioVoiceId", "audioVoiceDesc", "audioPitch"] as const),
 ];
@@ -36,13 +43,15 @@ export function createStudioTab(workshop: Workshop) {
   const writing = createWriting(workshop, desk);
   const submission = createSubmission(workshop, desk, jobs);
 
-  const editing = (change: (data: SegmentData, value: string, at: number) => unknown) => (value: string, at = 0) => {
-    const { data } = state.current;
-    change(data, value, at);
-    if (data.stage === "generate" && !data.promptEdited) refreshDraft(data);
-    if (!submission.isQuoted()) state.quote = null;
-    desk.changed();
-  };
+  const editing =
+    (change: (data: SegmentData, value: string, at: number) => unknown) =>
+    (value: string, at = 0) => {
+      const { data } = state.current;
+      change(data, value, at);
+      if (data.stage === "generate" && !data.promptEdited) refreshDraft(data);
+      if (!submission.isQuoted()) state.quote = null;
+      desk.changed();
+    };
   const shotField = (name: keyof TemplateShot) =>
     editing((data, value, at) => {
       Object.assign(data.shots[at], { [name]: value });
@@ -84,14 +93,24 @@ export function createStudioTab(workshop: Workshop) {
   }
 
   const tab: Tab = {
-    markup: () => studioMarkup({ desk, shelves, data: state.current.data, jobs: jobs.list(), isQuoted: submission.isQuoted() }),
+    markup: () =>
+      studioMarkup({
+        desk,
+        shelves,
+        data: state.current.data,
+        jobs: jobs.list(),
+        isQuoted: submission.isQuoted(),
+      }),
     opened: shelves.stock,
     dropped: materials.dropPhotos,
     committed(field) {
-      if (state.current.data.sourceSegment && SHARED_FIELDS.some((shared) => shared === field)) desk.saveCurrentSegment();
+      if (state.current.data.sourceSegment && SHARED_FIELDS.some((shared) => shared === field))
+        desk.saveCurrentSegment();
     },
     fields: {
-      ...Object.fromEntries(PLAIN_FIELDS.map((name) => [name, editing((data, value) => Object.assign(data, { [name]: value }))])),
+      ...Object.fromEntries(
+        PLAIN_FIELDS.map((name) => [name, editing((data, value) => Object.assign(data, { [name]: value }))]),
+      ),
       language: editing((data, language) => {
         data.language = language;
         write("language", language);
@@ -122,7 +141,10 @@ export function createStudioTab(workshop: Workshop) {
       removeSegment,
       next: startNextStudioSegment,
       photos: materials.pickPhotos,
-      removePhoto: (at) => materials.setMaterials({ productImages: state.current.data.productImages.filter((_, place) => place !== Number(at)) }),
+      removePhoto: (at) =>
+        materials.setMaterials({
+          productImages: state.current.data.productImages.filter((_, place) => place !== Number(at)),
+        }),
       mode: (mode) => materials.setMaterials({ presenterMode: mode === "character" ? mode : "hands-only" }),
       presenter: materials.choosePresenter,
       scene: () => materials.pickFixedMedia("image"),

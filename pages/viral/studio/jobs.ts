@@ -56,8 +56,10 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     const film = state === "succeeded" ? files?.[0]?.mediaUrl : "";
     if (job.videoUrl || (isSettled(job) && !film)) return;
     if (film) Object.assign(job, { state, videoUrl: film, error: undefined });
-    else if (state === "succeeded") Object.assign(job, { state: "failed", error: "任务已完成但没有取到成片文件" });
-    else if (/^(?:failed|error|cancell?ed)$/.test(state)) Object.assign(job, { state: "failed", error: error?.message || "生成失败" });
+    else if (state === "succeeded")
+      Object.assign(job, { state: "failed", error: "任务已完成但没有取到成片文件" });
+    else if (/^(?:failed|error|cancell?ed)$/.test(state))
+      Object.assign(job, { state: "failed", error: error?.message || "生成失败" });
     else if (state && state !== "pending") job.state = state;
     const isStored = persistJobs();
     if (!film) return;
@@ -102,7 +104,9 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     isPolling = true;
     const pending = () => jobs.filter((job) => !isSettled(job));
     if (atStart || pending().some(({ taskId }) => !taskId)) await reconcile().catch(() => undefined);
-    for (const job of pending().filter(({ taskId }) => taskId).slice(0, POLLED_AT_ONCE)) {
+    for (const job of pending()
+      .filter(({ taskId }) => taskId)
+      .slice(0, POLLED_AT_ONCE)) {
       const task = await bridge.mirabo.task(job.taskId).catch(() => undefined);
       if (task) report(job, task);
     }

@@ -10,8 +10,11 @@ export async function askLedger({ generations }: KelvoDesktop) {
   // In this order: a submission that gets its number in between is then in one of the two.
   const { nodes } = await generations.inflight();
   const { jobs } = await generations.list({ projectName: PROJECT });
-  return (id: string) => jobs.find(({ nodeId }) => nodeId === id) ?? (nodes.some(({ nodeId }) => nodeId === id) ? "sending" : undefined);
+  return (id: string) =>
+    jobs.find(({ nodeId }) => nodeId === id) ??
+    (nodes.some(({ nodeId }) => nodeId === id) ? "sending" : undefined);
 }
 
 /** Only once the result is stored. Should this not arrive, the ledger merely keeps a note for a week. */
-export const acknowledge = ({ generations }: KelvoDesktop, nodeId: string) => void generations.ack({ nodeId }).catch(() => undefined);
+export const acknowledge = ({ generations }: KelvoDesktop, nodeId: string) =>
+  void generations.ack({ nodeId }).catch(() => undefined);

@@ -4,7 +4,14 @@ import { importPaths, pickPaths } from "../files";
 import { html } from "../html";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
-import { differing, MAX_PHOTOS, type MediaRecord, type SegmentData, untickKeyframes, VISUAL_FIELDS } from "./segment";
+import {
+  differing,
+  MAX_PHOTOS,
+  type MediaRecord,
+  type SegmentData,
+  untickKeyframes,
+  VISUAL_FIELDS,
+} from "./segment";
 import type { Shelves } from "./shelves";
 
 const FIXED = {
@@ -65,11 +72,17 @@ export function createMaterials(workshop: Workshop, desk: Desk, shelves: Shelves
       if (!typed || submit.disabled) return;
       submit.textContent = "克隆中...";
       try {
-        const voice = await whileBusy(submit, () => bridge.mirabo.createAudioVoice({ name: typed, audioBase64: recording.src }));
+        const voice = await whileBusy(submit, () =>
+          bridge.mirabo.createAudioVoice({ name: typed, audioBase64: recording.src }),
+        );
         if (!voice?.id) throw new Error("声音克隆失败");
         const name = voice.name || typed;
         shelves.addVoice(voice);
-        setMaterials({ audioVoiceId: voice.id, audioModelId: CLONE_AUDIO_MODEL, voiceReference: { src: recording.src, name } });
+        setMaterials({
+          audioVoiceId: voice.id,
+          audioModelId: CLONE_AUDIO_MODEL,
+          voiceReference: { src: recording.src, name },
+        });
         closeDialog(shell, dialog);
         toast(`音色克隆成功：${name}`);
       } catch (error) {
@@ -93,7 +106,8 @@ export function createMaterials(workshop: Workshop, desk: Desk, shelves: Shelves
     setMaterials,
     choosePresenter,
     dropPhotos: (paths: string[]) => told("导入图片失败", addPhotos(paths)),
-    pickPhotos: () => told("导入图片失败", pickPaths(workshop, "image", "选择商品实拍图（最多 4 张）").then(addPhotos)),
+    pickPhotos: () =>
+      told("导入图片失败", pickPaths(workshop, "image", "选择商品实拍图（最多 4 张）").then(addPhotos)),
     pickFixedMedia: (kind: "image" | "audio") => told("导入素材失败", pickFixedMedia(kind)),
     cloneVoice: () => told("选择音频失败", openCloneVoiceModal()),
   };

@@ -100,12 +100,29 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
     if (paid) return receivePicture(paid, mirabo.recoverImage(paid.id));
     if (!data.keyframePrompt.trim()) return warn("请先填写或 AI 生成首帧提示词");
     const given = keyframeInputs(data);
-    const prompt = [data.keyframePrompt.trim(), ...given.map(({ use }, at) => `@图${at + 1} 提供${use}。`)].join("\n");
+    const prompt = [
+      data.keyframePrompt.trim(),
+      ...given.map(({ use }, at) => `@图${at + 1} 提供${use}。`),
+    ].join("\n");
     const inputs = given.map(({ src }) => src);
-    const order: Order = { kind: "image", id: newId("vf"), segmentId, modelId: data.imageModelId, prompt, inputs };
+    const order: Order = {
+      kind: "image",
+      id: newId("vf"),
+      segmentId,
+      modelId: data.imageModelId,
+      prompt,
+      inputs,
+    };
     if (!place(order)) return;
     const size = IMAGE_SIZE_BY_RATIO[data.imageRatio] ?? IMAGE_SIZE_BY_RATIO["9:16"];
-    const request = { prompt, size, model: order.modelId, quality: data.imageQuality, n: 1, refImages: inputs };
+    const request = {
+      prompt,
+      size,
+      model: order.modelId,
+      quality: data.imageQuality,
+      n: 1,
+      refImages: inputs,
+    };
     await receivePicture(order, mirabo.image({ ...request, ticket: order.id }));
   }
 
@@ -127,12 +144,29 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
     if (!text) return warn("请先填写配音台词，或点击同步分镜台词");
     data.audioScript = text;
     const name = shelves.voices().find(({ id }) => id === data.audioVoiceId)?.name ?? "配音试听";
-    const order: Order = { kind: "audio", id: newId("va"), segmentId, modelId: data.audioModelId, text, name };
+    const order: Order = {
+      kind: "audio",
+      id: newId("va"),
+      segmentId,
+      modelId: data.audioModelId,
+      text,
+      name,
+    };
     if (!place(order)) return;
     awaited.add(order);
     try {
-      const voice = { voiceDesc: data.audioVoiceDesc, pitch: Number(data.audioPitch) || 0, voiceId: data.audioVoiceId };
-      const { pollUrl } = await mirabo.audio({ model: order.modelId, prompt: text, ...voice, format: "mp3", client: clientOf(order.id) });
+      const voice = {
+        voiceDesc: data.audioVoiceDesc,
+        pitch: Number(data.audioPitch) || 0,
+        voiceId: data.audioVoiceId,
+      };
+      const { pollUrl } = await mirabo.audio({
+        model: order.modelId,
+        prompt: text,
+        ...voice,
+        format: "mp3",
+        client: clientOf(order.id),
+      });
       await awaitTake(order, pollUrl);
     } catch (error) {
       forget(order);
@@ -170,7 +204,8 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
     /** Pictures that were asked for before a reload are waited for, never asked for again. */
     async resumePictures() {
       const open = orders.filter(({ kind }) => kind === "image");
-      const receiving = () => Promise.all(open.map((order) => receivePicture(order, mirabo.recoverImage(order.id))));
+      const receiving = () =>
+        Promise.all(open.map((order) => receivePicture(order, mirabo.recoverImage(order.id))));
       if (open.length > 0) await desk.during("image", receiving);
     },
   };

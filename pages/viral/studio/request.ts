@@ -29,28 +29,42 @@ const HANDS_ONLY = "出镜方式为纯手部或仅商品，分镜中的露脸镜
 
 export const capsOf = ({ videoModelId }: SegmentData): Partial<VideoCaps> => videoCapsOf(videoModelId) ?? {};
 export const ratiosOf = ({ ratios }: Partial<VideoCaps>) => ratios ?? ["9:16", "16:9"];
-export const usualTier = ({ defaultTier, tiers }: Partial<VideoCaps>) => defaultTier ?? tiers?.[0]?.id ?? "768p";
-export const clipSeconds = (data: SegmentData, value: unknown = data.videoSeconds) => workshopClipSeconds(value, capsOf(data).duration);
-export const presenterOf = ({ presenterMode, presenter }: SegmentData) => (presenterMode === "character" ? presenter : null);
+export const usualTier = ({ defaultTier, tiers }: Partial<VideoCaps>) =>
+  defaultTier ?? tiers?.[0]?.id ?? "768p";
+export const clipSeconds = (data: SegmentData, value: unknown = data.videoSeconds) =>
+  workshopClipSeconds(value, capsOf(data).duration);
+export const presenterOf = ({ presenterMode, presenter }: SegmentData) =>
+  presenterMode === "character" ? presenter : null;
 
 function studioReferences(data: SegmentData) {
   const { productName, sceneImage, voiceReference, template } = data;
   const { maxRefImages = 9, maxRefAudios = 0, maxRefVideos = 0, kind } = capsOf(data);
   const presenter = presenterOf(data);
-  const one = (role: ReferenceRole, src: string | undefined, name: string) => (src ? [{ role, name, src }] : []);
+  const one = (role: ReferenceRole, src: string | undefined, name: string) =>
+    src ? [{ role, name, src }] : [];
   const images = [
-    ...data.generatedImages.filter(({ checked }) => checked).flatMap(({ src }, at) => one("keyframe", src, `合成首帧图 ${at + 1}`)),
+    ...data.generatedImages
+      .filter(({ checked }) => checked)
+      .flatMap(({ src }, at) => one("keyframe", src, `合成首帧图 ${at + 1}`)),
     ...one("character", presenter?.src, presenter?.title || "固定主播"),
-    ...data.productImages.flatMap(({ src, name }, at) => one("product", src, productName || name || `商品图 ${at + 1}`)),
+    ...data.productImages.flatMap(({ src, name }, at) =>
+      one("product", src, productName || name || `商品图 ${at + 1}`),
+    ),
     ...one("scene", sceneImage?.src, sceneImage?.name || "背景"),
   ];
   const audios = one("voice", voiceReference?.src, voiceReference?.name || "固定音色");
   const videos = data.useRefVideo ? one("motion", template?.localVideoUrl, "参考片运镜") : [];
   const numbered = (list: typeof images, kind: StudioReference["kind"], most: number): StudioReference[] =>
-    list.slice(0, most).map((entry, at) => ({ ...entry, kind, label: `${UNITS[kind]}${at + 1}`, token: `@${UNITS[kind]}${at + 1}` }));
+    list.slice(0, most).map((entry, at) => ({
+      ...entry,
+      kind,
+      label: `${UNITS[kind]}${at + 1}`,
+      token: `@${UNITS[kind]}${at + 1}`,
+    }));
   const issues = [
     data.presenterMode === "character" && !presenter && "请在商品资料中选择固定主播，或改为仅拍商品。",
-    images.length > maxRefImages && `当前模型最多接收 ${maxRefImages} 张图，已选 ${images.length} 张。请减少参考图或切换模型。`,
+    images.length > maxRefImages &&
+      `当前模型最多接收 ${maxRefImages} 张图，已选 ${images.length} 张。请减少参考图或切换模型。`,
     audios.length > maxRefAudios && "当前模型不能带入固定音色。请选择极速版 Flex，或移除音色。",
     videos.length > maxRefVideos && "当前模型不能带入参考视频，请切换模型或取消参考视频。",
     sceneImage &&
@@ -58,7 +72,11 @@ function studioReferences(data: SegmentData) {
       "当前模型无法按场景用途使用背景图，请选极速版 Flex 或移除背景。",
   ];
   return {
-    references: [...numbered(images, "image", maxRefImages), ...numbered(audios, "audio", maxRefAudios), ...numbered(videos, "video", maxRefVideos)],
+    references: [
+      ...numbered(images, "image", maxRefImages),
+      ...numbered(audios, "audio", maxRefAudios),
+      ...numbered(videos, "video", maxRefVideos),
+    ],
     referenceIssue: issues.find(Boolean) || "",
   };
 }
@@ -76,8 +94,14 @@ export function submissionOf(data: SegmentData) {
   const isTransfer = upstreamId === CHARACTER_TRANSFER_VIDEO_MODEL;
   const voice = data.audioVoiceDesc.trim();
   const voiceDirection =
-    voice && refAudios.length === 0 && !isTransfer ? `口播音色描述「${voice}」。有口播时各段沿用同样的音色和语速；无台词时保留环境声。` : "";
-  const continuityDirection = [...references.map(continuityLine), voiceDirection, data.presenterMode === "hands-only" && HANDS_ONLY]
+    voice && refAudios.length === 0 && !isTransfer
+      ? `口播音色描述「${voice}」。有口播时各段沿用同样的音色和语速；无台词时保留环境声。`
+      : "";
+  const continuityDirection = [
+    ...references.map(continuityLine),
+    voiceDirection,
+    data.presenterMode === "hands-only" && HANDS_ONLY,
+  ]
     .filter(Boolean)
     .join("\n");
   const tier = caps.tiers?.find(({ id }) => id === data.videoTier)?.id ?? usualTier(caps);
@@ -85,7 +109,9 @@ export function submissionOf(data: SegmentData) {
   const missingReference =
     referenceIssue ||
     (caps.refImageRequired && refImages.length === 0 && "此模型需要参考图，请在商品资料中添加。") ||
-    (caps.refVideoRequired && refVideos.length === 0 && "此模型需要参考视频，请从「拆解参考视频」带入原片。") ||
+    (caps.refVideoRequired &&
+      refVideos.length === 0 &&
+      "此模型需要参考视频，请从「拆解参考视频」带入原片。") ||
     "";
   return {
     ...{ modelId, upstreamId, isTransfer, tier, seconds, prompt, references, missingReference },
@@ -93,8 +119,21 @@ export function submissionOf(data: SegmentData) {
     label: caps.label ?? modelId,
     ratio: data.videoRatio || caps.defaultRatio || "9:16",
     stylePreset: caps.kind === "h3-multimode" ? data.videoMode : undefined,
-    audioRoles: references.filter(({ kind }) => kind === "audio").map(({ name }) => ({ index: 0, role: "character_1", name })),
-    signature: JSON.stringify([modelId, tier, data.videoRatio, seconds, data.videoMode, prompt, continuityDirection, refImages, refAudios, refVideos]),
+    audioRoles: references
+      .filter(({ kind }) => kind === "audio")
+      .map(({ name }) => ({ index: 0, role: "character_1", name })),
+    signature: JSON.stringify([
+      modelId,
+      tier,
+      data.videoRatio,
+      seconds,
+      data.videoMode,
+      prompt,
+      continuityDirection,
+      refImages,
+      refAudios,
+      refVideos,
+    ]),
   };
 }
 
@@ -112,11 +151,15 @@ export function optimizationContext({ id, data }: Segment): string {
 }
 
 export const isOptimised = (segment: Segment) => segment.data.optimizedFor === optimizationContext(segment);
-export const isSubmitted = ({ data, submittedSignature }: Segment) => submittedSignature === submissionOf(data).signature;
+export const isSubmitted = ({ data, submittedSignature }: Segment) =>
+  submittedSignature === submissionOf(data).signature;
 
 /** The prompt of the shots as they stand; empty without any. */
 export function compiledPrompt(data: SegmentData): string {
   if (data.shots.length === 0) return "";
   const { seconds, ratio, references } = submissionOf(data);
-  return productPrompt({ ...data.adapted, shots: data.shots, productName: data.productName, seconds, ratio, references }, STUDIO_WORDING);
+  return productPrompt(
+    { ...data.adapted, shots: data.shots, productName: data.productName, seconds, ratio, references },
+    STUDIO_WORDING,
+  );
 }

@@ -1,5 +1,15 @@
-import { DEFAULT_AUDIO_MODEL, DEFAULT_IMAGE_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import type { Adapted, MarketMode, PresenterMode, TemplateShot, ViralTemplate } from "../../../common/records/viral";
+import {
+  DEFAULT_AUDIO_MODEL,
+  DEFAULT_IMAGE_MODEL,
+  KELVO_DEFAULT_VIDEO_MODEL,
+} from "../../../common/models/catalogue";
+import type {
+  Adapted,
+  MarketMode,
+  PresenterMode,
+  TemplateShot,
+  ViralTemplate,
+} from "../../../common/records/viral";
 import { ALLOWED_ADAPT_MODELS } from "../../../common/records/viral-names";
 
 export interface MediaRecord {
@@ -87,7 +97,14 @@ type Field = keyof SegmentData;
 /** A keyframe that was drawn from others of these no longer fits. */
 export const VISUAL_FIELDS: Field[] = ["presenterMode", "presenter", "sceneImage", "productImages"];
 /** Remembered for later work, and read by the canvas's re-creation workbench too. */
-export const MATERIAL_FIELDS: Field[] = [...VISUAL_FIELDS, "productName", "sellingPoints", "forbiddenClaims", "voiceReference", "audioVoiceDesc"];
+export const MATERIAL_FIELDS: Field[] = [
+  ...VISUAL_FIELDS,
+  "productName",
+  "sellingPoints",
+  "forbiddenClaims",
+  "voiceReference",
+  "audioVoiceDesc",
+];
 /** Equal in all segments of a group that have not been sent. */
 export const SHARED_FIELDS: Field[] = [...MATERIAL_FIELDS, "audioVoiceId", "language"];
 
@@ -97,7 +114,8 @@ export const differing = (fields: Field[], one: Partial<SegmentData>, other: Par
 export const picked = (fields: Field[], data: SegmentData): Partial<SegmentData> =>
   structuredClone(Object.fromEntries(fields.map((field) => [field, data[field]])));
 
-export const newId = (prefix: string) => `${prefix}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
+export const newId = (prefix: string) =>
+  `${prefix}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
 
 export const buildCopyTextFromShots = (shots: TemplateShot[]) =>
   shots

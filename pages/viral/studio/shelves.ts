@@ -1,6 +1,11 @@
 import type { ClonedVoice } from "../../../common/gateway";
 import { CLONE_AUDIO_MODEL } from "../../../common/models/catalogue";
-import { isInternalModel, mergeCatalog, modelListFor, videoCapsOf } from "../../../common/models/catalogue-rules";
+import {
+  isInternalModel,
+  mergeCatalog,
+  modelListFor,
+  videoCapsOf,
+} from "../../../common/models/catalogue-rules";
 import type { MediaKind, ModelCatalog } from "../../../common/models/types";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
@@ -26,7 +31,8 @@ export function createShelves({ shell, bridge, render }: Workshop, desk: Desk) {
   return {
     models: (kind: MediaKind) =>
       modelListFor({ catalog }, kind).filter(
-        (model) => (kind !== "video" || videoCapsOf(model.id)) && (!isInternalModel(model) || shell.isNsfwUnlocked()),
+        (model) =>
+          (kind !== "video" || videoCapsOf(model.id)) && (!isInternalModel(model) || shell.isNsfwUnlocked()),
       ),
     voices: () => voices ?? [],
     addVoice(voice: ClonedVoice) {

@@ -1,6 +1,14 @@
 import { asText, fieldsOf, isRecord, listOf, recordsOf } from "../../../common/values";
 import { readStoredJson, store } from "../../shell/storage";
-import { freshSegment, MATERIAL_FIELDS, MAX_PHOTOS, newId, picked, type Segment, type SegmentData } from "./segment";
+import {
+  freshSegment,
+  MATERIAL_FIELDS,
+  MAX_PHOTOS,
+  newId,
+  picked,
+  type Segment,
+  type SegmentData,
+} from "./segment";
 
 /** What the studio keeps in the page's local storage. */
 const KEYS = {
@@ -24,10 +32,16 @@ function dataOf(stored: unknown): SegmentData {
   const data = freshSegment();
   for (const [field, usual] of Object.entries(data)) {
     const value = given[field];
-    const fits = usual === null ? isRecord(value) : Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;
+    const fits =
+      usual === null
+        ? isRecord(value)
+        : Array.isArray(usual)
+          ? Array.isArray(value)
+          : typeof value === typeof usual;
     if (fits) Object.assign(data, { [field]: value });
   }
-  for (const field of ["presenter", "sceneImage", "voiceReference"] as const) if (!hasSource(data[field])) data[field] = null;
+  for (const field of ["presenter", "sceneImage", "voiceReference"] as const)
+    if (!hasSource(data[field])) data[field] = null;
   data.productImages = data.productImages.filter(hasSource).slice(0, MAX_PHOTOS);
   return data;
 }
@@ -52,4 +66,5 @@ export function storedDraft(): Segment {
 }
 
 /** A list that only the studio writes. */
-export const storedList = <Entry>(name: "jobs" | "orders") => recordsOf(read(name)).filter(({ id }) => id) as Entry[];
+export const storedList = <Entry>(name: "jobs" | "orders") =>
+  recordsOf(read(name)).filter(({ id }) => id) as Entry[];

@@ -13,14 +13,19 @@ const TRANSFER_MAX_CHARS = 2048;
 /** Why this version cannot be quoted; empty when it can. */
 export function quoteRefusal(segment: Segment): string {
   const { missingReference, prompt, references, isTransfer, seconds } = submissionOf(segment.data);
-  const starts = [...prompt.matchAll(/\[Shot \d+\] At (\d+):([\d.]+),/g)].map(([, minutes, rest]) => Number(minutes) * 60 + Number(rest));
+  const starts = [...prompt.matchAll(/\[Shot \d+\] At (\d+):([\d.]+),/g)].map(
+    ([, minutes, rest]) => Number(minutes) * 60 + Number(rest),
+  );
   return (
     missingReference ||
     (!(prompt && isOptimised(segment)) && "请先优化并核对当前提示词") ||
     (isSubmitted(segment) && "这一版已经提交，可开始下一段。") ||
     promptFormatIssue(prompt, references) ||
-    (isTransfer && [...prompt].length > TRANSFER_MAX_CHARS && "请将角色迁移提示词精简至 2048 字以内，再核对视频额度") ||
-    (starts.some((start) => start >= seconds) && `提示词中有镜头超出 ${seconds} 秒，请调整时间或用当前分镜重写提示词。`) ||
+    (isTransfer &&
+      [...prompt].length > TRANSFER_MAX_CHARS &&
+      "请将角色迁移提示词精简至 2048 字以内，再核对视频额度") ||
+    (starts.some((start) => start >= seconds) &&
+      `提示词中有镜头超出 ${seconds} 秒，请调整时间或用当前分镜重写提示词。`) ||
     ""
   );
 }
@@ -48,13 +53,18 @@ export function createSubmission({ shell, bridge, toast, warn, fail }: Workshop,
 
   async function quote() {
     const { upstreamId: model, tier: resolution, seconds, signature } = submissionOf(state.current.data);
-    const [{ secondsRange }, { quota }] = await Promise.all([bridge.mirabo.quoteVideo({ model, resolution, seconds }), bridge.mirabo.quota()]);
+    const [{ secondsRange }, { quota }] = await Promise.all([
+      bridge.mirabo.quoteVideo({ model, resolution, seconds }),
+      bridge.mirabo.quota(),
+    ]);
     const remaining = numberOrNull(quota?.videoSeconds?.left);
     if (remaining === null) throw new Error("暂时无法读取视频额度，请刷新后重试。");
-    if (remaining < seconds) throw new Error(`本段需要 ${seconds} 秒视频额度，当前剩余 ${remaining} 秒。请调整时长或补充额度。`);
+    if (remaining < seconds)
+      throw new Error(`本段需要 ${seconds} 秒视频额度，当前剩余 ${remaining} 秒。请调整时长或补充额度。`);
     if (!isVersion(signature) || desk.isBusy("optimize")) return;
     const [least = seconds, most = seconds] = secondsRange ?? [];
-    if (seconds < least || seconds > most) throw new Error(`该模型当前支持 ${least}–${most} 秒，请调整成片时长后重新核对额度。`);
+    if (seconds < least || seconds > most)
+      throw new Error(`该模型当前支持 ${least}–${most} 秒，请调整成片时长后重新核对额度。`);
     state.quote = { signature, remaining };
     toast("请核对本段时长和剩余视频额度，再确认生成");
   }
@@ -87,7 +97,8 @@ export function createSubmission({ shell, bridge, toast, warn, fail }: Workshop,
     }
     try {
       const reply = await bridge.mirabo.video(videoRequest(request, job.id));
-      if (!reply?.taskId) throw { message: "服务端未返回视频任务号", code: "NO_TASK", noRetrySameRequest: true };
+      if (!reply?.taskId)
+        throw { message: "服务端未返回视频任务号", code: "NO_TASK", noRetrySameRequest: true };
       jobs.accepted(job, reply);
       state.quote = null;
       toast(`视频任务已提交（#${reply.taskId}），后台自动托管生成中`);

@@ -23,7 +23,13 @@ function segmentsOf(template: ViralTemplate, parts: Part[], cuts: string[], base
     const localVideoUrl = (isWhole ? template.localVideoUrl : cuts[index]) ?? "";
     const data: SegmentData = {
       ...{ ...base, ...emptyScript(), language, shots },
-      template: { ...template, ...(!isWhole && { promptZh: "", promptEn: "" }), durationSec: seconds, shots, localVideoUrl },
+      template: {
+        ...template,
+        ...(!isWhole && { promptZh: "", promptEn: "" }),
+        durationSec: seconds,
+        shots,
+        localVideoUrl,
+      },
       marketMode: isDomestic ? "cn_douyin" : "global_tiktok",
       sourceSegment: { groupId, index, count: parts.length, start, end },
       videoSeconds: seconds,
@@ -35,7 +41,10 @@ function segmentsOf(template: ViralTemplate, parts: Part[], cuts: string[], base
   });
 }
 
-export function templateApplier({ bridge, toast, warn, fail, enterWorkshop }: Workshop, desk: Desk): ApplyTemplate {
+export function templateApplier(
+  { bridge, toast, warn, fail, enterWorkshop }: Workshop,
+  desk: Desk,
+): ApplyTemplate {
   async function cutSource(url: string, parts: Part[]): Promise<string[]> {
     const segments = parts.map(({ sourceStart: start, sourceEnd: end }) => ({ start, end }));
     // Character transfer takes over the source's sound.
@@ -51,7 +60,11 @@ export function templateApplier({ bridge, toast, warn, fail, enterWorkshop }: Wo
     const { duration, maxRefVideos } = capsOf(desk.state.current.data);
     let parts: Part[];
     try {
-      parts = planSourceSegments({ shots: template.shots, durationSec: template.durationSec, durationRange: duration });
+      parts = planSourceSegments({
+        shots: template.shots,
+        durationSec: template.durationSec,
+        durationRange: duration,
+      });
     } catch (error) {
       return void fail(error, "无法按当前模型的时长规划原片。");
     }

@@ -6,12 +6,20 @@ import { dataOf } from "../../answer";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
 import { optimiserPrompt, repaired } from "./optimiser-texts";
-import { clipSeconds, compiledPrompt, isOptimised, optimizationContext, presenterOf, submissionOf } from "./request";
+import {
+  clipSeconds,
+  compiledPrompt,
+  isOptimised,
+  optimizationContext,
+  presenterOf,
+  submissionOf,
+} from "./request";
 import { buildCopyTextFromShots, type Segment, type SegmentData } from "./segment";
 import { refreshDraft } from "./timing";
 
 function adaptationInput(data: SegmentData): AdaptRequest {
-  const { productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language } = data;
+  const { productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language } =
+    data;
   return {
     ...{ productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language },
     template: data.template ?? {},
@@ -27,7 +35,14 @@ function adaptationInput(data: SegmentData): AdaptRequest {
 
 /** A prompt that the compiler wrote is no edit of the user's; it appears by merely looking at the last stage. */
 const fingerprintOf = ({ id, data }: Segment) =>
-  JSON.stringify([id, adaptationInput(data), data.shots, data.promptEdited && data.videoPrompt, data.keyframePrompt, data.audioScript]);
+  JSON.stringify([
+    id,
+    adaptationInput(data),
+    data.shots,
+    data.promptEdited && data.videoPrompt,
+    data.keyframePrompt,
+    data.audioScript,
+  ]);
 
 const knowsProduct = ({ productName, sellingPoints, productImages }: SegmentData) =>
   !!(productName.trim() || sellingPoints.trim() || productImages.length);
@@ -43,7 +58,14 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     const { data } = state.current;
     const shots = fitShotsToDuration(adapted.shots, input.durationSec);
     Object.assign(data, {
-      ...{ adapted, shots, optimizedFor: "", optimizationPreviousDraft: "", shotsChanged: false, promptEdited: false },
+      ...{
+        adapted,
+        shots,
+        optimizedFor: "",
+        optimizationPreviousDraft: "",
+        shotsChanged: false,
+        promptEdited: false,
+      },
       keyframePrompt: adapted.keyframePrompt,
       audioScript: buildCopyTextFromShots(shots),
     });
@@ -73,7 +95,11 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     const { data } = state.current;
     const request = submissionOf(data);
     const { references, seconds, ratio } = request;
-    const [context, text, draft] = [optimizationContext(state.current), data.videoPrompt, compiledPrompt(data)];
+    const [context, text, draft] = [
+      optimizationContext(state.current),
+      data.videoPrompt,
+      compiledPrompt(data),
+    ];
     const isStale = data.optimizedFor !== "" && data.optimizedFor !== context;
     const written = (isStale ? (draft ? "" : data.optimizationPreviousDraft) : text).trim();
     const lacking = !draft && !written && !knowsProduct(data) && "请先填写商品信息、分镜或这段视频的拍摄要求";
@@ -86,7 +112,13 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     const isSame = () => optimizationContext(state.current) === context;
     try {
       const reply = await bridge.mirabo.optimize({
-        ...{ id: `workshop-opt-${crypto.randomUUID()}`, kind: "video", workflow: "product-video", seconds, ratio },
+        ...{
+          id: `workshop-opt-${crypto.randomUUID()}`,
+          kind: "video",
+          workflow: "product-video",
+          seconds,
+          ratio,
+        },
         prompt: optimiserPrompt(data, request, draft, written),
         spokenLanguage: data.language,
         voiceDescription: data.audioVoiceDesc.trim(),

@@ -4,7 +4,10 @@ import { capsOf, isOptimised, isSubmitted, ratiosOf, submissionOf, type VideoSub
 import { lengthField } from "./script";
 import { boundText, modelOptions, type StudioView } from "./view";
 
-function settingsMarkup({ data, shelves }: StudioView, { tier, ratio, stylePreset, references }: VideoSubmission) {
+function settingsMarkup(
+  { data, shelves }: StudioView,
+  { tier, ratio, stylePreset, references }: VideoSubmission,
+) {
   const caps = capsOf(data);
   const sent = references.map(
     ({ token, name, kind, src }) =>
@@ -12,10 +15,28 @@ function settingsMarkup({ data, shelves }: StudioView, { tier, ratio, stylePrese
   );
   return html`<div class="viral-fields">
       ${selectField("视频模型", "videoModelId", modelOptions(shelves.models("video"), data.videoModelId), data.videoModelId)}
-      ${selectField("清晰度", "videoTier", (caps.tiers ?? [{ id: tier, label: tier }]).map(({ id, label }) => [id, label]), tier)}
-      ${selectField("画幅", "videoRatio", ratiosOf(caps).map((one) => [one, one]), ratio)}
+      ${selectField(
+        "清晰度",
+        "videoTier",
+        (caps.tiers ?? [{ id: tier, label: tier }]).map(({ id, label }) => [id, label]),
+        tier,
+      )}
+      ${selectField(
+        "画幅",
+        "videoRatio",
+        ratiosOf(caps).map((one) => [one, one]),
+        ratio,
+      )}
       ${lengthField(data)}
-      ${stylePreset !== undefined && selectField("内容模式", "videoMode", (caps.modes ?? []).map(({ id, short }) => [id, short]), stylePreset)}
+      ${
+        stylePreset !== undefined &&
+        selectField(
+          "内容模式",
+          "videoMode",
+          (caps.modes ?? []).map(({ id, short }) => [id, short]),
+          stylePreset,
+        )
+      }
     </div>
     <div class="viral-row">
       ${sent}
@@ -26,7 +47,9 @@ function settingsMarkup({ data, shelves }: StudioView, { tier, ratio, stylePrese
 function promptState({ data, desk }: StudioView): string {
   if (isOptimised(desk.state.current)) return "已按当前分镜和素材优化，可以直接修改。";
   if (data.optimizedFor) return "分镜或素材改过了，请重新优化。";
-  return data.promptEdited && data.shotsChanged ? "分镜改过了，这份手写的提示词还没有跟上。" : "这是草稿，优化之后才能核对额度。";
+  return data.promptEdited && data.shotsChanged
+    ? "分镜改过了，这份手写的提示词还没有跟上。"
+    : "这是草稿，优化之后才能核对额度。";
 }
 
 export function generateStage(view: StudioView) {
@@ -36,7 +59,11 @@ export function generateStage(view: StudioView) {
   const [optimised, submitted] = [isOptimised(current), isSubmitted(current)];
   const isWorking = desk.isBusy("optimize", "batch", "submit");
   const canQuote = optimised && !!request.prompt && !request.missingReference && !submitted && !isWorking;
-  const quoteLabel = desk.isBusy("submit") ? "正在提交…" : submitted ? "本段已提交" : "看过提示词，核对视频额度";
+  const quoteLabel = desk.isBusy("submit")
+    ? "正在提交…"
+    : submitted
+      ? "本段已提交"
+      : "看过提示词，核对视频额度";
   return html`${settingsMarkup(view, request)}
     ${request.missingReference && html`<p class="notice warning">${icon("info")}<span>${request.missingReference}</span></p>`}
     ${boundText(data, "视频提示词", "videoPrompt", { rows: 14, placeholder: "写下这段视频的拍摄要求，或先在「分镜脚本」里排好镜头" })}

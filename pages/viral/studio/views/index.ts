@@ -1,6 +1,5 @@
 import { badge, button, removeButton, switches } from "../../controls";
 import { html, icon, served } from "../../html";
-import { browserPane } from "../../neighbours";
 import type { ReviewState } from "../desk";
 import type { VideoJob } from "../jobs";
 import type { Segment } from "../segment";
@@ -41,11 +40,15 @@ function groupMarkup({ desk }: StudioView) {
 function othersMarkup({ desk }: StudioView) {
   const rows = desk.others().map((segment) => {
     const { id, data } = segment;
-    const part = data.sourceSegment && data.sourceSegment.count > 1 ? ` · 第 ${data.sourceSegment.index + 1} 段` : "";
+    const part =
+      data.sourceSegment && data.sourceSegment.count > 1 ? ` · 第 ${data.sourceSegment.index + 1} 段` : "";
     const state = desk.reviewStateOf(segment);
     return html`<span class="viral-row" data-key="${id}">${button(html`${titleOf(segment)}${part}${state === "已提交" && badge(state, "accent")}`, "segment", { value: id, look: "small" })}${removeButton("删除这一段", "removeSegment", id)}</span>`;
   });
-  return rows.length > 0 && html`<details class="viral-more"><summary>其他视频段（${rows.length}）</summary><div class="viral-row">${rows.reverse()}</div></details>`;
+  return (
+    rows.length > 0 &&
+    html`<details class="viral-more"><summary>其他视频段（${rows.length}）</summary><div class="viral-row">${rows.reverse()}</div></details>`
+  );
 }
 
 function jobMarkup({ id, title, modelLabel, resolution, seconds, state, videoUrl, error }: VideoJob) {
@@ -56,7 +59,7 @@ function jobMarkup({ id, title, modelLabel, resolution, seconds, state, videoUrl
     <div class="viral-heading"><strong>${title}</strong>${badge(label, look)}</div>
     <p class="field-hint">${modelLabel} · ${resolution} · ${seconds} 秒</p>
     ${error && html`<p class="field-error">${error}</p>`}
-    ${!!(videoUrl && browserPane()) && button("去发布", "publish", { value: id, look: "small" })}
+    ${!!(videoUrl && window.kelvoBrowserPane) && button("去发布", "publish", { value: id, look: "small" })}
   </li>`;
 }
 

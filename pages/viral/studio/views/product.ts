@@ -5,7 +5,9 @@ import { html, icon, type Markup, served } from "../../html";
 import { MAX_PHOTOS, type SegmentData } from "../segment";
 import { boundText, modelOptions, type StudioView } from "./view";
 
-const ADAPT_MODELS = ALLOWED_ADAPT_MODELS.flatMap((id) => KELVO_CHAT_MODELS.filter((model) => model.id === id));
+const ADAPT_MODELS = ALLOWED_ADAPT_MODELS.flatMap((id) =>
+  KELVO_CHAT_MODELS.filter((model) => model.id === id),
+);
 const MARKETS = Object.entries({ cn_douyin: "国内抖音 / 小红书", global_tiktok: "海外 TikTok" });
 const MODES = Object.entries({ "hands-only": "仅拍商品与手部", character: "固定主播" });
 
@@ -15,11 +17,16 @@ const tile = (src: string, name: string, remove: Markup) =>
 const adder = (label: string, action: string, mark = "plus") =>
   html`<button class="viral-tile is-empty" type="button" data-act="${action}">${icon(mark)}<span>${label}</span></button>`;
 
-const block = (label: string, content: Markup) => html`<div class="field" data-key="${label}"><span>${label}</span>${content}</div>`;
+const block = (label: string, content: Markup) =>
+  html`<div class="field" data-key="${label}"><span>${label}</span>${content}</div>`;
 
 function materialsMarkup({ presenterMode, presenter, sceneImage, voiceReference }: SegmentData) {
-  const person = presenter ? tile(presenter.src, presenter.title, removeButton("移除主播", "clear", "presenter")) : adder("选择主播", "presenter", "user");
-  const place = sceneImage ? tile(sceneImage.src, sceneImage.name, removeButton("移除背景", "clear", "sceneImage")) : adder("固定背景", "scene", "image");
+  const person = presenter
+    ? tile(presenter.src, presenter.title, removeButton("移除主播", "clear", "presenter"))
+    : adder("选择主播", "presenter", "user");
+  const place = sceneImage
+    ? tile(sceneImage.src, sceneImage.name, removeButton("移除背景", "clear", "sceneImage"))
+    : adder("固定背景", "scene", "image");
   const voice = voiceReference
     ? html`<audio src="${served(voiceReference.src)}" controls preload="metadata" title="${voiceReference.name}"></audio>${removeButton("移除音色", "clear", "voiceReference")}`
     : button(html`${icon("mic")}选择音色样本`, "voice", { look: "small" });
@@ -29,7 +36,9 @@ function materialsMarkup({ presenterMode, presenter, sceneImage, voiceReference 
 }
 
 export function productStage({ data, desk }: StudioView) {
-  const photos = data.productImages.map(({ src, name }, at) => tile(src, name, removeButton("移除这张图", "removePhoto", at)));
+  const photos = data.productImages.map(({ src, name }, at) =>
+    tile(src, name, removeButton("移除这张图", "removePhoto", at)),
+  );
   return html`<div class="viral-columns">
       <section class="viral-panel card" data-drop>
         <h3>商品</h3>

@@ -13,11 +13,17 @@ const RATE_LOOKS: Record<string, string> = { ok: "accent", fast: "danger", slow:
 
 export function lengthField(data: SegmentData) {
   const { min, max } = workshopDurationRange(capsOf(data).duration);
-  const lengths = Array.from({ length: Math.max(0, max - min + 1) }, (_, at) => [min + at, `${min + at} 秒`] as const);
+  const lengths = Array.from(
+    { length: Math.max(0, max - min + 1) },
+    (_, at) => [min + at, `${min + at} 秒`] as const,
+  );
   return selectField("成片时长", "videoSeconds", lengths, clipSeconds(data));
 }
 
-function shotMarkup({ index, startSec, endSec, durationSec, visual, camera, spoken }: TemplateShot, at: number) {
+function shotMarkup(
+  { index, startSec, endSec, durationSec, visual, camera, spoken }: TemplateShot,
+  at: number,
+) {
   const { status, text, tip } = speechRateOf(spoken, durationSec);
   return html`<li class="viral-take card">
     <div class="viral-stack">
@@ -39,8 +45,18 @@ function keyframePanel({ data, desk, shelves }: StudioView) {
     ${boundText(data, "首帧提示词", "keyframePrompt", { rows: 3 })}
     <div class="viral-fields">
       ${selectField("生图模型", "imageModelId", modelOptions(shelves.models("image"), data.imageModelId), data.imageModelId)}
-      ${selectField("比例", "imageRatio", Object.keys(IMAGE_SIZE_BY_RATIO).map((ratio) => [ratio, ratio]), data.imageRatio)}
-      ${selectField("质量", "imageQuality", IMAGE_QUALITIES.map(({ id, label }) => [id, label]), data.imageQuality)}
+      ${selectField(
+        "比例",
+        "imageRatio",
+        Object.keys(IMAGE_SIZE_BY_RATIO).map((ratio) => [ratio, ratio]),
+        data.imageRatio,
+      )}
+      ${selectField(
+        "质量",
+        "imageQuality",
+        IMAGE_QUALITIES.map(({ id, label }) => [id, label]),
+        data.imageQuality,
+      )}
     </div>
     <div class="viral-row">${button("生成首帧", "keyframe", { busy: desk.isBusy("image") })}<span class="field-hint">使用 1 张图片额度</span></div>
     ${images.length > 0 && html`<div class="viral-tiles">${images}</div>`}
@@ -60,7 +76,12 @@ function voicePanel({ data, desk, shelves }: StudioView) {
       ${selectField("配音模型", "audioModelId", modelOptions(shelves.models("audio"), data.audioModelId), data.audioModelId)}
       ${
         data.audioModelId === CLONE_AUDIO_MODEL
-          ? selectField("音色", "audioVoiceId", [["", voices.length > 0 ? "请选择" : "还没有克隆音色"], ...voices], data.audioVoiceId)
+          ? selectField(
+              "音色",
+              "audioVoiceId",
+              [["", voices.length > 0 ? "请选择" : "还没有克隆音色"], ...voices],
+              data.audioVoiceId,
+            )
           : boundText(data, "音色描述", "audioVoiceDesc")
       }
       ${boundText(data, "音调", "audioPitch")}

@@ -14,6 +14,11 @@ export function speechRateOf(spoken: string, seconds = 0) {
   const words = line.split(/\s+/).length;
   const drift = (seconds > 0 ? words / seconds : 0) / WORDS_PER_SECOND - 1;
   const percent = `${Math.round(drift * 100)}%`;
-  const [status, label] = drift > TOLERANCE ? ["fast", `偏快 +${percent}`] : drift < -TOLERANCE ? ["slow", `偏慢 ${percent}`] : ["ok", "贴合"];
+  const [status, label] =
+    drift > TOLERANCE
+      ? ["fast", `偏快 +${percent}`]
+      : drift < -TOLERANCE
+        ? ["slow", `偏慢 ${percent}`]
+        : ["ok", "贴合"];
   return { status, text: `${label} · ${words}词/${seconds}s`, tip: "按外语口播 2.5 词/秒基线评估" };
 }

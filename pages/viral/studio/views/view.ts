@@ -1,6 +1,6 @@
 import type { CatalogEntry } from "../../../../common/models/types";
-import { textField } from "../../controls";
 import type { FieldLook } from "../../controls";
+import { textField } from "../../controls";
 import type { Desk } from "../desk";
 import type { VideoJob } from "../jobs";
 import type { SegmentData } from "../segment";
@@ -16,12 +16,18 @@ export interface StudioView {
   isQuoted: boolean;
 }
 
-export type TextName = { [Name in keyof SegmentData]: string extends SegmentData[Name] ? Name : never }[keyof SegmentData];
+export type TextName = {
+  [Name in keyof SegmentData]: string extends SegmentData[Name] ? Name : never;
+}[keyof SegmentData];
 
-export const boundText = (data: SegmentData, label: string, name: TextName, look?: FieldLook) => textField(label, name, data[name], look);
+export const boundText = (data: SegmentData, label: string, name: TextName, look?: FieldLook) =>
+  textField(label, name, data[name], look);
 
 /** The chosen one is listed also when the gateway no longer offers it. */
-export function modelOptions(models: Pick<CatalogEntry, "id" | "displayName">[], chosen: string): [string, string][] {
+export function modelOptions(
+  models: Pick<CatalogEntry, "id" | "displayName">[],
+  chosen: string,
+): [string, string][] {
   const listed = models.map(({ id, displayName }): [string, string] => [id, displayName || id]);
   return listed.some(([id]) => id === chosen) ? listed : [[chosen, chosen], ...listed];
 }

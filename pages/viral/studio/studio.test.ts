@@ -1,0 +1,252 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ViralTemplate } from "../../../common/records/viral";
+import { createDeconstructTab } from "../deconstruct";
+import type { Workshop } from "../workshop";
+import { createStudioTab } from ".";
+import type { VideoJob } from "./jobs";
+import { storedDraft, storedList, storedSegments, write } from "./stored";
+
+const TEMPLATE = {
+  ...{ id: "t", title: "长片", lang: "pt-BR", durationSec: 23, localVideoUrl: "source" },
+  shots: [0, 8, 16].map((startSec) => ({
+    startSec,
+    endSec: Math.min(23, startSec + 8),
+    visual: "看",
+    spoken: "好",
+  })),
+} as ViralTemplate;
+
+const ok = (data: unknown) => ({ ok: true, data });
+const later = () => {
+  let answer: (value: any) => void = () => {};
+  return Object.assign(new Promise<any>((resolve) => (answer = resolve)), { answer });
+};
+
+/** A page that has just been loaded, over a program that says yes to everything. */
+function start() {
+  const said: string[] = [];
+  const ledger = { jobs: [] as object[], hear: (_: object) => {} };
+  const bridge = {
+    generations: {
+      inflight: async () => ({ nodes: [] }),
+      list: async () => ledger,
+      ack: vi.fn(async () => ({})),
+      onChanged: (hear: typeof ledger.hear) => (ledger.hear = hear),
+    },
+    mirabo: {
+      optimize: vi.fn(async ({ prompt }: any) => ({
+        prompt: /^(?:subject_def|integrated_)[\s\S]*N\/A/m.exec(prompt)![0],
+      })),
+      quoteVideo: async () => ({}),
+      quota: async () => ({ quota: { videoSeconds: { left: 99 } } }),
+      video: vi.fn(async (_: any): Promise<any> => ({ taskId: "task" })),
+      task: vi.fn(async (): Promise<any> => ({ state: "running" })),
+      image: vi.fn(),
+      recoverImage: vi.fn(),
+      imagesLanded: vi.fn(async () => {}),
+    },
+    media: {
+      importPaths: async ({ paths }: any) =>
+        ok({
+          files: paths.map((path: string) => ({
+            ok: true,
+            kind: path.split(".")[1],
+            name: path,
+            mediaUrl: path,
+          })),
+        }),
+    },
+    videoTools: {
+      slice: vi.fn(
+        async ({ segments }: any): Promise<any> =>
+          ok({ clips: segments.map(({ start }: any) => ({ mediaUrl: `cut${start}` })) }),
+      ),
+      probe: async () => ok({}),
+      upscale: vi.fn(),
+      onReverseProgress() {},
+    },
+  };
+  const say = (text: string) => void said.push(text);
+  const workshop = {
+    ...{ bridge, render() {}, enterWorkshop() {}, focus() {}, toast: say, warn: say },
+    shell: { requireModelLogin: () => true, refreshAccountSession() {} },
+    fail: ({ message }: Error) => say(message),
+  } as unknown as Workshop;
+  const tab = createStudioTab(workshop);
+  async function press(...actions: string[]) {
+    for (const action of actions) await tab.actions[action]("");
+  }
+  return { ...tab, ...bridge, workshop, ledger, said, press };
+}
+
+const jobs = () => storedList<VideoJob>("jobs");
+const job = (more: Partial<VideoJob>) => ({
+  id: "j",
+  taskId: "task",
+  state: "queued",
+  videoUrl: "",
+  title: "片",
+  ...more,
+});
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.clearAllTimers();
+  vi.restoreAllMocks();
+});
+
+test("a long template becomes a group with the source's cuts; materials reach all but a segment that was sent", async () => {
+  const { applyTemplate, actions, dropped, press, videoTools, mirabo } = start();
+  write("language", "xx");
+  await applyTemplate(TEMPLATE, "");
+  expect(videoTools.slice.mock.calls[0][0].keepAudio).toBe(true);
+  expect(
+    storedSegments().map(({ data }) =>
+      [data.template?.localVideoUrl, data.videoSeconds, data.language].join(),
+    ),
+  ).toEqual(["cut0,8,pt", "cut8,8,pt", "cut16,7,pt"]);
+  await press("optimize", "quote", "confirm", "next");
+  await dropped!(["1", "2", "3", "4", "5", "6"].map((name) => `${name}.image`));
+  expect(storedSegments().map(({ data }) => data.productImages.length)).toEqual([0, 4, 4]);
+
+  mirabo.optimize.mockResolvedValueOnce({ prompt: "不成样子" });
+  await press("batch");
+  expect([mirabo.optimize.mock.calls.length, storedDraft().data.videoPrompt]).toEqual([
+    2,
+    expect.stringMatching(/^subject_definitions/),
+  ]);
+  await press("batch");
+  await actions.segment(storedSegments()[0].id);
+  await press("quote", "confirm");
+  expect([mirabo.optimize.mock.calls.length, mirabo.video.mock.calls.length]).toEqual([4, 1]);
+});
+
+test("a source that cannot be cut still gives its drafts, and says so last", async () => {
+  const { applyTemplate, videoTools, said } = start();
+  videoTools.slice.mockResolvedValueOnce({ ok: false });
+  await applyTemplate(TEMPLATE, "带入了");
+  expect([said.at(-1), storedDraft().data.useRefVideo]).toEqual([
+    expect.stringMatching(/^裁切原片参考失败，已按原片分镜创建草稿/),
+    false,
+  ]);
+});
+
+test("a refused film leaves its confirmation, and a wide one is sent as wide", async () => {
+  const { applyTemplate, fields, press, mirabo } = start();
+  await applyTemplate(TEMPLATE, "");
+  fields.videoRatio("21:9", 0);
+  mirabo.video.mockRejectedValueOnce({ code: "BUSY", message: "忙" });
+  await press("optimize", "quote", "confirm");
+  expect(jobs()).toEqual([]);
+  await press("confirm", "confirm");
+  expect(mirabo.video.mock.calls.map(([{ orientation }]) => orientation)).toEqual(["landscape", "landscape"]);
+  expect(jobs()).toMatchObject([{ taskId: "task", state: "queued" }]);
+});
+
+test("nothing is sent that cannot be noted first", async () => {
+  const { applyTemplate, press, mirabo } = start();
+  await applyTemplate(TEMPLATE, "");
+  await press("optimize", "quote");
+  const full = vi.spyOn(localStorage, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  await press("confirm");
+  full.mockRestore();
+  expect(mirabo.video).not.toHaveBeenCalled();
+});
+
+test("a submission of which the program knows nothing after a crash says so, and frees its segment", async () => {
+  const before = start();
+  await before.applyTemplate(TEMPLATE, "");
+  before.mirabo.video.mockReturnValueOnce(later());
+  await before.press("optimize", "quote");
+  void before.press("confirm");
+  expect(storedDraft().submittedSignature).not.toBe("");
+  vi.clearAllTimers();
+  start();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([jobs()[0].error, storedDraft().submittedSignature]).toEqual([
+    expect.stringContaining("用量明细"),
+    "",
+  ]);
+});
+
+test.each([
+  [{ state: "succeeded", files: [{ mediaUrl: "film" }] }, { state: "succeeded", videoUrl: "film" }, 1],
+  [{ state: "succeeded", files: [] }, { state: "failed", error: "任务已完成但没有取到成片文件" }, 0],
+  [{ state: "error" }, { state: "failed", error: "生成失败" }, 0],
+])("a task that answers %j settles as %j", async (task, settled, acknowledged) => {
+  write("jobs", [job({})]);
+  const { mirabo, generations } = start();
+  mirabo.task.mockResolvedValue(task);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([jobs(), mirabo.task.mock.calls.length, generations.ack.mock.calls.length]).toMatchObject([
+    [settled],
+    1,
+    acknowledged,
+  ]);
+});
+
+test("a slow query is not overtaken, and does not take back a film that came meanwhile", async () => {
+  write("jobs", [job({})]);
+  const { mirabo, ledger } = start();
+  const slow = later();
+  mirabo.task.mockReturnValue(slow);
+  await vi.advanceTimersByTimeAsync(20_000);
+  ledger.hear({ job: { nodeId: "j", state: "succeeded", result: { files: [{ mediaUrl: "film" }] } } });
+  slow.answer({ state: "running" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([jobs()[0].state, mirabo.task.mock.calls.length]).toEqual(["succeeded", 1]);
+});
+
+test("a paid keyframe goes to the segment that asked, unticked when its photos have changed, also after a failed download", async () => {
+  const { applyTemplate, fields, dropped, press, mirabo } = start();
+  fields.keyframePrompt("杯子", 0);
+  mirabo.image.mockRejectedValueOnce({ code: "DOWNLOAD", message: "断了", recoveryId: "r" });
+  await press("keyframe");
+  const picture = later();
+  mirabo.recoverImage.mockReturnValueOnce(picture);
+  const drawing = press("keyframe");
+  await dropped!(["new.image"]);
+  await applyTemplate(TEMPLATE, "");
+  picture.answer({ files: [{ mediaUrl: "frame" }] });
+  await drawing;
+  expect([storedSegments()[0].data.generatedImages, storedDraft().data.generatedImages]).toMatchObject([
+    [{ src: "frame", checked: false }],
+    [],
+  ]);
+  expect([mirabo.image.mock.calls.length, mirabo.imagesLanded.mock.calls.length]).toEqual([1, 1]);
+});
+
+test("stored materials of the wrong kind are left out", () => {
+  write("materials", {
+    productName: 7,
+    sellingPoints: "轻",
+    presenterMode: "character",
+    presenter: {},
+    productImages: [null, { src: "a" }],
+  });
+  expect(storedDraft().data).toMatchObject({
+    productName: "",
+    sellingPoints: "轻",
+    presenterMode: "hands-only",
+    productImages: [{ src: "a" }],
+  });
+});
+
+test("an enlargement that ends after another video was loaded leaves that one alone", async () => {
+  const { workshop, videoTools, applyTemplate } = start();
+  const tab = createDeconstructTab(workshop, { applyTemplate, saved() {} });
+  const enlarged = later();
+  videoTools.upscale.mockReturnValueOnce(enlarged);
+  await tab.dropped!(["first.video"]);
+  const enlarging = tab.actions.upscale("");
+  await tab.dropped!(["second.video"]);
+  enlarged.answer(ok({ mediaUrl: "large" }));
+  await enlarging;
+  expect(tab.markup().text).toContain('src="second.video"');
+});

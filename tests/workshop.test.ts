@@ -1,0 +1,155 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { storedAddress } from "../common/addresses";
+import { signIn } from "./support/account";
+import { choosePath } from "./support/boxes";
+import { mediaFile } from "./support/hands";
+import { type Program, startProgram } from "./support/rig";
+
+vi.setConfig({ testTimeout: 240_000 });
+const LONG = { timeout: 180_000 };
+
+let program: Program;
+let page: Page;
+
+const press = (action: string, value?: string) =>
+  page
+    .locator(`#viralPage [data-act="${action}"]${value ? `[data-value="${value}"]` : ""}:not([disabled])`)
+    .setTimeout(LONG.timeout)
+    .click();
+const fill = (field: string, text: string) => page.locator(`#viralPage [data-field="${field}"]`).fill(text);
+const shown = (selector = "#viralPage") =>
+  page.$eval(selector, (region) => region.textContent).catch(() => "");
+const says = (text: string) => expect.poll(shown, LONG).toContain(text);
+const toasts = (text: string) =>
+  expect.poll(() => shown(".toast-region"), { ...LONG, interval: 50 }).toContain(text);
+const values = (field: string) =>
+  page.$$eval(`[data-field="${field}"]`, (all) => all.map((one) => (one as HTMLInputElement).value));
+const videos = async () => (await program.practice.paid()).video ?? 0;
+
+async function enter(task: string) {
+  await page.locator('[data-route="viral"]').click();
+  await press("task", task);
+}
+async function reload() {
+  await page.reload({ waitUntil: "load" });
+  await enter("studio");
+}
+
+beforeAll(async () => {
+  program = await startProgram({ KELVO_FACE_TIMEOUT_MS: "120000" });
+  page = await program.page();
+  await signIn(program, page);
+}, 90_000);
+afterAll(() => program?.dispose());
+
+test("a link becomes a template, and the template a film that is paid for once", async () => {
+  await enter("deconstruct");
+  await fill("url", "https://www.xiaohongshu.com/explore/1");
+  await press("run");
+  await says("该链接是图文作品");
+  await fill("url", "看看这个 https://v.douyin.com/a/");
+  await press("run");
+  await says("逐镜拆解时间轴（3 镜）");
+  expect((await values("spoken")).map((line) => line.slice(0, 4))).toEqual([
+    "每天早上",
+    "这瓶精华",
+    "现在下单",
+  ]);
+  // The gateway takes a shot for the product's only when faces were counted in others and none in it.
+  expect((await values("visual")).map((text) => text.slice(3, 5))).toEqual(["主讲", "商品", "主讲"]);
+  await fill("title", "<i>我的</i>模板");
+  await press("save");
+  await toasts("已存入");
+
+  await press("task", "library");
+  await says("全部 (25)");
+  await page.type('[data-field="query"]', "我的 模板");
+  expect(await shown(".viral-cards")).toMatch(/^[^“]*<i>我的<\/i>模板/);
+  await press("use");
+  const photo = join(program.userData, "杯.png");
+  await sharp({ create: { width: 320, height: 320, channels: 3, background: "teal" } }).toFile(photo);
+  await press("photos");
+  await choosePath(page, photo, "导入");
+  await page.waitForSelector(".viral-tile img");
+  await fill("productName", "保温杯");
+  await fill("sellingPoints", "单手就能打开");
+  await press("adapt");
+  await page.waitForSelector('[data-field="shotSpoken"]', LONG);
+  expect((await values("shotSpoken"))[0]).toContain("保温杯");
+
+  await press("stage", "generate");
+  await page.select('[data-field="videoSeconds"]', "5");
+  await page.select('[data-field="videoTier"]', "480p");
+  await press("optimize");
+  await says("已按当前分镜和素材优化");
+  await program.practice.quota({ bucket: "videoSeconds", left: 4 });
+  await press("quote");
+  await toasts("本段需要 5 秒视频额度，当前剩余 4 秒");
+  await program.practice.quota({ bucket: "videoSeconds", left: 60 });
+  await press("quote");
+  await says("当前剩余 60 秒");
+
+  await program.practice.fail({ path: "/v1/videos/generations", method: "POST", delay: 4000, times: 1 });
+  await press("confirm");
+  await expect
+    .poll(() => page.evaluate(async () => (await window.kelvoDesktop!.generations.inflight()).nodes.length))
+    .toBe(1);
+  await reload();
+  await says("本段已提交");
+  const player = await page.waitForSelector("#viralStudioJobs video", LONG);
+  await player!.evaluate((film) => Object.assign(film, { muted: true }).play());
+  await page.waitForFunction(
+    () => document.querySelector<HTMLVideoElement>("#viralStudioJobs video")!.currentTime > 0,
+  );
+  const file = mediaFile(program, storedAddress(await player!.evaluate((film) => film.src)));
+  const length = execFileSync(
+    "ffprobe",
+    ["-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", file],
+    { encoding: "utf8" },
+  );
+  expect([Math.round(Number(length)), await videos()]).toEqual([5, 1]);
+  await expect
+    .poll(() => page.evaluate(async () => (await window.kelvoDesktop!.generations.list()).jobs))
+    .toEqual([]);
+});
+
+test("after a lost reply no single press pays again", async () => {
+  await fill("videoPrompt", `${(await values("videoPrompt"))[0]}，再轻一些`);
+  await press("quote");
+  await program.practice.fail({ path: "/v1/videos/generations", method: "POST", lose: "reply", times: 1 });
+  await press("confirm");
+  await page.waitForSelector("#viralStudioJobs .field-error", LONG);
+  expect([await page.$('[data-act="confirm"]'), await videos()]).toEqual([null, 2]);
+});
+
+test("a keyframe and a take that are on their way at a reload reach their segment, each paid once", async () => {
+  await press("stage", "script");
+  await program.practice.fail({ path: "/v1/images", method: "POST", delay: 4000, times: 1 });
+  await program.practice.hold(true);
+  await press("keyframe");
+  await press("take");
+  await expect.poll(async () => (await program.practice.paid()).speech).toBe(1);
+  await reload();
+  await program.practice.hold(false);
+  await page.waitForSelector(".viral-keyframe :checked", LONG);
+  await page.waitForSelector('[data-key="voice"] audio', LONG);
+  expect(await program.practice.paid()).toMatchObject({ image: 1, speech: 1 });
+});
+
+test("a long template becomes a group, which is optimised in one go; its product can become a daily task", async () => {
+  await press("task", "library");
+  await press("use", "cn-chair");
+  await says("优化全部待审段（3 段");
+  await press("batch");
+  await says("各段提示词已就绪");
+  expect((await program.practice.paid()).prompt).toBe(4);
+  await press("daily");
+  await page.waitForSelector(".modal input");
+  expect(await page.$$eval(".modal input", (all) => all.map(({ value }) => value))).toContain(
+    "每日爆款复刻 · 运动与户外",
+  );
+});
