@@ -1,16 +1,10 @@
+import { REFERENCE_FIELDS } from "../planning/prompt-format";
+
 /** Video prompts that are written in the models' own fields, shot by shot. */
 
-export const SECTION_NAMES = [
-  "subject_definitions",
-  "summary",
-  "retention_analysis",
-  "detailed_description",
-  "overall_soundscape",
-  "non_diegetic_music",
-];
 const header = (names: string[], flags: string) => new RegExp(`^\\s*(${names.join("|")})\\s*:`, flags);
 
-const ANY_HEADER = header([...SECTION_NAMES, "integrated_multimodal_description"], "im");
+const ANY_HEADER = header([...REFERENCE_FIELDS, "integrated_multimodal_description"], "im");
 
 /** Such a prompt is split into shots and never read out. */
 export function isStructuredVideoPrompt(text: string | undefined): boolean {
@@ -23,7 +17,7 @@ export function extractStructuredSections(text: string | undefined): {
   sections: Record<string, string>;
 } {
   const prompt = (text ?? "").replaceAll("\r", "").trim();
-  const headers = [...prompt.matchAll(header(SECTION_NAMES, "gim"))];
+  const headers = [...prompt.matchAll(header(REFERENCE_FIELDS, "gim"))];
   const sections: Record<string, string> = {};
   headers.forEach((found, place) => {
     const body = prompt.slice(found.index + found[0].length, headers[place + 1]?.index);

@@ -1,19 +1,12 @@
 import { spokenLength } from "../../models/structured-prompt";
 import { hundredths, sum } from "../../values";
 import { charsPerMinute, RATE_TOLERANCE } from "../replicate/speech-rate";
+import type { ScheduledShot } from "../shot-schedule";
 
 /* Plans that are made by arithmetic alone, without an understanding of the film. */
 
 /** Stored with a plan. */
-export interface PlanSegment {
-  index: number;
-  start: number;
-  end: number;
-  span: number;
-  seconds: number;
-  text: string;
-  chars: number;
-  cpm: number;
+export interface PlanSegment extends Omit<ScheduledShot, "drift" | "warn"> {
   /** It ends inside a line. */
   midSentence: boolean;
   /** The picture of a script's line. */
@@ -31,10 +24,7 @@ export interface SegmentPlan {
   candidates?: number[];
 }
 
-export interface PanelShot extends Omit<PlanSegment, "prompt"> {
-  drift: number;
-  warn: boolean;
-}
+export type PanelShot = ScheduledShot & Pick<PlanSegment, "midSentence">;
 
 export function segmentOf(
   index: number,

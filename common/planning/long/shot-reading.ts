@@ -1,4 +1,5 @@
-import { extractStructuredSections, hasField, SECTION_NAMES } from "../../models/structured-prompt";
+import { extractStructuredSections, hasField } from "../../models/structured-prompt";
+import { REFERENCE_FIELDS } from "../prompt-format";
 
 /* What the shots of a structured prompt show, and what is said in them. */
 
@@ -24,7 +25,7 @@ const WIDE_ROOM = listed(
 export const SHOT_MARK = /\[Shot\s*\d+\]/i;
 
 export const hasSectionHeaders = (text: string) =>
-  hasField(text, ...SECTION_NAMES, "integrated_multimodal_description");
+  hasField(text, ...REFERENCE_FIELDS, "integrated_multimodal_description");
 
 /** Laid out by its writer. A reference's token alone does not make a text so. */
 export const isLaidOut = (text: string) => hasSectionHeaders(text) || SHOT_MARK.test(text);
