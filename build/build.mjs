@@ -87,7 +87,7 @@ await Promise.all([
   buildFaceScript(shared, join(dist, "faces")),
   build({
     ...shared,
-    entryPoints: { wire: join(root, "host/page/wire.ts") },
+    entryPoints: { wire: join(root, "host/page/wire.ts"), frame: join(root, "host/page/frame.ts") },
     outdir: join(dist, "host"),
     target: "chrome120",
     format: "iife",
@@ -95,7 +95,7 @@ await Promise.all([
   }),
   build({
     ...shared,
-    entryPoints: pageEntries,
+    entryPoints: { ...pageEntries, "quickcut/editor": join(pages, "quickcut/editor.ts") },
     outdir: join(dist, "pages"),
     target: "chrome120",
     format: "iife",
@@ -103,7 +103,7 @@ await Promise.all([
   }),
   build({
     ...shared,
-    entryPoints: { style: join(pages, "style.css") },
+    entryPoints: { style: join(pages, "style.css"), "quickcut/editor": join(pages, "quickcut/editor.css") },
     outdir: join(dist, "pages"),
     target: "chrome120",
     loader: { ".svg": "dataurl" },
@@ -111,5 +111,6 @@ await Promise.all([
   }),
 ]);
 
-writeFileSync(join(dist, "pages/index.html"), assemble("index.html"));
+for (const page of ["index.html", "quickcut/index.html"])
+  writeFileSync(join(dist, "pages", page), assemble(page));
 cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });

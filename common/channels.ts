@@ -9,6 +9,7 @@ import { externalMcp } from "./channels/external-mcp";
 import { characterGallery } from "./channels/gallery";
 import { clipboard, doc, media } from "./channels/media";
 import { mirabo } from "./channels/mirabo";
+import { quickcut } from "./channels/quickcut";
 import { schedules } from "./channels/schedules";
 import { legal, updater } from "./channels/shell";
 import { generations, knowledge, projects, workspace } from "./channels/stores";
@@ -35,6 +36,7 @@ export const channels = {
   doc,
   videoTools,
   viralStudio,
+  quickcut,
   characterGallery,
   legal,
   updater,

@@ -22,6 +22,7 @@ export const clamp = (value: number, low: number, high: number) => Math.min(high
 
 /** Times and lengths are kept to this precision. */
 export const hundredths = (seconds: number) => Math.round(seconds * 100) / 100;
+export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
 
 /** 0 for what does not read as a number. */
 export const asNumber = (value: unknown) => Number(value) || 0;

@@ -200,8 +200,8 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     }
 
     const page = origins.get(origin);
-    if (url.pathname === "/__host/wire.js")
-      return serveFolder(wireDir, new Request(new URL("/wire.js", url)));
+    const [, script] = url.pathname.match(/^\/__host(\/(?:wire|frame)\.js)$/) ?? [];
+    if (script) return serveFolder(wireDir, new Request(new URL(script, url)));
     if (url.pathname.startsWith("/__host/file/") && request.method === "PUT" && page) {
       return receiveFile(url.pathname.slice("/__host/file/".length), request);
     }

@@ -3,6 +3,7 @@ import { startAnalysis } from "./stages/analysis";
 import { startBrowser } from "./stages/browser";
 import { startCloud } from "./stages/cloud";
 import { startMedia } from "./stages/media";
+import { startQuickCut } from "./stages/quickcut";
 import { type Surroundings, startShell } from "./stages/shell";
 import { startAgentAccess, startSchedules } from "./stages/starters";
 import { startStores } from "./stages/stores";
@@ -20,6 +21,7 @@ export const startServices = (surroundings: Surroundings) =>
     .add(startCloud)
     .add(startMedia)
     .add(startAnalysis)
+    .add(startQuickCut)
     .add(startStores)
     .add(startAgent)
     .add(startBrowser)

@@ -1,6 +1,7 @@
 /** The cut of a project: three tracks of clips. The canvas, the editor's page and the exporter follow these rules. */
+import { recordsOf } from "../values";
 
-export interface QuickCutClip {
+export interface QuickCutClip extends Partial<ClipLook> {
   id: string;
   /** Empty only for captions. */
   src: string;
@@ -13,8 +14,32 @@ export interface QuickCutClip {
   out: number;
   /** The length of the whole source. */
   duration: number;
-  /** Sound, captions and whatever else the editor's page keeps. */
-  [field: string]: unknown;
+}
+
+/** What only the editor's page sets; the canvas keeps it as it comes. */
+export interface ClipLook {
+  volume: number;
+  muted: boolean;
+  text: string;
+  /** At an output height of 1080 pixels. */
+  fontSize: number;
+  color: string;
+  align: "top" | "center" | "bottom";
+  bg: boolean;
+}
+
+export interface QuickCutAsset {
+  id: string;
+  name: string;
+  kind: "video" | "image" | "audio";
+  src: string;
+  /** 0 until it is known. */
+  duration: number;
+}
+
+export interface Ratio {
+  w: number;
+  h: number;
 }
 
 export interface QuickCutTrack {
@@ -26,14 +51,14 @@ export interface QuickCutTrack {
 export interface QuickCutState {
   title: string;
   tracks: QuickCutTrack[];
-  exportRatio: { w: number; h: number } | null;
+  exportRatio: Ratio | null;
   /** Media that were imported into the cut and stand on no node. */
-  quickcutAssets: Record<string, unknown>[];
+  quickcutAssets: QuickCutAsset[];
   mediaSeeded: boolean;
   outputNodeId: string;
   selectedClipId: string;
   playhead: number;
-  [field: string]: unknown;
+  quickcutDuration?: number;
 }
 
 export interface ClipSource {
@@ -43,23 +68,24 @@ export interface ClipSource {
   kind?: QuickCutClip["kind"];
 }
 
-const TRACKS = [
+export const TRACKS = [
   { id: "v1", kind: "video" },
   { id: "a1", kind: "audio" },
   { id: "t1", kind: "text" },
 ];
-const TITLE = "视频剪辑";
-const MIN_LENGTH = 0.2;
+export const TITLE = "视频剪辑";
+export const MIN_LEN = 0.2;
 const MIN_NEW_LENGTH = 0.4;
 /** How far inside a clip it can be split. */
 const SPLIT_MARGIN = 0.15;
 
 const seconds = (value: unknown) => Number(value) || 0;
-const clipLength = (clip: QuickCutClip) => clip.out - clip.in;
-const end = (clip: QuickCutClip) => clip.start + clipLength(clip);
-const clipsOf = (state: QuickCutState) => state.tracks.flatMap((track) => track.clips);
-const byStart = (a: QuickCutClip, b: QuickCutClip) => a.start - b.start;
-const editorClipId = () => `clip-${crypto.randomUUID().slice(0, 13)}`;
+export const clipLength = (clip: QuickCutClip) => clip.out - clip.in;
+export const clipEnd = (clip: QuickCutClip) => clip.start + clipLength(clip);
+export const clipsOf = <Clip>({ tracks }: { tracks: { clips: Clip[] }[] }) =>
+  tracks.flatMap((track) => track.clips);
+export const byStart = (a: QuickCutClip, b: QuickCutClip) => a.start - b.start;
+export const editorClipId = () => `clip-${crypto.randomUUID().slice(0, 13)}`;
 
 export const defaultQuickCutState = (): QuickCutState => ({
   title: TITLE,
@@ -72,32 +98,41 @@ export const defaultQuickCutState = (): QuickCutState => ({
   playhead: 0,
 });
 
-function normalClip(clip: QuickCutClip): QuickCutClip {
+function normalClip(clip: QuickCutClip, usualLength?: number): QuickCutClip {
   const from = Math.max(0, seconds(clip.in));
-  const length = Math.max(MIN_LENGTH, seconds(clip.duration) || 5);
-  const to = Math.max(from + MIN_LENGTH, seconds(clip.out) || from + length);
+  const length = usualLength ?? Math.max(MIN_LEN, seconds(clip.duration) || 5);
+  const to = Math.max(from + MIN_LEN, seconds(clip.out) || from + length);
   return {
     ...clip,
     in: from,
     out: to,
     start: Math.max(0, seconds(clip.start)),
-    duration: Math.max(MIN_LENGTH, seconds(clip.duration) || to - from),
+    duration: Math.max(MIN_LEN, seconds(clip.duration) || to - from),
   };
 }
+
+/** The clips of the first track with this id, whatever the tracks may be. */
+export const rawClips = (tracks: unknown, id: string) =>
+  recordsOf(recordsOf(tracks).find((track) => track.id === id)?.clips);
+
+const threeTracks = (tracks: unknown, usualLength?: number): QuickCutTrack[] =>
+  TRACKS.map((track) => {
+    const whole = rawClips(tracks, track.id).filter((clip) => clip.id && (clip.kind === "text" || clip.src));
+    return {
+      ...track,
+      clips: whole.map((clip) => normalClip(clip as unknown as QuickCutClip, usualLength)).sort(byStart),
+    };
+  });
+
+/** Tracks as the editor's page reports them. */
+export const normalizeQuickCutTracks = (tracks: unknown) => threeTracks(tracks, 5);
 
 /** Brings a cut into shape, in place; without one it answers a new one. */
 export function ensureQuickCutTracks(given: unknown): QuickCutState {
   if (typeof given !== "object" || given === null || Array.isArray(given)) return defaultQuickCutState();
   const state = given as QuickCutState;
-  const tracks: QuickCutTrack[] = Array.isArray(state.tracks) ? state.tracks : [];
   state.title ||= TITLE;
-  state.tracks = TRACKS.map((track) => {
-    const clips = tracks.find((one) => one?.id === track.id)?.clips;
-    const whole = (Array.isArray(clips) ? clips : []).filter(
-      (clip) => clip?.id && (clip.kind === "text" || clip.src),
-    );
-    return { ...track, clips: whole.map(normalClip).sort(byStart) };
-  });
+  state.tracks = threeTracks(state.tracks);
   if (!Array.isArray(state.quickcutAssets)) state.quickcutAssets = [];
   if (!clipsOf(state).some((clip) => clip.id === state.selectedClipId)) state.selectedClipId = "";
   if (!(Number.isFinite(state.playhead) && state.playhead >= 0)) state.playhead = 0;
@@ -106,7 +141,7 @@ export function ensureQuickCutTracks(given: unknown): QuickCutState {
 
 /** How long the cut lasts. */
 export const editorDuration = (state: QuickCutState): number =>
-  Math.max(1, Math.round(Math.max(0, ...clipsOf(state).map(end)) * 10) / 10);
+  Math.max(1, Math.round(Math.max(0, ...clipsOf(state).map(clipEnd)) * 10) / 10);
 
 export function makeEditorClip({ src = "", name, duration, kind = "video" }: ClipSource) {
   if (!src && kind !== "text") return undefined;
@@ -130,10 +165,10 @@ export function editorAddClips(state: QuickCutState, trackId: string, items: Cli
   const track = ensureQuickCutTracks(state).tracks.find((one) => one.id === trackId);
   if (!track) return 0;
   const clips = items.flatMap((item) => makeEditorClip(item) ?? []);
-  let cursor = Math.max(0, ...track.clips.map(end));
+  let cursor = Math.max(0, ...track.clips.map(clipEnd));
   for (const clip of clips) {
     clip.start = cursor;
-    cursor = end(clip);
+    cursor = clipEnd(clip);
   }
   track.clips = [...track.clips, ...clips].sort(byStart);
   return clips.length;

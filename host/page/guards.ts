@@ -13,8 +13,8 @@ function isBrowsing({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent):
   return !kept.includes(key.toLowerCase());
 }
 
-/** Keeps a page in its place. `own`: it stands in a window of the host and not in a browser's tab. */
-export function installGuards(own: boolean) {
+/** Keeps a page or a frame in its place. `own`: it stands in a window of the host and not in a browser's tab. */
+export function installFrameGuards(own: boolean) {
   // A file dropped where nobody takes it would otherwise replace the page.
   for (const type of ["dragover", "drop"]) {
     window.addEventListener(type, (event) => {
@@ -22,9 +22,6 @@ export function installGuards(own: boolean) {
     });
   }
   if (!own) return;
-  document.documentElement.dataset.ownWindow = "";
-  // The host hears of the question and decides; without a question the page would go unasked.
-  window.addEventListener("beforeunload", (event) => event.preventDefault());
   window.addEventListener("keydown", (event) => {
     if (isBrowsing(event)) event.preventDefault();
   });
@@ -33,4 +30,12 @@ export function installGuards(own: boolean) {
     const selected = getSelection()?.isCollapsed === false;
     if (!selected && !editable(event.target)) event.preventDefault();
   });
+}
+
+export function installGuards(own: boolean) {
+  installFrameGuards(own);
+  if (!own) return;
+  document.documentElement.dataset.ownWindow = "";
+  // The host hears of the question and decides; without a question the page would go unasked.
+  window.addEventListener("beforeunload", (event) => event.preventDefault());
 }

@@ -65,5 +65,6 @@ export function createMediaTools(options: MediaOptions) {
     checkLinkService: gateway.check,
     clipboard: createClipboardService({ ...host, materials, mediaDir: folder.mediaDir }),
     extractDocumentText,
+    filmMaterials: materials,
   };
 }

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { SavedMediaFile } from "../../common/gateway";
-import { failureOf } from "../../common/values";
+import { failureOf, tenths } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "../media/errors";
@@ -28,8 +28,6 @@ export const EVEN = "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0";
 export const FILM_STREAMS = ["-map", "0:V:0", "-map", "0:a:0?"];
 
 export const soundOf = ({ soundCodec }: Film) => (/^(?:aac|mp3)$/.test(soundCodec) ? ["-c:a", "copy"] : AAC);
-
-export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
 
 export function need(
   condition: unknown,

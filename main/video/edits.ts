@@ -1,23 +1,12 @@
-import { existsSync } from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { cropSizes, type FilmCrop } from "../../common/film-crop";
 import { trimmedText } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
+import { fontOption, pickFont } from "../media/font";
 import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
 
-const FONTS = [
-  "C:/Windows/Fonts/msyh.ttc",
-  "C:/Windows/Fonts/msyhbd.ttc",
-  "C:/Windows/Fonts/simhei.ttf",
-  "C:/Windows/Fonts/simsun.ttc",
-  "/System/Library/Fonts/PingFang.ttc",
-  "/System/Library/Fonts/STHeiti Medium.ttc",
-  "/usr/share/fonts/truetype/noto/NotoSansCJK-Regular.ttc",
-  "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
-  "/usr/share/fonts/noto-cjk/NotoSansCJK-Regular.ttc",
-];
 const MARGIN = 24;
 const PLACES: Record<string, string> = {
   "top-left": `x=${MARGIN}:y=${MARGIN}`,
@@ -79,7 +68,7 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
   ) {
     const text = trimmedText(request.text);
     need(text, "先输入水印文字", "EMPTY_TEXT");
-    const font = FONTS.find(existsSync);
+    const font = pickFont();
     need(font, "系统里没找到可用中文字体", "NO_FONT", "装一个微软雅黑或思源黑体再试");
     const source = await openFilm(request.url);
     const folder = await mkdtemp(join(tmpdir(), "kelvo-wm-"));
@@ -87,7 +76,7 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
       // The text stays out of the filter, where its signs would be read as orders.
       await writeFile(join(folder, "wm.txt"), text);
       const options = [
-        `fontfile='${font.replaceAll(":", "\\:")}'`,
+        fontOption(font),
         "textfile=wm.txt",
         "expansion=none",
         `fontsize=${Math.round(clamp(request.size, 8, 160, 28))}`,

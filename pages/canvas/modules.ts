@@ -49,10 +49,12 @@ import { installOrphanCheck } from "./project/orphans";
 import { installResults } from "./project/results";
 import { installSaving } from "./project/saving";
 import { installSwitching } from "./project/switching";
+import { quickCutModules } from "./quickcut";
 import { subjectModules } from "./subjects";
 import { toolbarModules } from "./toolbar";
 import { videoToolModules } from "./video-tools";
 import { installAddMenu } from "./view/add-menu";
+import { installCover } from "./view/cover";
 import { installCulling } from "./view/culling";
 import { installFarView } from "./view/far-view";
 import { installHandleSize } from "./view/handle-size";
@@ -105,6 +107,7 @@ export const modules: CanvasModule[] = [
   installNodeText,
   installBars,
   installMiniMap,
+  installCover,
   installCulling,
   installFarView,
   installHandleSize,
@@ -120,6 +123,7 @@ export const modules: CanvasModule[] = [
   ...toolbarModules,
   ...imageToolModules,
   ...videoToolModules,
+  ...quickCutModules,
   ...plannerModules,
   installTableEditing,
   installClipboard,

@@ -57,6 +57,19 @@ export function agentStep(asked: Asked): Answer {
     return { content: JSON.stringify({ thought: `连接 ${connector}`, ...(tried ? { reply } : call) }) };
   }
 
+  if (/剪辑台|时间线/.test(wish) && offered("canvas_editor_op") && done.every(({ ok }) => ok)) {
+    const source_node_ids = filmsIn(after.map((turn) => turn.text));
+    const steps = [
+      { tool: "canvas_list_nodes", args: {} },
+      { tool: "canvas_editor_op", args: { action: "create", source_node_ids } },
+      { tool: "canvas_editor_op", args: { action: "open_workspace" } },
+    ];
+    const reply = `剪辑台已经打开，时间线上新放了 ${source_node_ids.length} 段视频。`;
+    return {
+      content: JSON.stringify({ thought: "把画布上的视频排进时间线", ...(steps[done.length] ?? { reply }) }),
+    };
+  }
+
   const plan = planFor(wish, offered);
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);

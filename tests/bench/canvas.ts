@@ -1,4 +1,4 @@
-import type { Page } from "puppeteer-core";
+import type { Frame, Page } from "puppeteer-core";
 import { startProgram } from "../support/rig";
 import type { Row } from "./rows";
 
@@ -31,7 +31,7 @@ function largeProject() {
 }
 
 /** The 95th percentile of the times between frames while something goes on. */
-export async function frameTime(page: Page, during: () => Promise<void>): Promise<number> {
+export async function frameTime(page: Page | Frame, during: () => Promise<void>): Promise<number> {
   await page.evaluate(() => {
     const bench = { times: [] as number[], last: performance.now(), on: true };
     const tick = (now: number) => {

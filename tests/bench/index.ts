@@ -4,6 +4,7 @@ import { measureCanvas } from "./canvas";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
+import { measureQuickCut } from "./quickcut";
 import { measureRecreation } from "./recreation";
 import type { Row } from "./rows";
 import { measureStart } from "./start";
@@ -18,6 +19,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   audit: measureExplainerAudit,
   capture: measureExplainerCapture,
   browser: measureBrowser,
+  quickcut: measureQuickCut,
   study: measureStudy,
   recreation: measureRecreation,
 };

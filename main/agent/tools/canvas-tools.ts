@@ -252,7 +252,8 @@ export const imagePanelTool: AgentTool = {
 export const quickCutTool: AgentTool = {
   name: "canvas_editor_op",
   title: "轻量视频剪辑工作台",
-  description: "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。",
+  description:
+    "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
   args: {
     action: {
       type: "string",
@@ -262,7 +263,7 @@ export const quickCutTool: AgentTool = {
     },
     title: title("create：成片名称"),
     source_node_ids: { type: "array", items: "string", desc: "create / add_clips：素材节点，按播放顺序" },
-    track: { type: "string", maxLength: 10, desc: "放进哪条轨道，例如 v1、a1；默认按素材类型" },
+    track: { type: "string", maxLength: 10, desc: "v1（视频、图片）或 a1（音频）；默认按素材类型" },
     clip_id: { type: "string", desc: "split_clip / delete_clip：get_timeline 给出的片段 id" },
     time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
   },

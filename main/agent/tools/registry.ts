@@ -18,11 +18,9 @@ export interface ToolOffers extends ToolServices {
   audits?: DramaAudits;
   /** The page opens its picture tools when it is asked to. */
   imagePanels?: boolean;
-  /** The page has a workspace that shows the timeline. */
-  quickCut?: boolean;
 }
 
-function builtInTools({ skills, audits, imagePanels, quickCut, ...services }: ToolOffers): AgentTool[] {
+function builtInTools({ skills, audits, imagePanels, ...services }: ToolOffers): AgentTool[] {
   const tools = [
     ...(skills ? skillTools : []),
     ...nodeTools,
@@ -30,7 +28,7 @@ function builtInTools({ skills, audits, imagePanels, quickCut, ...services }: To
     panoramaTool,
     ...offered([...generationTools, ...mediaTools], services),
     ...canvasTools,
-    ...(quickCut ? [quickCutTool] : []),
+    quickCutTool,
     ...offered([...imageTools, ...videoTools], services),
   ];
   return audits ? withAudits(tools, audits) : tools;

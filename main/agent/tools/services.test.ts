@@ -28,7 +28,6 @@ const everything = () => {
   return {
     skills: true,
     imagePanels: true,
-    quickCut: true,
     audits,
     generation: members("image", "video", "audio", "extractVoices", "stitchImageGrid"),
     mediaToolOps: members("resolveVideoLink", "muxRefAudio", "exportMedia"),

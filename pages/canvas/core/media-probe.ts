@@ -1,3 +1,4 @@
+import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
 import { type Canvas, extend } from "./canvas";
 import { measureMedia } from "./media-size";
 
@@ -19,36 +20,6 @@ const DURATION_MS = 8000;
 const POSTER_MS = 5000;
 /** A still at the very end may be beyond the last frame. */
 const END_MARGIN = 0.05;
-
-const OWN = /^(?:kelvo-[a-z]+:|http:\/\/[^/]+\.kelvo\.localhost)/i;
-
-/** How an element must load what is to be drawn and read back. Our own addresses need the page's cookie. */
-export const readableOrigin = (src: string): HTMLImageElement["crossOrigin"] =>
-  OWN.test(src) ? "use-credentials" : /^https?:/i.test(src) ? "anonymous" : null;
-
-/** Lets go of the file: an element that is only dropped keeps it open. */
-export function releaseMedia(media: HTMLMediaElement) {
-  media.pause();
-  media.removeAttribute("src");
-  media.load();
-}
-
-/** Settles with the first event of either kind, or with nothing when the time is up. */
-export function mediaEvent(media: HTMLMediaElement, type: string, limit: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const settle = (arrived: boolean) => {
-      clearTimeout(timer);
-      media.removeEventListener(type, arrive);
-      media.removeEventListener("error", fail);
-      resolve(arrived);
-    };
-    const arrive = () => settle(true);
-    const fail = () => settle(false);
-    const timer = setTimeout(fail, limit);
-    media.addEventListener(type, arrive);
-    media.addEventListener("error", fail);
-  });
-}
 
 function drawFrame(clip: HTMLVideoElement): string {
   const surface = document.createElement("canvas");

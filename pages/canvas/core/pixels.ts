@@ -1,6 +1,6 @@
+import { readableOrigin } from "../../media-elements";
 import { storeMedia } from "../../store-media";
 import type { Canvas } from "./canvas";
-import { readableOrigin } from "./media-probe";
 
 /** A picture that the page has drawn and stored. */
 export interface Drawn {

@@ -23,7 +23,11 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
     awaitingTask: false,
   });
   canvas.hooks.resultLanded.run(node);
-  if (node.type === "audio") return;
+  if (node.type !== "audio") showAnew(canvas, node);
+}
+
+/** A node has another picture or film. */
+export function showAnew(canvas: Canvas, node: CanvasNode) {
   remeasure(canvas, node);
   node.reveal = true;
   // A later redraw must not play it again.

@@ -1,10 +1,10 @@
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
 import { encodeWav } from "../../sound/wav";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
-import { mediaEvent, readableOrigin, releaseMedia } from "../core/media-probe";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
 import { ensureLinkNode } from "./link-node";

@@ -11,10 +11,7 @@ import { installLinkSettings } from "./settings";
 import { moveTrimEnd, paintTrimPanel } from "./trim-panel";
 
 declare module "../core/canvas" {
-  interface Canvas {
-    /** Hands a link's film to the editor of the project's cut. */
-    addLinkToClip?(node: CanvasNode): unknown;
-  }
+  interface Canvas {}
 }
 
 const MIN_HEIGHT = 96;
@@ -106,7 +103,7 @@ function installLinkNodes(canvas: Canvas) {
   const actions: Record<string, (node: CanvasNode) => unknown> = {
     "extract-audio": inner(canvas).extractLinkAudio,
     trim: inner(canvas).openLinkTrim,
-    "add-to-clip": (node) => canvas.addLinkToClip?.(node),
+    "add-to-clip": (node) => canvas.addLinkToClip(node),
     reparse: inner(canvas).resolveLinkNode,
   };
   controls.add({
@@ -141,6 +138,7 @@ function installLinkNodes(canvas: Canvas) {
     });
   entry("extract-audio", "分离音频", "audio", 20);
   entry("trim", "裁剪片段", "scissors", 30);
+  entry("add-to-clip", "加入剪辑", "film", 35);
   entry("reparse", "重新解析", "refresh", 40);
 }
 

@@ -3,7 +3,6 @@ import { installSplitLayout } from "../planners/split-layout";
 import { installToolBridge } from "./bridge";
 import { installChatActions } from "./chat-actions";
 import { installDramaCards } from "./drama-cards";
-import { installEditorTool } from "./editor";
 import { installGraphTool } from "./graph";
 import { installImageTools } from "./images";
 import { installInsertion } from "./insert";
@@ -14,7 +13,6 @@ import { installOperations } from "./registry";
 import { installSplitPlanTool } from "./split-plan";
 import { installStrips } from "./strips";
 import { installSubjectTool } from "./subjects";
-import "./neighbours";
 
 /** How agents and other programs work on the canvas. A subsystem with operations of its own calls `canvas.operations.add`. */
 export const operationModules: ((canvas: Canvas) => void)[] = [
@@ -25,7 +23,6 @@ export const operationModules: ((canvas: Canvas) => void)[] = [
   installNodeTools,
   installGraphTool,
   installSubjectTool,
-  installEditorTool,
   installImageTools,
   installPanoramaTools,
   installSplitPlanTool,

@@ -76,14 +76,12 @@ function nextStep(
       "视频任务在后台并发运行，你也可以先修改其它未开始的分段",
     ];
   }
-  if (figures.isStitched && canvas.addLinkToClip) {
+  if (figures.isStitched) {
     return [
       [button("stitch", "重新缝合"), main("open-editor", "打开剪辑台", "scissors")],
       "成片已落在右侧预览节点；可进剪辑台叠后期字幕/BGM，或单改某段再重新缝合",
     ];
   }
-  if (figures.isStitched)
-    return [[main("stitch", "重新缝合", "film")], "成片已落在右侧预览节点；可单改某段再重新缝合"];
   if (figures.isAllReady) {
     const how =
       audioStrategyOf(group) === "original" ? "缝合时将贴回原片完整母带音轨" : "点击即可缝合为一条完整成片";

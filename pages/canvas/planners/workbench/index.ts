@@ -59,7 +59,7 @@ function addWorkbenchActions(canvas: Canvas) {
   }
   function openEditor(group: Workbench) {
     const master = plevikMasterOf(canvas, group);
-    if (master?.src) canvas.addLinkToClip?.(master);
+    if (master?.src) canvas.addLinkToClip(master);
     else canvas.toast("请先点击「缝合成片」生成成片节点", "alert");
   }
   function startVariant({ plevik }: Workbench) {

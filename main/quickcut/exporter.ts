@@ -1,0 +1,133 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ExportedCut, ExportProgress } from "../../common/channels/quickcut";
+import { type Clip, FPS, outputSizeOf } from "../../common/quickcut/clips";
+import { fieldsOf, reasonOf } from "../../common/values";
+import type { Host } from "../../host";
+import { mediaName } from "../base/media-names";
+import type { MediaFolder } from "../gateway/types";
+import { MediaError } from "../media/errors";
+import { type Ffmpeg, from } from "../media/ffmpeg";
+import { pickFont } from "../media/font";
+import type { Materials } from "../media/material";
+import { pickEncoder } from "./encoders";
+import { BACKGROUND, buildFilter, type Cut, captionFile, lengthOf, normalizeTimeline, time } from "./filter";
+
+export interface ExporterOptions {
+  folder: Pick<MediaFolder, "addFile">;
+  materials: Pick<Materials, "materialToLocalFile">;
+  ffmpeg: Ffmpeg;
+  pictures: Pick<Host["pictures"], "measure">;
+  log(line: string): void;
+  debug?: boolean;
+}
+
+interface Source {
+  file: string;
+  width: number;
+  height: number;
+  hasSound: boolean;
+}
+
+interface Work {
+  signal?: AbortSignal;
+  onProgress?(progress: ExportProgress): void;
+}
+
+export function requireFfmpeg(ffmpeg: Ffmpeg) {
+  if (!ffmpeg.available()) throw new MediaError("内置 ffmpeg 不可用", "NO_FFMPEG");
+}
+
+/** One run of ffmpeg lays the pictures, draws the captions, mixes the sound and encodes. */
+export function createTimelineExporter({ folder, materials, ffmpeg, pictures, log, debug }: ExporterOptions) {
+  let chosen: ReturnType<typeof pickEncoder> | undefined;
+
+  /** `scrap` gathers what is to be removed afterwards. */
+  async function open({ src, name, kind }: Clip, scrap: string[]): Promise<Source> {
+    const material = await materials.materialToLocalFile(src).catch((error) => {
+      throw new MediaError(`素材「${name}」读不了：${reasonOf(error)}`, "BAD_MEDIA");
+    });
+    if (!material || !existsSync(material.filePath))
+      throw new MediaError(`素材「${name}」已被移动或删除`, "NOT_FOUND");
+    const file = material.filePath;
+    if (material.temp) scrap.push(file);
+    const still = kind === "image" ? await pictures.measure(file) : null;
+    const found = still ? { ...still, hasSound: false } : await ffmpeg.inspect(file).catch(() => undefined);
+    if (!found || !(kind === "audio" ? found.hasSound : found.width)) {
+      throw new MediaError(`素材「${name}」不是能播放的文件`, "BAD_MEDIA");
+    }
+    return { file, width: found.width, height: found.height, hasSound: found.hasSound && kind !== "image" };
+  }
+
+  async function render(
+    cut: Cut,
+    cwd: string,
+    scrap: string[],
+    { signal, onProgress }: Work,
+  ): Promise<ExportedCut> {
+    const clips = [...cut.video, ...cut.audio];
+    const sources = new Map<string, Source>();
+    const keyOf = ({ kind, src }: Clip) => `${kind} ${src}`;
+    const sourceOf = (clip: Clip) => sources.get(keyOf(clip))!;
+    for (const clip of clips)
+      if (!sources.has(keyOf(clip))) sources.set(keyOf(clip), await open(clip, scrap));
+    const first = cut.video[0] && sourceOf(cut.video[0]);
+    const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
+    const { graph, picture, sound } = buildFilter(cut, size, (clip) => sourceOf(clip).hasSound, pickFont());
+    for (const [index, { text }] of cut.text.entries()) await writeFile(join(cwd, captionFile(index)), text);
+    await writeFile(join(cwd, "filter.txt"), graph);
+
+    chosen ??= pickEncoder(ffmpeg).then((one) => {
+      log(`[quickcut] 编码器：${one.name}`);
+      return one;
+    });
+    const encoder = await chosen;
+    const total = cut.duration;
+    const args = [
+      ...["-f", "lavfi", "-i", `color=c=${BACKGROUND}:s=${size.w}x${size.h}:r=${FPS}:d=${total}`],
+      ...clips.flatMap((clip) => [
+        ...(clip.kind === "image" ? [] : ["-ss", time(clip.in), "-t", time(lengthOf(clip))]),
+        ...from(sourceOf(clip).file),
+      ]),
+      ...["-filter_complex_script", "filter.txt", "-map", picture],
+      ...(sound ? ["-map", sound, "-c:a", "aac", "-b:a", "192k"] : ["-an"]),
+      ...["-t", time(total), ...encoder.args, "-movflags", "+faststart"],
+    ];
+    if (debug) log(`[quickcut] args ${JSON.stringify(args)}\n[quickcut] filter\n${graph}`);
+
+    const tell = (share: number) =>
+      onProgress?.({ percent: Math.min(99.5, share * 100), seconds: share * total, total });
+    const saved = await folder.addFile(mediaName("quickcut", ".mp4"), async (file) => {
+      await ffmpeg
+        .convert([...args, file], { cwd, signal, seconds: total, onProgress: tell })
+        .catch((error) => {
+          if (signal?.aborted) throw error;
+          log(`[quickcut] 导出失败 ${reasonOf(error)}`);
+          const detail = reasonOf(error).split("\n").slice(-2).join(" ");
+          const reason = /No space left/.test(detail) ? `磁盘空间不足。${detail}` : detail;
+          throw new MediaError(`导出失败（${encoder.name}）：${reason.slice(0, 240)}`, "EXPORT_FAILED");
+        });
+      if (!existsSync(file) || (await stat(file)).size === 0)
+        throw new MediaError("导出结果为空文件", "EXPORT_EMPTY");
+    });
+    onProgress?.({ percent: 100, seconds: total, total });
+    return { ...saved, seconds: total, width: size.w, height: size.h, encoder: encoder.name };
+  }
+
+  async function exportTimeline(request: unknown, work: Work = {}): Promise<ExportedCut> {
+    const cut = normalizeTimeline(fieldsOf(request).timeline ?? request);
+    if (cut.end === 0) throw new MediaError("时间线还是空的", "EMPTY_TIMELINE");
+    requireFfmpeg(ffmpeg);
+    const cwd = await mkdtemp(join(tmpdir(), "kelvo-quickcut-"));
+    const scrap = [cwd];
+    try {
+      return await render(cut, cwd, scrap, work);
+    } finally {
+      await Promise.allSettled(scrap.map((path) => rm(path, { recursive: true, force: true })));
+    }
+  }
+
+  return { exportTimeline };
+}

@@ -1,0 +1,100 @@
+// A timeline as ffmpeg's filter graph.
+import { CAPTION, type Clip, captionSize, FPS, normalizeClip, ratioOf } from "../../common/quickcut/clips";
+import { byStart, clipLength, MIN_LEN, type Ratio, rawClips } from "../../common/quickcut/timeline";
+import { fieldsOf, tenths } from "../../common/values";
+import { fontOption } from "../media/font";
+
+export const BACKGROUND = "0x0d0f12";
+const HALF_FRAME = 0.5 / FPS;
+
+export const lengthOf = (clip: Clip) => Math.max(MIN_LEN, clipLength(clip));
+const endOf = (clip: Clip) => clip.start + lengthOf(clip);
+export const time = (seconds: number) => seconds.toFixed(3);
+
+export type Cut = ReturnType<typeof normalizeTimeline>;
+
+export function normalizeTimeline(timeline: unknown) {
+  const { tracks, ratio } = fieldsOf(timeline);
+  const clips = (id: string) => rawClips(tracks, id).map(normalizeClip).sort(byStart);
+  const video = clips("v1").filter(({ src, kind }) => src && (kind === "video" || kind === "image"));
+  const audio = clips("a1").filter(({ src, kind }) => src && kind === "audio");
+  const text = clips("t1").filter((clip) => clip.text.trim());
+  const end = Math.max(0, ...[...video, ...audio, ...text].map(endOf));
+  return { video, audio, text, end, duration: Math.max(1, tenths(end)), ratio: ratioOf(ratio) };
+}
+
+/** In whole frames: a cut between two frames would show the background for one. */
+function framesOf(clip: Clip, cut: Cut): [number, number] {
+  const end = endOf(clip);
+  const next = cut.video.find(({ start }) => start > end && start - end < HALF_FRAME);
+  const last = cut.end - end < HALF_FRAME ? Math.max(end, tenths(cut.end)) : (next?.start ?? end);
+  return [Math.round(clip.start * FPS), Math.round(last * FPS)];
+}
+
+function pictureChains(clip: Clip, index: number, cut: Cut, { w, h }: Ratio): string[] {
+  const [first, last] = framesOf(clip, cut);
+  const filters = [
+    // The overlay holds a still's one frame.
+    clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}`,
+    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
+    `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS+${first}`,
+  ];
+  const shown = [first, last].map((frame) => time(frame / FPS - HALF_FRAME)).join();
+  return [
+    `[${index + 1}:v]${filters.join()}[v${index}]`,
+    `[bg${index}][v${index}]overlay=0:0:eof_action=repeat:enable='between(t,${shown})'[bg${index + 1}]`,
+  ];
+}
+
+/** The words stay in a file of the work folder, where their signs are no orders. */
+export const captionFile = (index: number) => `text-${index}.txt`;
+
+function caption(clip: Clip, index: number, height: number, font?: string): string {
+  const size = Math.max(10, Math.round(captionSize(clip.fontSize, height)));
+  const y = { top: `h*${CAPTION.top}`, center: "(h-text_h)/2", bottom: `h*${CAPTION.bottom}-text_h` }[
+    clip.align
+  ];
+  const options = [
+    `textfile=${captionFile(index)}:expansion=none`,
+    font && fontOption(font),
+    `fontsize=${size}:fontcolor=0x${clip.color.slice(1).toUpperCase()}`,
+    `line_spacing=${Math.round(size * CAPTION.lineSpacing)}:x=(w-text_w)/2:y=${y}`,
+    clip.bg && `box=1:boxcolor=black@${CAPTION.boxOpacity}:boxborderw=${Math.round(size * CAPTION.border)}`,
+    `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`,
+  ];
+  return `drawtext=${options.filter(Boolean).join(":")}`;
+}
+
+/** Input 0 is the background; the pictures follow, then the sounds. */
+export function buildFilter(cut: Cut, size: Ratio, hasSound: (clip: Clip) => boolean, font?: string) {
+  const statements = [
+    "[0:v]format=yuv420p[bg0]",
+    ...cut.video.flatMap((clip, index) => pictureChains(clip, index, cut, size)),
+  ];
+
+  const sounds: string[] = [];
+  for (const [index, clip] of [...cut.video, ...cut.audio].entries()) {
+    if (!hasSound(clip) || clip.muted || clip.volume === 0) continue;
+    const filters = `atrim=0:${time(lengthOf(clip))},asetpts=PTS-STARTPTS,volume=${time(clip.volume)},adelay=${Math.round(clip.start * 1000)}:all=1`;
+    sounds.push(`[a${sounds.length}]`);
+    statements.push(`[${index + 1}:a]${filters}${sounds.at(-1)}`);
+  }
+
+  let picture = `[bg${cut.video.length}]`;
+  for (const [index, clip] of cut.text.entries()) {
+    statements.push(`${picture}${caption(clip, index, size.h, font)}[vt${index}]`);
+    picture = `[vt${index}]`;
+  }
+
+  if (sounds.length > 1) {
+    statements.push(
+      `${sounds.join("")}amix=inputs=${sounds.length}:normalize=0:dropout_transition=0,alimiter=limit=0.95:level=0[aout]`,
+    );
+  }
+  return {
+    graph: `${statements.join(";\n")}\n`,
+    picture,
+    sound: sounds.length > 1 ? "[aout]" : sounds.at(0),
+  };
+}

@@ -1,0 +1,179 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import sharp from "sharp";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { createPictures } from "../../host/pictures";
+import { colourFilm, coloursOf, streamsOf } from "../../tests/support/colour-films";
+import { createMediaFolder } from "../gateway/media-folder";
+import { createFfmpeg } from "../media/ffmpeg";
+import { createMaterials } from "../media/material";
+import { createMediaAnalyzer, extractWaveformPeaks } from "./analyzer";
+import { pickEncoder } from "./encoders";
+import { createTimelineExporter } from "./exporter";
+
+const root = mkdtempSync(join(tmpdir(), "kelvo-cut-"));
+const dir = join(root, "media");
+const file = (name: string) => join(dir, name.split("/").at(-1)!);
+const at = (name: string) => `kelvo-media://media/${name}`;
+const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", ...args]);
+const shared = {
+  materials: createMaterials({ mediaDir: () => dir, galleryFile: async () => "" }),
+  ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
+  pictures: createPictures(),
+  log() {},
+};
+const { exportTimeline } = createTimelineExporter({ ...shared, folder: createMediaFolder(dir) });
+const { analyzeMedia } = createMediaAnalyzer({ ...shared, mediaDir: () => dir });
+
+beforeAll(() => {
+  mkdirSync(dir);
+  // An apostrophe in the path of the work folder must not break the captions.
+  process.env.TMPDIR = join(root, "it's work");
+  mkdirSync(process.env.TMPDIR);
+  colourFilm(file("red.mp4"), "red", 5.04, { rate: 25, sound: true });
+  colourFilm(file("blue.mp4"), "blue", 5.04, { rate: 25 });
+  ffmpeg("-f", "lavfi", "-i", "color=lime:s=64x36:d=0.4:r=5", file("lime.gif"));
+  ffmpeg("-i", file("blue.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("upright.mp4"));
+  writeFileSync(file("list.mp4"), "ffconcat version 1.0\nfile red.mp4\n");
+}, 90_000);
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+const clip = (name: string, start: number, out: number, more = {}) => ({
+  src: at(name),
+  name,
+  kind: name.endsWith(".gif") ? "image" : "video",
+  start,
+  in: 0,
+  out,
+  ...more,
+});
+const cut = (video: object[], text: object[] = []) => ({
+  timeline: {
+    tracks: [
+      { id: "v1", clips: video },
+      { id: "t1", clips: text },
+    ],
+  },
+});
+
+describe("an export", { timeout: 90_000 }, () => {
+  test.each([
+    {
+      what: "clips of 5.04 s meet without a dark frame",
+      clips: [clip("red.mp4", 0, 5.04), clip("blue.mp4", 5.04, 5.04), clip("red.mp4", 10.08, 5.04)],
+      runs: "red 151, blue 151, red 151",
+    },
+    {
+      what: "a gap is dark",
+      clips: [clip("red.mp4", 0, 1), clip("blue.mp4", 1.5, 1)],
+      runs: "red 30, dark 15, blue 30",
+    },
+    {
+      what: "the later clip covers the earlier",
+      clips: [clip("red.mp4", 0, 3), clip("blue.mp4", 1, 1)],
+      runs: "red 30, blue 30, red 30",
+    },
+    { what: "a GIF is held", clips: [clip("lime.gif", 0, 2)], runs: "green 60", sounds: 0 },
+    {
+      what: "an upright phone film stays upright",
+      clips: [clip("upright.mp4", 0, 1)],
+      runs: "blue 30",
+      size: "36x64",
+      sounds: 0,
+    },
+    {
+      what: "a muted clip is silent",
+      clips: [clip("red.mp4", 0, 1, { muted: true })],
+      runs: "red 30",
+      sounds: 0,
+    },
+  ])("$what", async ({ clips, runs, size = "64x36", sounds = 1 }) => {
+    const film = file((await exportTimeline(cut(clips))).mediaUrl);
+    expect(coloursOf(film)).toBe(runs);
+    expect(streamsOf(film)).toMatchObject({ size, sounds });
+  });
+
+  test.each([
+    ["an empty timeline", [], "时间线还是空的"],
+    ["a missing file", [clip("red.mp4", 0, 1), clip("gone.mp4", 1, 1)], "「gone.mp4」"],
+    ["a playlist under a film's name", [clip("list.mp4", 0, 1)], "「list.mp4」"],
+  ])("%s fails with a clear text and leaves nothing", async (_, clips, text) => {
+    const before = readdirSync(dir);
+    await expect(exportTimeline(cut(clips))).rejects.toThrow(text);
+    expect(readdirSync(dir)).toEqual(before);
+    expect(readdirSync(tmpdir())).toEqual([]);
+  });
+
+  test("draws a caption that looks like an order as it is written", async () => {
+    colourFilm(file("wide.mp4"), "blue", 0.4, { size: "640x360" });
+    const inkOf = async (text: string) => {
+      const caption = { kind: "text", text, start: 0, in: 0, out: 0.4, fontSize: 120, align: "center" };
+      const film = file((await exportTimeline(cut([clip("wide.mp4", 0, 0.4)], [caption]))).mediaUrl);
+      const frame = ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
+      return frame.filter((value) => value > 200).length;
+    };
+    // Expanded, the frame's number would be one figure.
+    expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
+  });
+
+  test("stopped, it leaves nothing", async () => {
+    const before = readdirSync(dir);
+    const stop = new AbortController();
+    const long = { timeline: { ...cut([clip("lime.gif", 0, 3000)]).timeline, ratio: { w: 1, h: 1 } } };
+    await expect(
+      exportTimeline(long, { signal: stop.signal, onProgress: () => stop.abort() }),
+    ).rejects.toThrow();
+    expect(readdirSync(dir)).toEqual(before);
+    expect(readdirSync(tmpdir())).toEqual([]);
+  });
+});
+
+test.each([
+  [["h264_qsv", "h264_amf"], "h264_qsv"],
+  [[], "libx264"],
+])("of the working encoders %j, %s is taken", async (working: string[], name) => {
+  const convert = async (args: string[]) => {
+    if (!working.some((one) => args.includes(one))) throw new Error("Unknown encoder");
+    return "";
+  };
+  expect((await pickEncoder({ convert } as never)).name).toBe(name);
+});
+
+describe("an analysis", { timeout: 90_000 }, () => {
+  test("gives length, strip and loudness, and is kept until the file changes", async () => {
+    const request = { src: at("red.mp4"), kind: "video" };
+    const first = await analyzeMedia(request);
+    expect(first).toMatchObject({ width: 64, height: 36, hasAudio: true, cached: false });
+    expect(first.duration).toBeCloseTo(5.04, 1);
+    expect(first.peaks).toHaveLength(Math.round(first.duration * 12));
+    const { cols, frameW, frameH, dataUrl } = first.sprite!;
+    const strip = await sharp(Buffer.from(dataUrl!.split(",")[1], "base64")).metadata();
+    expect([strip.width, strip.height]).toEqual([cols * frameW, frameH]);
+
+    expect(await analyzeMedia(request)).toEqual({ ...first, cached: true });
+    utimesSync(file("red.mp4"), 1, 1);
+    expect((await analyzeMedia(request)).cached).toBe(false);
+  });
+
+  test("of an unreadable file is empty, and is tried again", async () => {
+    for (const _ of ["first", "second"]) {
+      expect(await analyzeMedia({ src: at("list.mp4") })).toMatchObject({ duration: 0, cached: false });
+    }
+  });
+
+  test.each([
+    [
+      [0, 8192, -16_384, 0],
+      [50, 100],
+    ],
+    [
+      [983, 0, 0, 0],
+      [20, 0],
+    ],
+    [[], []],
+  ])("the samples %j have the peaks %j", (samples, peaks) => {
+    expect(extractWaveformPeaks(Buffer.from(new Int16Array(samples).buffer), 2)).toEqual(peaks);
+  });
+});

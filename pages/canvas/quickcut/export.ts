@@ -1,0 +1,100 @@
+import { ratioOf } from "../../../common/quickcut/clips";
+import type { Timeline, ToEditor } from "../../../common/quickcut/messages";
+import { normalizeQuickCutTracks } from "../../../common/quickcut/timeline";
+import { asNumber, failureOf } from "../../../common/values";
+import { dataOf } from "../../answer";
+import type { Canvas } from "../core/canvas";
+import { setFields } from "../core/set-fields";
+import { showAnew } from "../generation/landing";
+
+declare module "../core/types" {
+  interface CanvasNode {
+    /** Of a cut's film: the earlier exports, newest first. */
+    versions?: { src: string; durationSec: number; at: number }[];
+  }
+}
+
+export type Send = <Type extends keyof ToEditor>(type: Type, payload: ToEditor[Type]) => void;
+
+const GAP = 60;
+
+export function storeTimeline(canvas: Canvas, { tracks, duration, ratio }: Partial<Timeline>): void {
+  const cut = canvas.ensureQuickCutState();
+  cut.tracks = normalizeQuickCutTracks(tracks);
+  cut.quickcutDuration = asNumber(duration);
+  cut.exportRatio = ratioOf(ratio);
+  canvas.scheduleProjectSave("edit");
+}
+
+/** One node shows the cut's latest film. */
+function deliverEditorOutput(canvas: Canvas, src: string, durationSec: number): void {
+  const cut = canvas.ensureQuickCutState();
+  const film = { title: `${cut.title} · 成片`, status: "ready", src, durationSec } as const;
+  const known = canvas.nodeById(cut.outputNodeId);
+  canvas.pushHistory();
+  if (known?.type === "video") {
+    const replaced = { src: known.src ?? "", durationSec: known.durationSec ?? 0, at: Date.now() };
+    setFields(known, { ...film, versions: [replaced, ...(known.versions ?? [])] });
+    showAnew(canvas, known);
+    return;
+  }
+  const others = canvas.state.nodes.filter(({ type }) => type !== "label");
+  const place = others.length > 0 && {
+    x: Math.round(
+      Math.max(...others.map(({ x, width }) => x + (width || canvas.kinds.get("video").width))) + GAP,
+    ),
+    y: Math.round(Math.min(...others.map(({ y }) => y))),
+  };
+  const node = canvas.addNode("video", {
+    ...film,
+    ...place,
+    mediaKind: "video",
+    versions: [],
+    within: true,
+  })!;
+  cut.outputNodeId = node.id;
+  canvas.state.selected = new Set();
+  if (canvas.ownerProject() === canvas.state.projectName) canvas.revealNode(node);
+}
+
+/** An export outlives its editor and lands in its own project; its reports go to the editor that asked. */
+export function createExports(canvas: Canvas) {
+  let isRunning = false;
+
+  async function run(project: string, timeline: Timeline, send: Send): Promise<string> {
+    const quickcut = canvas.bridge?.quickcut;
+    if (!quickcut) throw new Error("导出需要在桌面端使用");
+    const stopListening = quickcut.onProgress(({ percent, seconds, total }) => {
+      const note = `正在编码 ${Math.round(percent)}% · ${seconds.toFixed(1)}s / ${total.toFixed(1)}s`;
+      send("quickcut:export-progress", { percent, note });
+    });
+    const { mediaUrl, seconds, encoder, bytes } = await dataOf(
+      quickcut.export({ timeline }),
+      "导出失败",
+    ).finally(stopListening);
+    const hasLanded = await canvas.landIn(project, "generation", () => {
+      deliverEditorOutput(canvas, mediaUrl, seconds);
+      return true;
+    });
+    if (!hasLanded) throw new Error("项目已被删除，成片没有放上画布");
+    canvas.toast(`导出完成 · ${encoder}`);
+    return `成片已加入画布 · ${encoder} · ${(bytes / 1_048_576).toFixed(1)}MB`;
+  }
+
+  return async function exportQuickCut(project: string, timeline: Timeline | undefined, send: Send) {
+    const end = (ok: boolean, note: string) => send("quickcut:export-done", { ok, note });
+    if (!Array.isArray(timeline?.tracks)) return end(false, "时间线数据无效");
+    if (isRunning) return end(false, "已经有一个导出在跑了");
+    storeTimeline(canvas, timeline);
+    isRunning = true;
+    try {
+      end(true, await run(project, timeline, send));
+    } catch (error) {
+      const note = failureOf(error).message || "导出失败";
+      end(false, note);
+      canvas.toast(note, "alert");
+    } finally {
+      isRunning = false;
+    }
+  };
+}

@@ -1,0 +1,104 @@
+// The media that the editor is offered, and how they first come onto the timeline.
+import { assetKind, normalizeAsset, trackFor } from "../../../common/quickcut/clips";
+import {
+  clipsOf,
+  editorAddClips,
+  type QuickCutAsset,
+  type QuickCutState,
+} from "../../../common/quickcut/timeline";
+import { failureOf, recordsOf } from "../../../common/values";
+import { dataOf } from "../../answer";
+import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
+
+const eachOnce = <Item extends { src?: string }>(items: Item[]) => {
+  const seen = new Set<string | undefined>();
+  return items.filter(({ src }) => src && !seen.has(src) && seen.add(src));
+};
+
+export function assetOfNode(canvas: Canvas, node: CanvasNode): QuickCutAsset {
+  // An image node may hold a film.
+  const kind = node.type === "image" && canvas.isVideoSource(node) ? "video" : assetKind(node.type);
+  const duration = kind === "image" ? 0 : Number(node.durationSec) || 0;
+  return { id: node.id, name: node.title || "素材", kind, src: node.src ?? "", duration };
+}
+
+export const lacksLength = ({ kind, duration }: QuickCutAsset) => kind !== "image" && !duration;
+
+export async function learnLengths(canvas: Canvas, assets: QuickCutAsset[]): Promise<void> {
+  for (const asset of assets.filter(lacksLength)) asset.duration = await canvas.probeMediaDuration(asset.src);
+}
+
+/** The anchor first, then in reading order. */
+export function canvasMediaForEditor(canvas: Canvas, anchorId?: string): QuickCutAsset[] {
+  const isMedium = ({ id, type, status }: CanvasNode) =>
+    status === "ready" &&
+    (["image", "video", "audio"].includes(type) || (type === "link" && id === anchorId));
+  const nodes = canvas.state.nodes
+    .filter(isMedium)
+    .sort(
+      (a, b) =>
+        +(b.id === anchorId) - +(a.id === anchorId) ||
+        Math.round(a.y) - Math.round(b.y) ||
+        Math.round(a.x) - Math.round(b.x),
+    );
+  return eachOnce(nodes).map((node) => assetOfNode(canvas, node));
+}
+
+export function quickCutAssets(canvas: Canvas, cut: QuickCutState, anchorId?: string): QuickCutAsset[] {
+  const clips = clipsOf(cut).filter(({ kind }) => kind !== "text");
+  const items = recordsOf([...clips, ...cut.quickcutAssets, ...canvasMediaForEditor(canvas, anchorId)]);
+  return eachOnce(items.map(normalizeAsset)).map((asset) => ({ ...asset, name: asset.name.slice(0, 60) }));
+}
+
+const isOnTimeline = (cut: QuickCutState, { src }: QuickCutAsset) =>
+  clipsOf(cut).some((clip) => clip.src === src);
+
+/** Once, an empty timeline gets the canvas's films and sounds. An anchor that is on no track is always appended. */
+export async function seedEditorFromCanvas(
+  canvas: Canvas,
+  project: string,
+  anchorId?: string,
+): Promise<void> {
+  const wanted = await canvas.workIn(project, () => {
+    const cut = canvas.ensureQuickCutState();
+    if (clipsOf(cut).length > 0) cut.mediaSeeded = true;
+    const isSeed = ({ id, kind }: QuickCutAsset) =>
+      !cut.mediaSeeded && kind !== "image" && id !== cut.outputNodeId;
+    return canvasMediaForEditor(canvas, anchorId).filter(
+      (one) => (one.id === anchorId || isSeed(one)) && !isOnTimeline(cut, one),
+    );
+  });
+  if (!wanted?.length) return;
+  await learnLengths(canvas, wanted);
+  await canvas.landIn(project, "edit", () => {
+    const cut = canvas.ensureQuickCutState();
+    cut.mediaSeeded = true;
+    for (const asset of wanted)
+      if (!isOnTimeline(cut, asset)) editorAddClips(cut, trackFor(asset.kind), [asset]);
+  });
+}
+
+/** Into the pool alone; no node is made. Answers what came. */
+export async function importLocalIntoQuickCut(canvas: Canvas, project: string): Promise<QuickCutAsset[]> {
+  try {
+    const media = canvas.bridge?.media;
+    if (!media) throw new Error("导入本地素材需要在桌面版里使用");
+    const wish = media.pickFiles({ title: "选择要导入快剪台的素材", kinds: ["video", "image", "audio"] });
+    const paths = (await dataOf(wish, "打开文件选择框失败")).files.map(({ path }) => path);
+    if (paths.length === 0) return [];
+    const { files } = await dataOf(media.importPaths({ paths }), "导入失败");
+    const assets = files
+      .filter((file) => file.ok)
+      .map(({ name, kind, mediaUrl: src }, index) =>
+        normalizeAsset({ id: `local-${Date.now().toString(36)}-${index}`, name, kind, src }),
+      );
+    if (assets.length === 0) throw new Error("没有导入成功的素材");
+    await canvas.landIn(project, "edit", () => canvas.ensureQuickCutState().quickcutAssets.push(...assets));
+    canvas.toast(`已导入 ${assets.length} 个素材`);
+    return assets;
+  } catch (error) {
+    canvas.toast(failureOf(error).message || "导入失败", "alert");
+    return [];
+  }
+}

@@ -1,0 +1,37 @@
+import type { ToEditor } from "../../common/quickcut/messages";
+import { asNumber, clamp } from "../../common/values";
+import { pause } from "./stage/playback";
+import { allClips, element, post, serialize, state, toast } from "./state";
+
+const SUCCESS_MS = 1600;
+let hideTimer: number | undefined;
+
+export const hideExportMask = () => void (element("exportMask").hidden = true);
+
+function show(note: string, percent?: number) {
+  element("exportNote").textContent = note;
+  if (percent !== undefined) element("exportBar").style.width = `${percent.toFixed(1)}%`;
+  element("exportClose").hidden = state.exporting;
+}
+
+export function doExport() {
+  if (allClips().length === 0) return toast("时间线还是空的");
+  if (state.exporting) return toast("已经有一个导出在跑了");
+  if (!post("export", { timeline: serialize() })) return toast("导出需要在桌面端使用");
+  pause();
+  state.exporting = true;
+  clearTimeout(hideTimer);
+  element("exportMask").hidden = false;
+  show("正在准备时间线…", 0);
+}
+
+export function showExportProgress({ percent, note }: Partial<ToEditor["quickcut:export-progress"]>): void {
+  const share = clamp(asNumber(percent), 0, 100);
+  show(note || `正在编码 ${share.toFixed(0)}%`, share);
+}
+
+export function showExportEnd({ ok, note }: Partial<ToEditor["quickcut:export-done"]>): void {
+  state.exporting = false;
+  show(note || (ok ? "成片已加入画布" : "导出失败"), ok ? 100 : undefined);
+  if (ok) hideTimer = window.setTimeout(hideExportMask, SUCCESS_MS);
+}

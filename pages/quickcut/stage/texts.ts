@@ -1,0 +1,31 @@
+// The captions over the stage, as large and where the film will have them.
+import { CAPTION, type Clip, captionSize } from "../../../common/quickcut/clips";
+import { clipEnd } from "../../../common/quickcut/timeline";
+import { clipsOn, element, make, state } from "../state";
+
+let drawn = "";
+
+function caption({ text, fontSize, color, align, bg }: Clip, height: number): HTMLElement {
+  const [top, shift] = { top: [CAPTION.top, 0], center: [0.5, -50], bottom: [CAPTION.bottom, -100] }[align];
+  const line = make("div", { className: "caption" }, text);
+  const box = `rgb(0 0 0 / ${CAPTION.boxOpacity})`;
+  Object.assign(line.style, {
+    top: `${top * 100}%`,
+    translate: `-50% ${shift}%`,
+    fontSize: `${Math.max(6, captionSize(fontSize, height)).toFixed(1)}px`,
+    lineHeight: String(1 + CAPTION.lineSpacing),
+    color,
+    ...(bg && { background: box, boxShadow: `0 0 0 ${CAPTION.border}em ${box}` }),
+  });
+  return line;
+}
+
+export function renderTexts(): void {
+  const time = state.playhead + 0.001;
+  const visible = clipsOn("t1").filter((clip) => time >= clip.start && time < clipEnd(clip));
+  const height = Number.parseFloat(element("stage").style.height);
+  const signature = JSON.stringify([height, visible]);
+  if (signature === drawn) return;
+  drawn = signature;
+  element("captions").replaceChildren(...visible.map((clip) => caption(clip, height)));
+}

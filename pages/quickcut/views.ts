@@ -1,0 +1,67 @@
+// The way from an edit to whatever shows the cut, which the commands need not know.
+import { normalizeTracks, ratioOf } from "../../common/quickcut/clips";
+import { byStart } from "../../common/quickcut/timeline";
+import { clamp } from "../../common/values";
+import { endOf } from "./edits";
+import { allClips, element, emitChange, state } from "./state";
+
+const UNDO_STEPS = 100;
+const views: (() => void)[] = [];
+const history: string[] = [];
+const future: string[] = [];
+
+export const addViews = (...more: (() => void)[]) => void views.push(...more);
+
+export function redraw(): void {
+  for (const track of state.tracks) track.clips.sort(byStart);
+  state.duration = endOf(allClips());
+  state.playhead = clamp(state.playhead, 0, state.duration);
+  for (const view of views) view();
+}
+
+export function afterModelChange(): void {
+  redraw();
+  emitChange();
+}
+
+export function captureUndoSnapshot(): string {
+  const { tracks, ratio, selectedId, playhead } = state;
+  return JSON.stringify({ tracks, ratio, selectedId, playhead });
+}
+
+function updateHistoryButtons() {
+  element<HTMLButtonElement>("undo").disabled = history.length === 0;
+  element<HTMLButtonElement>("redo").disabled = future.length === 0;
+}
+
+export function pushUndo(snapshot = captureUndoSnapshot()): void {
+  if (history.push(snapshot) > UNDO_STEPS) history.shift();
+  future.length = 0;
+  updateHistoryButtons();
+}
+
+export function forgetHistory(): void {
+  history.length = 0;
+  future.length = 0;
+  updateHistoryButtons();
+}
+
+/** One undo step. */
+export function edit(change: () => unknown): void {
+  pushUndo();
+  change();
+  afterModelChange();
+}
+
+function step(from: string[], to: string[]) {
+  const snapshot = from.pop();
+  if (!snapshot) return;
+  to.push(captureUndoSnapshot());
+  const { tracks, ratio, selectedId, playhead } = JSON.parse(snapshot);
+  Object.assign(state, { tracks: normalizeTracks(tracks), ratio: ratioOf(ratio), selectedId, playhead });
+  afterModelChange();
+  updateHistoryButtons();
+}
+
+export const undo = () => step(history, future);
+export const redo = () => step(future, history);

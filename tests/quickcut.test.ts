@@ -1,0 +1,188 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Frame, Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/account";
+import { colourFilm, coloursOf, streamsOf } from "./support/colour-films";
+import { mediaFile, openProject, say } from "./support/hands";
+import { editorOf, openEditor } from "./support/quickcut";
+import { type Program, startProgram } from "./support/rig";
+
+let program: Program;
+let page: Page;
+const file = (src?: string) => mediaFile(program, src);
+const ffmpeg = (...args: string[]) =>
+  execFileSync("ffmpeg", ["-v", "error", ...args], { maxBuffer: 2 ** 24 });
+
+beforeAll(async () => {
+  program = await startProgram({}, { canvasCalls: true });
+  page = await program.page();
+  mkdirSync(join(program.userData, "media"), { recursive: true });
+  colourFilm(file("red.mp4"), "red", 2);
+  colourFilm(file("blue.mp4"), "blue", 2);
+  colourFilm(file("long.mp4"), "blue", 8);
+  ffmpeg("-f", "lavfi", "-i", "sine=d=1", file("tone.wav"));
+}, 90_000);
+afterAll(() => program?.dispose());
+
+async function lay(project: string, ...names: string[]) {
+  await openProject(page, project);
+  await page.evaluate((names) => {
+    for (const [index, name] of names.entries()) {
+      const fields = {
+        title: name,
+        src: `kelvo-media://media/${name}`,
+        status: "ready",
+        x: index * 500,
+        y: 0,
+      };
+      window.canvasDemo!.addNode(name.endsWith(".wav") ? "audio" : "video", fields as never);
+    }
+  }, names);
+}
+
+const stored = (projectName: string) =>
+  page.evaluate(
+    async (projectName) => ((await window.kelvoDesktop!.projects.load({ projectName } as never)) as any).doc,
+    projectName,
+  );
+const films = async (project: string): Promise<any[]> =>
+  (await stored(project))?.nodes.filter((node: any) => node.title === "视频剪辑 · 成片") ?? [];
+/** What the editor shows on a track: each clip's start and length in seconds, from its box. */
+const shown = (editor: Frame, track: string) =>
+  editor.$$eval(`.track.${track} .clip`, (clips) =>
+    clips.map((clip) => {
+      const [box, lane] = [clip, clip.parentElement!].map((one) => one.getBoundingClientRect());
+      return [box.x - lane.x, box.width].map((pixels) => Math.round(pixels / 6.4) / 10);
+    }),
+  );
+async function xOf(editor: Frame, seconds: number) {
+  return (await (await editor.$(".track.v1 .lane"))!.boundingBox())!.x + seconds * 64;
+}
+const yOf = async (editor: Frame, selector: string) => {
+  const box = (await (await editor.$(selector))!.boundingBox())!;
+  return box.y + box.height / 2;
+};
+const clickAt = async (editor: Frame, selector: string, seconds: number) =>
+  page.mouse.click(await xOf(editor, seconds), await yOf(editor, selector));
+
+async function exportFilm(editor: Frame) {
+  await editor.click("#export");
+  await editor.waitForFunction(() =>
+    /成片已加入画布/.test(document.querySelector("#exportNote")!.textContent!),
+  );
+  await editor.$eval("#exportClose", (button) => (button as HTMLElement).click());
+}
+
+test("a cut is made by hand, exported twice, and is the same after a restart", {
+  timeout: 300_000,
+}, async () => {
+  const errors: unknown[] = [];
+  page.on("pageerror", (error) => errors.push(error));
+  await lay("短片", "red.mp4", "blue.mp4", "tone.wav");
+  let editor = await openEditor(page);
+  expect(await shown(editor, "v1")).toEqual([
+    [0, 2],
+    [2, 2],
+  ]);
+
+  const y = await yOf(editor, ".track.v1 .clip");
+  await page.mouse.move((await xOf(editor, 4)) - 3, y);
+  await page.mouse.down();
+  await page.mouse.move((await xOf(editor, 2.5)) - 3, y, { steps: 4 });
+  await page.mouse.up();
+  await clickAt(editor, "#ruler", 1);
+  await clickAt(editor, ".track.v1 .clip", 0.5);
+  await page.keyboard.press("s");
+  await editor.click("#ripple");
+  await clickAt(editor, ".track.v1 .clip", 0.5);
+  await page.keyboard.press("Delete");
+  const pictures = [
+    [0, 1],
+    [1, 0.5],
+  ];
+  await expect.poll(() => shown(editor, "v1")).toEqual(pictures);
+
+  await clickAt(editor, "#ruler", 0.02);
+  await editor.click("#addText");
+  await editor.$eval("#captionText", (box) => (box as HTMLTextAreaElement).select());
+  await editor.type("#captionText", "全场 50% 折扣");
+  await editor.select("#ratio", "9:16");
+  await editor.click("#play");
+  await editor.waitForFunction(() =>
+    [...document.querySelectorAll("video")].some((one) => one.src.endsWith("blue.mp4") && one.played.length),
+  );
+
+  await exportFilm(editor);
+  await expect.poll(async () => (await films("短片")).length).toBe(1);
+  const [first] = await films("短片");
+  const { quickcut } = await stored("短片");
+  expect(streamsOf(file(first.src))).toEqual({
+    size: "1080x1920",
+    sounds: 1,
+    seconds: expect.closeTo(quickcut.quickcutDuration, 1),
+  });
+  expect(coloursOf(file(first.src))).toMatch(/^red 30, blue 15(, dark \d+)?$/);
+  const below = ["-vf", "crop=1080:400:0:1400", "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-"];
+  const ink = ffmpeg("-ss", "0.5", "-i", file(first.src), ...below).filter((value) => value > 200);
+  expect(ink.length).toBeGreaterThan(3000);
+
+  await exportFilm(editor);
+  await expect.poll(() => films("短片")).toMatchObject([{ id: first.id, versions: [{ src: first.src }] }]);
+  // Delete was pressed, but not for the canvas beneath.
+  expect((await stored("短片")).nodes).toHaveLength(4);
+  expect(errors).toEqual([]);
+
+  await program.restart();
+  await page.close();
+  page = await program.page();
+  await openProject(page, "短片");
+  editor = await openEditor(page);
+  expect(await shown(editor, "v1")).toEqual(pictures);
+  expect(await editor.$eval("#ratio", (choice) => (choice as HTMLSelectElement).value)).toBe("9:16");
+
+  // A page that loads anew is told the cut again; a message from another window is not the editor's.
+  await editor.evaluate(() => {
+    document.querySelector<HTMLElement>("#editor")!.inert = true;
+    location.reload();
+  });
+  await page.evaluate(() =>
+    postMessage({ source: "quickcut", type: "change", payload: { tracks: [] } }, "*"),
+  );
+  expect(await shown(await editorOf(page), "v1")).toEqual(pictures);
+});
+
+test("an export goes on without its editor, and lands in its own project", { timeout: 180_000 }, async () => {
+  await lay("甲", "long.mp4");
+  const editor = await openEditor(page);
+  await editor.select("#ratio", "1:1");
+  await editor.click("#export");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".quickcut-frame", { hidden: true });
+  await openProject(page, "乙");
+  expect(await films("甲")).toEqual([]);
+
+  await expect.poll(async () => (await films("甲")).length, { timeout: 150_000 }).toBe(1);
+  expect(coloursOf(file((await films("甲"))[0].src))).toBe("blue 240");
+  expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
+});
+
+test("the agent lays an imported film at its real length, and its split shows at once", async () => {
+  await signIn(program, page, "13800000021");
+  await lay("代剪", "long.mp4");
+  await say(page, "把视频放到剪辑台上");
+  const editor = await editorOf(page);
+  expect(await shown(editor, "v1")).toEqual([[0, 8]]);
+
+  const clip_id = await editor.$eval(".clip", (clip) => (clip as HTMLElement).dataset.clipId);
+  expect(await program.canvas("canvas_editor_op", { action: "split_clip", clip_id, time: 3 })).toMatchObject({
+    ok: true,
+  });
+  await expect
+    .poll(() => shown(editor, "v1"))
+    .toEqual([
+      [0, 3],
+      [3, 5],
+    ]);
+}, 180_000);
