@@ -8,6 +8,7 @@ import type { createPay } from "./pay";
 import type { createSite } from "./site";
 import { BUCKETS, type Bucket, type Store } from "./store";
 import type { TaskFailure, Tasks } from "./tasks";
+import type { SubmittedFilm } from "./videos";
 
 /** How tests steer the gateway; each takes at most one argument, so that it can travel as JSON. */
 export interface Control {
@@ -19,6 +20,8 @@ export interface Control {
   paid(): Record<string, number>;
   /** Model, tier, shape and length of the film that was ordered last. */
   lastFilm(): string;
+  /** The latest video submissions, in their order. */
+  films(): SubmittedFilm[];
   /** The code last sent to a phone number. */
   code(phone: string): string | undefined;
   /** Pays an order, by default the newest; answers its id. */
@@ -53,7 +56,7 @@ interface Options {
   pay: ReturnType<typeof createPay>;
   tasks: Tasks;
   creators: Creators;
-  videos: { lastFilm(): string };
+  videos: Pick<Control, "lastFilm" | "films">;
   chat: ReturnType<typeof createChat>;
 }
 
@@ -79,6 +82,7 @@ export function createControl({
     },
     paid: () => state.paid,
     lastFilm: videos.lastFilm,
+    films: videos.films,
     code: site.codeOf,
     pay: pay.payFor,
     quota({ phone, bucket, left }) {

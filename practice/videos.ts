@@ -9,6 +9,8 @@ import { lineIn } from "./sound/soundtrack";
 import type { Store } from "./store";
 import type { Tasks, Worker } from "./tasks";
 
+const REMEMBERED = 200;
+
 /** What is kept of a request until its film is made. */
 interface Film {
   prompt: string;
@@ -22,6 +24,18 @@ interface Film {
   video?: unknown;
 }
 
+/** What a submission carried; of its references, how many. */
+export interface SubmittedFilm {
+  prompt: string;
+  seconds: number;
+  images: number;
+  videos: number;
+  audios: number;
+}
+
+/** Its reference video is what came before it, and is not played again. */
+const isContinuation = ({ prompt }: Film) => /\[连续续写\]|无缝向后延续/.test(prompt);
+
 export const createFilmer =
   (store: Store): Worker =>
   async (_task, film: Film) => {
@@ -33,7 +47,7 @@ export const createFilmer =
       frameRate: 24,
       line,
       references: await readReferences(film.images),
-      video: (await readReference(film.video)) ?? undefined,
+      video: isContinuation(film) ? undefined : ((await readReference(film.video)) ?? undefined),
       frames: film.model === "h3-frames",
     };
     await drawClip(request, store.file(name));
@@ -42,12 +56,16 @@ export const createFilmer =
 
 export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: Tasks }) {
   let lastFilm = "";
+  const films: SubmittedFilm[] = [];
 
   function submit(call: Call, film: Film, credits: number) {
     const { seconds, model } = film;
     const price = { bucket: "videoSeconds", units: seconds, credits, model, kind: "video", seconds } as const;
     const task = tasks.submit(accounts.keyOf(call), { kind: "video", price, seconds, request: film });
     lastFilm = `${model} · ${film.details}`;
+    const [videos, audios] = [call.body.ref_videos, call.body.ref_audios].map((list) => listOf(list).length);
+    if (films.push({ prompt: film.prompt, seconds, images: film.images.length, videos, audios }) > REMEMBERED)
+      films.shift();
     const mirabo = { reserved_credits: credits, quote_reason: film.details, request_id: task.billId };
     return { json: { id: task.id, state: task.state, model: task.model, mirabo } };
   }
@@ -109,7 +127,7 @@ export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: T
     "POST /v1/videos/generations": generate,
     "POST /v1/videos/motion": transferMotion,
   };
-  return { routes, lastFilm: () => lastFilm };
+  return { routes, lastFilm: () => lastFilm, films: () => films };
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -42,6 +42,15 @@ export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
   };
 }
 
+/** What gives the film its skeleton, and how its segments join unless the user chooses otherwise. */
+export function longfilmKindOf({ ref, prompt, chars }: ReturnType<typeof longfilmSourceOf>) {
+  const isStructured = isStructuredVideoPrompt(prompt);
+  const isScript = !isStructured && chars >= LONGFILM_SCRIPT_MIN_CHARS;
+  const source: FilmSource = ref ? "ref" : isScript ? "script" : "idea";
+  const mode: FilmMode = ref ? "ref" : isScript || isStructured ? "anchor" : "hybrid";
+  return { source, mode, isStructured };
+}
+
 const sourceOfMode = (mode: FilmMode): FilmSource => (mode === "ref" ? "ref" : "idea");
 
 export const longfilmShotModel = (
@@ -76,7 +85,8 @@ export function longfilmPlanMax(
     ratio: node.videoRatio || videoCapsOf(modelId)?.defaultRatio || "16:9",
     mode,
     source,
-    hasRefImages: true,
+    // Every other film has a picture drawn where the user gave none.
+    hasRefImages: !isStructuredVideoPrompt(node.prompt) || videoImageReferences(scene, node).length > 0,
     hasRefVideos: follows || videoVideoReferences(scene, node).length > 0,
     hasRefAudios: referenceAudiosFor(scene, node).length > 0,
     forceSplit,
@@ -98,12 +108,7 @@ export interface LongfilmQuote {
 export function longfilmQuote(scene: Scene, node: GenerationRecord): LongfilmQuote | null {
   const target = longfilmDurationRequest(scene, node);
   if (target === 0) return null;
-  const { ref, prompt, chars } = longfilmSourceOf(scene, node);
-  const isStructured = isStructuredVideoPrompt(prompt);
-  const isScript = !isStructured && chars >= LONGFILM_SCRIPT_MIN_CHARS;
-  const source: FilmSource = ref ? "ref" : isScript ? "script" : "idea";
-  const mode: FilmMode = ref ? "ref" : isScript || isStructured ? "anchor" : "hybrid";
-
+  const { source, mode } = longfilmKindOf(longfilmSourceOf(scene, node));
   const modelMax = longfilmPlanMax(scene, node, mode, false, source);
   const count = longfilmRefShotCount(target, modelMax);
   return {

@@ -126,6 +126,24 @@ export function parseSubjectDefinitionsMap(
   return map;
 }
 
+/** The actor whom a picture shows, by its title or by the subject of its slot; empty when there is none. */
+export function extractImageActorAlias(picture: Picture, slot: number, map?: SubjectMap): string {
+  const title = titleOf(picture).trim();
+  if (words.NO_ACTOR_TITLE.test(title) || (isSceneSubjectText(title) && !words.PERSON_TITLE.test(title)))
+    return "";
+  const named = /(?:角色白底|角色|主角|配角|人物)[_·:\s-]+([^\s_·:(（-]{2,6})/.exec(title)?.[1];
+  if (named && !/全部分镜|参考图/.test(named)) return named;
+  if (!map) return "";
+  const things = [map.sceneSubjects, map.productSubjects, map.keyframeSubjects];
+  const found = [...map.actorBySubject].find(
+    ([subject, alias]) =>
+      map.bySubject.get(subject) === slot &&
+      !things.some((kind) => kind.has(subject)) &&
+      (!title || title.includes(alias) || words.CHARACTER_TITLE.test(title)),
+  );
+  return found?.[1] ?? "";
+}
+
 export interface PictureMeaning {
   isKf: boolean;
   isOpeningPurePlotKf: boolean;
@@ -133,6 +151,8 @@ export interface PictureMeaning {
   isScene: boolean;
   isProd: boolean;
   isChar: boolean;
+  /** Of a character. */
+  alias: string;
   title: string;
 }
 
@@ -160,5 +180,6 @@ export function classifyVideoRefMeta(picture: Picture, slot: number, map?: Subje
   const both = `${title} ${line}`;
   const isOpeningPurePlotKf = isKf && !words.LATE.test(both) && words.OPENING.test(both);
   const isLateProductKf = isKf && !isOpeningPurePlotKf;
-  return { isKf, isOpeningPurePlotKf, isLateProductKf, isScene, isProd, isChar, title };
+  const alias = isChar ? extractImageActorAlias(picture, slot, map) : "";
+  return { alias, isKf, isOpeningPurePlotKf, isLateProductKf, isScene, isProd, isChar, title };
 }

@@ -69,6 +69,10 @@ export const KEYFRAME_TITLE = any(
   ["切镜", "关键帧", "实测", "特写", "反转", "逼单"],
   ["A类", "B类", "Shot\\s*\\d"],
 );
+export const NO_ACTOR_TITLE = any(
+  ["切镜", "关键帧", "实测", "特写", "反转", "逼单", "产品", "商品", "白底净图", "实物"],
+  ["Shot\\s*\\d"],
+);
 export const PERSON_TITLE = any(["角色白底", "人物白底", ...ROLES]);
 export const PRODUCT_TITLE = any([
   "产品锚点",

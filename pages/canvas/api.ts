@@ -1,4 +1,5 @@
 import type { Canvas } from "./core/canvas";
+import { longVideoApi } from "./planners/long/api";
 import { workbenchApi } from "./planners/workbench";
 
 export type CanvasStateView = ReturnType<CanvasApi["getState"]>;
@@ -52,6 +53,7 @@ export function createCanvasApi(canvas: Canvas) {
       const node = canvas.nodeById(nodeId);
       if (node) await canvas.submitGeneration(node);
     },
+    ...longVideoApi(canvas),
     getState: () => ({
       projectName: state.projectName,
       nodes: state.nodes.map((node) => ({ ...node })),

@@ -8,6 +8,7 @@ import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
 import { ideaAnswer } from "./ideas";
+import { longFilmAnswer } from "./long-film";
 import { asksForNewLines, newLines, polishedFields } from "./recreation";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
@@ -25,6 +26,8 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);
   const film = await filmAnswer(asked, sights);
   if (film) return { content: JSON.stringify(film) };
+  const planned = await longFilmAnswer(asked, sights);
+  if (planned) return { content: JSON.stringify(planned) };
   if (asksForCast(text)) return { content: castOf(text, await sights()) };
   if (asksForNewLines(system)) return { content: newLines(text) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };

@@ -82,12 +82,7 @@ export function installSubmission(canvas: Canvas) {
     if (missing) return () => refuse(node, missing);
 
     const target = canvas.longfilmDurationRequest(node);
-    if (target && canvas.openLongfilmSetup) return () => canvas.openLongfilmSetup?.(node, { target });
-    if (target) {
-      // Fifteen seconds are not the minute that was asked for, but they are paid for.
-      const message = `这个版本单条最长 ${canvas.longfilmNodeRealMax(node)} 秒，先把时长调回来`;
-      return () => refuse(node, { message, open: "params" });
-    }
+    if (target) return () => canvas.openLongfilmSetup?.(node, { target });
     const risks =
       node.type === "video" && !options.skipDirectRiskGuard
         ? canvas.analyzeDirectVideoRisks(node)

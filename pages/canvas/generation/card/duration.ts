@@ -17,9 +17,7 @@ function hintMarkup(canvas: Canvas, node: CanvasNode): string {
 
 function longfilmEntryMarkup(canvas: Canvas, node: CanvasNode): string {
   const entry = canvas.longfilmEntry(node);
-  // Without its planner it would lead nowhere.
-  if (!entry || !(entry.action === "longfilm" ? canvas.openLongfilmSetup : canvas.openLongformDuration))
-    return "";
+  if (!entry) return "";
   return `<button type="button" class="generation-longfilm" data-generation-action="${entry.action}">${icon("film")}${escapeHtml(entry.text)}</button>`;
 }
 

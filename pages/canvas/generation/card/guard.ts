@@ -15,18 +15,11 @@ const MAX_CHARS = 1700;
 /** What is likely to go wrong with a film, and the ways out. */
 export function videoRefGuardMarkup(canvas: Canvas, node: CanvasNode): string {
   const issues = [...canvas.videoRefIssues(node), ...canvas.videoDirectRiskIssues(node)];
-  // A way that leads to a planner that is not there is none.
-  const leads = (action: string) =>
-    action === "longform"
-      ? canvas.openLongformDuration
-      : action !== "split-longfilm" || canvas.openLongfilmSetup;
   const line = ({ text, actions }: VideoIssue) => {
-    const buttons = actions
-      .filter(({ action }) => leads(action))
-      .map(
-        ({ action, label }) =>
-          `<button type="button" class="button small" data-generation-action="${action}">${escapeHtml(label)}</button>`,
-      );
+    const buttons = actions.map(
+      ({ action, label }) =>
+        `<button type="button" class="button small" data-generation-action="${action}">${escapeHtml(label)}</button>`,
+    );
     return `<div class="notice warning">${icon("alert")}<span>${escapeHtml(text)}${buttons.length > 0 ? `<span class="generation-row">${buttons.join("")}</span>` : ""}</span></div>`;
   };
   return issues.map(line).join("");
@@ -82,7 +75,7 @@ export function installVideoGuard(canvas: Canvas) {
         '<div class="modal-actions">',
         button("submit", "忽略提示，仍按当前直出"),
         isShown && canSanitize(risks) ? button("sanitize", "剥离后段帧并重排槽位后继续") : "",
-        isShown && canvas.openLongfilmSetup ? button("split", "按剧情拆段生成（最稳）", "primary") : "",
+        isShown ? button("split", "按剧情拆段生成（最稳）", "primary") : "",
         "</div>",
       ].join(""),
     );

@@ -3,9 +3,12 @@ import { type Canvas, extend } from "../../core/canvas";
 import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
 import { installLongCopies } from "./copies";
+import { openLongfilmSetup } from "./film/setup";
 import { installFrames } from "./frames";
 import { isLongGroup, type LongNode } from "./group";
 import { openLongformBgmModal } from "./music";
+import { replanLongfilm } from "./replan";
+import { openLongformDuration } from "./reshoot/entry";
 import { openLongformReview } from "./review";
 import { runLongformGroup } from "./run/confirm";
 import { stitchLongform } from "./stitch";
@@ -16,6 +19,7 @@ const BAR_ACTIONS: Record<string, (canvas: Canvas, group: LongNode) => unknown> 
   "data-lf-stitch": stitchLongform,
   "data-lf-frames": openBatchFrameDialog,
   "data-lf-review": openLongformReview,
+  "data-lf-replan": replanLongfilm,
   "data-lf-bgm": openLongformBgmModal,
 };
 
@@ -24,7 +28,19 @@ export function installLongVideos(canvas: Canvas) {
   installFrames(canvas);
   installLongCopies(canvas);
   extend(canvas, {
+    openLongfilmSetup: (node, options) => openLongfilmSetup(canvas, node, options),
+    openLongformDuration: (node) => openLongformDuration(canvas, node),
     unlockLongformSegment: (node) => unlockLongformSegment(canvas, node),
+  });
+  canvas.imageTools.add({
+    id: "longform",
+    label: "长视频",
+    desc: "按内容分段重拍，再缝回一条",
+    icon: "clock",
+    on: "film",
+    place: "bar",
+    order: 90,
+    send: (node) => openLongformDuration(canvas, node),
   });
 
   canvas.hooks.groupBar.add((group) =>

@@ -1,0 +1,60 @@
+/* What the models that plan a long film are told. */
+
+const SELF_CONTAINED =
+  "每段 prompt 必须自包含：主体、动作、场景、景别、运镜、光线；禁止写「同上」「继续」「接着上一段」；";
+const JSON_ONLY = "只输出 JSON，不要解释，不要 Markdown 代码块。";
+const NO_TEXT = "不要描述文字、字幕、水印、logo。";
+
+export const LONGFILM_DEFAULT_SHOT_PROMPT =
+  "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";
+
+export const LONGFILM_PLAN_SYSTEM = [
+  "你是长片导演。把用户的创意排成一份分段生成计划：每一段由视频模型单独生成，再按顺序缝成一条片子。",
+  "先定整片的结构、画风、声场、人物和场景，再排分段。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
+  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","sharedSoundscape":"贯穿全片的环境声","characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"]}]}',
+  "硬规则：",
+  "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
+  `2. ${SELF_CONTAINED}`,
+  "3. characters 最多 3 个，scenes 最多 4 个；每段的 characters 只用前面定义过的名字，说话的人排在第一个；",
+  "4. handoff 只能是 hard_cut（换场或换景别）或 continue（同一场景里动作连续）；第一段是 hard_cut；",
+  "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
+  `6. ${NO_TEXT}`,
+].join("\n");
+
+export const LONGFILM_SCRIPT_SYSTEM = [
+  "你是短视频分镜师。用户给了一段完整口播文案，要配画面做成一条长视频。",
+  "先想清楚这段文案在讲几件事、场景和动作在哪里变化，再决定切成几段；每段给一句画面描述。",
+  JSON_ONLY,
+  '格式：{"shots":[{"line":"这一段的原文","prompt":"这一段的画面描述"}]}',
+  "硬规则：",
+  "1. 所有 line 按顺序拼接后必须与原文完全一致：不许改写、不许漏字、不许加字；",
+  "2. line 只在句子边界断开；一个镜头可以包含多句——只要这几句讲的是同一件事、同一个场景、同一个动作阶段；",
+  "3. 段数由内容决定：按「同一场景、同一动作阶段」归并，不要为了凑段数把一句话单独拆出去；也不要把明显换场的内容硬塞进一段；",
+  `4. ${SELF_CONTAINED}`,
+  "5. 相邻两段必须是同一批人物、同一处场景，能直接接上；",
+  `6. ${NO_TEXT}`,
+].join("\n");
+
+export const LONGFILM_REF_SYSTEM = [
+  "你是短视频分镜师。用户有一段参考视频，已经按内容事件和模型单次上限切成若干段，每段时长固定。",
+  "给每一段写画面描述和台词，让它们能拼成一条完整的片子。",
+  JSON_ONLY,
+  '格式：{"shots":[{"prompt":"这一段的画面描述","line":"这一段的台词，没有就空字符串"}]}',
+  "硬规则：",
+  "1. 按用户给的段数原样返回，不多不少；",
+  `2. ${SELF_CONTAINED}`,
+  "3. 这一段的描述要落在时间线里对应事件上：主体、动作阶段、场景要和事件一致，不要自己编一个新场景；",
+  "4. 相邻两段必须是同一批人物、同一处场景，能直接接上；如果事件时间线标了换场，描述里要体现新的场所；",
+  "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
+  `6. ${NO_TEXT}`,
+].join("\n");
+
+export const JOINING_RULES = {
+  chain: "全程尾段续写。除第一段外每段都写 handoff=continue，动作要从上一段结尾顺畅地接下去。",
+  hybrid:
+    "混合模式。换场、换景别写 handoff=hard_cut（先并发出首帧关键帧）；同一场景里的连续动作写 handoff=continue（从上一段尾段无缝续写）。",
+  anchor: "关键帧并发。每段都要写 firstFramePrompt，以便批量先出首帧、对齐画风；handoff 一律写 hard_cut。",
+};
+
+export const NOT_JSON =
+  "上一次的回答不是合法 JSON。这次只输出那个 JSON 对象本身：第一个字符是 {，最后一个字符是 }，不要任何标题、列表、代码块或解释。";

@@ -1,0 +1,108 @@
+import type { PlanChatRequest } from "../../chat";
+import { outermostObject } from "../../lenient-json";
+import { LONGFORM_PLANNER_MODEL } from "../../models/catalogue";
+import { cutTo, recordsOf, trimmedText } from "../../values";
+import { longformClock } from "../seconds";
+import { type DirectorPlan, parseDirectorPlanJson } from "./director-plan";
+import type { ContentEvent } from "./events";
+import {
+  JOINING_RULES,
+  LONGFILM_PLAN_SYSTEM,
+  LONGFILM_REF_SYSTEM,
+  LONGFILM_SCRIPT_SYSTEM,
+  NOT_JSON,
+} from "./film-prompts";
+import { directorBand, type IdeaFilm } from "./idea-rows";
+import type { LongfilmBeat } from "./records";
+import { longfilmRefFlatShots } from "./reference-rows";
+import { scriptShotCount } from "./script-rows";
+import type { ShotPlan } from "./shot-planner";
+
+/* The three questions from which a long film is planned. A request that fails is thrown, and never sent again. */
+
+export type Ask = (request: PlanChatRequest) => Promise<{ content: string }>;
+
+const WRITER = { model: "deepseek-v4.1-flash-1017", maxTokens: 2400 };
+
+function directorMessage(film: IdeaFilm): string {
+  const { idea, target, modelMax, mode, isStructured } = film;
+  const band = directorBand(film).join("–");
+  return [
+    `总时长：${target} 秒`,
+    `单段上限：${modelMax} 秒（每一段都不能超过它）`,
+    `段数区间：${band} 段。前一个数是硬下限，后一个数是硬上限，段数必须落在区间内；每段以 8–14 秒为宜；禁止切成许多 5–6 秒、又塞满几句台词的碎段，那会把句子劈开。`,
+    `接戏模式：${JOINING_RULES[mode === "ref" ? "anchor" : mode]}`,
+    `分段要求：先定整片的 styleBible、sharedSoundscape、characters 和 scenes，再按内容与台词量排 shots；核对所有 seconds 相加正好等于 ${target} 秒；给最后一句台词留出至少 3.5 秒自然收口。`,
+    isStructured &&
+      `多镜头结构：原文已按 [Shot N] 排好，并带有 @图1、@图2… 和 <Subject N>。把它合并成 ${band} 个连续自然的分段（以 8–${modelMax} 秒为宜，至少 4 秒）；严格先剧情后产品：开头的纯剧情段不得出现 <Subject 4> 或任何产品；每段只保留本段出现的 @图N 和 <Subject N>，时间轴从 00:00 重新开始；本段的对白完整地、只以对白本身写进 line。`,
+    `创意：${idea}`,
+  ]
+    .filter(Boolean)
+    .join("\n");
+}
+
+/** Asks at most twice: once more when the answer is no plan, or has too many or too few shots. */
+export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<DirectorPlan | undefined> {
+  const { target, modelMax, isStructured } = film;
+  const request = { system: LONGFILM_PLAN_SYSTEM, model: LONGFORM_PLANNER_MODEL, timeout: 240_000 };
+  async function planned(...more: string[]) {
+    const message = [directorMessage(film), ...more].join("\n\n");
+    return parseDirectorPlanJson(
+      (await ask({ ...request, message, maxTokens: isStructured ? 3600 : 2800 })).content,
+    );
+  }
+  const first = await planned();
+  if (!first) return planned(NOT_JSON);
+  const [count, [least, most]] = [first.shots.length, directorBand(film)];
+  if (count >= least && count <= most) return first;
+  const correction = `上一次给了 ${count} 段，不符合要求：这条 ${target} 秒片必须拆成 ${least}–${most} 段（每段 4–${modelMax} 秒），且所有 seconds 相加正好等于 ${target} 秒。只输出那个 JSON 对象。`;
+  // The first is paid for, and better than none.
+  return (await planned(correction).catch(() => undefined)) ?? first;
+}
+
+export function parseLongfilmBeats(reply: string): LongfilmBeat[] | null {
+  const beats = recordsOf(outermostObject(reply)?.shots)
+    .map((shot) => ({
+      prompt: trimmedText(shot.prompt || shot.scene || shot.description),
+      line: trimmedText(shot.line || shot.dialogue || shot.speech),
+    }))
+    .filter(({ prompt, line }) => prompt || line);
+  return beats.length > 0 ? beats : null;
+}
+
+const written = async (ask: Ask, system: string, lines: string[]) =>
+  parseLongfilmBeats((await ask({ ...WRITER, system, message: lines.join("\n") })).content);
+
+export const requestLongfilmScriptShots = (ask: Ask, script: string, total: number, modelMax: number) =>
+  written(ask, LONGFILM_SCRIPT_SYSTEM, [
+    `成片总时长：${total} 秒`,
+    `最多切成：${scriptShotCount(total, modelMax)} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
+    `单段上限：${modelMax} 秒`,
+    "文案：",
+    script,
+  ]);
+
+const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent, at: number) =>
+  [
+    `${at + 1}. ${longformClock(start)}–${longformClock(end)}`,
+    title,
+    observed !== title && observed && `画面：${observed}`,
+    text && `台词：${cutTo(text, 40)}`,
+    boundary.level === "hard" && "此处换场",
+  ]
+    .filter(Boolean)
+    .join("｜");
+
+export function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan) {
+  const spans = longfilmRefFlatShots(plan).map(Math.round);
+  const inner = spans.length - plan.shots.length;
+  return written(ask, LONGFILM_REF_SYSTEM, [
+    `参考视频总长：${Math.round(plan.total)} 秒`,
+    `会分成 ${plan.shots.length} 次生成${inner > 0 ? `，其中 ${inner} 处切镜会在同一次生成内部用硬切完成` : ""}`,
+    `要写 ${spans.length} 个镜头，按顺序给出，每个镜头秒数：${spans.join(" / ")}`,
+    `单段上限：${plan.modelMax} 秒`,
+    "整片事件时间线：",
+    plan.events.map(eventLine).join("\n") || "（没有可用的画面事件，按秒数段落理解）",
+    `创意：${idea || "沿用参考视频的画面与运镜，重拍一遍"}`,
+  ]);
+}

@@ -1,0 +1,85 @@
+import type { FilmMode } from "../../models/longfilm";
+import { smallestPair } from "../seconds";
+import { joinSpeech } from "../timed-words";
+import { planFromBeats } from "./beat-planner";
+import type { DirectorShot } from "./director-plan";
+import type { LongfilmPlanShot } from "./records";
+
+/* The shot table of an idea: a director's beats, shared out over the film's length. */
+
+export type IdeaBeat = Partial<DirectorShot>;
+
+export interface IdeaFilm {
+  idea: string;
+  target: number;
+  modelMax: number;
+  mode: FilmMode;
+  isStructured?: boolean;
+}
+
+const isHalfMinute = (target: number) => target >= 28 && target <= 32;
+const fewestFor = (target: number, modelMax: number) =>
+  Math.min(Math.floor(target / 4), Math.max(Math.ceil(target / modelMax), target >= 20 ? 3 : 2));
+
+/** A local split with fewer is not enough. */
+export const leastSegments = ({ target, modelMax }: IdeaFilm) =>
+  target <= modelMax ? 1 : target >= 28 && target <= 36 ? 3 : fewestFor(target, modelMax);
+
+/** How many segments the director may plan. */
+export function directorBand({ target, modelMax }: IdeaFilm): [least: number, most: number] {
+  const byCap = Math.max(1, Math.ceil(target / modelMax));
+  const byFloor = Math.max(byCap, Math.floor(target / 4));
+  if (isHalfMinute(target)) {
+    const least = Math.max(byCap, modelMax >= 12 ? 3 : byCap);
+    return [least, Math.min(modelMax >= 12 ? 4 : 6, Math.max(least, byFloor))];
+  }
+  if (target <= modelMax) return [byCap, byFloor];
+  const least = Math.max(byCap, fewestFor(target, modelMax));
+  return [least, Math.min(byFloor, Math.max(least, Math.ceil(target / 7)))];
+}
+
+/** Dropping the beats that are too many would drop the story's end. */
+function mergedTo(given: IdeaBeat[], most: number): IdeaBeat[] {
+  const beats = [...given];
+  while (beats.length > Math.max(1, most)) {
+    const at = smallestPair(beats, ({ seconds }) => seconds || 1);
+    const [first, second] = beats.slice(at);
+    const both = (field: "prompt" | "sfx") => [first[field], second[field]].filter(Boolean).join(" ");
+    beats.splice(at, 2, {
+      ...first,
+      seconds: (first.seconds ?? 0) + (second.seconds ?? 0),
+      prompt: both("prompt"),
+      sfx: both("sfx"),
+      line: joinSpeech([first.line ?? "", second.line ?? ""]),
+      characters: [...new Set([first, second].flatMap(({ characters = [] }) => characters))],
+    });
+  }
+  return beats;
+}
+
+/** A structured idea is only as long as its beats can fill: copied whole into a spare segment it would play twice. */
+export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
+  const { idea, target, modelMax, mode } = film;
+  const most = isHalfMinute(target) ? Math.max(6, Math.ceil(target / modelMax)) : Math.floor(target / 4);
+  const beats = mergedTo(given, most);
+  const total = film.isStructured && beats.length > 0 ? Math.min(target, beats.length * modelMax) : target;
+  const plan = planFromBeats({ total, modelMax, beats });
+  const shots = plan.segments.map(({ index, start, end, span, seconds }): LongfilmPlanShot => {
+    const {
+      prompt,
+      line = "",
+      firstFramePrompt = "",
+      sfx = "",
+      sceneId = "",
+      characters = [],
+      transitionType,
+    } = beats[index] ?? {};
+    const join = transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
+    return {
+      ...{ index, start, end, span, seconds, line, firstFramePrompt, sfx, sceneId, characters },
+      prompt: prompt || idea,
+      transitionType: index === 0 ? "hard_cut" : join,
+    };
+  });
+  return { plan, shots };
+}

@@ -1,0 +1,60 @@
+import type { FilmMode, FilmSource } from "../../models/longfilm";
+import { longformModelInfo } from "../../models/segment-models";
+import type { GenerationRecord, Scene } from "../../models/types";
+import { type CheckedShot, type PlanCheck, validatePlan } from "./plan-check";
+import type { AudioSource, ClipEvidence } from "./records";
+
+export interface Preflight {
+  node: GenerationRecord;
+  mode: FilmMode;
+  plan: { shots: CheckedShot[]; total: number };
+  source?: FilmSource;
+  audioSource?: AudioSource;
+  hasSourceAudio?: boolean;
+  ttsAvailable?: boolean;
+  /** That of a re-shoot. */
+  modelId?: string;
+}
+
+/** What would otherwise show only when the segments are sent. */
+export function longformPreflight(scene: Scene, asked: Preflight): PlanCheck {
+  const { node, mode, plan, source, audioSource, hasSourceAudio, ttsAvailable } = asked;
+  const model = longformModelInfo(scene, node, mode, asked.modelId, source);
+  const { label, caps } = model;
+  const continues = (mode === "chain" || mode === "hybrid") && Boolean(caps.maxRefVideos);
+  const videos = source === "ref" || continues ? 1 : 0;
+  const window = videos ? caps.refVideoMaxSeconds : undefined;
+  const check = validatePlan({
+    plan,
+    model,
+    caps: { ...caps, refVideoMaxSeconds: window },
+    refs: { videos, images: 1 },
+    audio: { mode: audioSource, hasSourceAudio, ttsAvailable },
+  });
+
+  const note = (code: string, message: string) => ({ code, message, shotIndex: -1 });
+  if (model.modelId !== node.modelId) {
+    const own = node.model || node.modelId || "当前模型";
+    const message = `分段将用「${label}」（单段最多 ${model.maxSeconds} 秒，因原选「${own}」不满足该模式硬能力要求）`;
+    check.infos.unshift(note("MODEL_SWITCH", message));
+  }
+  if (window)
+    check.infos.push(
+      note("REF_WINDOW_MODEL", `${label} 参考视频窗口为 ${window} 秒，分段已自动收在这个区间内`),
+    );
+  if (source === "script")
+    check.infos.push(note("SCRIPT_AUDIO", "旁白先念成母带再分段，画面长度等于念白长度"));
+  return check;
+}
+
+/** A lesser plan is no error, but it may not pass unnoticed. */
+export const needsAcknowledgement = ({ ok, warnings }: PlanCheck, analysis?: ClipEvidence | null) =>
+  ok && (warnings.length > 0 || (Boolean(analysis) && analysis?.mode !== "visual"));
+
+/** Why a plan cannot be laid; nothing when it can. */
+export function refusalOf(check: PlanCheck, analysis: ClipEvidence | null | undefined, isAccepted = false) {
+  if (!check.ok) return check.errors[0]?.message || "生成前检查没通过";
+  if (needsAcknowledgement(check, analysis) && !isAccepted)
+    return "这份计划有降级项：勾选「我知道上面这些是降级方案」再继续";
+  return undefined;
+}

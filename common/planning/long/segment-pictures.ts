@@ -1,0 +1,106 @@
+import { promptMarker, promptMarkers, replaceMarkers } from "../../models/prompt-tokens";
+import { extractStructuredSections } from "../../models/structured-prompt";
+import type { ReferenceRecord } from "../../models/types";
+import { classifyVideoRefMeta, type PictureMeaning, parseSubjectDefinitionsMap } from "../subject-map";
+import type { LongfilmPlanShot } from "./records";
+import {
+  citedSlots,
+  citedSubjects,
+  isPureMacroSegmentText,
+  stripSectionHeadersForBody,
+} from "./shot-reading";
+
+/* Which of the user's pictures go with a segment: one that shows the product too early spoils the story. */
+
+export interface FilmPictures {
+  /** Of the node on which the film was planned. */
+  prompt: string;
+  /** The first picture, in slot 1; a film that follows a reference has none. */
+  anchorImage?: ReferenceRecord | null;
+  characterImages: ReferenceRecord[];
+  /** The node that stands for the first picture, or is drawn in its place. */
+  anchorId?: string;
+  isRef: boolean;
+  stamp: string;
+}
+
+type Slot = PictureMeaning & { img: ReferenceRecord; slot: number };
+
+function slotsOf(shot: LongfilmPlanShot, { prompt, anchorImage, characterImages, isRef }: FilmPictures) {
+  const pictures = [anchorImage, ...characterImages]
+    .flatMap((img) => (img?.src ? img : []))
+    .map((img, at) => ({ img, slot: at + 1 }));
+  const slotById = new Map(pictures.map(({ img, slot }) => [img.id, slot]));
+  const map = parseSubjectDefinitionsMap(
+    extractStructuredSections(prompt).sections.subject_definitions,
+    slotById,
+    pictures,
+  );
+  const slots = pictures.map((one): Slot => ({ ...one, ...classifyVideoRefMeta(one.img, one.slot, map) }));
+
+  const body = stripSectionHeadersForBody(shot.prompt);
+  const cited = new Set([
+    ...promptMarkers(body).flatMap(({ refId }) => slotById.get(refId) ?? []),
+    ...citedSlots(body),
+    ...citedSubjects(body).map((subject) => map.bySubject.get(subject) ?? subject),
+  ]);
+  const defined = map.productSubjects.size + map.keyframeSubjects.size + map.charSubjects.size;
+  if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: slots };
+
+  const isMacro = isPureMacroSegmentText(body);
+  const hasProduct = /产品|抽纸|包装|商品|实物|品牌/.test(body);
+  const acts = ({ slot, alias }: Slot) =>
+    cited.has(slot) || (alias !== "" && `${body} ${shot.line}`.includes(alias));
+  function keeps(one: Slot): boolean {
+    if ((one.isProd || one.isKf) && cited.size > 0) return cited.has(one.slot);
+    if (one.isProd) return hasProduct || !/<Subject 4>|产品白底|产品实体/.test(prompt);
+    if (one.isKf) return shot.index > 0 || hasProduct || one.isOpeningPurePlotKf;
+    if (one.isScene) return !isMacro;
+    if (!one.isChar || acts(one)) return true;
+    const othersAct = cited.size > 0 || slots.some((other) => other.isChar && acts(other));
+    return !isMacro && (slots.length <= 9 || !one.alias || !othersAct);
+  }
+  return { slots, kept: slots.filter(keeps) };
+}
+
+export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
+  const { anchorImage, characterImages, anchorId, stamp } = film;
+  const { slots, kept } = slotsOf(shot, film);
+  const first = kept.find(({ img }) => img === anchorImage);
+  const useAnchor = Boolean(anchorId) && (!anchorImage || first !== undefined);
+  const characters = kept
+    .filter((one) => one !== first && kept.find(({ img }) => img.src === one.img.src) === one)
+    .map((one) => ({
+      ...one,
+      id: `lf-char-${stamp}-${shot.index}-${characterImages.indexOf(one.img)}`,
+      name: one.title || `参考图 ${one.slot}`,
+    }));
+  const newIds = new Map(characters.map(({ slot, id }) => [slot, id]));
+  if (first && anchorId) newIds.set(first.slot, anchorId);
+
+  /** What names a picture that does not go along is taken out. */
+  function rewritePromptTokens(text: string): string {
+    const rebound = (slot: number, written: string) => {
+      const id = newIds.get(slot);
+      return id ? promptMarker(id) : slot >= 1 && slot <= slots.length ? "" : written;
+    };
+    return replaceMarkers(text, (id, token) =>
+      rebound(slots.find(({ img }) => img.id === id)?.slot ?? 0, token),
+    )
+      .replace(/@图(\d+)/g, (label, slot) => rebound(Number(slot), label))
+      .replace(/来自 *的/g, "")
+      .replace(/参考 +站位/g, "按本段关键帧站位")
+      .replace(/[ \t]{2,}/g, " ")
+      .trim();
+  }
+
+  return {
+    useAnchor,
+    charRefs: characters.map(({ id, name, img }) => ({ id, kind: "image" as const, name, src: img.src })),
+    refEntries: [
+      ...(useAnchor && anchorId ? [{ id: anchorId, labelName: first?.alias || first?.title || "主角" }] : []),
+      ...characters.map(({ id, alias, name }) => ({ id, labelName: alias || name })),
+    ],
+    rewritePromptTokens,
+  };
+}

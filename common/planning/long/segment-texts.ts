@@ -1,0 +1,94 @@
+import type { SubjectMap } from "../subject-map";
+
+/* Summary, soundscape and music of one segment of a structured prompt: nothing of what happens in the others. */
+
+export interface SegmentContent {
+  body: string;
+  showsProduct: boolean;
+  isPureMacro: boolean;
+}
+
+const tag = (subject: number) => `<Subject ${subject}>`;
+const CLEAN = "画面干净无任何字幕，无背景音乐。";
+
+export function buildSegmentSummary(
+  definitions: string[],
+  subjects: number[],
+  map: SubjectMap,
+  { body, showsProduct, isPureMacro }: SegmentContent,
+): string {
+  const tagsOf = (kind: Set<number>) => subjects.filter((subject) => kind.has(subject)).map(tag);
+  const [[product], [scene]] = [tagsOf(map.productSubjects), tagsOf(map.sceneSubjects)];
+  if (isPureMacro) {
+    return `[参考生成] 局部手部与 ${product ?? "产品实物"} 近距微距实拍，浅景深虚化桌面背景，不出现全身站立人物；保持产品水平横放、固有外观印刷字样与手部质感清晰一致，${CLEAN}`;
+  }
+  const names = [...new Set(subjects.flatMap((subject) => map.actorBySubject.get(subject) ?? []))].join("、");
+  const people = tagsOf(map.charSubjects).join("、");
+  return [
+    `[参考生成] 将 ${people && names ? `${people}（${names}）` : people || names || "出镜人物"} `,
+    scene ? `置于 ${scene} 室内环境中，` : "保持一致真实室内环境，",
+    /坐[下进到在]|落座/.test(body) ? "人物已就座并围绕茶几自然互动，" : "",
+    showsProduct
+      ? `清晰展现 ${product ?? "产品"} 水平横放姿态与实测细节，严格保留原有品牌圆章、文字与纹理，不出现竖立或侧立变形。`
+      : "画面与桌面干净无任何商品及产品包装露出。",
+    definitions.length > 0 ? "全程保持本段出场人物骨相服装与环境光影一致，" : "",
+    CLEAN,
+  ].join("");
+}
+
+/** Seconds of the whole film, which mean nothing in a segment. */
+const WINDOW = String.raw`[前第]\s*\d+(?:\s*[-–~]\s*\d+)?\s*[秒sS]`;
+const WINDOW_CLAUSE = new RegExp(`${WINDOW}[^，。；;]*，?`, "g");
+const OPENING_WINDOW = new RegExp(`^${WINDOW}(?:前段|后段|处)?[，,、：:]?\\s*`);
+
+const PRODUCT_SOUND =
+  /产品|商品|原生木浆|抽纸|纸巾|包装|品牌|波浪|搓揉|揉搓|囤货|左下角|tissue|product|packaging|absorption|wiping/i;
+const PRODUCT_MUSIC =
+  /商品登场|产品登场|商品出现|产品露出|产品切入|反转时|带货|木琴|口哨|轻快|明亮|荒诞|反讽|日剧式|product\s+reveal|xylophone/i;
+
+const sentencesOf = (text: string) => text.split(/(?<=[。！？!?；;])/).map((sentence) => sentence.trim());
+const joined = (sentences: string[]) =>
+  sentences
+    .map((sentence) => sentence.trim())
+    .filter((sentence) => /[^。；;]/.test(sentence))
+    .join(" ")
+    .replace(/[；;]$/, "。")
+    .replace(/[ \t]+/g, " ");
+
+export function cleanSegmentSoundscape(
+  text: string,
+  { body, showsProduct, isPureMacro }: SegmentContent,
+): string {
+  if (!text.trim()) return "";
+  const isCrisp = /脆裂|碎屑|破洞|撕|破损|纸屑|抽出/.test(body);
+  const rubs = /搓揉|揉搓|拉扯|摩擦|按压|擦拭/.test(body);
+  const unheard = [
+    !showsProduct && !isCrisp && PRODUCT_SOUND,
+    !isCrisp && /纸屑|碎渣|碎屑|脆裂/,
+    !rubs && !showsProduct && /搓揉|揉搓/,
+    isPureMacro && /高跟鞋|脚步声/,
+  ];
+  const kept = sentencesOf(text)
+    .map((sentence) => sentence.replace(WINDOW_CLAUSE, ""))
+    .filter((sentence) => !unheard.some((words) => words && words.test(sentence)));
+  const usual = isPureMacro
+    ? "极近距离贴麦环境微响与呼吸克制停顿。"
+    : "远景层：室内低噪空气底声；中景层：衣料轻微摩擦、呼吸与脚部落地实音；近景层：桌面与指节轻碰实响。";
+  return joined(kept) || usual;
+}
+
+export function cleanSegmentMusic(text: string, showsProduct: boolean, index: number): string {
+  if (!text.trim()) return "";
+  const isOver = (clause: string) =>
+    index > 0 &&
+    clause.startsWith("前") &&
+    OPENING_WINDOW.test(clause) &&
+    !/商品|产品|反转|转折/.test(clause);
+  const kept = sentencesOf(text)
+    .filter((clause) => !(showsProduct ? isOver(clause) : PRODUCT_MUSIC.test(clause)))
+    .map((clause) => clause.replace(OPENING_WINDOW, ""));
+  const usual = showsProduct
+    ? "转折瞬间音乐骤停 0.5 秒制造真空停顿，随后切入荒诞轻快的日剧式木琴与短促铜管反转收尾。"
+    : "紧绷低频压迫心跳脉冲贯穿全段，零抒情旋律，段尾急停制造悬念顿点。";
+  return joined(kept) || usual;
+}

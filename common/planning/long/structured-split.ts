@@ -1,0 +1,163 @@
+import { promptMarkers } from "../../models/prompt-tokens";
+import { extractStructuredSections } from "../../models/structured-prompt";
+import { sum } from "../../values";
+import { formatShotClock } from "../seconds";
+import { parseSubjectDefinitionsMap, type SubjectMap } from "../subject-map";
+import type { DirectorShot } from "./director-plan";
+import { buildSegmentSummary, cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
+import { groupShots } from "./shot-grouping";
+import {
+  citedSlots,
+  citedSubjects,
+  extractDialogueFromShotBody,
+  isMacroFocusText,
+  isWideRoomText,
+  linesOf,
+  parseShotClockSec,
+  SHOT_MARK,
+} from "./shot-reading";
+import { estimateShotTimingBounds, filmSpans, segmentSpans } from "./shot-timing";
+
+/* Splits a prompt that is laid out shot by shot. Each segment gets a prompt of its own, with clocks that start at zero. */
+
+export type SplitBeat = Pick<
+  DirectorShot,
+  "seconds" | "prompt" | "line" | "purpose" | "visualChange" | "handoff"
+>;
+
+const CLEAN_ENDING =
+  /(?:画面干净[，,]?\s*仅有真实场景物体与人物|The\s+entire\s+frame\s+stays\s+optically\s+clean)[^\n。.]*[。.]?$/i;
+const CLOCK_LEAD = /^At\s+((?:\d{1,2}:)?\d{1,2}:\d{2}(?:\.\d+)?)\s*[,，:：]?\s*/i;
+const SHOT_RANGE = /[（(]\s*(?:仅?\s*出现[在于]\s*)?\[Shot\s*\d+\]\s*[至\-–~到]\s*\[Shot\s*\d+\][）)]/gi;
+
+const productsOf = ({ productSubjects }: SubjectMap) =>
+  productSubjects.size > 0 ? [...productSubjects] : [4];
+
+function readShot(written: string, position: number, map: SubjectMap) {
+  const lead = CLOCK_LEAD.exec(written);
+  const body = written.slice(lead?.[0].length ?? 0);
+  const [subjects, slots] = [citedSubjects(body), citedSlots(body)];
+  const cites = (subject: number) =>
+    subjects.includes(subject) || slots.includes(map.bySubject.get(subject) ?? subject);
+  const isWide = isWideRoomText(body);
+  return {
+    ...estimateShotTimingBounds(body),
+    body,
+    start: lead ? parseShotClockSec(lead[1]) : position === 0 ? 0 : undefined,
+    cited: [...subjects, ...slots],
+    keyframes: [...map.keyframeSubjects].filter(cites),
+    showsProduct: productsOf(map).some(cites),
+    isMacro: isMacroFocusText(body) && !isWide,
+    isWide,
+  };
+}
+type Shot = ReturnType<typeof readShot> & { span: number };
+
+function readPrompt(prompt: string) {
+  const { hasHeaders, sections } = extractStructuredSections(prompt);
+  const told = sections.detailed_description || prompt.replaceAll("\r", "");
+  const [prefix, ...bodies] = told.split(SHOT_MARK).map((part) => part.trim());
+  const suffix = CLEAN_ENDING.exec(bodies.at(-1) ?? "")?.[0] ?? "";
+  if (suffix) bodies.push((bodies.pop() ?? "").slice(0, -suffix.length).trim());
+  const map = parseSubjectDefinitionsMap(sections.subject_definitions);
+  const shots = bodies.map((body, at) => readShot(body, at, map)).filter(({ body }) => body);
+  return { hasHeaders, sections, prefix, suffix, map, shots };
+}
+type Whole = ReturnType<typeof readPrompt>;
+
+function subjectsOf(shots: Shot[], body: string, isPureMacro: boolean, { map, sections }: Whole): number[] {
+  const named = [...map.actorBySubject]
+    .filter(([, alias]) => body.includes(alias))
+    .map(([subject]) => subject);
+  const own = [...shots.flatMap(({ cited }) => cited), ...named];
+  if (isPureMacro) return [...new Set(own)].filter((subject) => !map.sceneSubjects.has(subject));
+  const places = linesOf(sections.subject_definitions).filter((line) =>
+    /场景锚点|空镜|环境|场景背景/.test(line),
+  );
+  return [...new Set([...own, ...places.flatMap((line) => citedSubjects(line).slice(0, 1))])];
+}
+
+function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) {
+  const { hasHeaders, sections, map, prefix, suffix } = whole;
+  const spans = segmentSpans(shots, seconds);
+  const body = shots
+    .map(
+      (shot, at) =>
+        `[Shot ${at + 1}] ${at > 0 ? `At ${formatShotClock(sum(spans.slice(0, at)))}, ` : ""}${shot.body}`,
+    )
+    .join(" ");
+  const isPureMacro = shots.every(({ isMacro }) => isMacro) && !isWideRoomText(body);
+  const subjects = subjectsOf(shots, body, isPureMacro, whole);
+  const content = {
+    body,
+    isPureMacro,
+    showsProduct: productsOf(map).some((subject) => subjects.includes(subject)),
+  };
+  const detail = [prefix, body, suffix].filter(Boolean).join(" ");
+  if (!hasHeaders) return { ...content, prompt: detail };
+
+  const tokens = promptMarkers(body).map(({ refId }) => refId);
+  const isSmallCast = linesOf(sections.subject_definitions).length <= 9;
+  function belongs(line: string): boolean {
+    const [subject] = citedSubjects(line);
+    if (isPureMacro && map.sceneSubjects.has(subject)) return false;
+    if (!isPureMacro && isSmallCast && map.charSubjects.has(subject)) return true;
+    return (
+      subject === undefined ||
+      subjects.includes(subject) ||
+      promptMarkers(line).some(({ refId }) => tokens.includes(refId))
+    );
+  }
+  const definitions = linesOf(sections.subject_definitions).filter(belongs);
+  const fields = [
+    ["subject_definitions:\n", definitions.join("\n")],
+    ["summary: ", buildSegmentSummary(definitions, subjects, map, content)],
+    [
+      "retention_analysis:\n",
+      linesOf(sections.retention_analysis).filter(belongs).join("\n").replace(SHOT_RANGE, "（本段内）"),
+    ],
+    ["detailed_description: ", detail],
+    ["overall_soundscape: ", cleanSegmentSoundscape(sections.overall_soundscape ?? "", content)],
+    [
+      "non_diegetic_music: ",
+      cleanSegmentMusic(sections.non_diegetic_music ?? "", content.showsProduct, index),
+    ],
+  ].filter(([, text]) => text);
+  const written = (kept: string[][]) => kept.map((field) => field.join("")).join("\n\n");
+  const isLong = written(fields).length > 3200;
+  return {
+    ...content,
+    prompt: written(fields.filter(([name]) => !(isLong && name.startsWith("retention")))),
+  };
+}
+
+/** Null when the prompt has fewer than two shots. */
+export function splitStructuredPromptLocally(asked: {
+  prompt: string;
+  target: number;
+  modelMax: number;
+}): SplitBeat[] | null {
+  const whole = readPrompt(asked.prompt);
+  if (whole.shots.length < 2) return null;
+  const total = Math.max(4, Math.round(asked.target) || 30);
+  const cap = Math.max(4, Math.round(asked.modelMax) || 15);
+  const spans = filmSpans(whole.shots, total, cap);
+  const groups = groupShots(
+    whole.shots.map((shot, at) => ({ ...shot, span: spans[at] })),
+    total,
+    cap,
+  );
+
+  return groups.map(({ shots, seconds }, index) => {
+    const { prompt, body, showsProduct, isPureMacro } = segmentOf(shots, seconds, index, whole);
+    const shown = isPureMacro ? "产品微距实测" : "剧情推进与产品实证";
+    return {
+      seconds,
+      prompt,
+      line: extractDialogueFromShotBody(body),
+      purpose: `第 ${index + 1} 段 · ${showsProduct ? shown : "纯剧情冲突蓄水（无产品露出）"}`,
+      visualChange: `含 ${shots.length} 个子镜头，已重算段内 00:00 起时间轴${isPureMacro ? "（纯微距隔离全景）" : ""}`,
+      handoff: index < groups.length - 1 ? "硬切衔接下一段人物与场景" : "情绪高点硬切收束",
+    };
+  });
+}

@@ -1,0 +1,71 @@
+import { stripPromptMarkers } from "../../../../../common/models/prompt-tokens";
+import {
+  longfilmAnchorIdea,
+  longfilmAnchorPrompt,
+  longfilmScenePrompt,
+} from "../../../../../common/planning/long/shot-prompts";
+import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
+import type { Canvas } from "../../../core/canvas";
+import { NODE_HEADING } from "../../../core/constants";
+import type { CanvasNode } from "../../../core/types";
+import { type FilmSize, layNode, replicateFrameSize } from "../../laying";
+import { ANCHOR_TITLE, SCENE_TITLE } from "../frames";
+import type { LongNode } from "../group";
+import type { PlannedFilm } from "./draft";
+
+/* The pictures of a long film. */
+
+export function longfilmImageModelId(canvas: Canvas): string {
+  const models = canvas.modelListFor("image");
+  return (models.find(({ id }) => id === canvas.ui.state?.imageModelId) ?? models[0])?.id ?? "";
+}
+
+/** The box of a frame: as the reference is, else in the film's ratio. */
+export function frameFit({ width, height }: FilmSize, ratio = "16:9") {
+  if (!width || !height) {
+    const [wide, high] = ratio.split(":").map((side) => 100 * Number(side));
+    return replicateFrameSize(wide, high);
+  }
+  const scale = Math.min(1, 350 / Math.max(width, height));
+  return {
+    width: Math.max(120, Math.round(width * scale)),
+    height: Math.max(90, Math.round(height * scale)) + NODE_HEADING,
+  };
+}
+
+export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<CanvasNode>) =>
+  layNode(canvas, "image", {
+    parentId: group.id,
+    modelId: longfilmImageModelId(canvas),
+    imageRatio: group.longform.ratio,
+    ...fields,
+  });
+
+/** The lead is the user's first picture, or is drawn; the scene is, when the whole film plays in one. */
+export function layAnchors(canvas: Canvas, group: LongNode, film: PlannedFilm) {
+  const { anchorImage, storyBible, source, prompt } = film;
+  const mark = { groupId: group.id };
+  const [lead] = storyBible?.characters ?? [];
+  // The idea alone does not say how the director sees the lead.
+  const idea = [
+    stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
+    lead && `${lead.name}：${lead.appearance}`,
+  ];
+  const look = anchorImage
+    ? { src: anchorImage.src }
+    : source !== "ref" &&
+      film.keyframesFirst && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
+  return {
+    anchor: look
+      ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE, longfilmAnchor: mark })
+      : undefined,
+    scene:
+      storyBible?.scenes.length === 1 && !film.shots.every(({ prompt }) => isLaidOut(prompt))
+        ? layPicture(canvas, group, {
+            title: SCENE_TITLE,
+            prompt: longfilmScenePrompt(storyBible),
+            longfilmSceneAnchor: mark,
+          })
+        : undefined,
+  };
+}

@@ -1,0 +1,101 @@
+import type { FilmMode, FilmSource } from "../../../../../common/models/longfilm";
+import { longformModelInfo } from "../../../../../common/models/segment-models";
+import type { ReferenceRecord } from "../../../../../common/models/types";
+import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
+import {
+  type AudioSource,
+  type LongFilmPlan,
+  type LongfilmPlanShot,
+  type Music,
+  recordedEvents,
+  recordedEvidence,
+  recordedShot,
+  type StoryBible,
+} from "../../../../../common/planning/long/records";
+import { hundredths, sum } from "../../../../../common/values";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import type { SourceInfo } from "../../plan/source";
+import type { ClipStudy } from "../analysis/analyze";
+
+/** A long film while it is set up. Nodes are as they were when it began; whoever comes after a wait looks them up. */
+export interface LongfilmDraft {
+  node: CanvasNode;
+  source: FilmSource;
+  mode: FilmMode;
+  audioSource: AudioSource;
+  /** Whole seconds. A script and a reference bring their own length. */
+  target: number;
+  /** The node's prompt, trimmed: the idea or the script. */
+  prompt: string;
+  structured?: boolean;
+  refNode?: CanvasNode;
+  anchorImage?: ReferenceRecord;
+  characterImages: ReferenceRecord[];
+  keyReady?: boolean;
+  keyframesFirst?: boolean;
+  forceSplit?: boolean;
+  /** The reference's cuts may stay inside a generation. */
+  multiShot?: boolean;
+  /** A script's master that is there already. */
+  audioOverride?: { node: CanvasNode; duration: number };
+
+  // Of a re-plan
+  storyBible?: StoryBible | null;
+  music?: Music;
+  replacesGroupId?: string;
+  planVersion?: number;
+}
+
+/** With its shot table. */
+export interface PlannedFilm extends LongfilmDraft {
+  plan: { strategy: string; notes: string[] };
+  shots: LongfilmPlanShot[];
+  /** A script's master. */
+  audioNodeId?: string;
+  reference?: ClipStudy & { url: string; info: SourceInfo };
+}
+
+export const totalOf = ({ shots }: PlannedFilm) => hundredths(sum(shots.map(({ span }) => span)));
+
+/** What is wired into the node. On a reference's road all pictures are of people. */
+export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource) {
+  const { images, prompt } = canvas.longfilmSourceOf(node);
+  if (source === "ref") return { node, source, prompt, characterImages: images };
+  return { node, source, prompt, anchorImage: images.at(0), characterImages: images.slice(1) };
+}
+
+export function longfilmPlanRecord(
+  canvas: Canvas,
+  film: PlannedFilm,
+  preflight: PlanCheck | null,
+): LongFilmPlan {
+  const { node, source, mode, audioSource, reference, storyBible = null } = film;
+  const { modelId, label, maxSeconds } = longformModelInfo(canvas.scene, node, mode, "", source);
+  return {
+    ...{ source, mode, audioSource, storyBible, preflight },
+    version: film.planVersion ?? 1,
+    createdAt: Date.now(),
+    multiShot: film.multiShot === true,
+    strategy: film.plan.strategy,
+    total: totalOf(film),
+    model: { modelId, label, maxSeconds },
+    events: recordedEvents(reference?.events),
+    shots: film.shots.map((shot) => {
+      const {
+        cuts = [],
+        transitionType = "hard_cut",
+        firstFramePrompt = "",
+        sfx = "",
+        sceneId = "",
+        characters = [],
+        prompt,
+        line,
+      } = shot;
+      const told = { firstFramePrompt, sfx, sceneId, characters, prompt, line };
+      return { ...recordedShot(shot), cuts, cutCount: cuts.length, transitionType, ...told };
+    }),
+    keyframesFirst: film.keyframesFirst !== false,
+    analysis: recordedEvidence(reference?.analysis),
+  };
+}

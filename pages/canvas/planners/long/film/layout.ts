@@ -1,0 +1,215 @@
+import { videoAudioLimit } from "../../../../../common/models/references";
+import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
+import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
+import { type LongVideoRecord, recordedCuts } from "../../../../../common/planning/long/records";
+import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
+import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
+import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
+import { longformClock } from "../../../../../common/planning/seconds";
+import { hundredths } from "../../../../../common/values";
+import type { Canvas } from "../../../core/canvas";
+import { timeMark } from "../../../core/lookups";
+import { setFields } from "../../../core/set-fields";
+import type { CanvasNode, Reference } from "../../../core/types";
+import { shortTitle } from "../../../video-tools/jobs";
+import { groupWorkOf, holdSource } from "../../group-work";
+import { layGroup, layNode } from "../../laying";
+import { isShotReady } from "../../shot-runs";
+import { arrangeStoryboard } from "../grid";
+import {
+  frameTitle,
+  isMaking,
+  type LongNode,
+  longformGroupOf,
+  longformShots,
+  removeLongformGroupDeep,
+} from "../group";
+import { writePrompt } from "../run/references";
+import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
+import { frameFit, layAnchors, layPicture } from "./cast";
+import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
+import { isPlainIdea } from "./options";
+
+/* A confirmed long film becomes a group. Nothing is generated here. */
+
+export const REPLAN_BUSY = "这条片子正在处理中，等这一步做完再重新规划";
+
+/** The group that the new one takes the place of must not go while something in it is being made. */
+export function replacementRefusal(
+  canvas: Canvas,
+  { node, replacesGroupId }: PlannedFilm,
+): string | undefined {
+  const old = longformGroupOf(canvas, node.id);
+  if (!old) return undefined;
+  if (old.id !== replacesGroupId) return "这条片子已经展开过长片分镜，直接改段或重跑就行";
+  return groupWorkOf(canvas, old) || isMaking(canvas, old) ? REPLAN_BUSY : undefined;
+}
+
+function recordOf(
+  canvas: Canvas,
+  film: PlannedFilm,
+  preflight: PlanCheck | null,
+  old?: LongVideoRecord,
+): LongVideoRecord {
+  const { node, source, mode, audioSource, storyBible = null, reference } = film;
+  const total = totalOf(film);
+  const track = audioSource === "original" ? reference?.url : canvas.nodeById(film.audioNodeId)?.src;
+  return {
+    ...{ kind: "prompt", source, mode, audioSource, storyBible, total, targetSeconds: total, ...film.music },
+    sourceId: node.id,
+    refSourceId: film.refNode?.id,
+    shotCount: film.shots.length,
+    narration: audioSource === "narration",
+    audioUrl: track ?? "",
+    keyframesFirst: film.keyframesFirst !== false,
+    keyReady: film.keyReady !== false,
+    ratio: node.videoRatio,
+    plan: longfilmPlanRecord(canvas, film, preflight),
+    planVersions: [...(old?.planVersions ?? []), ...(old?.plan ? [old.plan] : [])],
+  };
+}
+
+/** Of a reference, for each shot. */
+type Followed = { slice: Pick<Reference, "src" | "durationSec">; frame: string }[];
+
+async function takeFromReference(
+  canvas: Canvas,
+  { reference, shots }: PlannedFilm,
+  work: { tell(label: string): void },
+) {
+  if (!reference) return [];
+  const { url, info } = reference;
+  const slices =
+    shots.length > 1 ? await cutSlices(canvas, url, shots, work) : [{ src: url, durationSec: info.duration }];
+  return (await grabStartFrames(canvas, url, shots, work)).map((frame, at) => ({ frame, slice: slices[at] }));
+}
+
+function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: Followed) {
+  const { node, source, mode, audioSource, reference, storyBible } = film;
+  const { anchor, scene } = layAnchors(canvas, group, film);
+  const { modelId } = canvas.longfilmShotModel(node, mode, source);
+  const { videoRatio, videoOrientation, videoTier, videoStyleMode } = node;
+  const stamp = timeMark();
+  const sounds = videoAudioLimit({ modelId }) > 0 ? canvas.referenceAudiosFor(node) : [];
+  const openers = buildExecutionSchedule(film.shots, mode).map(([first]) => first);
+
+  const rows = film.shots.map((row) => {
+    const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
+    const pictures = resolveLongfilmSegmentRefs(row, {
+      ...film,
+      anchorId: anchor?.id,
+      isRef: source === "ref",
+      stamp,
+    });
+    const { charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = pictures;
+    const planned = {
+      ...row,
+      prompt: rebound(row.prompt),
+      beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
+    };
+    const [chain, own] = [!openers.includes(index), followed.at(index)];
+
+    let frame: CanvasNode | undefined;
+    if (own && reference) frame = layStartFrame(canvas, group.id, row, own.frame, reference.info);
+    else if (isPlainIdea(film) && film.keyframesFirst) {
+      const drawn = chain
+        ? {}
+        : {
+            prompt: rebound(longfilmKeyframePrompt(row, storyBible)),
+            references: charRefs.map((one) => ({ ...one })),
+          };
+      const longfilmFrame = { groupId: group.id, index, isTailBridge: chain };
+      frame = layPicture(canvas, group, { title: frameTitle(index), longfilmFrame, ...drawn });
+      if (!chain) wireInto(canvas, frame, useAnchor && anchor, scene);
+    }
+
+    const shot = layNode(canvas, "video", {
+      ...{ title: shotTitle(row), parentId: group.id, modelId, videoSeconds: row.seconds },
+      ...{ videoRatio, videoOrientation, videoTier, videoStyleMode },
+      references: [
+        ...charRefs,
+        ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
+        ...sounds.map(({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src })),
+      ],
+      longform: {
+        ...{ kind: "prompt", audioSource, index, start, end, span, characters, sfx, transitionType },
+        ...{
+          dialogue: line.trim(),
+          cuts: recordedCuts(row.cuts),
+          beats: planned.beats,
+          rawPrompt: planned.prompt,
+        },
+        structured: isLaidOut(row.prompt),
+        usesAnchor: useAnchor,
+      },
+    }) as LongNode;
+    const spoken = { ...planned, line: audioSource === "segments" ? line : "" };
+    const has = { hasAnchor: useAnchor, hasRef: Boolean(own), hasCharacter: charRefs.length > 0 };
+    writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries }));
+    wireInto(canvas, shot, frame, useAnchor && anchor);
+    return { frame, shot };
+  });
+  return { rows, shared: [anchor, scene].filter((one) => one !== undefined) };
+}
+
+/** A finished clip whose stretch is unchanged is not bought again. It keeps the words that it was made from. */
+function reuseClips(shots: LongNode[], finished: LongNode[]): number {
+  const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
+  return shots.filter((shot) => {
+    const { start, end } = shot.longform;
+    const old = finished.find(({ longform }) => isNear(longform.start, start) && isNear(longform.end, end));
+    if (!old) return false;
+    const { dialogue, rawPrompt, structured, beats, characters, sfx } = old.longform;
+    Object.assign(shot.longform, { dialogue, rawPrompt, structured, beats, characters, sfx });
+    writePrompt(shot, old.prompt ?? "");
+    setFields(shot, {
+      src: old.src,
+      durationSec: old.durationSec,
+      status: "ready",
+      progress: 100,
+      mediaKind: "video",
+    });
+    return true;
+  }).length;
+}
+
+export const buildLongfilmStoryboard = (
+  canvas: Canvas,
+  confirmed: PlannedFilm,
+  preflight: PlanCheck | null = null,
+) =>
+  holdSource(canvas, confirmed.node, "铺分段…", async (work) => {
+    const followed = await takeFromReference(canvas, confirmed, work);
+    return canvas.landIn(work.project, "planner", () => {
+      const node = canvas.nodeById(confirmed.node.id) ?? confirmed.node;
+      canvas.ensureGeneration(node);
+      const film = { ...confirmed, node };
+      const refusal = replacementRefusal(canvas, film);
+      if (refusal) throw new Error(refusal);
+      canvas.pushHistory();
+
+      const [old, sound] = [longformGroupOf(canvas, node.id), canvas.nodeById(film.audioNodeId)];
+      const finished = old ? longformShots(canvas, old).filter(isShotReady) : [];
+      const longform = recordOf(canvas, film, preflight, old?.longform);
+      // The script's master outlives the old group.
+      if (sound) sound.parentId = null;
+      if (old) removeLongformGroupDeep(canvas, old);
+      const group = layGroup(canvas, node, {
+        label: `长片 · ${shortTitle({ ...node, title: film.prompt || node.title }, 10)}`,
+        groupColor: "purple",
+        longform,
+      });
+      if (sound) sound.longfilmNarration = { groupId: group.id };
+
+      const { rows, shared } = layShots(canvas, group, film, followed);
+      const reused = reuseClips(
+        rows.map(({ shot }) => shot),
+        finished,
+      );
+      const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
+      arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sound, rows });
+      const kept = reused > 0 ? `，复用了 ${reused} 段已出的片` : "";
+      canvas.toast(`已铺 ${rows.length} 段 · ${longformClock(totalOf(film))}${kept}；在分组标题栏出片`);
+      return group;
+    });
+  });

@@ -1,0 +1,141 @@
+import { longfilmSingleShot } from "../../../../../common/models/longfilm";
+import { isStructuredVideoPrompt } from "../../../../../common/models/structured-prompt";
+import {
+  type Ask,
+  requestLongfilmRefShots,
+  requestLongfilmScriptShots,
+  requestLongfilmShots,
+} from "../../../../../common/planning/long/film-requests";
+import { type IdeaBeat, ideaRows, leastSegments } from "../../../../../common/planning/long/idea-rows";
+import { referenceRows } from "../../../../../common/planning/long/reference-rows";
+import { scriptRows } from "../../../../../common/planning/long/script-rows";
+import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
+import { failureOf } from "../../../../../common/values";
+import { closeDialog } from "../../../../shell/dialog-parts";
+import type { Canvas } from "../../../core/canvas";
+import { type GroupWork, holdSource } from "../../group-work";
+import { readSource, replicateListen } from "../../plan/source";
+import { studyClip } from "../analysis/analyze";
+import { offerPlan } from "../planning";
+import { planOnEvents } from "../reshoot/planner";
+import type { LongfilmDraft, PlannedFilm } from "./draft";
+import { openLongfilmPlanPanel } from "./panel";
+import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
+
+/* From a draft to its shot table. A model that fails never stops a road: the plan is then made here. */
+
+interface Planning extends Pick<GroupWork, "project" | "tell"> {
+  canvas: Canvas;
+  /** The longest segment. */
+  modelMax: number;
+  closeSetup(): void;
+}
+type Road = (planning: Planning, draft: LongfilmDraft) => Promise<PlannedFilm | undefined>;
+
+const asking =
+  ({ bridge, ui }: Canvas, way: "chat" | "planChat"): Ask =>
+  async (request) => {
+    if (!bridge) throw new Error("当前环境没有对话能力");
+    return bridge.mirabo[way](request).finally(() => void ui.refreshAccountSession?.());
+  };
+
+const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
+  closeSetup();
+  const { node, prompt, target, mode } = draft;
+  const film = { idea: prompt, target, modelMax, mode, isStructured: isStructuredVideoPrompt(prompt) };
+  const local: IdeaBeat[] =
+    (film.isStructured && splitStructuredPromptLocally({ prompt, target, modelMax })) || [];
+  const least = leastSegments(film);
+  let [beats, storyBible] = [local, draft.storyBible];
+
+  if (local.length < least) {
+    canvas.toast("正在拆分镜…", "clock");
+    const asked = { ...film, idea: canvas.promptTextForModel(node) || prompt };
+    const directed = await requestLongfilmShots(asking(canvas, "planChat"), asked).catch((error) =>
+      canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
+    );
+    if (directed) {
+      const { shots, ...bible } = directed;
+      storyBible = bible;
+      if (shots.length >= least || local.length === 0) beats = shots;
+    }
+  }
+  const { plan, shots } = ideaRows(film, beats);
+  if (plan.total < target)
+    canvas.toast(
+      `这些镜头只够拍 ${plan.total} 秒：成片按 ${plan.total} 秒规划，要更长就多写几个镜头`,
+      "alert",
+    );
+  else if (beats === local && local.length > 0) canvas.toast(`已按分镜时间轴本地拆成 ${shots.length} 段`);
+  return { ...draft, plan, shots, storyBible };
+};
+
+/** The setup stays until the reading is there, so that whoever could not get it can press again. */
+const scriptRoad: Road = async (planning, draft) => {
+  const { canvas, modelMax } = planning;
+  const { node, prompt: script } = draft;
+  const refusal = scriptRefusal(canvas, node, script);
+  if (refusal) throw new Error(refusal);
+  const master = draft.audioOverride ?? (await ensureLongfilmScriptAudio(canvas, planning, node, script));
+  if (!master) return undefined;
+  planning.closeSetup();
+  planning.tell("正在拆分镜…");
+
+  const total = Math.max(4, Math.round(master.duration));
+  const answered = await requestLongfilmScriptShots(asking(canvas, "chat"), script, total, modelMax).catch(
+    () => {
+      canvas.toast("分镜没拆出来，先按句子均分；画面描述可以自己补", "alert");
+      return null;
+    },
+  );
+  return {
+    ...draft,
+    ...scriptRows(script, total, modelMax, answered),
+    target: total,
+    audioNodeId: master.node.id,
+  };
+};
+
+const referenceRoad: Road = async (planning, draft) => {
+  const { canvas, modelMax, project, tell } = planning;
+  const { node, prompt, multiShot } = draft;
+  const refNode = canvas.nodeById(draft.refNode?.id);
+  if (!canvas.bridge) throw new Error("参考视频长片要在桌面版里用：切点检测和切片靠本机 ffmpeg");
+  if (!refNode?.src) throw new Error("找不到参考视频：确认它已经出片或上传完成");
+  planning.closeSetup();
+  tell("读参考视频…");
+  const { modelId } = canvas.longfilmShotModel(node, "ref");
+  const { sourceUrl: url, info } = await readSource(canvas, refNode, project).catch(() => {
+    throw new Error("读不出参考视频时长：先确认它能播放");
+  });
+
+  const { duration } = info;
+  // No cut needs to be placed in what one generation holds.
+  const heard = longfilmSingleShot(duration, modelMax)
+    ? { transcript: null, note: "" }
+    : await replicateListen(canvas, url, { tell, seconds: Math.ceil(duration) });
+  const study = await studyClip(canvas, url, duration, heard, planning);
+  const plan = planOnEvents(study.events, { duration, modelId, modelMax, multiShot });
+  if (plan.shots.length === 0) throw new Error("这段参考视频切不出分段");
+
+  tell("正在拆分镜…");
+  const described = await requestLongfilmRefShots(asking(canvas, "chat"), prompt, plan).catch(() => {
+    canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
+    return null;
+  });
+  const shots = referenceRows(plan, prompt, described);
+  return { ...draft, plan, shots, target: plan.total, reference: { ...study, url, info } };
+};
+
+const ROADS = { idea: ideaRoad, script: scriptRoad, ref: referenceRoad };
+
+/** Holds the node from start to end: a second press would pay again. `setup` is the dialog that started it. */
+export function startLongfilmPlan(canvas: Canvas, draft: LongfilmDraft, setup?: HTMLElement) {
+  const { node, mode, forceSplit, source } = draft;
+  const modelMax = canvas.longfilmPlanMax(node, mode, forceSplit, source);
+  const closeSetup = () => setup && closeDialog(canvas.ui, setup);
+  return holdSource(canvas, node, "正在拆分镜…", async (work) => {
+    const film = await ROADS[source]({ ...work, canvas, modelMax, closeSetup }, draft);
+    if (film) offerPlan(canvas, work.project, node, () => openLongfilmPlanPanel(canvas, work.project, film));
+  });
+}

@@ -1,0 +1,83 @@
+import { DEFAULT_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { spokenLength } from "../../../../../common/models/structured-prompt";
+import {
+  LONGFILM_SCRIPT_MAX_CHARS,
+  longfilmScriptSeconds,
+} from "../../../../../common/planning/long/script-rows";
+import type { Canvas } from "../../../core/canvas";
+import { freePlace } from "../../../core/room";
+import { setFields } from "../../../core/set-fields";
+import type { CanvasNode } from "../../../core/types";
+import { mayPay } from "../../../generation/access";
+import { missingInput } from "../../../generation/checks";
+import type { GroupWork } from "../../group-work";
+import { layNode } from "../../laying";
+import { isShotPending, isShotReady } from "../../shot-runs";
+import { scriptAudioTitle } from "../frames";
+import { finishNode } from "../run/making";
+
+/* A script is read out first: the reading's length is the film's. */
+
+const NO_KEY = "还没有配置 mirabo API Key：文案得先念成旁白母带，才能按念白长度分段";
+
+/** Why it cannot be read; nothing when it can. */
+export function scriptRefusal(canvas: Canvas, node: CanvasNode, script: string): string | undefined {
+  const chars = spokenLength(script);
+  if (!script) return "文案是空的";
+  if (chars > LONGFILM_SCRIPT_MAX_CHARS)
+    return `文案 ${chars} 字太长（约 ${longfilmScriptSeconds(chars)} 秒），先删到 ${LONGFILM_SCRIPT_MAX_CHARS} 字以内`;
+  // The speech model counts the punctuation too.
+  const reader = {
+    ...node,
+    id: "",
+    type: "audio",
+    modelId: DEFAULT_AUDIO_MODEL,
+    prompt: script,
+    references: [],
+  };
+  return missingInput(canvas, reader)?.message;
+}
+
+const mastersOf = ({ state }: Canvas, { id }: CanvasNode) =>
+  state.nodes.filter(({ longfilmScriptAudio }) => longfilmScriptAudio?.sourceId === id);
+
+/** The reading of another text is left alone: it is paid for, and an earlier film may lie under it. */
+function layMaster(canvas: Canvas, source: CanvasNode, script: string): CanvasNode {
+  const told = { title: scriptAudioTitle(script), prompt: script };
+  canvas.pushHistory();
+  const unread = mastersOf(canvas, source).find((node) => !node.src && isShotPending(canvas, node));
+  if (unread) return setFields(unread, told);
+  const { width, height } = canvas.kinds.get("audio");
+  const below = { x: Math.round(source.x), y: Math.round(source.y + source.height + 90), width, height };
+  return layNode(canvas, "audio", {
+    ...freePlace(below, canvas.visibleNodes(), true),
+    ...told,
+    modelId: DEFAULT_AUDIO_MODEL,
+    longfilmScriptAudio: { sourceId: source.id },
+  });
+}
+
+/** Nothing when the user cannot pay for it, and has been told. */
+export async function ensureLongfilmScriptAudio(
+  canvas: Canvas,
+  { project, tell }: Pick<GroupWork, "project" | "tell">,
+  source: CanvasNode,
+  script: string,
+) {
+  const read = <T>(reader: () => T) => canvas.workIn(project, reader);
+  let master = await read(() => mastersOf(canvas, source).find(({ prompt }) => prompt?.trim() === script));
+  if (!master || !isShotReady(master)) {
+    if (!(await mayPay(canvas, "audio", NO_KEY))) return undefined;
+    canvas.toast("先生成旁白母带，拿到真实时长…");
+    tell("生成旁白母带…");
+    const { id = "" } =
+      master ?? (await canvas.landIn(project, "planner", () => layMaster(canvas, source, script))) ?? {};
+    await finishNode(canvas, { read }, id);
+    master = await read(() => canvas.nodeById(id));
+  }
+  if (!master?.src || !isShotReady(master))
+    throw new Error(master?.error || "旁白母带没生成出来：先在模型中心确认 Key 和额度");
+  const probed = await canvas.bridge?.videoTools.probe({ url: master.src });
+  if (!probed?.ok || !(probed.data.durationSec > 0)) throw new Error("读不出旁白时长");
+  return { node: master, duration: probed.data.durationSec };
+}

@@ -1,0 +1,91 @@
+import { VIDEO_LONGFILM_MAX_SECONDS } from "../../../../../common/models/catalogue";
+import { longfilmKindOf } from "../../../../../common/models/longfilm-quote";
+import { USUAL_SOUND } from "../../../../../common/planning/long/records";
+import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
+import { clamp } from "../../../../../common/values";
+import { onPress } from "../../../../shell/dialog-parts";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import { mayInterrupt } from "../../dialog";
+import { BUSY_TOAST } from "../../group-work";
+import { readSource } from "../../plan/source";
+import { type LengthRange, onLength } from "../controls";
+import { openDraftDialog, opensWaitingPlan, showsExistingGroup } from "../planning";
+import { type LongfilmDraft, materialsOf } from "./draft";
+import { onOptions } from "./options";
+import { startLongfilmPlan } from "./roads";
+import { renderLongfilmSetup } from "./setup-markup";
+
+const LONGFILM_MIN_TARGET = 15;
+const LONGFILM_PRESETS = [30, 45, 60, 90, 120];
+const USUAL_TARGET = 60;
+
+const withinBounds = (seconds: number) =>
+  clamp(Math.round(seconds), LONGFILM_MIN_TARGET, VIDEO_LONGFILM_MAX_SECONDS);
+
+/** An idea's film is longer than its node's single take. */
+function rangeOf(canvas: Canvas, node: CanvasNode): LengthRange {
+  const min = withinBounds(canvas.longfilmNodeRealMax(node) + 1);
+  const presets = LONGFILM_PRESETS.filter((seconds) => seconds >= min);
+  return { min, max: VIDEO_LONGFILM_MAX_SECONDS, presets, mostMinutes: 2 };
+}
+
+function openSetupDialog(canvas: Canvas, draft: LongfilmDraft) {
+  const range = rangeOf(canvas, draft.node);
+  if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
+  const dialog = openDraftDialog(canvas, "长片 · 分段生成", "film", "longfilmBody", () =>
+    renderLongfilmSetup(canvas, draft, range),
+  );
+  if (!dialog) return;
+  const change = (chosen: Partial<LongfilmDraft>) => {
+    Object.assign(draft, chosen);
+    dialog.redraw();
+  };
+  onLength(dialog.body, range, (target) => change({ target }));
+  onOptions(dialog.body, change);
+  onPress(dialog.body, "data-long-next", () => startLongfilmPlan(canvas, { ...draft }, dialog.body));
+}
+
+/** An idea whose length has been chosen is planned at once. Answers the draft, when there is one. */
+export async function openLongfilmSetup(
+  canvas: Canvas,
+  node: CanvasNode,
+  { target = 0, forceSplit = false } = {},
+): Promise<LongfilmDraft | undefined> {
+  if (node.type !== "video") return undefined;
+  const wired = canvas.longfilmSourceOf(node);
+  if (!wired.prompt && !wired.ref)
+    return void canvas.toast("先写一句要拍什么，或连一段参考视频：长片要有东西可拆", "alert");
+  if (showsExistingGroup(canvas, node, "长片分镜")) return undefined;
+  if (canvas.videoBusyEntryOf(node)) return void canvas.toast(BUSY_TOAST, "alert");
+  if (opensWaitingPlan(canvas, node)) return undefined;
+
+  const project = canvas.projectMark();
+  const requested = target > 0 ? target : canvas.longfilmDurationRequest(node);
+  const { source, mode, isStructured: structured } = longfilmKindOf(wired);
+  const refNode = canvas.nodeById(wired.ref?.id);
+  const materials = materialsOf(canvas, node, source);
+  // One that cannot be read is refused when it is planned.
+  const measured = refNode && (await readSource(canvas, refNode, project).catch(() => undefined));
+  const config = await canvas.syncGenerationLimit();
+
+  const own = {
+    ref: Math.max(4, Math.round(measured?.info.duration ?? refNode?.durationSec ?? 0) || USUAL_TARGET),
+    script: Math.min(longfilmScriptSeconds(wired.chars), VIDEO_LONGFILM_MAX_SECONDS),
+    idea: USUAL_TARGET,
+  };
+  const draft: LongfilmDraft = {
+    ...materials,
+    ...{ mode, structured, refNode, forceSplit },
+    // Planning measures a reference and a reading all the same; the dialog must not promise another length.
+    target: requested && source === "idea" ? withinBounds(requested) : own[source],
+    audioSource: USUAL_SOUND[source],
+    keyReady: config?.hasKey === true,
+    keyframesFirst: !refNode && !structured,
+  };
+  if (!mayInterrupt(canvas, project)) return undefined;
+  canvas.closeGenerationPanel();
+  if (requested && source === "idea") await startLongfilmPlan(canvas, draft);
+  else openSetupDialog(canvas, draft);
+  return draft;
+}
