@@ -52,7 +52,7 @@ export async function frameTime(page: Page | Frame, during: () => Promise<void>)
   return times[Math.floor(times.length * 0.95)] ?? 0;
 }
 
-async function drag(page: Page, from: { x: number; y: number }, button: "left" | "middle" = "left") {
+export async function drag(page: Page, from: { x: number; y: number }, button: "left" | "middle" = "left") {
   await page.mouse.move(from.x, from.y);
   await page.mouse.down({ button });
   for (let step = 1; step <= 90; step += 1)

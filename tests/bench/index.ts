@@ -4,6 +4,7 @@ import { measureCanvas } from "./canvas";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
+import { measureLongFilm } from "./long-film";
 import { measureQuickCut } from "./quickcut";
 import { measureRecreation } from "./recreation";
 import type { Row } from "./rows";
@@ -22,6 +23,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   quickcut: measureQuickCut,
   study: measureStudy,
   recreation: measureRecreation,
+  longfilm: measureLongFilm,
 };
 
 const chosen = process.argv.slice(2);

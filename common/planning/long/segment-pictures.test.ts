@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { resolveLongfilmSegmentRefs } from "./segment-pictures";
+import { longfilmShotPrompt, ownWordsOf } from "./shot-prompts";
+import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt } from "./voice-roles";
+
+const [anchorImage, ...characterImages] = ["角色_林夏", "场景空镜", "产品_白底", "切镜3 实测"].map(
+  (name, at) => ({ id: `n${at + 1}`, name, src: name }),
+);
+const FILM = {
+  prompt: "subject_definitions:\n<Subject 1>: 来自 @图1 的林夏\n<Subject 4>: 来自 @图3 的产品",
+  anchorImage,
+  characterImages,
+  anchorId: "A",
+  isRef: false,
+  stamp: "s",
+};
+const row = (prompt: string, index = 0) => ({
+  index,
+  start: 0,
+  end: 10,
+  span: 10,
+  seconds: 10,
+  prompt,
+  line: "",
+});
+
+test.each([
+  ["the opening shows no product", row("林夏在客厅"), ["林夏", "场景空镜"]],
+  [
+    "a later one may show its keyframe",
+    row("林夏拿起产品", 1),
+    ["林夏", "场景空镜", "产品_白底", "切镜3 实测"],
+  ],
+  ["what is named decides", row("林夏拿起 <Subject 4>", 1), ["林夏", "场景空镜", "产品_白底"]],
+  ["hands need neither room nor people", row("手部特写 @图3", 1), ["产品_白底"]],
+])("%s", (_, shot, labels) => {
+  expect(resolveLongfilmSegmentRefs(shot, FILM).refEntries.map(({ labelName }) => labelName)).toEqual(labels);
+});
+
+test("a text speaks of the shot's own references, and not of those that were left out", () => {
+  const { rewritePromptTokens } = resolveLongfilmSegmentRefs(row("林夏在客厅"), FILM);
+  expect(rewritePromptTokens("@图1 在 @<ref:n2>，来自 @图3 的包装，@图9")).toBe(
+    "@<ref:A> 在 @<ref:lf-char-s-0-0>，包装，@图9",
+  );
+});
+
+test("a first prompt gives back the words and the line that the user changed in it", () => {
+  const prompt = longfilmShotPrompt({ ...row("她推开门。"), line: "你好" }, { hasAnchor: true });
+  expect(ownWordsOf(prompt.replace("推开", "关上").replace("你好", "再见"))).toEqual({
+    text: "她关上门。",
+    line: "再见",
+  });
+});
+
+const SPOKEN = `subject_definitions:
+<Subject 1>: 来自 @<ref:p> 的 Protagonist, tall；
+<Subject 2>: 阿远，戴眼镜
+<Subject 3>: 来自 @图3 的场景空镜
+
+retention_analysis:
+<Audio 2>：旧的
+
+detailed_description: [Shot 1] <Subject 2> 看着女主，在 <Subject 3> 里 <d>你来了</d> [Shot 2] 阿远说“我来了” 阿远又说“坐吧” [Shot 3] “谁啊”`;
+
+test("the one named last speaks, and gets the voice on their line once", () => {
+  const roles = extractVoiceLockRolesFromPrompt(SPOKEN, [{ id: "p", title: "@图2_角色_女主白底" }]);
+  expect(roles.map(({ name, lineHint }) => `${name} ${lineHint}`)).toEqual([
+    "女主 你来了",
+    "阿远 我来了",
+    "角色3 谁啊",
+  ]);
+  const voices = roles.map((role, at) => ({ ...role, audioId: `v${at}` }));
+  const bound = bindLockedVoicesToPrompt(SPOKEN, voices, 7500);
+  expect(bound).toMatch(
+    /tall; locked voice reference: @<ref:v0>\n.*眼镜; locked voice reference: @<ref:v1>\n[\s\S]*旧的\n<Audio 3>（女主.*\n<Audio 4>（阿远.*\n\ndetailed/,
+  );
+  expect([
+    bindLockedVoicesToPrompt(bound, voices, 7500),
+    bindLockedVoicesToPrompt(SPOKEN, voices, 300),
+  ]).toEqual([bound, SPOKEN]);
+});

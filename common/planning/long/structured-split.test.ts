@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
+import { extractDialogueFromShotBody, isPureMacroSegmentText, parseShotClockSec } from "./shot-reading";
+import { estimateShotTimingBounds } from "./shot-timing";
+import { splitStructuredPromptLocally } from "./structured-split";
+
+const ADVERT = `subject_definitions:
+<Subject 1>: 来自 @图1 的角色白底，林夏，28岁
+<Subject 2>: 来自 @图2 的场景空镜，客厅
+<Subject 4>: 来自 @图3 的产品锚点，抽纸
+
+retention_analysis:
+<Subject 1>（出现在 [Shot 1] 至 [Shot 4]）：保持
+<Subject 4>（出现在 [Shot 3]-[Shot 4]）：保持
+
+detailed_description: 写实。
+[Shot 1] 客厅中景，林夏皱眉 <d>[S1] 又弄洒了</d>
+[Shot 2] At 00:05.000, 林夏起身 <d>[S1] 怎么办</d>
+[Shot 3] At 00:11.000, 手部特写，抽出 <Subject 4>
+[Shot 4] At 00:20.000, 客厅中景，林夏举起 <Subject 4> <d>就它了</d> 画面干净，仅有真实场景物体与人物动作。
+
+overall_soundscape: 前3秒低频嗡鸣，随后雨声渐强。抽纸的声音。
+
+non_diegetic_music: 低音铺底。产品登场时木琴加入。`;
+
+test("each segment of an advert has only its own subjects, clocks and sounds", () => {
+  const segments = splitStructuredPromptLocally({ prompt: ADVERT, target: 30, modelMax: 15 })!;
+  expect(segments.map(({ seconds, line }) => [seconds, line])).toEqual([
+    [11, "又弄洒了 怎么办"],
+    [9, ""],
+    [10, "就它了"],
+  ]);
+  const [story, macro] = segments.map(({ prompt }) => prompt);
+  expect(story).not.toMatch(/Subject 4|抽纸|木琴|前3秒/);
+  expect(story).toMatch(
+    /<Subject 1>（本段内）[\s\S]*写实。 \[Shot 1\] 客厅.* \[Shot 2\] At 00:05\.\d+, 林夏起身.*仅有真实场景物体与人物动作。\n/,
+  );
+  expect(macro).not.toMatch(/场景空镜|林夏|At 00/);
+  expect(macro).toMatch(/局部手部与 <Subject 4>[\s\S]*木琴/);
+});
+
+test.each([
+  ["one shot", "[Shot 1] 走", 12, null],
+  ["by its clocks", "[Shot 1] 走 [Shot 2] At 00:04.000, 停", 12, [4, 8]],
+  ["a shot beyond the limit", "[Shot 1] 走 [Shot 2] At 00:22.000, 停", 30, [15, 15]],
+  ["too few shots to fill it", "[Shot 1] 走 [Shot 2] 停", 60, [15, 15]],
+])("seconds: %s", (_, prompt, target, seconds) => {
+  expect(
+    splitStructuredPromptLocally({ prompt, target, modelMax: 15 })?.map((one) => one.seconds) ?? null,
+  ).toEqual(seconds);
+});
+
+test("a long segment loses its retention part, and none of its shots", () => {
+  const prompt = ADVERT.replace("林夏皱眉", "林夏皱眉".repeat(900));
+  const [{ prompt: first }] = splitStructuredPromptLocally({ prompt, target: 30, modelMax: 15 })!;
+  expect([first.includes("retention_analysis"), first.includes("怎么办")]).toEqual([false, true]);
+});
+
+const PLAIN = { body: "", showsProduct: false, isPureMacro: false };
+test.each([
+  [extractDialogueFromShotBody("<d>[S1] 你好呀</d> “再见”"), "你好呀"],
+  [extractDialogueFromShotBody("“OK” “N/A” “你好。” 「再见」 “再见”"), "你好。再见"],
+  [
+    [parseShotClockSec("1:02:03.5"), parseShotClockSec("75")],
+    [3723.5, Number.NaN],
+  ],
+  [
+    ["[Shot 1] 手部特写", "画外音 [Shot 1] 手部特写", "Hand macro, two quick shots"].map(
+      isPureMacroSegmentText,
+    ),
+    [true, false, false],
+  ],
+  [estimateShotTimingBounds("“一二三四五六七八九十”"), { chars: 10, minSec: 4.2, maxSec: 5.4 }],
+  [
+    cleanSegmentSoundscape("抽纸声；", { ...PLAIN, isPureMacro: true }),
+    "极近距离贴麦环境微响与呼吸克制停顿。",
+  ],
+  [cleanSegmentMusic("前5秒低频铺垫。前5秒产品登场，鼓点加入。", true, 1), "产品登场，鼓点加入。"],
+])("reading %#", (read, expected) => expect(read).toEqual(expected));

@@ -1,0 +1,260 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
+import { ideaRows } from "../../../../common/planning/long/idea-rows";
+import type { CanvasNode } from "../../core/types";
+import { picture, startCanvas } from "../../generation/canvas.fixture";
+import { installGroups } from "../../groups/groups";
+import { installImageToolTable } from "../../toolbar/tools";
+import { installVideoBusy } from "../../video-tools/busy";
+import { installPlannerCopies } from "../copies";
+import { installLongVideos } from ".";
+import { openBatchFrameDialog } from "./batch-frames";
+import { materialsOf, type PlannedFilm } from "./film/draft";
+import { buildLongfilmStoryboard } from "./film/layout";
+import { type LongNode, longformFrameRows, longformShots } from "./group";
+import { runConfirmed } from "./run/run";
+import { stitchLongform } from "./stitch";
+
+afterEach(() => void vi.useRealTimers());
+
+const made = (name: string) => ({
+  ok: true,
+  data: { mediaUrl: `kelvo-media://media/${name}`, durationSec: 2.05 },
+});
+const speaks = (...names: string[]): IdeaBeat[] =>
+  names.map((name, at) => ({ seconds: 10, prompt: `画面${at}`, line: `台词${at}`, characters: [name] }));
+
+/** A laid film over a gateway that makes everything, except what `fails` says. */
+async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, own: Partial<CanvasNode> = {}) {
+  let count = 0;
+  const fails = { image: (_: any): unknown => undefined, video: (_: any): unknown => undefined };
+  const unless = (failure: unknown, value: unknown) => (failure ? Promise.reject(failure) : value);
+  const done = () => ({ state: "succeeded", files: picture(`${++count}.mp4`).files });
+  const { canvas, toasts, sent } = await startCanvas({
+    image: (request) => unless(fails.image(request), picture(`${++count}.png`)),
+    recoverImage: () => picture("fetched.png"),
+    video: (request) => unless(fails.video(request), { taskId: "t" }),
+    audio: () => ({ pollUrl: "p" }),
+    audioTask: done,
+    task: done,
+  });
+  const tools = {
+    tailClip: vi.fn(async () => ({
+      ok: true,
+      data: { ...made("tail.mp4").data, lastFrameUrl: "kelvo-media://media/last.png" },
+    })),
+    stitch: vi.fn(async (_: any) => made("film.mp4")),
+    extractVoices: vi.fn(async ({ roles }: any) => ({
+      ok: true,
+      data: { clips: roles.map(({ name }: any) => ({ ...made(`${++count}.wav`).data, label: name })) },
+    })),
+  };
+  Object.assign(window.kelvoDesktop!, { videoTools: tools });
+  Object.assign(canvas, { renderImageToolbar() {}, handsOn: () => false });
+  Object.assign(canvas.ui, {
+    modalTitle: () => "",
+    closeModal() {},
+    openModal: (markup: string) =>
+      document.body.appendChild(Object.assign(document.createElement("dialog"), { innerHTML: markup })),
+  });
+  for (const install of [
+    installGroups,
+    installImageToolTable,
+    installVideoBusy,
+    installPlannerCopies,
+    installLongVideos,
+  ])
+    install(canvas);
+  vi.useFakeTimers();
+
+  async function settled<T>(work: Promise<T>): Promise<T> {
+    let isOver = false;
+    void work.finally(() => (isOver = true));
+    while (!isOver) await vi.advanceTimersByTimeAsync(500);
+    return work;
+  }
+  const node = canvas.addNode("video", { prompt: "创意", ...own })!;
+  async function lay(given: IdeaBeat[], more: Partial<PlannedFilm> = {}) {
+    const { mode = "anchor" } = wishes;
+    const target = given.reduce((total, { seconds = 0 }) => total + seconds, 0);
+    const rows = ideaRows({ idea: "创意", target, mode, modelMax: 30 }, given);
+    const film = {
+      ...materialsOf(canvas, node, "idea"),
+      ...rows,
+      mode,
+      target,
+      audioSource: "segments",
+      ...wishes,
+      ...more,
+    } as PlannedFilm;
+    return (await settled(buildLongfilmStoryboard(canvas, film))) as LongNode;
+  }
+  const group = await lay(beats);
+  const shots = (of = group) => longformShots(canvas, of);
+  return {
+    ...{ canvas, toasts, sent, fails, tools, group, shots, lay, settled },
+    frames: () => longformFrameRows(canvas, group).map(({ frame }) => frame!),
+    films: () => sent.filter((request) => "seconds" in request),
+    run: (of = group) =>
+      settled(
+        runConfirmed(
+          canvas,
+          of,
+          shots(of).filter(({ status }) => status !== "ready"),
+        ),
+      ),
+  };
+}
+
+test("without samples each person's voice is cut once, also over a second run", async () => {
+  const beats = speaks("甲", "乙", "甲", "乙").map(
+    (beat, at) => ({ ...beat, transitionType: at ? "continue" : "hard_cut" }) as IdeaBeat,
+  );
+  const { run, fails, films, tools, toasts } = await laidFilm(beats, { mode: "chain" });
+  fails.video = ({ prompt }) => prompt.includes("画面2") && new Error("拒收");
+  await run();
+  expect(toasts.at(-1)).toContain("2 段没出片（第 3、4 段）");
+  fails.video = () => undefined;
+  await run();
+  expect(tools.extractVoices.mock.calls.map(([{ roles }]) => roles)).toEqual([
+    [{ name: "甲", lineHint: "台词0" }],
+    [{ name: "乙", lineHint: "台词1" }],
+  ]);
+  expect(
+    films().map(({ seconds, prompt, refVideos }) => [
+      seconds,
+      refVideos.length,
+      /语气参考（(.)）/.exec(prompt)?.[1],
+    ]),
+  ).toEqual([
+    [10, 0, undefined],
+    [10, 1, undefined],
+    [10, 1, "甲"],
+    [10, 1, "甲"],
+    [10, 1, "乙"],
+  ]);
+  expect(tools.stitch).toHaveBeenCalledOnce();
+});
+
+test("a long take keeps its seconds and gets no voice; one that cannot be made is refused unpaid", async () => {
+  const characters = [{ name: "甲", appearance: "", voiceDesc: "清亮", sampleLine: "你好" }];
+  const storyBible = { structure: "", styleBible: "", sharedSoundscape: "", scenes: [], characters };
+  const beats = [25, 10, 25].map((seconds, at) => ({ ...speaks("甲", "甲", "甲")[at], seconds }));
+  const { run, films, sent, shots, canvas } = await laidFilm(
+    beats,
+    { storyBible, keyframesFirst: true },
+    { modelId: "video-prism" },
+  );
+  for (const shot of shots()) canvas.ensureGeneration(shot);
+  shots()[2].modelId = "video-fast";
+  await run();
+  expect(films().map(({ seconds, refAudios }) => [seconds, refAudios.length])).toEqual([
+    [25, 0],
+    [10, 1],
+  ]);
+  expect(sent.filter(({ voiceDesc }) => voiceDesc === "清亮")).toHaveLength(1);
+  expect(shots()[2].error).toContain("最多出 15 秒");
+});
+
+test("a run sends the user's correction, fetches a paid frame, and draws none for a finished shot", async () => {
+  const { run, films, sent, shots, frames } = await laidFilm(speaks("甲", "甲"), {
+    keyframesFirst: true,
+    audioSource: "original",
+  });
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "改过的画面");
+  Object.assign(frames()[0], { status: "error", recoveryId: "ticket" });
+  Object.assign(shots()[1], { status: "ready", src: "kelvo-media://media/own.mp4" });
+  await run();
+  expect(sent.map(({ prompt }) => /Character reference|改过的画面|画面\d/.exec(prompt)?.[0])).toEqual([
+    "Character reference",
+    "改过的画面",
+  ]);
+  expect(films()[0].refImages[0]).toContain("fetched.png");
+});
+
+test("without a key or the lead's picture no shot is bought", async () => {
+  const { run, films, fails, toasts } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
+  fails.image = () => ({ code: "BAD_REQUEST", status: 400, message: "拒收" });
+  await run();
+  expect(toasts.at(-1)).toBe("定妆参考图没出图");
+  Object.assign(window.kelvoDesktop!.mirabo, { config: async () => ({ hasKey: false }) });
+  await run();
+  expect([toasts.at(-1), films()]).toEqual([expect.stringContaining("长片要先能出图"), []]);
+});
+
+test("a new plan takes over the finished clips with their words; a narration follows its lines", async () => {
+  const { run, lay, group, shots, films, sent, toasts, canvas, settled, tools } = await laidFilm(
+    speaks("甲", "乙"),
+    { audioSource: "narration", keyframesFirst: false },
+  );
+  await run();
+  const next = await lay(
+    [10, 6, 4].map((seconds) => ({ seconds, prompt: "新画面", line: "新台词" })),
+    { replacesGroupId: group.id, planVersion: 2 },
+  );
+  expect(toasts.at(-1)).toContain("复用了 1 段");
+  expect(next.longform.planVersions?.map(({ version }) => version)).toEqual([1]);
+  await run(next);
+  expect(films()).toHaveLength(4);
+  await settled(stitchLongform(canvas, next));
+  canvas.unlockLongformSegment!(shots(next)[1]);
+  await settled(stitchLongform(canvas, next));
+  expect(sent.filter(({ format }) => format).map(({ prompt }) => prompt)).toEqual([
+    "台词0\n台词1",
+    "台词0\n新台词\n新台词",
+    "台词0\n新台词",
+  ]);
+  expect(tools.stitch.mock.lastCall![0].clips.map(({ span, trackAt }: any) => [span, trackAt])).toEqual([
+    [10, undefined],
+    [4, undefined],
+  ]);
+});
+
+test("the batch leaves tail bridges out, and puts back a frame that gets no new picture", async () => {
+  const beats = speaks("甲", "甲", "甲").with(1, { seconds: 10, prompt: "接着", transitionType: "continue" });
+  const { run, canvas, group, fails, frames, shots, settled } = await laidFilm(beats, {
+    mode: "hybrid",
+    keyframesFirst: true,
+  });
+  await run();
+  const stateOf = ({ src, prompt, status, error }: CanvasNode) => ({ src, prompt, status, error });
+  const before = frames().map((frame) => structuredClone(frame));
+  fails.image = ({ prompt }) =>
+    prompt.includes("画面2") && { code: "BAD_REQUEST", status: 400, message: "拒收" };
+  openBatchFrameDialog(canvas, group);
+  const submit = document.querySelector<HTMLElement>("dialog .primary")!;
+  expect(submit.textContent).toBe("生成 2 张首帧");
+  submit.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  expect(frames().slice(1).map(stateOf)).toEqual(before.slice(1).map(stateOf));
+  const pictures = canvas.videoImageReferences(shots()[0]).map(({ src }) => src);
+  expect([pictures[0], pictures.includes(before[0].src!)]).toEqual([frames()[0].src, false]);
+  expect(frames()[0].title).toBe("第 1 段起点帧");
+});
+
+test("a copied film draws its own pictures and gets its own master", async () => {
+  const { run, canvas, group, shots, films } = await laidFilm(speaks("甲", "甲"), {
+    keyframesFirst: true,
+    audioSource: "original",
+  });
+  const originals = [group, ...canvas.groupChildren(group.id)];
+  const copies = new Map(
+    originals.map((node) => [
+      node.id,
+      { ...structuredClone(node), id: `copy-${node.id}`, parentId: node.parentId && `copy-${group.id}` },
+    ]),
+  );
+  canvas.state.nodes.push(...copies.values());
+  canvas.hooks.copied.run(copies, canvas.state.edges);
+  await run(copies.get(group.id) as LongNode);
+  expect(films().map(({ prompt }) => /@图1 的本段首帧.*\n.*@图2 的主体形象/.test(prompt))).toEqual([
+    true,
+    true,
+  ]);
+  expect([...shots(), canvas.nodeById(group.longform.masterId)].map((node) => node?.status)).toEqual([
+    "empty",
+    "empty",
+    "empty",
+  ]);
+});

@@ -1,0 +1,120 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/account";
+import { mediaFile, openProject } from "./support/hands";
+import { longHands } from "./support/long-video";
+import { factsOf } from "./support/recreation";
+import { type Program, startProgram } from "./support/rig";
+
+let program: Program;
+let page: Page;
+let hands: ReturnType<typeof longHands>;
+const SLOW = { timeout: 240_000, interval: 250 };
+const IDEA = "两个朋友在秋天的旧书店里找一本书";
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = await program.page();
+  await page.setViewport({ width: 1600, height: 1100 });
+  await signIn(program, page);
+  hands = longHands(program, page);
+});
+afterAll(() => program?.dispose());
+
+const bar = () => page.evaluate(() => document.querySelector(".long-bar")?.textContent);
+
+test("an idea of 45 seconds becomes one film, whose second shot goes on from the first", async () => {
+  const { press, agree, says } = hands;
+  const paid = await hands.tally();
+  await hands.write("书店", { prompt: IDEA });
+  await page.locator("[data-generation-action='params']").click();
+  await page.$eval("input#videoDurationRange", (slider) => {
+    slider.value = String(45 - 4);
+    for (const type of ["input", "change"]) slider.dispatchEvent(new Event(type, { bubbles: true }));
+  });
+  await page.locator("#generationSend[aria-label='拆分生成']").click();
+  await says("#longfilmPlanBody", "4 段 · 合计 0:45");
+  await page.locator("[data-film-line='1']").fill("这本书我找了<十年>。");
+  await agree("铺到画布");
+  await press("[data-lf-run]");
+  await agree("开始混合生成 (4 段)");
+  await expect.poll(bar, SLOW).toContain("复看：技术项全部通过");
+
+  expect(await paid()).toEqual({ chat: 1, image: 4, speech: 2, video: 4 });
+  const films = await program.practice.films();
+  const told = (action: string) => films.find(({ prompt }) => prompt.includes(action))!;
+  const [first, second] = [told("走进画面"), told("跟上前去")];
+  expect(films.reduce((total, { seconds }) => total + seconds, 0)).toBe(45);
+  expect(films.indexOf(second)).toBeGreaterThan(films.indexOf(first));
+  expect([first, second]).toMatchObject([
+    {
+      images: 3,
+      videos: 0,
+      audios: 1,
+      prompt: expect.stringMatching(
+        /@图1 的本段首帧.*\n.*@图2 的统一场景空镜.*\n.*@图3 的主体形象.*\n.*（小林）/,
+      ),
+    },
+    {
+      images: 3,
+      videos: 1,
+      audios: 1,
+      prompt: expect.stringMatching(
+        /@图1 的上一段末帧[\s\S]*@视频1 的上一段尾段[\s\S]*（阿远）[\s\S]*「这本书我找了<十年>。」/,
+      ),
+    },
+  ]);
+  const film = factsOf(mediaFile(program, (await hands.master()).src));
+  expect(film).toMatchObject({ hasSound: true, seconds: expect.closeTo(45, 1) });
+
+  await press("[data-lf-review]");
+  await page.waitForSelector(".long-review img[alt='第 4 段']");
+  await agree("关闭");
+}, 400_000);
+
+test("a second press, a failed shot, another project and a reload cost nothing twice", async () => {
+  const { press, agree, says, toast } = hands;
+  const { practice } = program;
+  const paid = await hands.tally();
+  const sent = (await practice.films()).length;
+  const id = await hands.write("重跑", { prompt: IDEA, videoSeconds: 20 });
+  await page.evaluate((id) => void [1, 2].map(() => window.canvasDemo!.submitGeneration(id)), id);
+  await agree("铺到画布");
+
+  await practice.fail({ path: "/v1/images", delay: 2000, times: 3 });
+  await practice.fail({
+    path: "/v1/videos",
+    method: "POST",
+    status: 400,
+    code: "invalid_request",
+    message: "拒收",
+  });
+  await press("[data-lf-run]");
+  await agree("开始混合生成 (3 段)");
+  await says("[data-lf-run]:disabled", "出片中");
+  await page.$eval("button[data-lf-run]", (button) => {
+    button.disabled = false;
+    button.click();
+  });
+  await toast("还有任务在跑");
+  await openProject(page, "别处");
+  await expect.poll(async () => (await paid()).video, SLOW).toBe(1);
+  expect(await hands.nodes()).toEqual([]);
+
+  await openProject(page, "重跑");
+  await expect.poll(bar, SLOW).toContain("重跑 · 2");
+  await press("[data-lf-run]");
+  await says(".modal", "其中 1 段上次失败");
+  await agree("开始混合生成 (2 段)");
+  await page.waitForSelector(".stitch-progress", SLOW);
+  await page.reload();
+  await openProject(page, "重跑");
+  const film = await hands.stitch();
+
+  expect(factsOf(mediaFile(program, film)).seconds).toBeCloseTo(20, 1);
+  expect(await paid()).toEqual({ chat: 1, image: 4, speech: 2, video: 3 });
+  expect((await practice.films()).slice(sent).map(({ images, audios }) => [images, audios])).toEqual(
+    Array(3).fill([3, 1]),
+  );
+  expect(await hands.marked("longformMaster")).toHaveLength(1);
+}, 400_000);
