@@ -1,7 +1,7 @@
 import { stretchesOf } from "../../common/planning/seconds";
 import type { BuildRequest, TemplateShot, ViralTemplate } from "../../common/records/viral";
-import { asNumber, at, clamp, type Fields, fieldsOf, listOf, recordsOf } from "../../common/values";
-import { normalizeTemplateRecord, tenths, textOf } from "./template";
+import { asNumber, at, clamp, type Fields, fieldsOf, listOf, recordsOf, tenths } from "../../common/values";
+import { normalizeTemplateRecord, textOf } from "./template";
 
 /** A film without cuts is still told in steps. */
 function evenBeats(length: number): number[] {

@@ -6,13 +6,21 @@ import {
   type ViralTemplate,
 } from "../../common/records/viral";
 import { CATEGORY_LABELS } from "../../common/records/viral-names";
-import { asNumber, asText, cleanText, type Fields, fieldsOf, isRecord, listOf } from "../../common/values";
+import {
+  asNumber,
+  asText,
+  cleanText,
+  type Fields,
+  fieldsOf,
+  isRecord,
+  listOf,
+  tenths,
+} from "../../common/values";
 
 /** Empty for anything but a text or a number. */
 export const textOf = (value: unknown) => (typeof value === "object" ? "" : asText(value).trim());
 const codeOf = (value: unknown, usual: string) => textOf(value).toLowerCase() || usual;
 const timeOf = (value: unknown) => (textOf(value) === "" ? Number.NaN : Number(value));
-export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
 
 export const lookOf = (given: Fields) =>
   Object.fromEntries(LOOK_FIELDS.map((field) => [field, textOf(given[field])])) as ClipLook;

@@ -3,6 +3,8 @@ import type { Workshop } from "./workshop";
 
 /** Shows the canvas with a new node; nothing, and the user told so, when it did not take one. */
 export function placeOnCanvas({ shell, warn }: Workshop, ...node: Parameters<CanvasApi["addNode"]>) {
+  // A browser left open would lie over what the user is sent to see.
+  if (window.kelvoBrowserPane?.isOpen()) window.kelvoBrowserPane.close();
   shell.navigate("canvas");
   const placed = window.canvasDemo?.addNode(...node);
   if (!placed) warn("没能添加到画布，请重试");
