@@ -1,0 +1,47 @@
+import { describe, expect, test } from "vitest";
+import { examples } from "./examples.fixture";
+
+const { folder, build, open } = examples();
+
+/** `line` is what the build prints after the page's name. */
+const FIGURES = [
+  { name: "dial-indicator", script: "dial-indicator/build", line: /^$/, readout: "block 1 · reads 18.0 px" },
+];
+
+const OUTSIDE_THE_VIEW = `[...document.querySelectorAll(".iso-plate svg[viewBox]:not(.iso-swatch)")].filter((svg) => {
+  const [box, view] = [svg.getBBox(), svg.viewBox.baseVal];
+  return box.width > 0 && (box.x < view.x - 1 || box.y < view.y - 1
+    || box.x + box.width > view.x + view.width + 1 || box.y + box.height > view.y + view.height + 1);
+}).map((svg) => { const { x, y, width, height } = svg.getBBox(); return [x, y, width, height].map(Math.round).join(); })`;
+
+describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {
+  const pageOf = (ending = "") => `examples/${script.split("/")[0]}/${name}${ending}.html`;
+
+  test("builds and is clean", { timeout: 600_000 }, async () => {
+    for (const [ending, flags] of [
+      ["", []],
+      ["-light", ["--light"]],
+    ] as const) {
+      const { code, stdout, stderr } = await build(script, ...flags);
+      const wrote = `wrote ${name}${ending}.html`;
+      expect({ code, stderr, start: stdout.slice(0, wrote.length) }).toEqual({
+        code: 0,
+        stderr: "",
+        start: wrote,
+      });
+      expect(stdout.slice(wrote.length).trim()).toMatch(line);
+    }
+    const [dark, light] = [folder.read(pageOf()), folder.read(pageOf("-light"))];
+    const body = (theme: string) => `<body class="iso" data-theme="${theme}">`;
+    expect(dark !== light && dark.replace(body("dark"), body("light")) === light).toBe(true);
+
+    const figure = await open(pageOf(), { width: 390 });
+    expect(await figure.readout()).toBe(readout);
+    await figure.step(0.2);
+    expect(await figure.ask("document.documentElement.scrollWidth")).toBeLessThanOrEqual(390);
+    expect(await figure.ask(OUTSIDE_THE_VIEW)).toEqual([]);
+
+    const lines = await folder.node(["scripts/lines.mjs", pageOf(), "--wait", "0", "--no-webgl"]);
+    expect(lines.code, lines.stdout + lines.stderr).toBe(0);
+  });
+});
