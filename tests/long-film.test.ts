@@ -118,3 +118,22 @@ test("a second press, a failed shot, another project and a reload cost nothing t
   );
   expect(await hands.marked("longformMaster")).toHaveLength(1);
 }, 400_000);
+
+test("a plan that is made while the user is elsewhere waits for them, also when the model's answers are of no use", async () => {
+  const paid = await hands.tally();
+  await program.practice.answer([{ content: "好的，正在规划" }, { content: "{" }]);
+  await program.practice.fail({ path: "/v1/chat", delay: 1500 });
+  const id = await hands.write("等着", { prompt: IDEA, videoSeconds: 30 });
+  await page.evaluate(async (id) => {
+    const planned = window.canvasDemo!.submitGeneration(id);
+    while (!document.querySelector(".node-work")) await new Promise(requestAnimationFrame);
+    window.replica!.navigate("projects");
+    await planned;
+  }, id);
+  expect(await page.$("#longfilmPlanBody")).toBeNull();
+  await openProject(page, "等着");
+  await page.evaluate((id) => window.canvasDemo!.submitGeneration(id), id);
+  await hands.says("#longfilmPlanBody", "2 段 · 合计 0:30");
+  expect(await page.$eval("textarea[data-film-prompt='1']", ({ value }) => value)).toBe(IDEA);
+  expect(await paid()).toEqual({ chat: 2 });
+}, 120_000);

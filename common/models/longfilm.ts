@@ -1,6 +1,7 @@
 import {
   CHARACTER_TRANSFER_VIDEO_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
+  LONGFILM_CHAIN_MODEL,
   LONGFILM_REF_SPAN,
   LONGFILM_SHOT_TARGET,
   MIN_USEFUL_SHOT_SECONDS,
@@ -137,21 +138,21 @@ export function resolveLongfilmShotModel({
       const reason = "连续续写需要支持参考视频与多参考图的 Ref2VA 模型";
       return choose(other, { forced: true, reason, continuationEngine: "ref2va-tail" });
     }
-    if (isUsable("video-frames")) {
-      return choose("video-frames", {
-        forced: nodeModelId !== "video-frames",
+    if (isUsable(LONGFILM_CHAIN_MODEL)) {
+      return choose(LONGFILM_CHAIN_MODEL, {
+        forced: nodeModelId !== LONGFILM_CHAIN_MODEL,
         reason: "当前没有可用的 Ref2VA 模型，退回首尾帧接力",
         continuationEngine: "frames-legacy",
       });
     }
   }
 
-  const anchors = (id: string) => id !== "video-frames";
+  const anchors = (id: string) => id !== LONGFILM_CHAIN_MODEL;
   if (keeps(anchors)) return choose(nodeModelId);
   const preferred = ["video-prism", "video-fast", "video-value", "video-film", "video-short", "video-turbo"];
   const other = first(preferred, anchors);
   if (!other) return choose(own);
-  const reason = nodeModelId === "video-frames" ? "分镜并发模式切换为多参考图模型" : "";
+  const reason = nodeModelId === LONGFILM_CHAIN_MODEL ? "分镜并发模式切换为多参考图模型" : "";
   return choose(other, { forced: true, reason });
 }
 

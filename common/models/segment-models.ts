@@ -1,6 +1,5 @@
 import { clamp } from "../values";
 import {
-  LONGFILM_CHAIN_MODEL,
   LONGFILM_SHOT_TARGET,
   LONGFILM_UPSTREAM_CAP,
   LONGFORM_SHOT_MAX_SECONDS,
@@ -63,11 +62,6 @@ export function longformEstimate(seconds: number, modelId: string) {
   );
   return { count, avgSeconds: clamp(Math.round(seconds / count), 4, modelMax), modelMax };
 }
-
-export const longfilmChainModel = (scene: Scene): ModelChoice | null =>
-  videoCapsOf(LONGFILM_CHAIN_MODEL)
-    ? { modelId: LONGFILM_CHAIN_MODEL, label: labelOf(scene, LONGFILM_CHAIN_MODEL) }
-    : null;
 
 export interface SegmentModelInfo extends ModelChoice {
   caps: Partial<VideoCaps>;

@@ -9,7 +9,7 @@ import { paperText, preloadUnread, replay } from "./papers";
 import { isFirst, type Production } from "./production";
 
 const NEXT_STEP =
-  "**下一步**：在每个视频节点上点 **「生成」** 即可出片；全部完成后对我说「把它们拼接成片」。";
+  "**下一步**：点击画布分组框上的 **「并发生成」**（自动抽取第 1 段原声锁定音色）即可全段出片，完成后点 **「缝合」** 输出成片。";
 /** The model's own calls of the same step have the numbers before it. */
 const HOST_CALL = 100;
 

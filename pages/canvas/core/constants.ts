@@ -26,7 +26,7 @@ export const GROUP_TIDY_CONFIRM_MS = 6000;
 export const REPLICATE_HEADER_HEIGHT = 44;
 export const LONGFORM_HEADER_HEIGHT = 44;
 /** Room for the buttons of its bar. */
-export const LONGFORM_MIN_WIDTH = 640;
+export const LONGFORM_MIN_WIDTH = 720;
 export const PLEVIK_HEADER_HEIGHT = 88;
 export const SPLIT_HEADER_HEIGHT = 88;
 

@@ -11,7 +11,7 @@ import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges } from "./references";
 import { refuse, type ToolOptions, type ToolResult } from "./registry";
-import { addSegment, segmentGroupOf } from "./segment-group";
+import { addSegment, retimeSegment, segmentGroupOf } from "./segment-group";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
@@ -191,6 +191,7 @@ export function installNodeTools(canvas: Canvas) {
     if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();
+    if (fields.videoSeconds) retimeSegment(canvas, node, fields.videoSeconds);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
     else {
       setFields(node, fields);

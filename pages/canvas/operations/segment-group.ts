@@ -1,9 +1,10 @@
+import { hundredths, sum } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { newGroup } from "../groups/groups";
 
-/** The clips of one film stand in one group of its name, in their order. */
+/** The clips of one film stand in one group of its name, in their order. Its bar makes and stitches them. */
 
 const BELOW_THE_REST = 120;
 
@@ -24,13 +25,43 @@ export function segmentGroupOf(canvas: Canvas, name: string): CanvasNode {
   return group;
 }
 
-export function addSegment(canvas: Canvas, group: CanvasNode, clip: CanvasNode) {
-  const { nodes } = canvas.state;
-  clip.parentId = group.id;
-  const place = (node: CanvasNode) => node.segment_index || Number.MAX_SAFE_INTEGER;
-  const clips = nodes
-    .filter((node) => node.parentId === group.id && node.segment_group === clip.segment_group)
+/** As a long film whose prompts are sent as they are written, and whose clips bring their own sound. */
+function recordFilm(canvas: Canvas, group: CanvasNode, clips: CanvasNode[]) {
+  const film = { kind: "prompt", audioSource: "segments" } as const;
+  const spans = clips.map((clip, index) => {
+    if (!clip.src) canvas.ensureGeneration(clip);
+    const span = clip.longform?.span || clip.videoSeconds || clip.durationSec || 0;
+    clip.longform = { ...clip.longform, ...film, index, span, structured: true };
+    return span;
+  });
+  group.longform = {
+    ...group.longform,
+    ...film,
+    mode: "anchor",
+    total: hundredths(sum(spans)),
+    shotCount: clips.length,
+  };
+}
+
+/** A clip to which its writer gives another length fills that much of its film. */
+export function retimeSegment(canvas: Canvas, clip: CanvasNode, seconds: number) {
+  const group = canvas.nodeById(clip.parentId);
+  if (!group || !clip.segment_group || !clip.longform) return;
+  clip.longform.span = seconds;
+  recordFilm(canvas, group, clipsOf(canvas, group, clip));
+}
+
+const place = (node: CanvasNode) => node.segment_index || Number.MAX_SAFE_INTEGER;
+const clipsOf = (canvas: Canvas, group: CanvasNode, { segment_group }: CanvasNode) =>
+  canvas
+    .groupChildren(group.id)
+    .filter((node) => node.segment_group === segment_group)
     .sort((one, other) => place(one) - place(other));
+
+export function addSegment(canvas: Canvas, group: CanvasNode, clip: CanvasNode) {
+  clip.parentId = group.id;
+  const clips = clipsOf(canvas, group, clip);
+  recordFilm(canvas, group, clips);
   let x = group.x + GROUP_PADDING;
   for (const node of clips) {
     node.x = x;

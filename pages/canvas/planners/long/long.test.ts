@@ -5,6 +5,7 @@ import { ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { CanvasNode } from "../../core/types";
 import { picture, startCanvas } from "../../generation/canvas.fixture";
 import { installGroups } from "../../groups/groups";
+import { addSegment, segmentGroupOf } from "../../operations/segment-group";
 import { installImageToolTable } from "../../toolbar/tools";
 import { installVideoBusy } from "../../video-tools/busy";
 import { installPlannerCopies } from "../copies";
@@ -135,6 +136,38 @@ test("without samples each person's voice is cut once, also over a second run", 
     [10, 1, "乙"],
   ]);
   expect(tools.stitch).toHaveBeenCalledOnce();
+});
+
+test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
+  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
+  const clips = [2, 1].map((segment_index) => {
+    const prompt = `subject_definitions:\n<Subject 1>: 林夏，短发\n\ndetailed_description: [Shot 1] 林夏说 <d>第${segment_index}句</d>`;
+    const group = segmentGroupOf(canvas, "短剧");
+    const clip = canvas.addNode("video", {
+      prompt,
+      videoSeconds: 5 + segment_index,
+      segment_group: "短剧",
+      segment_index,
+    })!;
+    addSegment(canvas, group, clip);
+    return clip;
+  });
+  const group = canvas.nodeById(clips[0].parentId) as LongNode;
+  await run(group);
+  expect(
+    films().map(({ seconds, prompt }) => [seconds, prompt.includes("短发; locked voice reference: @音1")]),
+  ).toEqual([
+    [6, false],
+    [7, true],
+  ]);
+  expect(tools.stitch.mock.lastCall![0].clips).toEqual([
+    { url: clips[1].src, span: 6 },
+    { url: clips[0].src, span: 7 },
+  ]);
+  expect(canvas.nodeById(group.longform.masterId)).toMatchObject({
+    status: "ready",
+    src: expect.stringContaining("film.mp4"),
+  });
 });
 
 test("a long take keeps its seconds and gets no voice; one that cannot be made is refused unpaid", async () => {
