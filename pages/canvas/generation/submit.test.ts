@@ -16,7 +16,6 @@ test.each<[string, string, Partial<CanvasNode>]>([
   ["连一个文本或表格节点，或直接写下要念的内容", "audio", {}],
   ["口播稿 3001 字，超过当前模型上限 3000 字", "audio", { prompt: "长".repeat(3001) }],
   ["提示词 7501 字，超过服务器上限 7500 字：删掉 1 字", "image", { prompt: "长".repeat(7501), src: "x" }],
-  ["单条最长 15 秒", "video", { modelId: "video-fast", prompt: "风", videoSeconds: 60 }],
   ["ref_image_0 是必填", "video", { modelId: "video-frames", prompt: "风" }],
   [
     "z-image 只在点了 logo 里那个 s 之后可用",
@@ -117,7 +116,8 @@ test("a result that came while its node was deleted is there after the undo, and
 
 test("what the user changes while the account is asked is looked at before it is paid for", async () => {
   const answer = later<boolean>();
-  const { canvas, sent, toasts } = await startCanvas();
+  const { canvas, sent } = await startCanvas();
+  canvas.openLongfilmSetup = vi.fn();
   const requireQuota = vi.fn(() => answer.promise);
   Object.assign(canvas.ui, { requireQuota });
   const node = canvas.addNode("video", { prompt: "风", modelId: "video-fast", videoSeconds: 5 })!;
@@ -126,7 +126,8 @@ test("what the user changes while the account is asked is looked at before it is
   canvas.nodeById(node.id)!.videoSeconds = 60;
   answer.resolve(true);
   await run;
-  expect([toasts.at(-1), sent]).toEqual([expect.stringContaining("单条最长 15 秒"), []]);
+  expect(canvas.openLongfilmSetup).toHaveBeenCalledExactlyOnceWith(node, { target: 60 });
+  expect(sent).toEqual([]);
 });
 
 test("who goes on in spite of a warning gets the film, also in a project that is not shown", async () => {
