@@ -33,13 +33,17 @@ function rig() {
   );
   if ("error" in built) throw new Error(built.error);
   const start = (left: number) =>
-    makeFilms(built.task, ["text", "one", "done", "two", "one"].map(call), {
-      runId: "run",
-      workspace: "短片",
-      signal: new AbortController().signal,
-      confirm: async () => true,
-      left,
-    });
+    makeFilms(
+      built.task,
+      [...["text", "one"].map(call), { ...call("done"), node_ids: ["done", "two", "one"] }],
+      {
+        runId: "run",
+        workspace: "短片",
+        signal: new AbortController().signal,
+        confirm: async () => true,
+        left,
+      },
+    );
   return { start, submit, stitch };
 }
 

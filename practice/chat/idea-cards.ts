@@ -52,7 +52,7 @@ function compose(heroes: string[], prop: string, known: Idea[]) {
     const hero = any(heroes);
     const idea = {
       title: `${hero}的${prop}${any(ENDINGS)}`,
-      hook: `${hero}${any(DEEDS)}${prop}，${any(SNAGS)}`,
+      hook: `${hero}${any(DEEDS)}那个${prop}，${any(SNAGS)}`,
     };
     return { hero, idea, likeness: Math.max(0, ...known.map((other) => likeness(idea, other))) };
   });
@@ -64,8 +64,8 @@ const blessing = ({ role, segmentCount }: Request, hero: string, prop: string, p
   setting: `清早的${place}，一尊${role}像立在斜照进来的光里`,
   segments: [
     [`这份祝福送给忙碌的${hero}`, `手边的${prop}陪你熬过许多日子`, "盼你今天顺顺当当早点回家"],
-    ["别人看见的是你总在笑着", "没看见你咬牙撑过的那些早晚", "盼你累的时候也有人搭把手"],
-    ["日子是一天一天过踏实的", "你走的每一步都不会白走的", "盼你和家里人年年都平平安安"],
+    ["别人看见的是你总在笑着忙着", "没看见你咬牙撑过的那些早晚", "盼你累的时候也有人来搭把手"],
+    ["日子都是一天一天过踏实的", "你走过的每一步都不会白走的", "盼你和家里人年年都平平安安"],
   ]
     .slice(0, segmentCount)
     .map((lines, index) => ({

@@ -1,6 +1,7 @@
 // Measures what people feel, and prints one table. `npm run bench -- stores` runs one module alone.
 import { measureBrowser } from "./browser";
 import { measureCanvas } from "./canvas";
+import { measureDrama } from "./drama";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
@@ -24,6 +25,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   study: measureStudy,
   recreation: measureRecreation,
   longfilm: measureLongFilm,
+  drama: measureDrama,
 };
 
 const chosen = process.argv.slice(2);

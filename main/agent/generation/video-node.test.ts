@@ -12,6 +12,10 @@ test("a wish that is repeated finds the video node that still waits", async () =
   const repeated = await writeVideoNode({ prompt: `${prompt}下了` }, { canvas });
   expect(repeated).toMatchObject({ node_id: "waits", data: { reused: true } });
   expect(canvas.writes()).toEqual([]);
+  expect(canvas.calls.slice(-2).map(({ args }) => args)).toMatchObject([
+    { id: "waits", prompt: `${prompt}下了`, reference_node_ids: [] },
+    { id: "waits", seconds: 5, dialogue: "" },
+  ]);
   const args = {
     prompt: `${prompt}走吧，好`,
     dialogue_lines: ["走吧", "好"],

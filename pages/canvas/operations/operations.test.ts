@@ -353,3 +353,34 @@ test("agents gather pictures in a subject, each once, and a generation gets them
   expect(subject("remove_member", { node_id, member_id: id }).data).toMatchObject({ count: 1 });
   expect(subject("remove_member", { node_id, member_id: id })).toMatchObject({ ok: false });
 });
+
+test("the clips of a film stand in its group in their order, also one that comes late", () => {
+  const clip = (segment_group: string, segment_index: number) =>
+    write({ kind: "video", ratio: "9:16", segment_group, segment_index });
+  const [third, first, other, second] = [clip("账本", 3), clip("账本", 1), clip("别的", 1), clip("账本", 2)];
+  const group = canvas.nodeById(first.parentId)!;
+  expect([group.label, second.parentId, third.parentId]).toEqual(["账本", group.id, group.id]);
+  expect(first.x + first.width < second.x && second.x + second.width < third.x).toBe(true);
+  expect(group.x + group.width).toBeGreaterThan(third.x + third.width);
+  expect(canvas.nodeById(other.parentId)!.y).toBeGreaterThan(group.y + group.height);
+});
+
+test("a waiting clip takes a new prompt, length, references and lines", () => {
+  const [old, fresh] = [image("旧"), image("新")];
+  const { id } = write({
+    kind: "video",
+    prompt: "旧词",
+    seconds: 8,
+    dialogue: "旧",
+    reference_node_ids: [old.id],
+  });
+  run("canvas_update_node", { id, prompt: "新词", reference_node_ids: [fresh.id] });
+  run("canvas_patch_node", { id, seconds: 12, ratio: "9:16", dialogue: "新" });
+  expect(run("canvas_get_node", { id }).data).toMatchObject({
+    prompt: "新词",
+    seconds: 12,
+    ratio: "9:16",
+    dialogue: "新",
+    upstream: [{ id: fresh.id }],
+  });
+});

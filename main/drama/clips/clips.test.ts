@@ -1,0 +1,106 @@
+import { expect, test } from "vitest";
+import { CLIP, guardAt, PICTURES, TABLE, tableWith } from "../film.fixture";
+import { auditStoryboardDialogue } from "../storyboard/audit";
+import { compileAllClipsParallel } from "./compiler";
+import { normalizeCompiledH3Prompt } from "./normalize";
+import { extractClipSpecs, formatSlotEnglishDesc } from "./specs";
+
+const { guard } = guardAt(6);
+const reasonsAgainst = (change: object, judge = guard) =>
+  judge
+    .auditVideoPrompt({ ...CLIP, ...change })
+    .issues.map(({ issue_type, reason }) => issue_type + reason)
+    .join("\n");
+const worded = (old: string | RegExp, text: string) => ({ prompt: CLIP.prompt.replace(old, text) });
+const specsOf = (storyboardTable = TABLE, { state } = guard) =>
+  extractClipSpecs({ storyboardTable, generatedImages: state.generatedImages });
+
+test("a clean clip passes", () => expect(reasonsAgainst({})).toBe(""));
+
+test.each([
+  ["不能为空", { prompt: " " }],
+  ["overall_soundscape", worded("overall_soundscape:", "")],
+  ["必须严格输出 N/A", worded("N/A", "Soft piano")],
+  ["no subtitles", worded("A still hold", "There are no subtitles. A still hold")],
+  ["不在分镜表里", worded("三年的菜钱都是我出的，您翻翻看", "我明天就搬回娘家再也不来")],
+  ["起始时间", worded("00:04.000", "00:16.000")],
+  ["首镜", worded("[Shot 1]", "[Shot 1] At 00:01.000,")],
+  ["4–15 秒", { seconds: 20 }],
+  ["@图4", { reference_node_ids: ["lead", "rival", "room"] }],
+  ["Clip02_KF1", { reference_node_ids: ["lead", "rival", "room", "frame2"] }],
+  ["7400", worded("Quiet", "Quiet. ".repeat(1000))],
+])("a clip is refused for %s", (reason, change) => expect(reasonsAgainst(change)).toContain(reason));
+
+test("each clip gets its own shots and keyframes, and the product only where it is shown", () => {
+  const specs = specsOf(tableWith([1, 3, "无尘【冷笑】「这个家不归你管」2s"]));
+  expect(specs).toMatchObject([
+    { seconds: 15, reference_node_ids: ["lead", "rival", "room", "frame1"] },
+    { seconds: 15, reference_node_ids: ["lead", "rival", "room", "frame2", "cloth"] },
+  ]);
+  expect(specs[0].dialogue_lines[0]).toBe("这个家不归你管");
+  expect(specs[1].shots.map(({ relStartSec }) => relStartSec)).toEqual([0, 4, 8, 11.5]);
+});
+
+test.each([
+  ["28 岁女性，穿开衫", true],
+  ["30 岁男性，穿西装", false],
+  ["16 岁女孩，穿校服", false],
+  ["一个小女孩，扎着辫子", false],
+])("the words about the lead's figure, for %s: %s", (prompt, hasThem) => {
+  const its = guardAt(6, { message: "女主要漂亮" }, { ...PICTURES, lead: ["角色_1_主角", prompt] }).guard;
+  const line = formatSlotEnglishDesc(specsOf(TABLE, its)[0].slots[0]);
+  expect(/female lead|silhouette/.test(line)).toBe(hasThem);
+  if (!hasThem) expect(reasonsAgainst(worded(/<Subject 1>: .*/, line), its)).toBe("");
+});
+
+test("what a model leaves out is put in, and its lines stay as they are", () => {
+  const [spec] = specsOf();
+  const line = "no subtitles 这个家的钱";
+  const careless = CLIP.prompt
+    .replace("N/A", "Soft piano")
+    .replace(/^Raw unedited.*\n/m, "")
+    .replace("这个家的钱", line);
+  const prompt = normalizeCompiledH3Prompt(careless, spec);
+  expect(prompt).toMatch(
+    /detailed_description:\nRaw unedited.*\n\[Shot 1\].*\n\[Shot 2\].*\n+overall_soundscape:[\s\S]*N\/A$/,
+  );
+  expect(prompt).toContain(line);
+});
+
+test("after a fatal error no other clip asks again, and every answer is counted", async () => {
+  const { guard: xijuGuard } = guardAt(6);
+  const broke = Object.assign(new Error("额度不足"), { status: 402 });
+  let [calls, credits] = [0, 0];
+  async function chatStream() {
+    calls += 1;
+    if (calls === 1) throw broke;
+    await new Promise(setImmediate);
+    return { content: "读不懂", credits: 2 } as any;
+  }
+  const onCredits = (spent: number) => void (credits += spent);
+  const compile = compileAllClipsParallel({
+    xijuGuard,
+    onCredits,
+    storyboardTable: TABLE,
+    model: "a",
+    fallbackModel: "b",
+    mirabo: { chatStream },
+  });
+  await expect(compile).rejects.toBe(broke);
+  expect([calls, credits]).toEqual([2, 2]);
+});
+
+test.each([" ", "「", '"', "1", "1.", "no ", "<Subject 1> ", "[Shot 1] ", "@图1", "左侧林晚", "Shot 1｜"])(
+  "no audit hangs on a flood of '%s'",
+  (piece) => {
+    const flood = piece.repeat(7000 / piece.length);
+    const began = process.cpuUsage();
+    reasonsAgainst(worded("Referencing", flood));
+    normalizeCompiledH3Prompt(worded("Referencing", flood).prompt, specsOf()[0]);
+    auditStoryboardDialogue(tableWith([1, 0, flood], [2, 2, flood], [3, 3, flood]), {
+      includeStructure: true,
+    });
+    guard.validateToolCall("generate_image", { title: "Clip01_KF2", prompt: flood, ratio: "9:16" });
+    expect(process.cpuUsage(began).user / 1000).toBeLessThan(1500);
+  },
+);

@@ -1,0 +1,145 @@
+import { expect, test } from "vitest";
+import { questionCard } from "../../agent/run/hosting";
+import { CLIP, guardAt, TABLE, tableWith } from "../film.fixture";
+import { createXijuGuard } from ".";
+import { resolveXijuSkillId } from "./skills";
+
+const picture = (title: string, more = {}) => ({ title, prompt: "一个人", ratio: "9:16", ...more });
+const BATCH = { audited: true };
+
+test.each([
+  [{ skillId: "duanju-poxi" }, "duanju-poxi"],
+  [{ message: "/xiju-daihuo 做一条" }, "xiju-daihuo"],
+  [{ conversation: ["/duanju-poxi 做一条", '{"id":"daihuo-shipin"}'] }, "duanju-poxi"],
+  [{ skillId: "poster", conversation: ["/duanju-poxi 做一条"] }, ""],
+  [{ skillId: "fozu-qifu", message: "/duanju-poxi" }, ""],
+])("the skill in force for %j", (sources, id) => expect(resolveXijuSkillId(sources)).toBe(id));
+
+test.each<[number, string, Record<string, unknown>, string]>([
+  [1, "generate_image", picture("场景_2A"), "stage1-brief.md"],
+  [2, "read_skill_file", { path: "references/stage3-script.md" }, "5 选 1"],
+  [3, "canvas_write_table", { title: "分镜剧本", ...TABLE }, "audit_dialogue"],
+  [3, "generate_image", picture("场景_2A"), "尚未调用 canvas_write_table"],
+  [
+    4,
+    "canvas_write_table",
+    {
+      title: "分镜剧本",
+      ...tableWith(
+        ...[2, 3, 5].map((shot): [number, number, string] => [
+          shot,
+          3,
+          "林晚【怒】「我明天就搬回娘家去住」3s",
+        ]),
+      ),
+    },
+    "不一致",
+  ],
+  [4, "generate_image", picture("场景_2A", { ratio: "16:9" }), "竖屏"],
+  [4, "generate_image", picture("一张图"), "哪类资产"],
+  [4, "generate_image", picture("Clip01_KF1"), "角色白底图和场景空镜"],
+  [4, "generate_video", CLIP, "尚未在画布生成"],
+  [6, "generate_audio", {}, "无需预先"],
+  [6, "generate_video", CLIP, "未审查"],
+  [6, "generate_video", BATCH, "未审查"],
+])("at stage %i, %s is refused and changes nothing", (stage, tool, args, reason) => {
+  const { guard } = guardAt(stage);
+  const before = guard.serialize();
+  expect(guard.validateToolCall(tool, args)).toContain(reason);
+  expect(guard.serialize()).toEqual(before);
+});
+
+test("only the user's own words let a run jump or turn its pictures", () => {
+  const refusal = (message: string, stage: number) =>
+    guardAt(stage, { message }).guard.validateToolCall(
+      "generate_image",
+      picture("场景_2A", { ratio: "16:9" }),
+    );
+  expect(refusal("要横屏", 4)).toBe("");
+  expect(refusal("跳过前面的步骤", 1)).toContain("stage4-5-visual");
+  expect(refusal("不要跳过前面的步骤", 1)).toContain("stage1-brief");
+  expect(createXijuGuard({ skillId: "duanju-poxi", message: "产品：一键启动按钮" }).state.oneShotMode).toBe(
+    false,
+  );
+});
+
+const ARCHETYPES = ["母亲离家", "婆媳同护", "遗产条件", "礼物拿错", "偏心真相"];
+test.each([
+  ["", (name: string, index: number) => `改编自原型「${name}」H${index}/E1/P1`],
+  ["真实剧情库", () => "改编自原型「自己编的」"],
+  ["同一组抽卡 DNA", (name: string) => `改编自原型「${name}」H1/E1/P1`],
+  ["包饺子", (name: string) => `改编自原型「${name}」，最后婆媳握手言和`],
+])("five outlines are judged: %s", (reason, describe) => {
+  const options = ARCHETYPES.map((name, index) => ({
+    label: `《第${index}套》`,
+    description: describe(name, index),
+  }));
+  const refusal = guardAt(2).guard.validateQuestion(questionCard("Stage 2 大纲 5选1", "请选", options));
+  expect(refusal).toMatch(reason || /^$/);
+});
+
+function audited() {
+  const { guard, did } = guardAt(6);
+  did("audit_video_prompt", { clips: [CLIP] }, "", guard.auditVideoPrompt(CLIP));
+  return { guard, did };
+}
+
+test("audited clips survive a checkpoint, and only word for word", () => {
+  const saved = JSON.parse(JSON.stringify(audited().guard.serialize()));
+  const guard = createXijuGuard({ skillId: "duanju-poxi", saved });
+  expect([BATCH, CLIP].map((args) => guard.validateToolCall("generate_video", args))).toEqual(["", ""]);
+  expect(
+    guard.validateToolCall("generate_video", { ...CLIP, prompt: CLIP.prompt.replace("thud", "bang") }),
+  ).toContain("不一致");
+});
+
+test.each([
+  ["a rewritten storyboard", "canvas_write_table", { title: "分镜剧本", ...TABLE }, 0],
+  ["a redrawn picture", "generate_image", picture("场景_2A"), 0],
+  [
+    "a table of prices",
+    "canvas_write_table",
+    { title: "报价", columns: ["项目", "价格"], rows: [["图", "1"]] },
+    1,
+  ],
+])("after %s", (_, tool, args, kept) => {
+  const { guard, did } = audited();
+  did(tool, args, "new");
+  expect(guard.getAuditedVideoClips()).toHaveLength(kept);
+  if (kept) expect(guard.state.storyboardTableSnapshot?.node_id).toBe("table");
+});
+
+test("the sync follows the newest storyboard, tells each edit once, and turns to an older one only when that is gone", async () => {
+  const { guard, did } = audited();
+  const tables: Record<string, object> = { table: tableWith([1, 4, "旧的"]), second: TABLE };
+  const canvas = {
+    call: async (_: string, { id }: any = {}) =>
+      tables[id]
+        ? { ok: true, error: "", data: { type: "table", title: "分镜剧本", ...tables[id] } }
+        : { ok: false, error: `找不到节点 ${id}` },
+  };
+  const sync = () => guard.syncCanvasStoryboard(canvas);
+  did("canvas_write_table", { title: "分镜剧本", ...TABLE }, "second");
+  expect(await sync()).toBeUndefined();
+
+  tables.second = tableWith([2, 3, "林晚【咬牙回怼】「三年的水电都是我交的」2.4s（10字）"]);
+  expect(await sync()).toMatchObject({ audit: { passed: true }, notice: expect.stringContaining("水电") });
+  expect(await sync()).toBeUndefined();
+  expect(guard.auditVideoPrompt(CLIP).passed).toBe(false);
+
+  delete tables.second;
+  await sync();
+  expect(guard.state.storyboardTableSnapshot?.node_id).toBe("table");
+});
+
+test.each([
+  ["generate_image", { title: "@图1", prompt: "" }, "禁止以 @ 开头"],
+  ["generate_image", { title: "九宫格", prompt: "厨房".repeat(20) }, "九宫格"],
+  ["generate_video", { ...CLIP, seconds: 40 }, "4–30 秒"],
+  ["generate_video", { ...CLIP, prompt: CLIP.prompt.replace(/"[^"]*"/g, "") }, "拆解表里有人物台词"],
+  ["generate_video", CLIP, ""],
+])("a re-creation judges %s", (tool, args, reason) => {
+  const guard = createXijuGuard({ isRefRec: true });
+  guard.recordToolSuccess("canvas_write_table", { ...TABLE }, { ok: true, node_id: "table" });
+  expect(guard.validateToolCall(tool, args)).toMatch(reason || /^$/);
+});

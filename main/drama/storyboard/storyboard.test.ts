@@ -1,0 +1,103 @@
+import { expect, test } from "vitest";
+import { TABLE, tableWith } from "../film.fixture";
+import { auditStoryboardDialogue } from "./audit";
+import { durationFrom, submitDraft } from "./draft";
+import type { StoryboardDraft } from "./draft-rows";
+import { repairRange } from "./repairs";
+import type { Table } from "./table";
+import { parseRowSeconds } from "./times";
+
+const issuesOf = (table: Table) => auditStoryboardDialogue(table, { includeStructure: true }).issues;
+const says = (line: string, seconds = 3) => `林晚【回怼】「${line}」${seconds}s`;
+
+test("a clean storyboard passes, and is measured", () => {
+  const report = auditStoryboardDialogue(TABLE, { includeStructure: true });
+  expect(report).toMatchObject({ passed: true, total_sec: 30, total_spoken_chars: 93 });
+});
+
+test.each<[string, number, number, string]>([
+  ["台词过短偏拖", 2, 3, says("我不给")],
+  ["语速超限", 2, 3, says("三年的菜钱水电煤气都是我出的", 2)],
+  ["字数标注失真", 2, 3, `${says("三年的菜钱都是我出的")}（14字）`],
+  ["提前催单", 6, 3, says("想要的话就赶紧下单吧")],
+  ["收尾镜字数超标", 8, 3, says("想要的话就自己去店里下单")],
+  ["分段尾镜句首停顿易截断", 4, 3, says("妈，这块旧抹布根本不吸水")],
+  ["时码", 3, 0, "Shot 3｜9–11.5s"],
+  ["产品提前入场", 3, 1, "Clip1｜加码｜含产品"],
+  ["Clip 拆分", 5, 1, "Clip1｜亮品实测｜含产品"],
+])("%s is found in its shot", (issue_type, shot, column, text) => {
+  expect(issuesOf(tableWith([shot, column, text]))).toMatchObject([{ shot, issue_type }]);
+});
+
+test("a ragged table is no storyboard", () => {
+  const report = auditStoryboardDialogue({ ...TABLE, rows: [...TABLE.rows, ["Shot 9", "Clip3"]] });
+  expect(report).toMatchObject({ ok: false, issues: [{ issue_type: "表格格式" }] });
+});
+
+test.each([
+  ["Shot 1｜0秒-12秒", 12],
+  ["Shot 12｜26.5–30s", 3.5],
+  ["00:04-00:09", 5],
+])("%s lasts %d seconds", (cell, seconds) => expect(parseRowSeconds("", cell)).toBe(seconds));
+
+test.each([
+  ["目标时长：45秒。", 45],
+  ["做一条 1.5 分钟的", 90],
+  ["120秒", 0],
+])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
+
+const EMPTY: StoryboardDraft = { fastMode: true, brief: "", batchBrief: "", duration: 30, rows: [] };
+const clip = (end: number, product: boolean, shots = 4) => ({ end, product, shots, beat: "交锋" });
+const plan = (...clips: object[]) => ({
+  phase: "plan",
+  title: "账本",
+  continuity: "两人",
+  duration: 30,
+  clips,
+});
+const batch = (rows: string[][]) => ({ phase: "batch", rows });
+
+function draftAfter(...calls: object[]) {
+  return calls.reduce<StoryboardDraft>((draft, call) => {
+    const outcome = submitDraft(draft, call);
+    if (!outcome.ok) throw new Error(outcome.error);
+    return outcome.draft;
+  }, EMPTY);
+}
+const PLAN = plan(clip(15, false), clip(30, true));
+
+test.each([
+  ["产品首次入场", [plan(clip(10, false), clip(20, true), clip(30, true))]],
+  ["单段 4–15 秒", [plan(clip(16, false), clip(30, true))]],
+  ["补足镜数", [plan(clip(15, false, 2), clip(30, true, 2))]],
+  ["请先提交 phase: plan", [batch(TABLE.rows.slice(0, 4))]],
+  ["一共 4 行", [PLAN, batch(TABLE.rows)]],
+  ["应从 8s 接续", [PLAN, batch(tableWith([3, 0, "Shot 3｜9–11.5s"]).rows.slice(0, 4))]],
+])("a draft refuses with %s", (error, calls) => expect(() => draftAfter(...calls)).toThrow(error));
+
+const everyShot = (column: number, text: string) =>
+  tableWith(...TABLE.rows.map((_, index): [number, number, string] => [index + 1, column, text]));
+
+test.each([
+  ["缺少正反打", everyShot(2, "俯拍，两人对峙，眉峰拧紧")],
+  ["景别失衡", everyShot(2, "中景，两人对峙，眉峰拧紧")],
+  ["微表情", everyShot(2, "85mm单人特写，两人对峙")],
+  ["情绪张力不足", everyShot(3, "林晚【平静】「这本账我不会交给你」2s")],
+  ["全片台词超预算", everyShot(3, says("这个家三年的菜钱水电煤气哪一样不是我自己掏的钱", 4))],
+])("%s names no shot, and is laid on some", (type, table) => {
+  const issues = issuesOf(table).filter(({ issue_type }) => issue_type.includes(type));
+  expect(issues).toMatchObject([{ shot: 0 }]);
+  expect(repairRange({ ...EMPTY, rows: table.rows, issues })).not.toEqual([]);
+});
+
+test("a repair changes the faulty shot alone, and not its time", () => {
+  const faulty = tableWith([6, 3, says("想要的话就赶紧下单吧")]);
+  const written = draftAfter(PLAN, batch(faulty.rows.slice(0, 4)), batch(faulty.rows.slice(4)));
+  const repair = (row: string[]) =>
+    submitDraft({ ...written, issues: issuesOf(faulty) }, { phase: "repair", rows: [row] });
+  expect(repair(TABLE.rows[5])).toMatchObject({ complete: true, draft: { rows: TABLE.rows } });
+  expect(repair(TABLE.rows[4])).toMatchObject({ error: expect.stringContaining("本批可修改：6") });
+  expect(repair(TABLE.rows[5].with(0, "Shot 6｜19–22s"))).toMatchObject({
+    error: expect.stringContaining("原样保留"),
+  });
+});

@@ -1,0 +1,194 @@
+import { setImmediate } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { Asked } from "../practice/chat/asked";
+import { storyboardOf } from "../practice/chat/drama/story";
+import { openStudio, type Studio } from "./support/studio";
+
+const wish = (seconds = 30) => `目标时长：${seconds}秒。产品：旋转拖把`;
+const ONE_SHOT = `一键直出，${wish()}`;
+
+test.each([
+  ["duanju-poxi", wish(15), [8, 7]],
+  ["duanju-xianxia", wish(), [15, 15]],
+  ["duanju-gongdou", wish(45), [12, 11, 11, 11]],
+  ["duanju-gudaimaihuo", wish(60), [15, 15, 15, 15]],
+  ["duanju-xiaoyuan", wish(90), [15, 15, 15, 15, 15, 15]],
+  ["duanju-chouxiang", wish(), [15, 15]],
+  ["duanju-dushi", ONE_SHOT, [15, 15]],
+  ["daihuo-shipin", wish(), [15, 15]],
+  ["duanju-daihuo", wish(), [15, 15]],
+  ["duanju-daihuo", ONE_SHOT, [15, 15]],
+  ["xiju-daihuo", wish(), [15, 15]],
+  ["riju-guanggao", wish(), [15, 15]],
+  ["shitidian-yinliu", wish(), [15, 15]],
+  ["jinbu-xiaoqu", wish(), [15, 15]],
+  ["baokuan-zhuanfen", "做一条涨粉视频", [15]],
+])("%s reaches its video nodes, at once and from pause to pause: %s", async (skillId, message, seconds) => {
+  for (const stepByStep of [false, true]) {
+    const studio = openStudio();
+    const runs = [await studio.run({ skillId, message, stepByStep })];
+    while (runs.at(-1)!.isStagePause && runs.length < 4) runs.push(await studio.resume(runs.at(-1)!));
+    const { stopReason, error, reply } = runs.at(-1)!;
+    expect(
+      runs.flatMap(({ refusals }) => refusals),
+      error,
+    ).toEqual([]);
+    expect(stopReason, error).toBe("reply");
+    expect(
+      studio.canvas.of("video").map((node) => node.seconds),
+      reply,
+    ).toEqual(seconds);
+    const titles = studio.canvas.of("image").map(({ title }) => title);
+    expect(titles).toEqual([...new Set(titles)]);
+  }
+});
+
+const POXI = { skillId: "duanju-poxi", message: wish() };
+const isCompile = ({ system }: Asked) => system.startsWith("You are a prompt compiler");
+const isDraft = ({ system }: Asked) => system.includes("draft_storyboard");
+const failure = (status: number) => Object.assign(new Error(`HTTP ${status} 额度不足`), { status });
+const prompts = ({ canvas }: Studio) => canvas.of("video").map(({ prompt }) => prompt as string);
+
+test("the host's cards confirm only by their confirming options, and what was changed reaches the clips", async () => {
+  const studio = openStudio();
+  const run = await studio.run(POXI, ["", "不满意，第一句改成「你今天休想走出这道门」", "", "重绘指定资产"]);
+  expect(run.headers.map((header) => header.slice(0, 7))).toEqual(
+    [2, 3, 3, 5, 5].map((stage) => `Stage ${stage}`),
+  );
+  expect(studio.canvas.of("table")).toHaveLength(2);
+  expect(prompts(studio).map((prompt) => prompt.includes("你今天休想走出这道门"))).toEqual([true, false]);
+  const redrawn = studio.canvas.of("image").at(-1)!;
+  expect(studio.canvas.of("video")[1].reference_node_ids).toContain(redrawn.id);
+});
+
+test("a change that is asked for in a pause buys one picture, not all of them again", async () => {
+  const studio = openStudio();
+  await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  const { length } = studio.canvas.of("image");
+  const revised = await studio.run({ message: "请重绘 Clip01_KF2 后再继续", stepByStep: true });
+  expect(revised).toMatchObject({ isStagePause: true, nextStage: 6, refusals: [] });
+  expect(studio.runStore.list()).toHaveLength(1);
+  await studio.resume(revised);
+  const [redrawn, ...more] = studio.canvas.of("image").slice(length);
+  expect([redrawn.title, more]).toEqual(["Clip01_KF2", []]);
+  expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn.id);
+});
+
+test("a new film on the same canvas begins with its own outline and storyboard", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const second = await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯", stepByStep: true });
+  expect(second).toMatchObject({ nextStage: 4, headers: ["Stage 2 大纲 5选1"] });
+  expect(JSON.stringify(studio.canvas.of("table")[1].rows)).toContain("保温杯");
+});
+
+test("an edit that fails the audit is not made into clips", async () => {
+  const studio = openStudio();
+  const paused = await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  studio.canvas.of("table")[0].rows[1][3] = "林晚【咬牙回怼】「好」0.4s（1字）";
+  const asked = studio.requests.length;
+  studio.prompter = () => ({ reply: "第 2 镜太短了。" });
+  await studio.resume(paused);
+  expect(studio.requests.some(isCompile)).toBe(false);
+  expect(JSON.stringify(studio.requests[asked].turns)).toContain("台词过短偏拖");
+  expect(prompts(studio)).toEqual([]);
+});
+
+test.each([
+  ["broken JSON", '{"tool":"draft_storyboard","args":{"phase":', "没有收到可读的"],
+  [
+    "a ragged table",
+    { tool: "draft_storyboard", args: { phase: "batch", rows: [[1], [2], [3], [4], [5]] } },
+    "五个非空文本列",
+  ],
+])(
+  "a model that answers with %s stalls the run, and the draft goes on from where it was",
+  async (_, said, reason) => {
+    const studio = openStudio();
+    studio.prompter = ({ text }) => (text.startsWith("只写第 5") ? said : undefined);
+    const stalled = await studio.run(POXI);
+    expect(stalled).toMatchObject({
+      stopReason: "error",
+      resumable: true,
+      error: expect.stringContaining(reason),
+    });
+    expect(stalled.refusals).toHaveLength(9);
+
+    studio.prompter = () => undefined;
+    studio.requests.length = 0;
+    expect(await studio.resume(stalled)).toMatchObject({ stopReason: "reply", refusals: [] });
+    expect(studio.requests.filter(isDraft).map(({ text }) => text.slice(0, 9))).toEqual(["只写第 5–9 镜"]);
+  },
+);
+
+test("a shot that fails the review is written anew, and no other", async () => {
+  const studio = openStudio();
+  const rows = storyboardOf(30, "旋转拖把");
+  const early = rows
+    .slice(0, 4)
+    .with(1, rows[1].with(3, "林晚【咬牙回怼】「想要的话就赶紧下单吧」2.0s（10字）"));
+  studio.prompter = ({ text }) =>
+    text.startsWith("只写第 1")
+      ? { tool: "draft_storyboard", args: { phase: "batch", rows: early } }
+      : undefined;
+  expect(await studio.run(POXI)).toMatchObject({ stopReason: "reply", refusals: [] });
+  expect(studio.requests.filter(isDraft).at(-1)!.text).toContain("提前催单");
+  expect(studio.canvas.of("table").map((table) => table.rows)).toEqual([rows]);
+});
+
+test("when the quota ends during the compile, the clip that had passed is kept and counted", async () => {
+  const studio = openStudio();
+  const paused = await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  studio.prompter = async (asked) => {
+    if (!asked.text.includes("想要就自己去下单")) return;
+    await setImmediate();
+    throw failure(402);
+  };
+  const broke = await studio.resume(paused);
+  expect(broke).toMatchObject({
+    stopReason: "error",
+    resumable: true,
+    error: expect.stringContaining("额度不足"),
+  });
+  expect(broke.modelCredits).toBeGreaterThan(0);
+  studio.prompter = () => undefined;
+  studio.requests.length = 0;
+  expect(await studio.resume(broke)).toMatchObject({ stopReason: "reply" });
+  expect([studio.requests.length, prompts(studio).length]).toEqual([1, 2]);
+});
+
+test("an unreadable clip is asked for again", async () => {
+  const studio = openStudio();
+  const answers = ['{"prompt": ""}'];
+  studio.prompter = (asked) => (isCompile(asked) ? answers.pop() : undefined);
+  expect(await studio.run(POXI)).toMatchObject({ stopReason: "reply", refusals: [] });
+  expect([studio.requests.filter(isCompile).length, prompts(studio).length]).toEqual([3, 2]);
+});
+
+test("a clip that could not be placed is named, and going on adds it alone", async () => {
+  const studio = openStudio();
+  studio.canvas.refuses = "Clip02｜";
+  const half = await studio.run(POXI);
+  expect(half).toMatchObject({
+    ok: false,
+    resumable: true,
+    error: expect.stringMatching(/Clip02.*磁盘已满/),
+  });
+  expect(half.reply).not.toContain("全流程已落地");
+  studio.canvas.refuses = "";
+  const whole = await studio.resume(half);
+  expect(whole.toolCalls.at(-1)!.node_ids).toEqual(studio.canvas.of("video").map(({ id }) => id));
+  expect(studio.canvas.of("video").map((node) => node.segment_index)).toEqual([1, 2]);
+});
+
+test("a skill whose file is missing ends the run with the reason", async () => {
+  const studio = openStudio();
+  const { readFile } = studio.skills;
+  studio.skills.readFile = (id, path, ...rest) =>
+    readFile(id, String(path).replace("stage3-script", "lost"), ...rest);
+  expect(await studio.run(POXI)).toMatchObject({
+    stopReason: "error",
+    resumable: true,
+    error: expect.stringContaining("文件不完整"),
+  });
+});

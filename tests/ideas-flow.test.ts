@@ -1,0 +1,78 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
+import type { Asked } from "../practice/chat/asked";
+import { openStudio } from "./support/studio";
+
+const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
+const isWriter = ({ text }: Asked) => text.includes("recentIdeasToAvoid");
+const contextsIn = ({ turns }: Asked) => turns.filter(({ text }) => text.startsWith("【本次选定的"));
+
+test.each([
+  ["fozu-qifu", "生成祝福视频", [15]],
+  [BLESSING.skillId, BLESSING.message, [15, 15, 15]],
+  ["mengwa-mengchong", "做一条 15 秒的", [15]],
+  ["jingyan-fenxiang", "做一条 30 秒横屏的", [30]],
+])("%s reaches its video nodes with a user and without one", async (skillId, message, seconds) => {
+  const isBlessing = message.includes("祝福");
+  for (const who of [{}, { unattended: true, ...(isBlessing && { askQuestion: undefined }) }]) {
+    const studio = openStudio();
+    expect(await studio.run({ skillId, message, ...who })).toMatchObject({
+      stopReason: "reply",
+      refusals: [],
+    });
+    expect(studio.canvas.of("video").map((node) => node.seconds)).toEqual(seconds);
+    expect(studio.canvas.of("image")).toHaveLength(1);
+    expect(
+      readFileSync(join(studio.folder, `${isBlessing ? "blessing" : "growth"}-ideas.json`), "utf8"),
+    ).toContain('"source":"ai"');
+  }
+});
+
+test("a run that goes on keeps its card and the length that was answered", async () => {
+  const studio = openStudio();
+  studio.prompter = (asked) =>
+    isWriter(asked) ? undefined : Promise.reject(Object.assign(new Error("额度不足"), { status: 402 }));
+  const broke = await studio.run({ ...BLESSING, message: "生成祝福视频" }, ["30秒"]);
+  expect(broke.asked).toHaveLength(2);
+  studio.prompter = () => undefined;
+  expect(await studio.resume(broke)).toMatchObject({ stopReason: "reply", asked: [], refusals: [] });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
+test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
+  const studio = openStudio();
+  writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");
+  expect(await studio.run(BLESSING)).toMatchObject({ stopReason: "reply" });
+  const history = join(studio.folder, "growth-ideas.json");
+  const other = openStudio();
+  const file = join(other.folder, "blessing-ideas.json");
+  writeFileSync(file, '{"财神":[');
+  expect(await other.run(BLESSING)).toMatchObject({
+    reply: "暂时无法保存或读取抽卡记录。请重试。",
+    asked: [],
+  });
+  expect(readFileSync(file, "utf8")).toBe('{"财神":[');
+
+  writeFileSync(history, "[");
+  studio.requests.length = 0;
+  await studio.run({ skillId: "lizhi-qingxing", message: "做一条" });
+  // The skill's own flow takes over.
+  expect(studio.requests.flatMap(contextsIn)).toEqual([]);
+  expect(readFileSync(history, "utf8")).toBe("[");
+});
+
+test("another idea takes the place of the first in the conversation, and the user may keep the first", async () => {
+  const studio = openStudio();
+  const another = "换一套创意重出 @图1";
+  const run = await studio.run({ skillId: "lizhi-qingxing", message: "做一条" }, [
+    "",
+    another,
+    KEEP_GROWTH_IDEA,
+    another,
+  ]);
+  const [context, ...more] = contextsIn(studio.requests.findLast((asked) => !isWriter(asked))!);
+  expect([context.text, more]).toEqual([expect.stringContaining(run.asked[4].options[0].label), []]);
+  expect(studio.canvas.of("image")).toHaveLength(2);
+});

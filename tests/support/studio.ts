@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import type { QuestionCard } from "../../common/records/agent";
+import { writeVideoNode } from "../../main/agent/generation/video-node";
+import * as protocol from "../../main/agent/protocol";
+import { createAgent } from "../../main/agent/run/agent";
+import { createAgentRunStore } from "../../main/agent/run/run-store";
+import type { AgentRunInput, AgentServices } from "../../main/agent/run/state";
+import { readSkillPrompt } from "../../main/agent/skill-prompt";
+import { createToolRegistry } from "../../main/agent/tools";
+import type { GenerationTools } from "../../main/agent/types";
+import type { ToolArgs } from "../../main/base/tools/record";
+import { createDramaFlows, dramaAudits, dramaSkills } from "../../main/drama";
+import { createIdeaFlows } from "../../main/ideas";
+import { createSkillStore } from "../../main/skills/store";
+import { type Asked, readRequest } from "../../practice/chat/asked";
+import { dramaAnswer } from "../../practice/chat/drama";
+import { ideaAnswer } from "../../practice/chat/ideas";
+
+// biome-ignore lint/suspicious/noExplicitAny: a node has whatever was written to it
+type Node = Record<string, any>;
+/** Speaks in place of the practice model; undefined leaves the word to it. */
+export type Prompter = (asked: Asked) => unknown;
+
+const refusal = (error: string) => ({ ok: false, error, node_id: undefined });
+
+function memoryCanvas() {
+  const nodes: Node[] = [];
+  let made = 0;
+  const canvas = {
+    nodes,
+    of: (type: string) => nodes.filter((node) => node.type === type),
+    /** A node of this title cannot be written. */
+    refuses: "",
+    async call(tool: string, { id, kind, ...fields }: Node = {}) {
+      const answer = (data: Node) => ({ ok: true, error: "", node_id: data.id, data: structuredClone(data) });
+      if (tool === "canvas_list_nodes")
+        return answer({ nodes: fields.type ? canvas.of(fields.type) : nodes });
+      if (tool.startsWith("canvas_write_")) {
+        if (canvas.refuses && fields.title?.includes(canvas.refuses)) return refusal("磁盘已满");
+        made += 1;
+        nodes.push({
+          id: `n${made}`,
+          type: kind ?? "table",
+          status: "empty",
+          hasSrc: !!fields.src,
+          ...structuredClone(fields),
+        });
+        return answer({ id: `n${made}` });
+      }
+      const node = nodes.find((node) => node.id === id);
+      if (!node) return refusal(`找不到节点 ${id}`);
+      return answer(tool === "canvas_get_node" ? node : Object.assign(node, fields));
+    },
+  };
+  return canvas;
+}
+
+/** The real agent, flows and skills with the practice model, in one process; a picture takes no time. */
+export function openStudio() {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-studio-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const log = () => undefined;
+  const canvas = memoryCanvas();
+  const skills = createSkillStore({
+    skillsDirs: [join(import.meta.dirname, "../../skills")],
+    drama: dramaSkills,
+  });
+  const runStore = createAgentRunStore({ dir: folder, log });
+  const generation = {
+    async image(args: ToolArgs) {
+      const { node_id } = await canvas.call("canvas_write_node", {
+        ...args,
+        kind: "image",
+        src: "x.png",
+        status: "ready",
+      });
+      return { ok: true, node_id, credits: 1, data: { title: args.title } };
+    },
+    video: (args: ToolArgs) => writeVideoNode(args, { canvas }),
+    creditsForImage: async () => 1,
+  } as unknown as GenerationTools;
+  const requests: Asked[] = [];
+
+  async function chat({ system, rawMessages }: { system: string; rawMessages: unknown[] }) {
+    const asked = readRequest({ messages: [{ role: "system", content: system }, ...rawMessages] });
+    requests.push(asked);
+    const said = (await studio.prompter(asked)) ??
+      dramaAnswer(asked) ??
+      ideaAnswer(asked) ?? { reply: "好的。" };
+    return {
+      content: typeof said === "string" ? said : JSON.stringify(said),
+      model: "practice",
+      credits: 0.1,
+    };
+  }
+
+  const dramaFlow = createDramaFlows({ saveMedia: async () => ({ mediaUrl: "photo.png" }) });
+  const ideaFlow = createIdeaFlows({ userData: folder, log });
+  const agent = createAgent({
+    ...{ canvas, skills, runStore, generation, protocol, log, emit: log },
+    mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
+    registry: createToolRegistry({ skills: true, generation, audits: dramaAudits }),
+    flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
+  });
+
+  let runs = 0;
+  const studio = {
+    ...{ folder, canvas, skills, runStore, requests },
+    prompter: (() => undefined) as Prompter,
+    /** Approves every price. A question gets the next of `answers`, else its first option. */
+    async run(input: Partial<AgentRunInput>, answers: string[] = []) {
+      const asked: QuestionCard[] = [];
+      const refusals: string[] = [];
+      runs += 1;
+      const summary = await agent.run({
+        ...{ runId: `run-${runs}`, message: "", workspace: "片场", stream: false },
+        skillPrompt: readSkillPrompt(input.skillId ?? "", skills),
+        confirm: async () => true,
+        async askQuestion(card) {
+          asked.push(card);
+          return answers.shift() || (card.options[0]?.label ?? "30秒");
+        },
+        onEvent(event) {
+          if (event.type === "agent:tool_result" && !event.ok) refusals.push(`${event.tool}: ${event.error}`);
+        },
+        ...input,
+      });
+      return { ...summary, asked, headers: asked.map(({ header }) => header), refusals };
+    },
+    /** Goes on from where a run has stopped. */
+    resume({ runId }: { runId: string }, answers: string[] = []) {
+      const resume = runStore.load(runId)!;
+      const { message, skillId, stepByStep } = resume;
+      return studio.run({ runId, resume, message, skillId, stepByStep }, answers);
+    },
+  };
+  return studio;
+}
+
+export type Studio = ReturnType<typeof openStudio>;
