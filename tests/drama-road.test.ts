@@ -1,9 +1,10 @@
-import { execFileSync } from "node:child_process";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { hears, mediaFile, newCanvas, say } from "./support/hands";
+import { hears, mediaFile } from "./support/hands";
+import { longHands } from "./support/long-video";
 import { approveUntil, attend, choose, nodesOf, offered } from "./support/production";
+import { factsOf } from "./support/recreation";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -46,9 +47,12 @@ const goOn = async () => {
 };
 
 test("a product photo becomes a drama of 30 seconds, through an edit by hand and a power cut", async () => {
-  await newCanvas(page);
+  await page.click("[data-route='skills']");
+  await page.locator("[data-skill='duanju-poxi']").click();
+  await page.locator("[data-use-skill]").click();
+  await page.waitForSelector("#canvasPage:not([hidden])");
   await pastePhoto();
-  await say(page, `/duanju-poxi ${WISH}`);
+  await page.type("#chatInput", "旋转拖把\n");
   const outlines = await offered(page);
   expect(outlines.filter((label) => /^[A-E]《/.test(label))).toHaveLength(5);
   await choose(page, outlines[1]);
@@ -79,30 +83,12 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
   const showsPhoto = (id: string) => edges.some(({ from, to }) => from === photo.id && to === id);
   expect(clips.map(({ id }) => showsPhoto(id))).toEqual([false, true]);
 
-  await page.evaluate(
-    (ids) => Promise.all(ids.map((id) => window.canvasDemo!.submitGeneration(id))),
-    clips.map(({ id }) => id),
-  );
-  await page.waitForFunction(
-    () =>
-      window.canvasDemo!.getState().nodes.filter((node) => node.type === "video" && node.src).length === 2,
-  );
-  await say(page, "把它们拼接成片");
-  await page.waitForFunction(
-    () =>
-      window.canvasDemo!.getState().nodes.filter((node) => node.type === "video" && node.src).length === 3,
-  );
-  const film = mediaFile(program, (await nodesOf(page, "video"))[2].src);
-  const seconds = execFileSync("ffprobe", [
-    "-v",
-    "error",
-    "-show_entries",
-    "format=duration",
-    "-of",
-    "csv=p=0",
-    film,
-  ]);
-  expect(Number(String(seconds))).toBeCloseTo(30, 0);
+  const hands = longHands(program, page);
+  await page.evaluate(() => window.canvasDemo!.fit());
+  await hands.press("[data-lf-run]");
+  await hands.agree("并发生成 2 段");
+  await expect.poll(async () => (await hands.master())?.src, { timeout: 200_000 }).toBeTruthy();
+  expect(factsOf(mediaFile(program, (await hands.master()).src)).seconds).toBeCloseTo(30, 0);
   expect(await program.practice.paid()).toMatchObject({ image: 7, video: 2 });
 }, 300_000);
 

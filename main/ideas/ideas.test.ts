@@ -12,6 +12,7 @@ import { readGrowthFormat } from "./growth/format";
 import { EXAMPLES as GROWTHS } from "./growth/prompt";
 import { trackOf } from "./growth/tracks";
 import { validateCard as checkGrowth } from "./growth/writing";
+import { ideaChat } from "./hosting";
 import { BANNED_RE } from "./measures";
 
 const ROLES = Object.values(SKILL_ROLES);
@@ -121,4 +122,26 @@ test("a writer that does not answer in time is told so, and the library stands i
   );
   expect(cards.map(({ source }) => source)).toEqual(Array(4).fill(undefined));
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, true]);
+});
+
+test.each([
+  ["someone waits", false, ["cheap", "own"], 2],
+  ["nobody waits any more", true, ["cheap"], 1],
+])("after an empty answer the next model is asked or not: %s", async (_, givesUp, models, credits) => {
+  const waiting = new AbortController();
+  const asked: string[] = [];
+  async function chat({ model }: { model: string }) {
+    asked.push(model);
+    if (givesUp) waiting.abort();
+    return { content: model === "own" ? "{}" : "", credits: 1 };
+  }
+  const run: any = {
+    model: { active: "own" },
+    settings: {},
+    input: {},
+    state: { modelCredits: 0 },
+    services: { mirabo: { chat } },
+  };
+  await ideaChat(run, "cheap")("", "", { abandoned: waiting.signal });
+  expect([asked, run.state.modelCredits]).toEqual([models, credits]);
 });

@@ -5,7 +5,7 @@ export interface Medium {
   isFilm: boolean;
 }
 
-const SHIPPED = /^\.\/assets\/skill-covers\/[a-z0-9-]+\.(?:mp4|png|jpe?g|webp)$/;
+const SHIPPED = /^\.\/assets\/skill-covers\/[a-z0-9-]+\.(?:mp4|png|jpe?g|webp|svg)$/;
 
 /** A skill's document comes from anybody; only what the program brings itself is shown. */
 export const mediumOf = (address: string): Medium | undefined =>
