@@ -61,7 +61,9 @@ async function dragging(page: Page): Promise<Row> {
     ))!.boundingBox())!;
     return frameTime(page, () => drag(page, { x: x + width / 2, y: y + height / 2 }));
   }
-  const [value, beside] = [await dragIn("长片"), await dragIn("编组")];
+  // The first drag also pays for what the page has yet to compile and save.
+  await dragIn("长片");
+  const [beside, value] = [await dragIn("编组"), await dragIn("长片")];
   return { name: "long film: frame while dragging beside 40 segments (95th)", value, beside, unit: "ms" };
 }
 
