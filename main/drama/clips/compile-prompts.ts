@@ -1,5 +1,5 @@
+import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
 import type { ClipIssue } from "./issues";
-import { VIDEO_REQUIRED_FIELDS } from "./reading";
 import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc } from "./specs";
 import { CADENCE, CLEAN_LENS_STATEMENT_EN } from "./words";
 
@@ -63,7 +63,7 @@ function checklist(spec: ClipSpec, hasRules: boolean): string {
   const product = slotsOf(spec, "base_product")[0]?.subjectTag ?? "<Product>";
   const lastSpeaks = spec.shots.at(-1)!.dialogues.length > 0;
   const rules = [
-    `Write the six headings in this order as plain text without Markdown, each alone on its line: ${VIDEO_REQUIRED_FIELDS.map((name) => `${name}:`).join(" ")} The value of non_diegetic_music is N/A.`,
+    `Write the six headings in this order as plain text without Markdown, each alone on its line: ${REFERENCE_FIELDS.map((name) => `${name}:`).join(" ")} The value of non_diegetic_music is N/A.`,
     "No bullets before and no square brackets around subject tags. Use each slot only as what it is: characters act, a scene plate is an empty backdrop, keyframes anchor compositions, the product is the product.",
     `detailed_description opens word for word with: ${CLEAN_LENS_STATEMENT_EN}`,
     "No Chinese outside quotes: translate every action, name, prop, costume, beat and sound, and name roles only by their subject tags. Keep the facial micro-expressions (brows, jaw, lips) and give the shots their foley.",

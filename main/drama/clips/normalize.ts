@@ -1,6 +1,6 @@
 import { outermostObject } from "../../../common/lenient-json";
+import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
 import { parseTimeTokenToSec } from "../storyboard/times";
-import { VIDEO_REQUIRED_FIELDS } from "./reading";
 import {
   type ClipSpec,
   formatH3Timestamp,
@@ -48,7 +48,7 @@ const scrubForbiddenH3MetaTokens = (text: string) =>
     .replace(/,[ \t]?(?=[.,;!?])/g, "")
     .replace(/[ \t](?=[.,;!?])/g, "");
 
-const NAMES = VIDEO_REQUIRED_FIELDS.join("|");
+const NAMES = REFERENCE_FIELDS.join("|");
 const BOLD = "(?:\\*\\*|__)";
 const BARE_HEADING = new RegExp(
   `^[ \\t\\-*•#_]{0,12}(${NAMES})${BOLD}?[ \\t]*(?:[:：]${BOLD}?[ \\t]*)?$`,

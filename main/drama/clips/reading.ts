@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
 import { trimmedText } from "../../../common/values";
 import {
   type DramaImageRecord,
@@ -14,14 +15,6 @@ import { CHAR_SUBJECT_LINE_RE, PROD_SUBJECT_LINE_RE } from "./words";
 
 /** A clip's prompt in its six fields, with the pictures that it names: read once for all checks. */
 
-export const VIDEO_REQUIRED_FIELDS = [
-  "subject_definitions",
-  "summary",
-  "retention_analysis",
-  "detailed_description",
-  "overall_soundscape",
-  "non_diegetic_music",
-];
 export const MAX_XIJU_REF_IMAGES = 9;
 
 /** What a run knows that bears on its clips. */
@@ -122,7 +115,7 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
   const refs = normaliseRefIds(args.reference_node_ids);
   const imageRefs = refs.filter((id) => !isAudioRef(id, audioNodeIds));
   const imageOf = (id?: string) => images.find(({ node_id }) => node_id === id);
-  const definitions = fieldOf(prompt, "subject_definitions", ...VIDEO_REQUIRED_FIELDS.slice(1, 5));
+  const definitions = fieldOf(prompt, "subject_definitions", ...REFERENCE_FIELDS.slice(1, 5));
   const subjects = subjectsIn(definitions).map(
     (subject): Subject => ({ ...subject, image: imageOf(imageRefs[subject.slot - 1]) }),
   );
@@ -171,7 +164,7 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     retention: fieldOf(prompt, "retention_analysis", "detailed_description", "overall_soundscape"),
     soundscape: fieldOf(prompt, "overall_soundscape", "non_diegetic_music") ?? "",
     music: /non_diegetic_music:\s*(.*)/i.exec(prompt)?.[1].trim() ?? "",
-    missingFields: VIDEO_REQUIRED_FIELDS.filter((name) => !prompt.includes(name)),
+    missingFields: REFERENCE_FIELDS.filter((name) => !prompt.includes(name)),
     /** All that is to be seen. */
     visual: `${stripQuotedSpeechAndTags(summary)}\n${unquotedDetail}`,
     shots: shotsOf(detail),
