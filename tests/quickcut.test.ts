@@ -44,7 +44,8 @@ async function lay(project: string, ...names: string[]) {
 
 const stored = (projectName: string) =>
   page.evaluate(
-    async (projectName) => ((await window.kelvoDesktop!.projects.load({ projectName } as never)) as any).doc,
+    async (projectName) =>
+      ((await window.kelvoDesktop!.projects.load({ projectName } as never)) as any).doc?.doc,
     projectName,
   );
 const films = async (project: string): Promise<any[]> =>
