@@ -67,6 +67,8 @@ export const settings = {
   debugStream: Boolean(env.KELVO_DEBUG_STREAM),
   /** Prints how much each model thought before it answered, and by which field it told so. */
   debugReasoning: Boolean(env.KELVO_DEBUG_REASONING),
+  /** So much room the small copies of pictures and films may take. */
+  previewCacheBytes: number("KELVO_PREVIEW_CACHE_MB", 500) * 1024 * 1024,
   /** Prints the arguments and the filter of each export of a cut. */
   quickCutDebug: Boolean(env.KELVO_QUICKCUT_DEBUG),
   /** How hard the prompt optimiser's models think. */

@@ -15,11 +15,11 @@ afterAll(() => program?.dispose());
 const shownPicture = async (page: Page) => {
   await page.waitForFunction(() => {
     const image = document.querySelector<HTMLImageElement>("[data-node-status='ready'] .node-media img");
-    return image?.complete && image.naturalWidth > 0;
+    return image?.complete && image.naturalWidth > 0 && window.canvasDemo!.getState().nodes[0].mediaWidth;
   });
   return page.$eval(".node-media img", (image) => [
     (image as HTMLImageElement).alt,
-    (image as HTMLImageElement).naturalWidth,
+    window.canvasDemo!.getState().nodes[0].mediaWidth,
   ]);
 };
 

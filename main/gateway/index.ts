@@ -67,7 +67,7 @@ export function createGateway(options: Omit<GatewayOptions, "account" | "points"
     core,
     references,
     /** Pages see the media folder from here on. */
-    registerProtocol: () => options.host.server.handleScheme("kelvo-media", core.serveMedia),
+    registerProtocol: (serve = core.serveMedia) => options.host.server.handleScheme("kelvo-media", serve),
     registerIpc: (channels: MainChannels) => registerGatewayChannels(channels, services, core.hooks),
   };
 }

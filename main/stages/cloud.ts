@@ -45,7 +45,6 @@ export function startCloud(earlier: ShellStage) {
   } catch (error) {
     log(`[kelvo] tikhub 迁移异常 ${reasonOf(error)}`);
   }
-  gateway.registerProtocol();
   host.server.handleScheme("kelvo-gallery", galleryFiles.serve);
   gateway.registerIpc(channels);
   gateway.resumeImageDownloads();

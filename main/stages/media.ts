@@ -8,6 +8,7 @@ import { createMediaTools } from "../media";
 import { registerMediaChannels } from "../media/channels";
 import { createFfmpeg } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
+import { createPreviews } from "../media/previews";
 import { createSight } from "../media/sight";
 import { createSkillStore } from "../skills";
 import { skillLibraries } from "../skills/folder";
@@ -40,6 +41,13 @@ export function startMedia(earlier: CloudStage) {
   gallery.registerIpc(channels);
   const documents = createDocumentReader({ script: join(appRoot, "main/documents-worker.js") });
   const ffmpeg = createFfmpeg(runtimes);
+  gateway.registerProtocol(
+    createPreviews({
+      ...{ ffmpeg, pictures: host.pictures, mediaDir: media.mediaDir, serveMedia: gateway.core.serveMedia },
+      cacheDir: join(userData, "previews"),
+      cacheBytes: settings.previewCacheBytes,
+    }),
+  );
   const mediaTools = createMediaTools({
     core: gateway.core,
     host,

@@ -1,5 +1,6 @@
 /** Pieces that the pane's screens are made of. */
-import { escapeHtml, icon, sourceOf } from "../shell/markup";
+import { thumbMarkup } from "../previews";
+import { escapeHtml, icon } from "../shell/markup";
 
 /** `attributes` is markup; the label is plain text. */
 export const button = (label: string, attributes: string, kind = "small") =>
@@ -34,9 +35,7 @@ export const canvasAssets = (): Asset[] => window.canvasDemo?.projectAssets() ??
 function preview({ kind, src, title }: Asset): string {
   if (kind === "audio") return `<span>${KIND_NAMES.audio}</span>`;
   if (!/^(?:kelvo-|https:|data:|blob:)/i.test(src)) return `${icon(kind)}<small>${escapeHtml(title)}</small>`;
-  return kind === "video"
-    ? `<video src="${sourceOf(src)}" muted playsinline preload="metadata"></video>`
-    : `<img src="${sourceOf(src)}" alt="" loading="lazy" decoding="async" draggable="false" />`;
+  return thumbMarkup(src, 200, { isFilm: kind === "video" });
 }
 
 /** One medium to choose; `captioned` adds its title and kind below it. */

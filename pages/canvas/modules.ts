@@ -59,6 +59,7 @@ import { installCulling } from "./view/culling";
 import { installFarView } from "./view/far-view";
 import { installHandleSize } from "./view/handle-size";
 import { installMiniMap } from "./view/minimap";
+import { installPreviews } from "./view/previews";
 import { installView } from "./view/view";
 
 /** What every canvas needs, also one in a module's test. */
@@ -110,6 +111,7 @@ export const modules: CanvasModule[] = [
   installCover,
   installCulling,
   installFarView,
+  installPreviews,
   installHandleSize,
   installOrphanCheck,
   installResults,

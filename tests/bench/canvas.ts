@@ -1,14 +1,56 @@
+import { execFile, execFileSync } from "node:child_process";
+import { linkSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
 import type { Frame, Page } from "puppeteer-core";
-import { startProgram } from "../support/rig";
-import type { Row } from "./rows";
+import sharp from "sharp";
+import { sum } from "../../common/values";
+import { type Program, startProgram } from "../support/rig";
+import { type Row, timed } from "./rows";
 
 const NODES = 1000;
 const EDGES = 1500;
 const PROJECT = "大画布";
+const PICTURE = { width: 1536, height: 1024 };
+const FILM = { width: 1280, height: 720 };
 
-/** A project as a busy week leaves it: texts, tables and empty cards, wired across. */
-function largeProject() {
-  const kinds = ["text", "image", "table", "video", "text"];
+function mediumOf(kind: string, index: number) {
+  if (kind !== "image" && kind !== "video") return {};
+  const [{ width, height }, ending] = kind === "image" ? [PICTURE, "png"] : [FILM, "mp4"];
+  return {
+    src: `kelvo-media://media/${index}.${ending}`,
+    status: "ready",
+    mediaWidth: width,
+    mediaHeight: height,
+  };
+}
+
+/** Every node has a file of its own. */
+async function layMedia(folder: string, nodes: { id: string; src?: string }[]) {
+  mkdirSync(folder, { recursive: true });
+  const noise = { type: "gaussian", mean: 128, sigma: 30 } as const;
+  await sharp({ create: { ...PICTURE, channels: 3, background: "gray", noise } }).toFile(
+    join(folder, "png.png"),
+  );
+  const film = `testsrc2=s=${FILM.width}x${FILM.height}:d=5`;
+  execFileSync("ffmpeg", [
+    "-v",
+    "error",
+    "-f",
+    "lavfi",
+    "-i",
+    film,
+    "-pix_fmt",
+    "yuv420p",
+    join(folder, "mp4.mp4"),
+  ]);
+  for (const name of nodes.flatMap(({ src }) => src?.split("/").at(-1) ?? []))
+    linkSync(join(folder, `${name.slice(-3)}.${name.slice(-3)}`), join(folder, name));
+}
+
+/** A project as a busy week leaves it: texts, tables, pictures and films, wired across. */
+function largeProject(hasMedia: boolean) {
+  const kinds = ["text", "image", "table", "video", "image"];
   const nodes = Array.from({ length: NODES }, (_, index) => ({
     id: `node-${index + 1}-b`,
     type: kinds[index % kinds.length],
@@ -21,6 +63,7 @@ function largeProject() {
     references: [],
     columns: ["镜头", "画面"],
     rows: [["1", "雨夜街头"]],
+    ...(hasMedia && mediumOf(kinds[index % kinds.length], index)),
   }));
   const edges = Array.from({ length: EDGES }, (_, index) => ({
     id: `edge-${index}`,
@@ -76,48 +119,156 @@ const heading = (page: Page) =>
     return box ? { x: box.x + 4, y: box.y + 4 } : null;
   });
 
-export async function measureCanvas(): Promise<Row[]> {
+/** Of all the browser's processes, each shared page counted once; Linux alone tells that. */
+async function memoryOf(page: Page): Promise<number> {
+  const session = await page.browser().target().createCDPSession();
+  const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+  const kilobytes = processInfo.map(
+    ({ id }) => /^Pss: +(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, "utf8"))?.[1],
+  );
+  return sum(kilobytes.map(Number)) / 1024;
+}
+
+/** Until the nodes are drawn, and until the last picture that they ask for has come. */
+async function open(program: Program) {
+  const page = await program.page();
+  await page.evaluate(() => performance.setResourceTimingBufferSize(10_000));
+  const started = await page.evaluate((name) => {
+    const now = performance.now();
+    window.replica?.openWorkspace(name);
+    return now;
+  }, PROJECT);
+  await page.waitForFunction((count) => window.canvasDemo?.getState().nodes.length === count, {}, NODES);
+  const drawn = await page.evaluate(() => {
+    window.canvasDemo?.fit();
+    return new Promise<number>((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  });
+  await page.waitForNetworkIdle({ idleTime: 1500 });
+  const loads = await page.evaluate(() =>
+    performance
+      .getEntriesByType("resource")
+      .map(({ name, startTime, duration }) => ({ name, end: startTime + duration })),
+  );
+  const previews = loads.filter(({ name }) => name.includes("kelvo-media"));
+  const seen = Math.max(drawn, ...previews.map(({ end }) => end));
+  return {
+    page,
+    usable: drawn - started,
+    seen: seen - started,
+    names: previews.map(({ name }) => new URL(name).pathname),
+  };
+}
+
+/** The same previews, made four at a time with nothing around them. */
+const makeBare = (folder: string, names: string[]) =>
+  timed(() =>
+    Promise.all(
+      [0, 1, 2, 3].map(async () => {
+        for (let name = names.pop(); name; name = names.pop()) {
+          const file = join(folder, name);
+          const frame = [
+            "-v",
+            "error",
+            "-i",
+            file,
+            "-vf",
+            "scale=128:-2",
+            "-frames:v",
+            "1",
+            "-f",
+            "mjpeg",
+            "-",
+          ];
+          await (name.endsWith("png")
+            ? sharp(file).resize(128).webp().toBuffer()
+            : promisify(execFile)("ffmpeg", frame));
+        }
+      }),
+    ),
+  );
+
+async function walk(page: Page): Promise<Record<string, number>> {
+  const figures: Record<string, number> = {};
+  const where = () =>
+    page.evaluate(() => {
+      const { nodes, zoom, panX } = window.canvasDemo!.getState();
+      return `${zoom} ${panX} ${nodes.map(({ x }) => x)}`;
+    });
+  async function frames(what: string, gesture: () => Promise<void>) {
+    await page.waitForNetworkIdle({ idleTime: 500 });
+    const before = await where();
+    figures[what] = await frameTime(page, gesture);
+    if ((await where()) === before) throw new Error(`${what} moved nothing`);
+  }
+  const zoomTo = (percent: number) =>
+    page.$eval(
+      "#zoomInput",
+      (input, value) => Object.assign(input, { value }).dispatchEvent(new Event("change", { bubbles: true })),
+      String(percent),
+    );
+
+  await page.keyboard.press("v");
+  for (const percent of [10, 34, 100]) {
+    await zoomTo(percent);
+    await frames(`panning at ${percent} %`, () => drag(page, { x: 540, y: 420 }, "middle"));
+    await frames(`zooming at ${percent} %`, () => wheel(page));
+  }
+  await zoomTo(50);
+  const dragNode = async () => {
+    const node = await heading(page);
+    if (node) await drag(page, node);
+  };
+  await frames("dragging one node", dragNode);
+  await page.evaluate(() => {
+    const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
+    const distance = ({ x, y }: { x: number; y: number }) =>
+      Math.hypot(x * zoom + panX - 300, y * zoom + panY - 450);
+    const nearest = nodes.toSorted((a, b) => distance(a) - distance(b));
+    window.canvasDemo!.select(nearest.slice(0, 50).map(({ id }) => id));
+  });
+  await frames("dragging 50 nodes", dragNode);
+  return figures;
+}
+
+async function visit(hasMedia: boolean) {
   const program = await startProgram();
   try {
-    const page = await program.page();
-    await page.evaluate(
+    const [doc, folder] = [largeProject(hasMedia), join(program.userData, "media")];
+    if (hasMedia) await layMedia(folder, doc.nodes);
+    const first = await program.page();
+    await first.evaluate(
       (doc, name) => window.kelvoDesktop?.projects.save({ projectName: name, doc } as never),
-      largeProject() as object,
+      doc as object,
       PROJECT,
     );
-    const started = performance.now();
-    await page.evaluate((name) => window.replica?.openWorkspace(name), PROJECT);
-    await page.waitForFunction((count) => window.canvasDemo?.getState().nodes.length === count, {}, NODES);
-    await page.evaluate(
-      () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
-    );
-    const opening = performance.now() - started;
-
-    const bare = await frameTime(page, () => new Promise((done) => setTimeout(done, 1000)));
-    const rows: Row[] = [{ name: `canvas: open ${NODES} nodes, ${EDGES} edges`, value: opening, unit: "ms" }];
-    const frames = async (what: string, work: () => Promise<void>) =>
-      void rows.push({
-        name: `canvas: frame while ${what} (95th percentile)`,
-        value: await frameTime(page, work),
-        unit: "ms",
-        beside: bare,
-      });
-
-    await page.keyboard.press("v");
-    await page.mouse.move(700, 500);
-    await frames("zooming", () => wheel(page));
-    await frames("panning", () => drag(page, { x: 640, y: 420 }, "middle"));
-    for (let tries = 0; tries < 4; tries += 1) if (!(await heading(page))) await wheel(page);
-    const node = await heading(page);
-    if (node) await frames("dragging one node", () => drag(page, node));
-    await page.evaluate(() => {
-      const nodes = window.canvasDemo?.getState().nodes.slice(0, 50) ?? [];
-      window.canvasDemo?.select?.(nodes.map((one) => one.id));
-    });
-    const again = await heading(page);
-    if (again) await frames("dragging 50 nodes", () => drag(page, again));
-    return rows;
+    await first.close();
+    const cold = await open(program);
+    await cold.page.close();
+    const bare = await makeBare(folder, cold.names);
+    const warm = await open(program);
+    const frames = await walk(warm.page);
+    return { cold, warm, bare, frames, memory: process.platform === "linux" ? await memoryOf(warm.page) : 0 };
   } finally {
     await program.dispose();
   }
+}
+
+/** Each figure with real media beside the same canvas with empty cards. */
+export async function measureCanvas(): Promise<Row[]> {
+  const [empty, real] = [await visit(false), await visit(true)];
+  const row = (name: string, value: number, beside: number, unit = "ms") => ({
+    name: `canvas: ${name}`,
+    value,
+    beside,
+    unit,
+  });
+  return [
+    row(`open ${NODES} nodes, until the pictures are seen`, real.warm.seen, empty.warm.seen),
+    row("open without previews, until usable", real.cold.usable, empty.cold.usable),
+    row("open without previews, until filled in", real.cold.seen, real.bare),
+    ...Object.entries(real.frames).map(([what, time]) =>
+      row(`frame while ${what} (95th percentile)`, time, empty.frames[what]),
+    ),
+    row("the browser's memory", real.memory, empty.memory, "MB"),
+  ];
 }

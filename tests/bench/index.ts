@@ -5,6 +5,7 @@ import { measureDrama } from "./drama";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
+import { measureLibrary } from "./library";
 import { measureLongFilm } from "./long-film";
 import { measureQuickCut } from "./quickcut";
 import { measureRecreation } from "./recreation";
@@ -17,6 +18,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   start: measureStart,
   stores: measureStores,
   canvas: measureCanvas,
+  library: measureLibrary,
   turn: measureExplainerTurn,
   audit: measureExplainerAudit,
   capture: measureExplainerCapture,

@@ -1,4 +1,5 @@
 import { escapeHtml, icon } from "../../markup";
+import { thumbMarkup } from "../../previews";
 import { type Canvas, extend } from "../core/canvas";
 
 export interface CitationAsset {
@@ -53,10 +54,8 @@ export function installAssets(canvas: Canvas) {
   }
 
   function preview({ kind, src, title }: ReturnType<Canvas["projectAssets"]>[number]) {
-    const address = escapeHtml(canvas.mediaAddress(src));
     if (kind === "audio") return `<i class="asset-icon">${icon("audio")}</i>`;
-    if (kind === "video") return `<video src="${address}" muted playsinline preload="metadata"></video>`;
-    return `<img src="${address}" alt="${escapeHtml(title)}" loading="lazy" decoding="async" draggable="false" />`;
+    return thumbMarkup(src, 200, { isFilm: kind === "video", alt: title });
   }
 
   function renderAssets() {

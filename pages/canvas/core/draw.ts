@@ -214,7 +214,9 @@ export function installDrawing(canvas: Canvas) {
     renderNodes,
     renderNode(node) {
       const element = elements.get(node.id);
-      if (element && !page.backgroundToolContext) paintElement(element, planOf(node));
+      if (!element || page.backgroundToolContext) return;
+      paintElement(element, planOf(node));
+      hooks.nodeDrawn.run();
     },
     renderSelection,
     selectNode,

@@ -28,6 +28,8 @@ export interface Hooks {
   beforeDraw: Hook;
   /** After the nodes were drawn: toolbars, viewers, measured heights. */
   nodesDrawn: Hook;
+  /** After one node was drawn alone. */
+  nodeDrawn: Hook;
   /** The selection changed or was redrawn. */
   selected: Hook;
   /** After a whole redraw. */
@@ -109,6 +111,7 @@ const question = <Arguments extends unknown[], Answer>(): Question<Arguments, An
 export const createHooks = (): Hooks => ({
   beforeDraw: hook(),
   nodesDrawn: hook(),
+  nodeDrawn: hook(),
   selected: hook(),
   drawn: hook(),
   viewMoved: hook(),

@@ -28,6 +28,16 @@ function fromMarkup(markup: string): Element | null {
   return template.content.firstElementChild;
 }
 
+/** A picture or film that is loaded moves into the new part as it is, and plays on. */
+function carryMedia(from: Element, to: Element): boolean {
+  const [before, after] = [from, to].map((part) => part.querySelector<HTMLElement>("[data-source]"));
+  if (!before || before.tagName !== after?.tagName || before.dataset.source !== after.dataset.source)
+    return false;
+  for (const { name, value } of after.attributes) before.setAttribute(name, value);
+  after.replaceWith(before);
+  return true;
+}
+
 /** A clip that plays goes on playing in its new element. */
 function carryPlayback(from: Element, to: Element) {
   const before = from.querySelector<HTMLMediaElement>("video, audio");
@@ -43,7 +53,7 @@ function carryPlayback(from: Element, to: Element) {
 function place(element: HTMLElement, record: Drawn, index: number, next: Element | null) {
   const old = record.elements[index];
   if (old && next) {
-    carryPlayback(old, next);
+    if (!carryMedia(old, next)) carryPlayback(old, next);
     old.replaceWith(next);
   } else if (next) {
     const after = record.elements.slice(index + 1).find(Boolean) ?? null;

@@ -34,11 +34,10 @@ export function installMediaNodes(canvas: Canvas) {
   };
 
   function mediaView(node: CanvasNode) {
-    const src = escapeHtml(canvas.mediaAddress(node.src));
-    const poster = node.poster ? ` poster="${escapeHtml(canvas.mediaAddress(node.poster))}"` : "";
+    const source = `data-source="${escapeHtml(node.src)}"`;
     const media = canvas.isVideoSource(node)
-      ? `<video src="${src}"${poster} controls muted playsinline preload="metadata"></video>`
-      : `<img src="${src}" alt="${escapeHtml(node.title)}" draggable="false" decoding="async" />`;
+      ? `<video ${source} data-poster="${escapeHtml(node.poster)}" muted playsinline preload="metadata"></video>`
+      : `<img ${source} alt="${escapeHtml(node.title)}" draggable="false" />`;
     const badges = [
       canvas.isVideoSource(node) && node.durationSec
         ? `<span class="badge">${longformClock(node.durationSec)}</span>`

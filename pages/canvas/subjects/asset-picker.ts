@@ -1,5 +1,6 @@
 import type { MediaFileKind } from "../../../common/records/media";
 import { escapeHtml, icon } from "../../markup";
+import { thumbMarkup } from "../../previews";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -74,13 +75,10 @@ export function installAssetPicker(canvas: Canvas) {
 
     function card(node: CanvasNode) {
       const name = escapeHtml(node.title || "未命名");
-      const address = escapeHtml(canvas.mediaAddress(node.src));
       const media =
-        node.type === "video"
-          ? `<video src="${address}#t=0.1" muted playsinline preload="metadata"></video>`
-          : node.type === "audio"
-            ? icon("audio")
-            : `<img src="${address}" alt="" loading="lazy" decoding="async" />`;
+        node.type === "audio"
+          ? icon("audio")
+          : thumbMarkup(node.src ?? "", 200, { isFilm: canvas.isVideoSource(node) });
       const seconds = node.durationSec ? ` · ${Math.round(node.durationSec)}s` : "";
       return (
         `<button type="button" class="pickable" data-asset-id="${escapeHtml(node.id)}" title="${name}" aria-pressed="${picked.has(node.id)}">` +

@@ -1,4 +1,5 @@
 import { escapeHtml, icon } from "../../markup";
+import { thumbMarkup } from "../../previews";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { SubjectMember } from "./fields";
@@ -95,12 +96,12 @@ function sectionBar({ subjectSections, subjectSection }: SubjectNode): string {
   return `<div class="subject-sections">${tab("", "全部")}${tabs}${button("add-section", "＋分区", "新建分区")}</div>`;
 }
 
-function historyPanel(canvas: Canvas, subject: SubjectNode): string {
+function historyPanel(_canvas: Canvas, subject: SubjectNode): string {
   const member = subject.members.find((one) => one.id === subject.historyMemberId);
   if (!member) return "";
   const entry = (version: string, src: string, label: string) =>
     `<button type="button" data-subject-version="${escapeHtml(`${member.id}|${version}`)}" title="${escapeHtml(label)}"${version === "current" ? ' aria-current="true"' : ""}>` +
-    `<img src="${escapeHtml(canvas.mediaAddress(src))}" alt="" draggable="false" /><span>${escapeHtml(label)}</span></button>`;
+    `${thumbMarkup(src, 200)}<span>${escapeHtml(label)}</span></button>`;
   const count = member.versions.length;
   const earlier = member.versions.map((version, index) =>
     entry(version.id, version.src, `v${count - index} · ${version.name || member.name}`),

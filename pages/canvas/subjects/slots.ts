@@ -1,5 +1,6 @@
 import { plevikSlotKindLabel } from "../../../common/planning/replicate/slots";
 import { escapeHtml, icon } from "../../markup";
+import { thumbMarkup } from "../../previews";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { PlevikSlot, SplitSlot } from "../planners/fields";
@@ -8,9 +9,7 @@ import { ensureSubjectNode } from "./members";
 /** A workbench's slot: what the source film shows, and what the user puts in its place. */
 export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
   const picture = (src: string | undefined, label: string) => {
-    const media = src
-      ? `<img src="${escapeHtml(canvas.mediaAddress(src))}" alt="" draggable="false" />`
-      : icon("image");
+    const media = src ? thumbMarkup(src, 400) : icon("image");
     return `<figure class="slot-picture">${media}<figcaption>${escapeHtml(label)}</figcaption></figure>`;
   };
   const drop = (first: string) =>
@@ -24,9 +23,7 @@ export function slotMarkup(canvas: Canvas, node: CanvasNode): string {
     const { members } = ensureSubjectNode(node);
     const source = picture(preview, "原片");
     if (kind !== "role") {
-      const pictures = members
-        .slice(0, 3)
-        .map(({ src }) => `<img src="${escapeHtml(canvas.mediaAddress(src))}" alt="" draggable="false" />`);
+      const pictures = members.slice(0, 3).map(({ src }) => thumbMarkup(src, 400));
       const strip = `<div class="slot-strip">${pictures.join("") || icon("image")}</div>`;
       return card(false, [`<div class="slot-head"><span class="badge">保持原样</span></div>`, strip]);
     }

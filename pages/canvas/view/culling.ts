@@ -1,8 +1,24 @@
 import type { Canvas } from "../core/canvas";
 import { holdsEditor } from "../core/node-element";
+import type { CanvasNode, CanvasState } from "../core/types";
 
 /** So much of the view's size around it stays ready. */
-const MARGIN = 0.6;
+export const NEAR = 0.6;
+
+/** In sizes of the view; 0 for a node of which anything is seen. */
+export function distanceFromView(
+  node: CanvasNode,
+  { zoom, panX, panY }: Pick<CanvasState, "zoom" | "panX" | "panY">,
+  view: { width: number; height: number },
+): number {
+  const beyond = (start: number, length: number, size: number) =>
+    Math.max(start - size, -start - length) / size;
+  return Math.max(
+    0,
+    beyond(node.x * zoom + panX, node.width * zoom, view.width),
+    beyond(node.y * zoom + panY, node.height * zoom, view.height),
+  );
+}
 
 /** Spares the browser the nodes that cannot be seen. They stay in the page, with their scroll places and playing clips. */
 export function installCulling(canvas: Canvas) {
@@ -11,15 +27,10 @@ export function installCulling(canvas: Canvas) {
 
   function cull() {
     requested = false;
-    const { width, height } = canvas.viewportBox();
-    if (!width) return;
-    const left = (-state.panX - width * MARGIN) / state.zoom;
-    const top = (-state.panY - height * MARGIN) / state.zoom;
-    const right = (width * (1 + MARGIN) - state.panX) / state.zoom;
-    const bottom = (height * (1 + MARGIN) - state.panY) / state.zoom;
+    const view = canvas.viewportBox();
+    if (!view.width) return;
     for (const node of state.nodes) {
-      const out =
-        node.x > right || node.x + node.width < left || node.y > bottom || node.y + node.height < top;
+      const out = distanceFromView(node, state, view) > NEAR;
       const element = canvas.nodeElement(node.id);
       if (!element || element.classList.contains("is-away") === out) continue;
       if (out && holdsEditor(element)) continue;

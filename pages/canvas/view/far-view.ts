@@ -1,6 +1,8 @@
 import type { Canvas } from "../core/canvas";
 import { GROUP_FRAME_COLORS, NODE_HEADING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
+import { distanceFromView } from "./culling";
+import { createStills, stillSource } from "./stills";
 import { themeColors } from "./theme-colors";
 import { SETTLE_MS } from "./view";
 
@@ -23,6 +25,14 @@ export function installFarView(canvas: Canvas) {
   let requested = 0;
   let settling: ReturnType<typeof setTimeout> | undefined;
   let drawn = { zoom: 1, panX: 0, panY: 0, partly: false };
+  let _gathering: ReturnType<typeof setTimeout> | undefined;
+  // Pictures arrive by the hundred; a drawing for each would hold up the hand.
+  const stills = createStills(() => {
+    _gathering ??= setTimeout(() => {
+      _gathering = undefined;
+      request();
+    }, SETTLE_MS);
+  });
 
   /** One line at a time: a single path of all of them takes the browser far longer. */
   function drawEdges(pen: CanvasRenderingContext2D, drawn: Map<string, CanvasNode>, only?: Set<string>) {
@@ -43,15 +53,20 @@ export function installFarView(canvas: Canvas) {
     pen.globalAlpha = 1;
   }
 
-  /** The picture that the node's element has loaded, cut to the card as the element does. */
+  const sourceOf = (node: CanvasNode) =>
+    (node.type === "image" || node.type === "video") && canvas.effectiveStatus(node) === "ready"
+      ? stillSource(node, canvas.isVideoSource(node))
+      : "";
+
+  /** Cut to the card, as its element is. */
   function drawMedia(pen: CanvasRenderingContext2D, node: CanvasNode, y: number, height: number): boolean {
-    const image = canvas.nodeElement(node.id)?.querySelector("img");
-    if (!image?.complete || !image.naturalWidth) return false;
-    const scale = Math.max(node.width / image.naturalWidth, height / image.naturalHeight);
+    const image = stills.get(sourceOf(node));
+    if (!image) return false;
+    const scale = Math.max(node.width / image.width, height / image.height);
     const width = node.width / scale;
     const cut = height / scale;
-    const left = (image.naturalWidth - width) / 2;
-    const top = (image.naturalHeight - cut) / 2;
+    const left = (image.width - width) / 2;
+    const top = (image.height - cut) / 2;
     pen.drawImage(image, left, top, width, cut, node.x, y, node.width, height);
     return true;
   }
@@ -61,7 +76,7 @@ export function installFarView(canvas: Canvas) {
     const y = group ? node.y : node.y + NODE_HEADING;
     const height = group ? node.height : node.height - NODE_HEADING;
     if (node.type === "label") return;
-    if (!(node.type === "image" && node.src && drawMedia(pen, node, y, height))) {
+    if (!drawMedia(pen, node, y, height)) {
       const running = node.status === "queued" || node.status === "generating";
       const fill = running ? "--accent-soft" : node.status === "error" ? "--danger-soft" : "--surface";
       pen.globalAlpha = group ? 0.45 : 1;
@@ -110,7 +125,11 @@ export function installFarView(canvas: Canvas) {
     // While something is dragged only its own lines matter.
     const dragging = canvas.gesture.current && state.selected.size > 0 ? state.selected : undefined;
     drawEdges(pen, new Map(visible.map((node) => [node.id, node])), dragging);
-    for (const node of visible) if (!canvas.isGroup(node)) drawNode(pen, node);
+    const near = visible
+      .map((node) => ({ node, distance: distanceFromView(node, state, { width, height }) }))
+      .filter(({ node, distance }) => distance <= MARGIN && !canvas.isGroup(node));
+    for (const { node } of near) drawNode(pen, node);
+    stills.wish(near.sort((a, b) => a.distance - b.distance).flatMap(({ node }) => sourceOf(node) || []));
     drawn = { zoom: state.zoom, panX: state.panX, panY: state.panY, partly: !!dragging };
     surface.style.transform = "";
   }
@@ -153,6 +172,5 @@ export function installFarView(canvas: Canvas) {
   canvas
     .element("canvasViewport")
     .addEventListener("pointerup", () => drawn.partly && requestAnimationFrame(request));
-  // Pictures arrive later than their nodes.
-  canvas.element("canvasNodes").addEventListener("load", request, { capture: true });
+  canvas.hooks.projectShown.add(stills.forget);
 }

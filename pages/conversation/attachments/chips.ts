@@ -1,17 +1,13 @@
-import { escapeHtml, icon, sourceOf } from "../../shell/markup";
+import { thumbMarkup } from "../../previews";
+import { escapeHtml, icon } from "../../shell/markup";
 import type { ComposerScope } from "../../shell/state";
 import type { ChatAttachment } from "../records";
 import { mentionGlyph } from "./kinds";
 
 /** An attachment as it is seen small: its media, else the icon of its kind. */
 export function attachmentPicture({ kind = "", src, poster }: Partial<ChatAttachment>): string {
-  if (kind === "image" && src) {
-    return `<img src="${sourceOf(src)}" alt="" loading="lazy" draggable="false" decoding="async" />`;
-  }
-  if (kind === "video" && src) {
-    const still = poster ? ` poster="${sourceOf(poster)}"` : "";
-    return `<video src="${sourceOf(src)}"${still} muted playsinline preload="metadata"></video>`;
-  }
+  if (kind === "image" && src) return thumbMarkup(src, 200);
+  if (kind === "video" && src) return thumbMarkup(poster || src, 200, { isFilm: !poster });
   return icon(mentionGlyph(kind));
 }
 

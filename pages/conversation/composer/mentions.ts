@@ -1,5 +1,6 @@
 import type { FolderAsset } from "../../../common/records/folders";
-import { escapeHtml, icon, sourceOf } from "../../shell/markup";
+import { thumbMarkup } from "../../previews";
+import { escapeHtml, icon } from "../../shell/markup";
 import { canvas } from "../../shell/neighbours";
 import type { FolderMeta } from "../../shell/records";
 import type { Shell } from "../../shell/shell";
@@ -42,10 +43,7 @@ export function installMentions(shell: Shell): void {
     const rows = projectCitationAssets()
       .filter(({ title }) => title.toLowerCase().includes(needle))
       .map(({ id, title, kind, src }) => {
-        const thumb =
-          kind === "image" && src
-            ? `<img src="${sourceOf(src)}" alt="" loading="lazy" decoding="async" />`
-            : icon(shell.mentionGlyph(kind));
+        const thumb = kind === "image" && src ? thumbMarkup(src, 64) : icon(shell.mentionGlyph(kind));
         return row(
           `data-mention-id="${escapeHtml(id)}"`,
           thumb,

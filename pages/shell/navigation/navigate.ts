@@ -52,6 +52,7 @@ export function installNavigate(shell: Shell): void {
     if (route === "schedules") window.kelvoSchedulesPage?.show();
     if (route === "viral") window.kelvoViralPage?.show({ ...options, previousRoute: previous });
     if (route === "projects") {
+      shell.render();
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
     }
   }

@@ -1,6 +1,7 @@
+import { thumbMarkup } from "../../previews";
 import { choiceMarkup, onPress } from "../dialog-parts";
 import { newestFirst } from "../library/projects";
-import { icon, modalTitle, sourceOf } from "../markup";
+import { icon, modalTitle } from "../markup";
 import { formatDate } from "../screens/format";
 import type { Shell } from "../shell";
 
@@ -11,7 +12,7 @@ export function installCreations(shell: Shell): void {
         choiceMarkup({
           attribute: "data-open-creation",
           value: project.name,
-          lead: `${icon("image")}${project.covers[0] ? `<img src="${sourceOf(project.covers[0])}" alt="" loading="lazy" />` : ""}`,
+          lead: `${icon("image")}${project.covers[0] ? thumbMarkup(project.covers[0], 64) : ""}`,
           name: project.name,
           note: `${shell.folderById(project.folderId)?.name ?? "未分组"} · ${formatDate(project.updatedAt)}`,
         }),

@@ -1,17 +1,15 @@
-import { escapeHtml, icon, sourceOf } from "../markup";
+import { thumbMarkup } from "../../previews";
+import { escapeHtml, icon } from "../markup";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { formatDate, projectHue } from "./format";
-
-const picture = (cover: string) =>
-  `<img src="${sourceOf(cover)}" alt="" draggable="false" loading="lazy" decoding="async" />`;
 
 export function coverMarkup(project: ProjectMeta, extraClass = ""): string {
   const covers = project.covers.slice(0, 4);
   // The placeholder lies under the pictures and shows when one cannot be loaded.
   return (
     `<span class="cover covers-${covers.length} ${escapeHtml(extraClass)}" style="--hue: ${projectHue(project.id)}">` +
-    `${icon("image")}${covers.map(picture).join("")}</span>`
+    `${icon("image")}${covers.map((cover) => thumbMarkup(cover, covers.length > 1 ? 256 : 400)).join("")}</span>`
   );
 }
 

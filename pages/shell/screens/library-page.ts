@@ -3,6 +3,7 @@ import type { FolderMeta, ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import type { SortMode } from "../state";
 import { projectCardMarkup } from "./cards";
+import { createLongLists } from "./long-list";
 import { element, selectAll, syncSelectAll, trimSelection } from "./selection";
 
 const sortLabels: Record<SortMode, string> = {
@@ -41,6 +42,7 @@ export const folderIcon = (folder: FolderMeta) => icon(folder.exists ? "folder" 
 export function installLibraryPage(shell: Shell): void {
   const { state } = shell;
   const grid = element("projectGrid");
+  const cards = createLongLists(renderLibrary);
 
   function renderTabs(): void {
     const count = (belongs: (project: ProjectMeta) => boolean) => state.projects.filter(belongs).length;
@@ -133,18 +135,26 @@ export function installLibraryPage(shell: Shell): void {
     }
   }
 
-  function render(): void {
-    if (grid) {
+  function renderLibrary(): void {
+    if (grid && state.route === "projects") {
       renderProjectFolderTabsAndBanner();
       const shown = visibleProjects(shell);
       trimSelection(state.projectsBatchSelected, shown);
       if (shown.length === 0) state.projectsBatchMode = false;
       renderBatchBar(shown);
-      repaint(grid, shown.map((project) => projectCardMarkup(shell, project)).join(""));
+      repaint(
+        grid,
+        cards.markup("grid", shown, (project) => projectCardMarkup(shell, project)),
+      );
+      cards.watch(grid);
       renderSort();
       renderEmptyState(shown);
       element("projectSearchClear")!.hidden = state.keyword === "";
     }
+  }
+
+  function render(): void {
+    renderLibrary();
     shell.renderRecentProjects();
     shell.syncHomeProjectPicker();
     if (state.route === "canvas") shell.renderCanvasFolderBar();
@@ -169,13 +179,16 @@ export function installLibraryPage(shell: Shell): void {
     true,
   );
 
-  installControls(shell);
+  installControls(shell, () => {
+    cards.shorten();
+    renderLibrary();
+  });
   Object.assign(shell, { closeCardMenus });
   Object.assign(shell.replica, { render });
 }
 
-/** The fixed controls of the page. */
-function installControls(shell: Shell): void {
+/** The fixed controls of the page; `filtered` draws the grid from its start. */
+function installControls(shell: Shell, filtered: () => void): void {
   const { state } = shell;
   const on = (id: string, type: string, handler: (event: Event) => void) =>
     element(id)?.addEventListener(type, handler);
@@ -190,11 +203,11 @@ function installControls(shell: Shell): void {
   const search = element<HTMLInputElement>("projectSearch");
   search?.addEventListener("input", () => {
     state.keyword = search.value;
-    shell.render();
+    filtered();
   });
   on("projectSearchClear", "click", () => {
     state.keyword = search!.value = "";
-    shell.render();
+    filtered();
     search!.focus();
   });
 

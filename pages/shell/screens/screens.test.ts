@@ -13,8 +13,11 @@ const project = (name: string, day = 1, fields = {}) => ({
 });
 const texts = (selector: string) =>
   [...document.querySelectorAll(selector)].map((element) => element.textContent!.trim());
-const open = (projects: any[], folders: any[] = []) =>
-  openPage({ stored: { "kelvo-projects-v1": projects, "kelvo-folders-v1": folders } });
+async function open(projects: any[], folders: any[] = []) {
+  const replica = await openPage({ stored: { "kelvo-projects-v1": projects, "kelvo-folders-v1": folders } });
+  replica.navigate("projects");
+  return replica;
+}
 
 test("hostile names are text everywhere", async () => {
   const evil = `"><img src=x onerror=alert(1)><b>'&amp;`;

@@ -1,11 +1,12 @@
-import { escapeHtml, icon, sourceOf } from "../markup";
+import { thumbMarkup } from "../../previews";
+import { escapeHtml, icon } from "../markup";
 import type { FolderMeta, ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { folderIcon } from "./library-page";
 import { projectPendingChoiceInfo } from "./pending-choice";
 
 const thumb = (project: ProjectMeta, fallback: string) =>
-  `<span class="row-thumb">${icon(fallback)}${project.covers[0] ? `<img src="${sourceOf(project.covers[0])}" alt="" draggable="false" loading="lazy" />` : ""}</span>`;
+  `<span class="row-thumb">${icon(fallback)}${project.covers[0] ? thumbMarkup(project.covers[0], 64) : ""}</span>`;
 
 const iconButton = (data: string, iconName: string, title: string, label: string) =>
   `<button class="icon-button small" type="button" ${data} title="${escapeHtml(title)}" aria-label="${escapeHtml(label)}">${icon(iconName)}</button>`;
@@ -42,11 +43,10 @@ export function recentProjectMarkup(shell: Shell, project: ProjectMeta, { inFold
 }
 
 /** One folder of the sidebar with its projects. */
-export function folderGroupMarkup(shell: Shell, folder: FolderMeta, projects: ProjectMeta[]): string {
+export function folderGroupMarkup(_shell: Shell, folder: FolderMeta, count: number, rows: string): string {
   const id = escapeHtml(folder.id);
   const name = escapeHtml(folder.name);
   const missing = folder.exists ? "" : "（路径不存在，点击更多可重新定位）";
-  const rows = projects.map((project) => recentProjectMarkup(shell, project, { inFolder: true })).join("");
   const empty = `<button class="folder-empty" type="button" data-new-in-folder="${id}">+ 新建画布到「${name}」</button>`;
   const menuData = `data-folder-menu="${id}" aria-haspopup="menu"`;
   return (
@@ -55,7 +55,7 @@ export function folderGroupMarkup(shell: Shell, folder: FolderMeta, projects: Pr
     `<button class="folder-toggle" type="button" data-toggle-folder="${id}" aria-expanded="${!folder.collapsed}">` +
     `${icon("chevron-down", "chevron")}${folderIcon(folder)}<span class="row-name">${name}</span>` +
     `${folder.hasKelvoMd ? `<i class="context-dot" title="已配置 KELVO.md 项目上下文"></i>` : ""}` +
-    `<span class="folder-count">${projects.length}</span></button><span class="row-actions">` +
+    `<span class="folder-count">${count}</span></button><span class="row-actions">` +
     iconButton(`data-new-in-folder="${id}"`, "plus", "在此文件夹新建画布", `在 ${folder.name} 新建画布`) +
     iconButton(menuData, "more-h", "文件夹操作", `${folder.name} 操作`) +
     `</span></div><div class="folder-rows" ${folder.collapsed ? "hidden" : ""}>${rows || empty}</div></div>`

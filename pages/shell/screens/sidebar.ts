@@ -4,6 +4,7 @@ import { canvas } from "../neighbours";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { isUngrouped } from "./library-page";
+import { createLongLists } from "./long-list";
 import { element, selectAll, syncSelectAll, trimSelection } from "./selection";
 import { folderGroupMarkup, recentProjectMarkup } from "./sidebar-rows";
 
@@ -12,6 +13,7 @@ const RECENT_PROJECTS_DEFAULT_LIMIT = 8;
 /** The sidebar's project section: the folder tree and the projects without a folder. */
 export function installSidebar(shell: Shell): void {
   const { state } = shell;
+  const lists = createLongLists(renderRecentProjects);
 
   const recentProjectsAllItems = () =>
     state.projects.filter((project) => isUngrouped(shell, project)).sort(newestFirst);
@@ -21,7 +23,14 @@ export function installSidebar(shell: Shell): void {
   function renderFolderTree(): void {
     const groups = state.folders.map((folder) => {
       const own = state.projects.filter((project) => project.folderId === folder.id).sort(newestFirst);
-      return folderGroupMarkup(shell, folder, own);
+      return folderGroupMarkup(
+        shell,
+        folder,
+        own.length,
+        lists.markup(`in ${folder.id}`, own, (project) =>
+          recentProjectMarkup(shell, project, { inFolder: true }),
+        ),
+      );
     });
     repaint(element("folderTree"), groups.join(""));
   }
@@ -68,7 +77,7 @@ export function installSidebar(shell: Shell): void {
     const hint = folders
       ? "暂无未分组画布（可拖入上方文件夹）"
       : "暂无本地画布，点击右上角添加文件夹或开始创作";
-    const markup = rows.map((project) => recentProjectMarkup(shell, project)).join("");
+    const markup = lists.markup("ungrouped", rows, (project) => recentProjectMarkup(shell, project));
     repaint(list, markup || `<p class="recent-empty">${hint}</p>`);
   }
 
@@ -90,6 +99,7 @@ export function installSidebar(shell: Shell): void {
     const focused = document.activeElement as HTMLElement | null;
     renderFolderTree();
     renderUngrouped();
+    lists.watch(element("sidebarProjectsScroll"));
     markActiveRows();
     // A project that changed its folder takes the keyboard along.
     if (focused && !focused.isConnected && document.activeElement === document.body)

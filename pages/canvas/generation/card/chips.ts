@@ -11,7 +11,7 @@ const removeButton = (attributes: string) =>
 const chip = (className: string, title: string, content: string) =>
   `<span class="chip ${className}"${attribute("title", title)}>${content}</span>`;
 
-function mediaChip(canvas: Canvas, { reference, manualIndex, connected, title, badge }: MediaChip): string {
+function mediaChip(_canvas: Canvas, { reference, manualIndex, connected, title, badge }: MediaChip): string {
   const { id, subjectId, subjectName } = reference;
   const source = subjectId
     ? attribute("data-remove-connected", subjectId) + attribute("data-remove-connected-member", id)
@@ -22,7 +22,7 @@ function mediaChip(canvas: Canvas, { reference, manualIndex, connected, title, b
     connected ? "is-connected" : "",
     title || usual,
     [
-      inlineMediaThumbMarkup(canvas, reference) || mediaGlyph(reference.kind),
+      inlineMediaThumbMarkup(reference) || mediaGlyph(reference.kind),
       `<span>${escapeHtml(reference.name || reference.title || "素材")}</span>`,
       label ? `<b class="badge is-${label.tone}">${escapeHtml(label.label)}</b>` : "",
       removeButton(connected ? source : attribute("data-remove-reference", manualIndex)),

@@ -9,25 +9,25 @@ import {
 } from "../../../../common/models/prompt-tokens";
 import type { MediaKind } from "../../../../common/models/types";
 import { escapeHtml, icon } from "../../../markup";
+import { thumbMarkup } from "../../../previews";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { TOKEN } from "./prompt-dom";
 
 /** A small picture of a medium; empty for sound and for what has no address. A clip loads its first frame only. */
-export function inlineMediaThumbMarkup(
-  canvas: Canvas,
-  { kind, src, poster }: { kind?: MediaKind; src?: string; poster?: string },
-): string {
-  const served = (address = "") => escapeHtml(canvas.mediaAddress(normalizeKelvoMediaUrl(address)));
-  const image = (address: string) => `<img src="${served(address)}" alt="" draggable="false" />`;
+export function inlineMediaThumbMarkup({
+  kind,
+  src,
+  poster,
+}: {
+  kind?: MediaKind;
+  src?: string;
+  poster?: string;
+}): string {
   if (kind === "audio") return "";
-  if (kind === "video" || mediaSrcLooksVideo(src ?? "")) {
-    if (poster) return image(poster);
-    return src
-      ? `<video src="${served(src)}" muted playsinline preload="metadata" draggable="false"></video>`
-      : "";
-  }
-  return src ? image(src) : "";
+  const isFilm = kind === "video" || mediaSrcLooksVideo(src ?? "");
+  const address = (isFilm && poster) || src;
+  return address ? thumbMarkup(normalizeKelvoMediaUrl(address), 128, { isFilm: isFilm && !poster }) : "";
 }
 
 const GLYPHS = { image: "image", audio: "audio", video: "video" };
@@ -37,14 +37,14 @@ const chip = (token: string, className: string, title: string, content: string) 
   `<span class="prompt-token ${className}" contenteditable="false" draggable="false" ${TOKEN}="${escapeHtml(token)}" title="${escapeHtml(title)}">${content}</span>`;
 
 /** A reference inside the text. */
-export function promptTokenMarkup(canvas: Canvas, slot: PromptSlot, readOnly = false): string {
+export function promptTokenMarkup(_canvas: Canvas, slot: PromptSlot, readOnly = false): string {
   const { stem, extension } = splitAssetName(slot.name);
   const name = escapeHtml(slot.name);
   const remove =
     readOnly || !slot.removable
       ? ""
       : `<button type="button" tabindex="-1" data-remove-prompt-token="${escapeHtml(slot.refId)}" aria-label="移除 ${name}" title="移除">${icon("x")}</button>`;
-  const thumb = inlineMediaThumbMarkup(canvas, slot) || mediaGlyph(slot.kind);
+  const thumb = inlineMediaThumbMarkup(slot) || mediaGlyph(slot.kind);
   const label = `<span>@${escapeHtml(stem)}</span>${extension ? `<i>${escapeHtml(extension)}</i>` : ""}`;
   return chip(slot.token, `is-${slot.kind}`, `@${slot.name}`, thumb + label + remove);
 }

@@ -44,7 +44,7 @@ export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
 
 /** What stands behind the model's limit is not sent, until it is moved up. */
 function slotRows(
-  canvas: Canvas,
+  _canvas: Canvas,
   references: ReferenceRecord[],
   limit: number,
   roleOf: (place: number) => string,
@@ -55,7 +55,7 @@ function slotRows(
   };
   return references.map((reference, index) => {
     const name = escapeHtml(reference.name || "素材");
-    const thumb = inlineMediaThumbMarkup(canvas, reference) || mediaGlyph(reference.kind);
+    const thumb = inlineMediaThumbMarkup(reference) || mediaGlyph(reference.kind);
     const idle = index < limit ? "" : ' class="is-idle" title="超出这个版本的上限，不会送出"';
     return `<li${idle}><b>${index + 1}</b>${thumb}<span title="${name}">${name}</span><small>${roleOf(index + 1)}</small>${arrow(reference, -1, index === 0)}${arrow(reference, 1, index === references.length - 1)}</li>`;
   });

@@ -54,8 +54,8 @@ interface Option {
   kind: MediaKind;
 }
 
-const optionMarkup = (canvas: Canvas, { id, name, kind, src, poster }: Option, isHeld: boolean) =>
-  `<button type="button" role="option" tabindex="-1" class="menu-item" data-mention-id="${escapeHtml(id)}" title="${escapeHtml(name)}">${inlineMediaThumbMarkup(canvas, { kind, src, poster }) || mediaGlyph(kind)}<span>${escapeHtml(name)}</span>${isHeld ? icon("check") : ""}</button>`;
+const optionMarkup = (_canvas: Canvas, { id, name, kind, src, poster }: Option, isHeld: boolean) =>
+  `<button type="button" role="option" tabindex="-1" class="menu-item" data-mention-id="${escapeHtml(id)}" title="${escapeHtml(name)}">${inlineMediaThumbMarkup({ kind, src, poster }) || mediaGlyph(kind)}<span>${escapeHtml(name)}</span>${isHeld ? icon("check") : ""}</button>`;
 
 /** The references that the node has, then what the canvas offers; only names that contain the query. */
 export function mentionPickerMarkup(canvas: Canvas, node: CanvasNode, query: string): string {

@@ -1,0 +1,78 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { sum } from "../../common/values";
+import { createPictures } from "../../host/pictures";
+import { colourFilm } from "../../tests/support/colour-films";
+import { createMediaFolder } from "../gateway/media-folder";
+import { createFfmpeg } from "./ffmpeg";
+import { createPreviews } from "./previews";
+
+const root = mkdtempSync(join(tmpdir(), "kelvo-previews-"));
+const media = (name: string) => join(root, "media", name);
+const plain = (alpha = 1) =>
+  sharp({ create: { width: 600, height: 300, channels: 4, background: { r: 200, g: 0, b: 0, alpha } } });
+
+function previews(cache: string, cacheBytes = 1e6) {
+  const convert = vi.fn(createPictures().convert);
+  const serve = createPreviews({
+    ...createMediaFolder(media("")),
+    ...{ cacheDir: join(root, cache), cacheBytes, pictures: { convert } },
+    ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
+  });
+  const ask = (name: string, width = 128) =>
+    serve(new Request(`kelvo-media://preview/${name}?width=${width}`));
+  const bytes = async (name: string, width?: number) =>
+    Buffer.from(await (await ask(name, width)).arrayBuffer());
+  return { ask, bytes, convert };
+}
+
+beforeAll(async () => {
+  mkdirSync(media(""));
+  await plain(0.5).toFile(media("clear.png"));
+  await plain().withMetadata({ orientation: 6 }).toFile(media("upright.jpg"));
+  await plain().toFile(join(root, "outside.png"));
+  colourFilm(media("film.mp4"), "red", 0.2, { size: "640x360" });
+  for (const name of ["broken.png", "broken.mp4"]) writeFileSync(media(name), "nothing of the kind");
+}, 60_000);
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+test.each([
+  ["clear.png", 128, { width: 128, height: 64, hasAlpha: true }],
+  ["clear.png", 1024, { width: 600, height: 300 }],
+  ["upright.jpg", 128, { width: 128, height: 256 }],
+  ["film.mp4", 256, { width: 256, height: 144 }],
+])("%s at %i is %j", async (name, width, facts) => {
+  expect(await sharp(await previews("cache").bytes(name, width)).metadata()).toMatchObject(facts);
+});
+
+test("a preview is made once, also over a restart, and anew for a changed file", async () => {
+  await plain().toFile(media("once.png"));
+  const [first, second] = [previews("once"), previews("once")];
+  await Promise.all([first.ask("once.png"), first.ask("once.png")]);
+  await second.ask("once.png");
+  expect([first, second].map(({ convert }) => convert.mock.calls.length)).toEqual([1, 0]);
+  await plain().resize(300, 300).toFile(media("once.png"));
+  expect(await sharp(await second.bytes("once.png")).metadata()).toMatchObject({ height: 128 });
+});
+
+test("what has no preview is the original, or not found", async () => {
+  const { ask, bytes } = previews("cache");
+  expect(await bytes("broken.png")).toEqual(readFileSync(media("broken.png")));
+  expect(await bytes("clear.png", 100)).toEqual(readFileSync(media("clear.png")));
+  for (const name of ["broken.mp4", "gone.png", "..%2Foutside.png"])
+    expect((await ask(name)).status).toBe(404);
+});
+
+test("a cache that cannot be written costs no preview, and one that can keeps to its size", async () => {
+  expect(await sharp(await previews("outside.png/cache").bytes("clear.png")).metadata()).toMatchObject({
+    width: 128,
+  });
+  const { bytes } = previews("small", 1000);
+  let made = 0;
+  for (const width of [128, 256, 512, 1024]) made += (await bytes("upright.jpg", width)).length;
+  const kept = sum(readdirSync(join(root, "small")).map((name) => statSync(join(root, "small", name)).size));
+  expect([made > 1100, kept <= 1100]).toEqual([true, true]);
+});

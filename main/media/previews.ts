@@ -1,0 +1,120 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { PREVIEW_HOST, PREVIEW_WIDTHS } from "../../common/previews";
+import { sum } from "../../common/values";
+import type { Host } from "../../host";
+import { classifyFileKind } from "../base/file-kinds";
+import { createLanes, type Ffmpeg, from } from "./ffmpeg";
+
+interface Options {
+  mediaDir(): string;
+  /** Serves the files themselves. */
+  serveMedia(request: Request): Promise<Response>;
+  /** Deleting it loses nothing. */
+  cacheDir: string;
+  cacheBytes: number;
+  pictures: Pick<Host["pictures"], "convert">;
+  ffmpeg: Pick<Ffmpeg, "convert">;
+}
+
+const LANES = 4;
+const FRAME_MS = 30_000;
+const DAY = 86_400_000;
+
+/** Answers the media scheme: previews on their own origin, and everywhere else the files. */
+export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pictures, ffmpeg }: Options) {
+  const inLane = createLanes(LANES);
+  const making = new Map<string, Promise<Buffer>>();
+  /** Since the cache was last held to its size; the first new preview of a session looks. */
+  let written = Number.POSITIVE_INFINITY;
+
+  async function firstFrame(file: string, width: number): Promise<Buffer> {
+    const chunks: Uint8Array[] = [];
+    const scale = `scale='min(${width},iw)':'ow/dar'`;
+    await ffmpeg.convert(
+      ["-threads", "1", ...from(file), "-vf", scale, "-frames:v", "1", "-q:v", "4", "-f", "mjpeg", "pipe:1"],
+      { quick: true, signal: AbortSignal.timeout(FRAME_MS), onBytes: (bytes) => void chunks.push(bytes) },
+    );
+    if (chunks.length === 0) throw new Error("no frame");
+    return Buffer.concat(chunks);
+  }
+
+  /** What was looked at longest ago goes first. */
+  async function trim() {
+    const files = (await readdir(cacheDir)).map((name) => join(cacheDir, name));
+    const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)));
+    const kept = found.flatMap((one, at) =>
+      one ? { file: files[at], size: one.size, used: one.mtimeMs } : [],
+    );
+    let total = sum(kept.map(({ size }) => size));
+    for (const { file, size } of kept.sort((a, b) => a.used - b.used)) {
+      if (total <= cacheBytes) break;
+      await rm(file, { force: true });
+      total -= size;
+    }
+  }
+
+  async function keep(cached: string, bytes: Buffer) {
+    await mkdir(cacheDir, { recursive: true });
+    await writeFile(`${cached}.part`, bytes);
+    await rename(`${cached}.part`, cached);
+    written += bytes.length;
+    if (written < cacheBytes / 10) return;
+    written = 0;
+    await trim();
+  }
+
+  async function stored(cached: string): Promise<Buffer> {
+    const [bytes, { mtimeMs }] = await Promise.all([readFile(cached), stat(cached)]);
+    if (bytes.length === 0) throw new Error("empty");
+    if (Date.now() - mtimeMs > DAY) await utimes(cached, new Date(), new Date());
+    return bytes;
+  }
+
+  async function previewOf(name: string, width: number): Promise<Response> {
+    const file = join(mediaDir(), name);
+    const { size, mtimeMs } = await stat(file);
+    const isFilm = classifyFileKind(name) === "video";
+    const cached = join(
+      cacheDir,
+      createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}`).digest("hex"),
+    );
+
+    async function make() {
+      const bytes = await inLane(() =>
+        isFilm ? firstFrame(file, width) : pictures.convert(file, { width, enlarge: false, format: "webp" }),
+      );
+      // On a full disk it is made anew each time.
+      await keep(cached, bytes).catch(() => undefined);
+      return bytes;
+    }
+    const pending =
+      making.get(cached) ??
+      stored(cached)
+        .catch(make)
+        .finally(() => making.delete(cached));
+    making.set(cached, pending);
+    return new Response(new Uint8Array(await pending), {
+      // A file of the media folder is written once, so its preview may stay with the browser.
+      headers: {
+        "Content-Type": isFilm ? "image/jpeg" : "image/webp",
+        "Cache-Control": "private, max-age=3600",
+      },
+    });
+  }
+
+  return async function serve(request: Request): Promise<Response> {
+    const { host, pathname, searchParams } = new URL(request.url);
+    const width = PREVIEW_WIDTHS.find((one) => String(one) === searchParams.get("width"));
+    if (host !== PREVIEW_HOST || !width) return serveMedia(request);
+    try {
+      return await previewOf(basename(decodeURIComponent(pathname)), width);
+    } catch {
+      // The browser may know a picture that we cannot read; a film is no picture to it either.
+      return classifyFileKind(pathname) === "video"
+        ? new Response(null, { status: 404 })
+        : serveMedia(request);
+    }
+  };
+}
