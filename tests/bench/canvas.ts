@@ -109,13 +109,11 @@ async function wheel(page: Page) {
   await page.keyboard.up("Control");
 }
 
-/** Where a text node's heading lies on the screen now. */
+/** Where a node's heading lies on the screen now. */
 const heading = (page: Page) =>
   page.evaluate(() => {
-    const boxes = [...document.querySelectorAll('[data-node-type="text"] .node-heading')].map((one) =>
-      one.getBoundingClientRect(),
-    );
-    const box = boxes.find(({ x, y }) => x > 350 && x < 700 && y > 250 && y < 700);
+    const boxes = [...document.querySelectorAll(".node-heading")].map((one) => one.getBoundingClientRect());
+    const box = boxes.find(({ x, y }) => x > 400 && x < 700 && y > 350 && y < 600);
     return box ? { x: box.x + 4, y: box.y + 4 } : null;
   });
 
@@ -222,7 +220,7 @@ async function walk(page: Page): Promise<Record<string, number>> {
   await page.evaluate(() => {
     const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
     const distance = ({ x, y }: { x: number; y: number }) =>
-      Math.hypot(x * zoom + panX - 300, y * zoom + panY - 450);
+      Math.hypot(x * zoom + panX - 200, y * zoom + panY - 450);
     const nearest = nodes.toSorted((a, b) => distance(a) - distance(b));
     window.canvasDemo!.select(nearest.slice(0, 50).map(({ id }) => id));
   });
