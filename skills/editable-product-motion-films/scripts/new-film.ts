@@ -1,0 +1,7 @@
+// Copies the small product film into a folder, to start from.
+import { copyTemplate } from "../../_shared/copy-template";
+import { runAsProgram } from "../../_shared/front";
+
+await runAsProgram(import.meta.url, ([folder]) =>
+  copyTemplate(new URL("../template", import.meta.url), folder, "index.html"),
+);
