@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { buildFaceScript } from "./faces.mjs";
 import { assemble } from "./markup.mjs";
+import { buildPlugins } from "./plugins.mjs";
 import { buildSkills } from "./skills.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -44,7 +45,7 @@ const nodeEntries = {
 };
 
 /** Folders whose own build knows what is out of date. */
-const KEPT = ["skills"];
+const KEPT = ["skills", "plugins"];
 for (const name of existsSync(dist) ? readdirSync(dist) : []) {
   if (!KEPT.includes(name)) rmSync(join(dist, name), { recursive: true });
 }
@@ -52,6 +53,7 @@ mkdirSync(join(dist, "pages"), { recursive: true });
 
 await Promise.all([
   buildSkills(join(root, "skills"), join(dist, "skills")),
+  buildPlugins(root, join(dist, "plugins")),
   build({
     ...shared,
     entryPoints: Object.fromEntries(Object.entries(nodeEntries).filter(([, file]) => existsSync(file))),
@@ -113,4 +115,5 @@ await Promise.all([
 
 for (const page of ["index.html", "quickcut/index.html"])
   writeFileSync(join(dist, "pages", page), assemble(page));
+cpSync(join(pages, "panel/index.html"), join(dist, "pages/panel.html"));
 cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });

@@ -39,7 +39,7 @@ export const filesBelow = (folder) =>
 const readJson = (file) => (existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {});
 const pathsBelow = (folder) => filesBelow(folder).map((name) => join(folder, name));
 
-function stampOf(files, base = "") {
+export function stampOf(files, base = "") {
   const hash = createHash("sha256").update(base);
   for (const file of files) {
     const { size, mtimeMs } = statSync(file);

@@ -9,6 +9,7 @@ import { externalMcp } from "./channels/external-mcp";
 import { characterGallery } from "./channels/gallery";
 import { clipboard, doc, media } from "./channels/media";
 import { mirabo } from "./channels/mirabo";
+import { plugins } from "./channels/plugins";
 import { quickcut } from "./channels/quickcut";
 import { schedules } from "./channels/schedules";
 import { legal, updater } from "./channels/shell";
@@ -43,6 +44,7 @@ export const channels = {
   externalMcp,
   connectors,
   browser,
+  plugins,
 };
 
 /** Members that stand on the bridge itself. */

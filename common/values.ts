@@ -47,6 +47,10 @@ export const at = (value: unknown, ...way: (string | number)[]): unknown =>
 /** The records of a list; what else it holds is left out. */
 export const recordsOf = (value: unknown): Fields[] => listOf(value).filter(isRecord);
 
+/** The texts of a list that are not empty. */
+export const textsOf = (value: unknown): string[] =>
+  listOf(value).filter((item): item is string => typeof item === "string" && item !== "");
+
 /** A figure that may be absent, such as a price. */
 export const numberOrNull = (value: unknown): number | null =>
   isGiven(value) && Number.isFinite(Number(value)) ? Number(value) : null;

@@ -3,6 +3,7 @@ import { startAnalysis } from "./stages/analysis";
 import { startBrowser } from "./stages/browser";
 import { startCloud } from "./stages/cloud";
 import { startMedia } from "./stages/media";
+import { startPlugins } from "./stages/plugins";
 import { startQuickCut } from "./stages/quickcut";
 import { type Surroundings, startShell } from "./stages/shell";
 import { startAgentAccess, startSchedules } from "./stages/starters";
@@ -25,5 +26,6 @@ export const startServices = (surroundings: Surroundings) =>
     .add(startStores)
     .add(startAgent)
     .add(startBrowser)
+    .add(startPlugins)
     .add(startAgentAccess)
     .add(startSchedules).made;

@@ -101,6 +101,9 @@ export const settings = {
 
   /** How long the faces of a film's frames may take to count. */
   faceCheckTimeout: number("KELVO_FACE_TIMEOUT_MS", 25_000),
+  /** The built panel plugins, when they are not the application's own; and how long one may take to open. */
+  pluginDir: env.KELVO_PLUGIN_DIR ?? "",
+  panelOpenLimit: number("KELVO_PANEL_OPEN_MS", 15_000),
 
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
   pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),

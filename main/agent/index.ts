@@ -27,7 +27,9 @@ import type { DramaAudits } from "./tools/audits";
 import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
 
 /** What neighbours add to a run, as far as they are there. */
-type Neighbours = Partial<Pick<AgentServices, "sheetFor" | "askPlugin" | "flowFor">>;
+type Neighbours = Partial<Pick<AgentServices, "sheetFor" | "flowFor">>;
+/** The panel plugins, which start after the agent. */
+type Panels = Pick<AgentServices, "askPlugin" | "editingContext"> & { rules?: string };
 
 export interface AgentOptions extends Neighbours {
   channels: MainChannels;
@@ -91,6 +93,7 @@ export function registerAgentIpc(options: AgentOptions) {
     return folder ? folders.readPromptContext(folder.rootPath) : "";
   }
 
+  const panels: Panels = {};
   const agent = createAgent({
     mirabo,
     registry,
@@ -109,9 +112,12 @@ export function registerAgentIpc(options: AgentOptions) {
     imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
     folderContext,
     sheetFor: options.sheetFor,
-    askPlugin: options.askPlugin,
+    get askPlugin() {
+      return panels.askPlugin;
+    },
+    editingContext: (message) => panels.editingContext?.(message) ?? message,
     flowFor: options.flowFor,
-    extraRules: options.extraRules,
+    extraRules: () => [options.extraRules?.(), panels.rules].filter(Boolean).join("\n\n"),
     emit,
     log,
   });
@@ -160,6 +166,7 @@ export function registerAgentIpc(options: AgentOptions) {
     generation,
     toolContext,
     showSystemNotification,
+    joinPanels: (joined: Panels) => void Object.assign(panels, joined),
     rejectAll(reason?: string) {
       runs.rejectAll();
       canvas.rejectAll(reason);

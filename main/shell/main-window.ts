@@ -3,7 +3,8 @@ import { type Host, type PageWindow, serveFolder } from "../../host";
 import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
 import type { Life } from "./life";
 
-const OWN_MEDIA = "http://*.kelvo-media.kelvo.localhost:* http://*.kelvo-gallery.kelvo.localhost:*";
+export const OWN_MEDIA = "http://*.kelvo-media.kelvo.localhost:* http://*.kelvo-gallery.kelvo.localhost:*";
+export const PANEL_FRAMES = "http://*.kelvo-plugin.kelvo.localhost:*";
 
 /** What the main page may load: its own files, our own schemes, pictures and media of named hosts. */
 const POLICY = [
@@ -14,7 +15,7 @@ const POLICY = [
   `media-src 'self' data: blob: ${OWN_MEDIA} https:`,
   "font-src 'self' data:",
   `connect-src 'self' ws://main.kelvo.localhost:* blob: data: ${OWN_MEDIA}`,
-  "frame-src 'self' http://*.kelvo-app.kelvo.localhost:*",
+  `frame-src 'self' http://*.kelvo-app.kelvo.localhost:* ${PANEL_FRAMES}`,
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",

@@ -61,6 +61,7 @@ import { installHandleSize } from "./view/handle-size";
 import { installMiniMap } from "./view/minimap";
 import { installPreviews } from "./view/previews";
 import { installView } from "./view/view";
+import { installWorkbench } from "./workbench";
 
 /** What every canvas needs, also one in a module's test. */
 export const coreModules: CanvasModule[] = [
@@ -127,6 +128,7 @@ export const modules: CanvasModule[] = [
   ...videoToolModules,
   ...quickCutModules,
   ...plannerModules,
+  installWorkbench,
   installTableEditing,
   installClipboard,
   installAssets,

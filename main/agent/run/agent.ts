@@ -138,7 +138,8 @@ async function open(run: Run) {
     .slice(-settings.historyLimit)
     .map((entry) => normalizeMessageEntry(entry))
     .filter((message): message is Message => message !== null);
-  run.conversation = [...earlier, await openingMessage(services, input.message, input.attachments ?? [])];
+  const message = services.editingContext?.(input.message) ?? input.message;
+  run.conversation = [...earlier, await openingMessage(services, message, input.attachments ?? [])];
 }
 
 function conclude(run: Run, end: RunEnd): AgentRunSummary {

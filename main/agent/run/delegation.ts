@@ -75,14 +75,27 @@ export async function delegate(run: Run, { agent, brief, acceptance, thought }: 
 
 /** Hands a task to a panel's own agent. */
 export async function delegateToPlugin(run: Run, { plugin, brief, thought }: Delegated<"plugin_delegate">) {
-  const { services, input } = run;
+  const { services, input, state } = run;
   const order = { kind: "plugin_delegate", plugin, brief, thought };
-  const result = services.askPlugin
-    ? await services
-        .askPlugin({ plugin, brief, runId: run.id, signal: input.signal })
-        .catch((error) => ({ ok: false, reply: "", error: reasonOf(error) }))
-    : { ok: false, error: "插件宿主不可用，请改用其他工具" };
-  return answer(run, order, plugin, result);
+  const { askPlugin } = services;
+  if (!askPlugin) return answer(run, order, plugin, { ok: false, error: "插件宿主不可用，请改用其他工具" });
+  const confirm = input.confirm ?? services.confirm;
+  const broken = (error: unknown): Awaited<ReturnType<typeof askPlugin>> => ({
+    ...{ ok: false, reply: "", error: reasonOf(error) },
+  });
+  const asked = askPlugin({
+    ...{ plugin, brief, runId: run.id, signal: input.signal, emit: run.emit },
+    confirm: confirm && ((request) => pausedFor<ConfirmAnswer>(run, () => confirm(request), false)),
+    askQuestion: input.askQuestion,
+  });
+  const { toolCalls = [], modelCredits = 0, ...result } = await asked.catch(broken);
+  // What the panel's agent did is this run's work.
+  state.toolCalls.push(...toolCalls);
+  state.modelCredits += modelCredits;
+  return answer(run, order, plugin, {
+    ...result,
+    toolCalls: toolCalls.map(({ tool, ok }) => ({ tool, ok })),
+  });
 }
 
 function answer(run: Run, order: object, name: string, result: object): undefined {

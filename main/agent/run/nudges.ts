@@ -53,6 +53,8 @@ function missing(run: Run, tool: string, kind: RegExp) {
 function deliverableGap(run: Run): string {
   // A skill's scripts make it, perhaps at a price; a push to our own tools would have it made twice.
   if (run.state.subtasks.length > 0) return "";
+  // So does a panel.
+  if (run.state.toolCalls.some(({ tool }) => tool === "call_plugin_method")) return "";
   if (wantsImageDeliverable(run) && missing(run, "generate_image", /image|frame|panorama/))
     return IMAGE_MISSING;
   if (wantsVideoDeliverable(run) && missing(run, "generate_video", /video/)) return VIDEO_MISSING;
@@ -61,7 +63,7 @@ function deliverableGap(run: Run): string {
 
 function buildDeliverableNudge(run: Run, fallback: string): string {
   const blocked = run.flow?.stage?.()?.blocked;
-  return blocked ? `${blocked} 请只输出一个 JSON 对象推进当前阶段。` : deliverableGap(run) || fallback;
+  return blocked ? `${blocked} 请只输出一个 JSON 对象推进当前阶段。` : deliverableGap(run) || run.settings.nudgeHint || fallback;
 }
 
 function buildWorkflowRecoveryNudge(run: Run): string {

@@ -6,6 +6,7 @@ import { DRAMA_CORE_TOOLS, EXTRA_TOOL_INTENT } from "./vocabulary";
 /** What the model is told of this step: its tools, the skill, and what lies around it now. */
 export async function systemPrompt(run: Run): Promise<string> {
   const { input, services, context } = run;
+  if (input.systemPrompt) return input.systemPrompt;
   // A drama's papers need the room that the other tools' descriptions would take.
   const isDrama = DRAMA_SKILL_IDS.has(run.skillId);
   const include = isDrama && !EXTRA_TOOL_INTENT.test(input.message) ? DRAMA_CORE_TOOLS : undefined;

@@ -57,6 +57,8 @@ export interface AgentSettings {
   modelRetries: number;
   /** Steps in for every model that fails, in place of the usual ones; empty: none does. */
   fallbackModel?: string;
+  /** In place of the general push for a model that does not act. */
+  nudgeHint?: string;
   stepByStep: boolean;
 }
 
@@ -101,11 +103,20 @@ export interface AgentServices {
   /** Asked when a run brings no function of its own; without one, calls run unconfirmed. */
   confirm?: AskConfirm;
   /** Asks a panel's own agent. */
-  askPlugin?: (request: { plugin: string; brief: string; runId: string; signal?: AbortSignal }) => Promise<{
+  askPlugin?: (
+    request: { plugin: string; brief: string; emit(event: AgentEvent): void } & Pick<
+      AgentRunInput,
+      "runId" | "signal" | "confirm" | "askQuestion"
+    >,
+  ) => Promise<{
     ok: boolean;
     reply: string;
     error?: string;
+    toolCalls?: RunState["toolCalls"];
+    modelCredits?: number;
   }>;
+  /** The user's message behind what the open panels say of themselves. */
+  editingContext?: (message: string) => string;
   /** What the model must know of the services that are there at this moment. */
   extraRules?: () => string;
   /** A production that leads its runs itself. */
@@ -122,6 +133,8 @@ export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
   history?: AgentHistoryEntry[];
   /** The chosen skill's text. */
   skillPrompt?: string;
+  /** In place of the usual system prompt. */
+  systemPrompt?: string;
   /** Added to the usual system prompt. */
   extraSystemRules?: string;
   codeAgent?: CodeAgent | null;

@@ -31,6 +31,7 @@ export function installChosenPicture(canvas: Canvas) {
     const tool = canvas.imageTools.get(toolId);
     if (!tool) return "未知工具";
     if (node.type === "panorama" && !tool.panorama) return "全景节点只支持查看、截图与基础编辑";
+    if (tool.plugin) return tool.plugin.missing() || (mediumOf(node) === "image" ? "" : "需要一张可读的图片");
     if (node.status === "generating" || node.status === "queued") return "当前节点正在生成";
     const isFilm = mediumOf(node) === "film";
     if (tool.on === "film") {

@@ -25,6 +25,8 @@ export interface ImageTool<Draft extends object = AnyDraft> {
   on?: "film";
   /** Whatever it needs may be missing here; then nobody sees it. */
   isOffered?(): boolean;
+  /** Opens a panel plugin, whatever the picture is busy with. `missing` says why it cannot. */
+  plugin?: { missing(): string };
   /** Works on panoramas too. */
   panorama?: boolean;
   /** A general model stands in for one that is made for this. */

@@ -53,6 +53,11 @@ export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   connect_connector: "连接外部软件",
   disconnect_connector: "断开外部软件",
   connector_call: "调用外部软件",
+  list_plugin_panels: "查看面板插件",
+  open_plugin_panel: "打开面板插件",
+  expand_plugin_panel: "展开面板插件",
+  describe_plugin: "查看面板插件说明",
+  call_plugin_method: "调用面板插件方法",
   delegate_code_task: "委派代码任务",
 };
 

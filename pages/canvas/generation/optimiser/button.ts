@@ -1,9 +1,9 @@
+import { brandMark } from "../../../../common/brand-marks";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { cardOf } from "../card/inner";
-import { brandMark } from "./brand-marks";
 import { optimizerOf } from "./models";
 import { advance, type OptimizeLive, progressLabel } from "./progress";
 

@@ -1,9 +1,9 @@
+import { brandMark } from "../../../../common/brand-marks";
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { cardOf } from "../card/inner";
 import { createCardMenu } from "../card/menu";
-import { brandMark } from "./brand-marks";
 import { optimizerOf, rememberOptimizeModel } from "./models";
 
 /** Which model rewrites first. */

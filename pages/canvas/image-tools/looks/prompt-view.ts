@@ -1,3 +1,4 @@
+import { brandMark } from "../../../../common/brand-marks";
 import type { ImagePromptResult } from "../../../../common/chat";
 import { escapeHtml, icon } from "../../../markup";
 import { store } from "../../../shell/storage";
@@ -5,7 +6,6 @@ import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
-import { brandMark } from "../../generation/optimiser/brand-marks";
 import type { ImageTool } from "../../toolbar/tools";
 import { chosenLookingModel, LOOKING_MODELS } from "./models";
 import { createPaidLook } from "./paid-look";

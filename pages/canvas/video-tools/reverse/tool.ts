@@ -1,10 +1,10 @@
+import { brandMark } from "../../../../common/brand-marks";
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
 import type { ReversePromptRequest, ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import { readStored, store } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
-import { brandMark } from "../../generation/optimiser/brand-marks";
 import { type ReverseView, reverseResultMarkup } from "./panel";
 import { makeSameFromReversePrompt, placeReversePromptOnCanvas } from "./placing";
 import { activeReversePromptText } from "./texts";

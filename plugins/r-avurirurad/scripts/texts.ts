@@ -1,0 +1,41 @@
+import { byLocale } from "../../sdk/texts";
+
+export const TEXTS = byLocale({
+  gridLayoutLabel: ["Grid Layout", "分镜布局"],
+  rows: ["Rows", "行数"],
+  cols: ["Columns", "列数"],
+  yourStory: ["Your Story", "你的故事"],
+  reset: ["Reset", "重置"],
+  promptPlaceholder: ["Describe the story to break into panels...", "描述要拆解成分镜的故事..."],
+  generate: ["Generate", "生成"],
+  uploading: ["Uploading...", "上传中..."],
+  guideTitle: ["Multi-Panel Storyboard", "多宫格分镜"],
+  guideSubtitle: ["Generate a cinematic storyboard in one click", "一键生成电影分镜板"],
+  sampleUse: ["Try Now", "立即试试"],
+  download: ["Export", "导出"],
+  downloadFull: ["Export full image", "导出一张整图"],
+  downloadSeparate: ["Export sub-images", "导出多张子图"],
+  regenerate: ["Regenerate", "重新生成"],
+  gridInvalidTip: ["This layout is unavailable at this ratio", "此比例下无法使用此布局"],
+  exporting: ["Exporting...", "导出中..."],
+  resultAlt: ["Storyboard result", "分镜结果"],
+  fullImageLabel: ["Full image", "整图"],
+  hd: ["HD", "高清"],
+  hdFailed: ["Upscale failed", "高清生成失败"],
+  references: ["Reference images", "参考图"],
+  referenceLimit: ["Most reference images for this model: ", "当前模型最多可用的参考图数量："],
+  localImages: ["Upload images", "上传本地图片"],
+  canvasImages: ["Choose from the canvas", "从画布选择"],
+  scriptFile: ["Upload a script…", "上传脚本文件…"],
+  script: ["Upload script", "上传脚本"],
+  scriptTip: [
+    "The text of a script (.docx / .pdf / .txt / .md) is added to the story",
+    "上传脚本文件（.docx / .pdf / .txt / .md），抽成文字填进故事框",
+  ],
+  model: ["Image model", "生成模型"],
+  points: ["pts", "点"],
+  optimize: ["Improve", "优化"],
+  optimizeTip: ["Click to improve the story, double-click to choose the model", "单击优化故事，双击选择模型"],
+});
+
+export type Texts = typeof TEXTS.zh;
