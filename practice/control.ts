@@ -4,6 +4,7 @@ import type { Answer, Asked } from "./chat/asked";
 import type { CreatorFault, Creators, Post } from "./creators";
 import type { createFaults, Fault } from "./faults";
 import { Refusal, type Routes } from "./http";
+import type { PictureOrder } from "./images";
 import type { createPay } from "./pay";
 import type { createSite } from "./site";
 import { BUCKETS, type Bucket, type Store } from "./store";
@@ -20,6 +21,8 @@ export interface Control {
   paid(): Record<string, number>;
   /** Model, tier, shape and length of the film that was ordered last. */
   lastFilm(): string;
+  /** The newest requests for pictures that were carried out, the oldest first. */
+  lastPictures(): PictureOrder[];
   /** The latest video submissions, in their order. */
   films(): SubmittedFilm[];
   /** The code last sent to a phone number. */
@@ -57,6 +60,7 @@ interface Options {
   tasks: Tasks;
   creators: Creators;
   videos: Pick<Control, "lastFilm" | "films">;
+  images: Pick<Control, "lastPictures">;
   chat: ReturnType<typeof createChat>;
 }
 
@@ -68,6 +72,7 @@ export function createControl({
   pay,
   tasks,
   videos,
+  images,
   chat,
   creators,
 }: Options): Control {
@@ -82,6 +87,7 @@ export function createControl({
     },
     paid: () => state.paid,
     lastFilm: videos.lastFilm,
+    lastPictures: images.lastPictures,
     films: videos.films,
     code: site.codeOf,
     pay: pay.payFor,

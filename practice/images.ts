@@ -1,5 +1,6 @@
 import type { Accounts } from "./accounts";
 import type { Eyes } from "./chat/eyes";
+import { boardIn, drawBoard } from "./drawing/board";
 import { cutLayer, cutOut, erase, layersIn } from "./drawing/edits";
 import { drawPicture } from "./drawing/picture";
 import { type Call, Refusal, type Routes } from "./http";
@@ -23,7 +24,19 @@ interface Drawn {
   bounding_box?: number[];
 }
 
+/** What a request for pictures asked for; `references` is how many it brought. */
+export interface PictureOrder {
+  prompt: string;
+  size: string;
+  model: string;
+  references: number;
+}
+
+const KEPT_ORDERS = 20;
+
 export function createImages({ store, accounts, ledger, eyes }: Options) {
+  let orders: PictureOrder[] = [];
+
   /** Charges for every image, draws them all, and gives the money back when one of them fails. */
   async function sell(call: Call, model: Model, credits: number, works: (() => Promise<Drawn>)[]) {
     const price = { bucket: "images", units: works.length, model: model.id, kind: "image" } as const;
@@ -60,6 +73,13 @@ export function createImages({ store, accounts, ledger, eyes }: Options) {
     const size = sizeOf(body.size);
     const count = Math.min(4, Math.max(1, Math.trunc(Number(body.n)) || 1));
     const references = await readReferences(body.ref_images);
+    const order = {
+      prompt,
+      size: `${size.width}x${size.height}`,
+      model: model.id,
+      references: references.length,
+    };
+    orders = [...orders, order].slice(-KEPT_ORDERS);
     const transparent = body.background === "transparent";
     const details = [model.display_name, `${size.width}×${size.height}`, body.quality]
       .filter(Boolean)
@@ -69,7 +89,9 @@ export function createImages({ store, accounts, ledger, eyes }: Options) {
       const [source, mask] = references;
       if (source && mask && /蒙版/.test(prompt)) return { bytes: await erase(source, mask) };
       if (source && transparent) return { bytes: await cutOut(source) };
-      return { bytes: await drawPicture({ ...size, prompt, seed, details, references, transparent }) };
+      const picture = { ...size, prompt, seed, details, references, transparent };
+      const board = boardIn(prompt);
+      return { bytes: await (board ? drawBoard(picture, board) : drawPicture(picture)) };
     };
     const works = Array.from({ length: count }, (_, index) => () => draw(index));
     return sell(call, model, priceOf(model, references.length) * count, works);
@@ -89,7 +111,7 @@ export function createImages({ store, accounts, ledger, eyes }: Options) {
     return sell(call, model, priceOf(model, 0) * layers.length, works);
   }
 
-  return { "POST /v1/images/generations": generate } satisfies Routes;
+  return { routes: { "POST /v1/images/generations": generate } satisfies Routes, lastPictures: () => orders };
 }
 
 function priceOf({ pricing }: Model, references: number): number {

@@ -39,7 +39,19 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const chat = createChat({ store, accounts, ledger, eyes });
   const creators = createCreators();
   const videos = createVideos({ accounts, tasks });
-  const control = createControl({ store, accounts, faults, site, pay, tasks, videos, chat, creators });
+  const images = createImages({ store, accounts, ledger, eyes });
+  const control = createControl({
+    store,
+    accounts,
+    faults,
+    site,
+    pay,
+    tasks,
+    videos,
+    images,
+    chat,
+    creators,
+  });
 
   const server = await startHttp({
     port: store.state.port,
@@ -48,7 +60,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
     otherSites: creators.serve,
     routes: {
       ...createGateway({ store, accounts }),
-      ...createImages({ store, accounts, ledger, eyes }),
+      ...images.routes,
       ...videos.routes,
       ...createAudio({ store, accounts, ledger, tasks }),
       ...createLinks({ store, accounts, ledger }),

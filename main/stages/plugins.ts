@@ -23,7 +23,7 @@ export function startPlugins(earlier: AgentStage) {
   mainWindow.onClosed(plugins.closeAll);
   life.onStop(plugins.closeAll);
   // A relaunch skips the clean-up.
-  host.lifecycle.onExit(plugins.closeAll);
+  host.lifecycle.onExit(async () => plugins.closeAll());
 
   const panelAgent = createPluginAgent({
     host: plugins,

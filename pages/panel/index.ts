@@ -10,7 +10,7 @@ const element = (id: string) => document.getElementById(id) as HTMLElement;
 async function start(wire: NonNullable<Window["hostWire"]>) {
   const host: Parameters<typeof createPluginFrame>[0] = {
     relayCall: (request) => wire.call(relay.relayCall.channel, request),
-    onRelayEvent: (listener) => wire.listen(relay.onRelayEvent.channel, listener),
+    onRelayEvent: (listener) => wire.listen(relay.onRelayEvent.channel, (told) => listener(told as never)),
   };
   const config = (await wire.call(panelWindow.attachWindow.channel)) as ReplyOf<
     typeof panelWindow.attachWindow

@@ -1,4 +1,5 @@
 import { type Answer, type Asked, type Call, topicOf } from "./asked";
+import { withoutPanels } from "./panels";
 import { skillStep } from "./skill";
 import { talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
@@ -21,7 +22,7 @@ export function agentStep(asked: Asked): Answer {
   const isHost = (text: string) => /^\[(?:tool:|system\]|question_answer\])/.test(text);
   const start = turns.findLastIndex((turn) => turn.role === "user" && !isHost(turn.text));
   // What is attached is listed below the wish.
-  const wish = (turns[start]?.text ?? "").split("\n\n附件：\n")[0];
+  const wish = withoutPanels(turns[start]?.text ?? "").split("\n\n附件：\n")[0];
   const after = turns.slice(start + 1);
   const done = after.flatMap((turn) => readResult(turn.text) ?? []);
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);

@@ -9,6 +9,7 @@ import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
 import { ideaAnswer } from "./ideas";
 import { longFilmAnswer } from "./long-film";
+import { panelStep } from "./panels";
 import { asksForNewLines, newLines, polishedFields } from "./recreation";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
@@ -20,7 +21,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
 
   const ofBrowser = browserAnswer(asked);
   if (ofBrowser) return ofBrowser;
-  const staged = dramaAnswer(asked) ?? ideaAnswer(asked);
+  const staged = panelStep(asked) ?? dramaAnswer(asked) ?? ideaAnswer(asked);
   if (staged) return { content: JSON.stringify(staged) };
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);

@@ -7,6 +7,7 @@ import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerTurn } from "./explainer-turn";
 import { measureLibrary } from "./library";
 import { measureLongFilm } from "./long-film";
+import { measurePanels } from "./panels";
 import { measureQuickCut } from "./quickcut";
 import { measureRecreation } from "./recreation";
 import type { Row } from "./rows";
@@ -24,6 +25,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   capture: measureExplainerCapture,
   browser: measureBrowser,
   quickcut: measureQuickCut,
+  panels: measurePanels,
   study: measureStudy,
   recreation: measureRecreation,
   longfilm: measureLongFilm,

@@ -63,7 +63,9 @@ function deliverableGap(run: Run): string {
 
 function buildDeliverableNudge(run: Run, fallback: string): string {
   const blocked = run.flow?.stage?.()?.blocked;
-  return blocked ? `${blocked} 请只输出一个 JSON 对象推进当前阶段。` : deliverableGap(run) || run.settings.nudgeHint || fallback;
+  return blocked
+    ? `${blocked} 请只输出一个 JSON 对象推进当前阶段。`
+    : deliverableGap(run) || run.settings.nudgeHint || fallback;
 }
 
 function buildWorkflowRecoveryNudge(run: Run): string {

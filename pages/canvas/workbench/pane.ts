@@ -52,6 +52,9 @@ export function createPluginPane(canvas: Canvas, closed: () => void) {
     frame.remove();
     element.hidden = true;
     uncover();
+    // The browser pane watches it.
+    element.classList.remove("canvas-cover");
+    canvas.element("canvasArea").append(element);
     setWorkbenchChatHidden(false);
     closed();
     canvas.renderImageToolbar();
@@ -107,10 +110,11 @@ export function createPluginPane(canvas: Canvas, closed: () => void) {
   canvas.hooks.projectShown.add((name) => {
     if (shown && shown.project() !== name) closePluginPane();
   });
-  canvas.hooks.edgesChanged.add(() =>
-    // When the operation that changed them is over.
-    queueMicrotask(() => host?.emitHubEvent({ instance: "", event: HUB_CHANGED, data: null })),
-  );
+  // When the operation that changed it is over.
+  const incomingChanged = () =>
+    queueMicrotask(() => host?.emitHubEvent({ instance: "", event: HUB_CHANGED, data: null }));
+  canvas.hooks.edgesChanged.add(incomingChanged);
+  canvas.hooks.resultLanded.add(incomingChanged);
 
   return {
     element,

@@ -58,7 +58,8 @@ export const parseStoredEntries = (stored: unknown): Entry[] =>
       };
     });
 
-export const withHdSub = ({ hdSubs, hdOrder }: Entry, cell: number, sub: HdSub) => ({
+export const withHdSub = ({ hdSubs, hdOrder, ...entry }: Entry, cell: number, sub: HdSub): Entry => ({
+  ...entry,
   hdSubs: { ...hdSubs, [cell]: sub },
   hdOrder: [cell, ...(hdOrder ?? Object.keys(hdSubs ?? {}).map(Number)).filter((other) => other !== cell)],
 });

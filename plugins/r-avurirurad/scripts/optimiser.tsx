@@ -49,13 +49,11 @@ async function nsbVisionSource(address: string): Promise<string> {
 async function optimizeStory({ sdk, store }: Studio, model: string) {
   const { story, grid, references } = store.get();
   const seen = await Promise.all(
-    references
-      .slice(0, 4)
-      .map(async ({ url }, index) => ({
-        src: await nsbVisionSource(url),
-        kind: "image",
-        label: `图${index + 1}`,
-      })),
+    references.slice(0, 4).map(async ({ url }, index) => ({
+      src: await nsbVisionSource(url),
+      kind: "image",
+      label: `图${index + 1}`,
+    })),
   );
   const { text } = await sdk.prompt.optimize({
     text: story.trim(),

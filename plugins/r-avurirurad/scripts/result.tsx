@@ -12,7 +12,9 @@ type EntryProps = Props & { entry: Entry };
 /** The stored frames, else frames that are cut here; null when the picture cannot be cut. */
 function useCells(entry: Entry): string[] | null | undefined {
   const stored = storedCells(entry);
-  const address = stored ? "" : wholeOf(entry);
+  // Frames that are on the screen are not loaded once more when their copies have been stored.
+  const [wasStored] = useState(!!stored);
+  const address = wasStored ? "" : (entry.imageUrl ?? wholeOf(entry));
   const { rows, cols } = entry.gridSetting;
   const [cut, setCut] = useState<string[] | null>();
   useEffect(() => {
@@ -33,7 +35,7 @@ function useCells(entry: Entry): string[] | null | undefined {
       for (const url of urls) URL.revokeObjectURL(url);
     };
   }, [address, rows, cols]);
-  return stored ?? cut;
+  return wasStored || cut === null ? (stored ?? cut) : cut;
 }
 
 /** As large as fits, with so many cells of that shape. */

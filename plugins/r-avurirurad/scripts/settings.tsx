@@ -120,7 +120,7 @@ export function SettingsCard(props: Props) {
           >
             {models.map(({ id, label, credits }) => (
               <option key={id} value={id}>
-                {credits === null ? label : `${label} · ${credits} ${t.points}`}
+                {credits === null ? label : `${credits} ${t.points} · ${label}`}
               </option>
             ))}
           </select>

@@ -34,7 +34,7 @@ export const entriesOf = ({ creating, history, upscaling }: StudioState) =>
   newestFirst([...creating, ...history]).map((entry) =>
     upscaling
       .filter(({ id }) => id === entry.id)
-      .reduce((shown, { cell }) => ({ ...shown, ...withHdSub(shown, cell, { status: "creating" }) }), entry),
+      .reduce((shown, { cell }) => withHdSub(shown, cell, { status: "creating" }), entry),
   );
 
 /** The chosen model's limit, when the references exceed it. */

@@ -16,7 +16,7 @@ function PresetList({ settings: { selectedPresetId }, dispatch, t }: Props) {
         look="chips"
         options={CATEGORIES.map((one) => [one, t[`preset_tab_${one}`]])}
         value={category}
-        onChange={setCategory}
+        onChange={(one) => setCategory(one)}
       />
       <div className="options">
         {category === "all" && (

@@ -1,0 +1,275 @@
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import type { Frame, Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/account";
+import { decide, hears, mediaFile, openProject, say } from "./support/hands";
+import { frameIn, generate, openPanel, pressIn, projectWithPicture, topLightOf } from "./support/panels";
+import { type Program, startProgram } from "./support/rig";
+
+const pluginDir = mkdtempSync(join(tmpdir(), "kelvo-plugins-"));
+let program: Program;
+let page: Page;
+
+const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
+const cards = async () => (await nodes()).filter(({ type, title }) => type === "image" && title !== "源图");
+const statuses = async () => (await cards()).map(({ status }) => status).sort();
+const paid = async () => (await program.practice.paid()).image ?? 0;
+const toasts = (text: string) => page.waitForSelector(`.toast ::-p-text(${text})`);
+const storyOf = (frame: Frame) => frame.$eval("textarea", ({ value }) => value);
+const drop = (frame: Frame, name: string, text: string) =>
+  frame.evaluate(
+    (name, text) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File([text], name));
+      document.body.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    },
+    name,
+    text,
+  );
+
+function addPlugin(id: string, manifest: string) {
+  mkdirSync(join(pluginDir, id));
+  writeFileSync(join(pluginDir, id, "manifest.json"), manifest);
+  const page = '<!doctype html><script src="/__hub-sdk__"></script><button data-run-action>go</button>';
+  writeFileSync(join(pluginDir, id, "index.html"), page);
+}
+
+beforeAll(async () => {
+  cpSync(resolve(process.env.KELVO_DIST ?? "dist", "plugins"), pluginDir, { recursive: true });
+  addPlugin("nosy", "{}");
+  addPlugin("broken", "{");
+  program = await startProgram(
+    { KELVO_PLUGIN_DIR: pluginDir, KELVO_PANEL_OPEN_MS: "90000" },
+    { canvasCalls: true },
+  );
+  page = await program.page();
+}, 60_000);
+afterEach(() => program.practice.clear());
+afterAll(async () => {
+  await program?.dispose();
+  rmSync(pluginDir, { recursive: true });
+});
+
+test("without a sign-in the panel says why, and keeps what was set", async () => {
+  await projectWithPicture(page, "未登录");
+  const frame = await openPanel(page, "r-avurirurad");
+  await pressIn(frame, "末班车");
+  await generate(frame);
+  await expect.poll(async () => (await cards())[0]?.error).toMatch(/^分镜失败：.*(登录|Key|密钥)/);
+  await toasts("分镜失败：");
+  expect(await storyOf(frame)).toContain("末班车");
+  await signIn(program, page);
+}, 90_000);
+
+test("three cameras, one refused: two pictures are paid for, and cameras and history outlive a restart", async () => {
+  const source = await projectWithPicture(page, "多角度");
+  const before = await paid();
+  let frame = await openPanel(page, "multi-shot");
+  await pressIn(frame, "左侧视角");
+  await pressIn(frame, "背影");
+  await pressIn(frame, "自定义");
+  await frame.type("textarea", "一扇大门");
+  await program.practice.fail({
+    path: "/v1/images",
+    containing: "一扇大门",
+    status: 400,
+    message: "这个画不了",
+  });
+  // The source lies selected beneath the pane.
+  await page.focus("#pluginPaneExit");
+  await page.keyboard.press("Delete");
+  await generate(frame);
+  await expect.poll(statuses).toEqual(["error", "ready", "ready"]);
+
+  expect((await paid()) - before).toBe(2);
+  const orders = await program.practice.lastPictures();
+  expect(orders).toMatchObject(
+    [0, 1].map(() => ({ size: "1024x1024", model: "gpt-image-2.6-flare", references: 1 })),
+  );
+  expect(orders.filter(({ prompt }) => /左.*90/.test(prompt))).toHaveLength(1);
+  const failed = (await cards()).find(({ status }) => status === "error")!;
+  expect(failed.error).toMatch(/^多角度生成失败：.*这个画不了/);
+  expect((await cards()).filter((card) => card.placeholderFor)).toEqual([failed]);
+  const all = await nodes();
+  const covering = all.filter((a) =>
+    all.some(
+      (b) =>
+        a !== b && a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height,
+    ),
+  );
+  expect([all.length, covering]).toEqual([4, []]);
+
+  await frame.waitForSelector('[alt="tracking-multiview-result"]');
+  await frame.waitForSelector(".rail .remove");
+  await page.click("#pluginPaneExit");
+  await page.evaluate(() => window.canvasDemo!.fit());
+  const card = await page.waitForSelector(`[data-node-id="${failed.id}"]`);
+  expect(await card!.evaluate(({ textContent }) => textContent)).not.toMatch(/重试/);
+
+  await program.quit();
+  await program.restart();
+  page = await program.page();
+  await openProject(page, "多角度");
+  await expect.poll(statuses).toHaveLength(3);
+  await page.evaluate((id) => window.canvasDemo!.select([id]), source);
+  frame = await openPanel(page, "multi-shot");
+  await pressIn(frame, "相机3");
+  expect(await storyOf(frame)).toBe("一扇大门");
+  await frame.locator('.rail [aria-label^="task-"]').click();
+  await frame.waitForSelector('.is-loaded > [alt="tracking-multiview-result"]');
+}, 180_000);
+
+test("a storyboard is made of a connected text and a dropped script, cut, exported and enlarged", async () => {
+  const source = await projectWithPicture(page, "分镜");
+  const text = await program.canvas("canvas_write_node", {
+    kind: "text",
+    title: "梗概",
+    content: "小猫出门远行",
+  });
+  await program.canvas("canvas_graph_op", { action: "connect", from_id: text.node_id, to_id: source });
+  await page.evaluate((id) => {
+    window.canvasDemo!.fit();
+    window.canvasDemo!.select([id]);
+  }, source);
+  const before = await paid();
+  const frame = await openPanel(page, "r-avurirurad");
+  await expect.poll(() => storyOf(frame)).toBe("小猫出门远行");
+  await drop(frame, "坏的.docx", "no zip");
+  await toasts("读取《坏的.docx》失败：");
+  await drop(frame, "结局.txt", "它在海边看日出");
+  await expect.poll(() => storyOf(frame)).toBe("小猫出门远行\n\n它在海边看日出");
+  await generate(frame);
+  await frame.waitForSelector('.is-loaded > [alt="分镜结果 9"]');
+  expect((await program.practice.lastPictures()).at(-1)).toMatchObject({
+    size: "1536x1024",
+    prompt: expect.stringMatching(/3 行 × 3 列.*16:9.*海边看日出/s),
+  });
+  expect([await statuses(), (await paid()) - before]).toEqual([["ready"], 1]);
+
+  // The card of a run that is under way is not for the export to take.
+  await program.practice.fail({ path: "/v1/images", delay: 4000 });
+  await frame.$eval(".cell:nth-child(5) .hd", (button) => (button as HTMLElement).click());
+  await expect.poll(statuses).toHaveLength(2);
+  await frame.locator('[aria-label="整图"]').click();
+  await pressIn(frame, "导出");
+  await pressIn(frame, "导出多张子图");
+  await expect.poll(statuses).toEqual(Array(11).fill("ready"));
+  const frames = (await cards()).filter(({ title }) => title?.startsWith("storyboard-"));
+  expect(new Set(frames.map(({ x, y }) => `${x} ${y}`)).size).toBe(9);
+  expect(await sharp(mediaFile(program, frames[4].src)).metadata()).toMatchObject({
+    width: 500,
+    height: 329,
+  });
+  await frame.waitForSelector('[aria-label="高清 5"] img');
+  expect((await program.practice.lastPictures()).at(-1)).toMatchObject({ size: "2048x1152", references: 1 });
+
+  // The picker stands above the pane, and what is picked joins the references.
+  await frame.click('[aria-label="add image"]');
+  await pressIn(frame, "从画布选择");
+  await page.locator(`[data-pick="${frames[0].id}"]`).click();
+  await page.click("[data-pick-done]");
+  await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);
+  await pressIn(frame, "优化");
+  await expect.poll(() => storyOf(frame)).not.toBe("小猫出门远行\n\n它在海边看日出");
+}, 180_000);
+
+test("relit pictures land in the project where they were ordered", async () => {
+  await projectWithPicture(page, "打光");
+  await page.evaluate(() => window.replica!.setTheme("dark"));
+  const before = await paid();
+  const frame = await openPanel(page, "relight");
+  const { centre, radius, handle } = await topLightOf(frame);
+  await page.mouse.move(handle.x, handle.y);
+  await page.mouse.down();
+  await page.mouse.move(centre.x + radius * 1.2, centre.y, { steps: 4 });
+  await page.mouse.up();
+  await frame.click('[aria-label="生成数量(1-4)"]');
+  await frame.locator(".menu > :nth-child(2)").click();
+  await program.practice.fail({ path: "/v1/images", delay: 5000, times: 2 });
+  await generate(frame);
+  await toasts("Relight 已提交 2 个任务");
+  await openProject(page, "别处");
+  await page.waitForSelector("#pluginPane[hidden]");
+  await expect.poll(paid).toBe(before + 2);
+  await expect.poll(() => readFileSync(join(program.userData, "paid-pictures.json"), "utf8")).toBe("[]");
+  expect(await nodes()).toEqual([]);
+
+  await openProject(page, "打光");
+  await expect.poll(statuses).toEqual(["ready", "ready"]);
+  expect((await cards()).filter((card) => card.placeholderFor)).toEqual([]);
+  expect(await paid()).toBe(before + 2);
+  const { prompt } = (await program.practice.lastPictures()).at(-1)!;
+  expect(prompt).toContain("第 1 盏：聚光灯、颜色 #ffdf99、水平方位 90°、俯仰 0°、强度 5.0/10");
+}, 180_000);
+
+test.each([
+  ["itself", "用多角度面板生成一张图片"],
+  ["through the panel's agent", "用多角度面板生成一张图片，交给面板助手"],
+])(
+  "the agent generates %s, and only after a yes",
+  async (how, wish) => {
+    await projectWithPicture(page, how);
+    const before = await paid();
+    await say(page, wish);
+    // Reading has asked nothing.
+    expect(await decide(page, "Reject")).toMatch(/angle\.generate.*消耗点数/s);
+    await hears(page, "没有生成，也没有扣费");
+    expect([await cards(), await paid()]).toEqual([[], before]);
+
+    await say(page, wish);
+    await decide(page);
+    await hears(page, "图片会陆续出现在画布上");
+    await expect.poll(statuses).toEqual(["ready"]);
+    expect(await paid()).toBe(before + 1);
+    expect(JSON.stringify(await program.practice.lastChat())).toMatch(/<editor_state instance=.*hasImage/);
+  },
+  180_000,
+);
+
+test("a plugin reaches no channel, no file outside the media and no values of another plugin", async () => {
+  await openProject(page, "好奇");
+  const { data } = await page.evaluate(() => window.kelvoDesktop!.plugins.list());
+  expect(data.filter(({ ok }) => !ok).map(({ id }) => id)).toEqual(["broken"]);
+  await page.evaluate(() => window.kelvoClosePluginWorkbench!());
+  await say(page, '{"tool":"open_plugin_panel","args":{"id":"nosy"}}');
+  const frame = await frameIn(page);
+  const secret = join(program.userData, "hub-state.json");
+  expect(readFileSync(secret, "utf8")).toContain("multiShot:history");
+
+  const tried = await frame.evaluate(async (secret) => {
+    const { hub, __kelvoHub: bridge } = window;
+    const socket = (host: string) =>
+      new Promise((opened, failed) => {
+        Object.assign(new WebSocket(`ws://${host}/__host/socket`), { onopen: opened, onerror: failed });
+      });
+    const elsewhere = (name: string) => location.host.replace("nosy.kelvo-plugin", name);
+    const attempts = {
+      ownValues: async () => (await hub!.config.set("a", 1)) && hub!.config.get("a"),
+      otherValues: () =>
+        bridge!.call("config.get", { key: "multiShot:history", id: "multi-shot", pluginId: "multi-shot" }),
+      holder: async () => parent.kelvoDesktop!.plugins.list(),
+      ownSocket: () => socket(location.host),
+      mainSocket: () => socket(elsewhere("main")),
+      channel: () => bridge!.call("kelvo:plugin:list"),
+      path: () => hub!.files.uploadToCdn({ source: secret }),
+      fileAddress: () => hub!.files.extractDocument(`file://${secret}`, "a.json"),
+      aboveMedia: () => hub!.files.uploadToCdn({ source: "kelvo-media://media/..%2Fhub-state.json" }),
+      aboveData: () => hub!.files.writeToPluginDir({ path: "../../../x", source: new Blob(["x"]) }),
+      otherFolder: () =>
+        fetch(`http://${elsewhere("relight.kelvo-plugin")}/manifest.json`, { credentials: "include" }),
+      escape: async () => (await fetch("/..%2Frelight/manifest.json")).status,
+      points: () => hub!.dag.submit({ inputs: { prompt: "猫" } }),
+    };
+    const outcomes = Object.entries(attempts).map(async ([name, run]) => [
+      name,
+      await run().catch(() => "refused"),
+    ]);
+    return Object.fromEntries(await Promise.all(outcomes));
+  }, secret);
+  const { ownValues, otherValues, escape: status, ...others } = tried;
+  expect([ownValues, otherValues, status]).toEqual([1, null, 403]);
+  expect(Object.entries(others).filter(([, outcome]) => outcome !== "refused")).toEqual([]);
+}, 90_000);
