@@ -3,6 +3,7 @@ import { agent, skills } from "./channels/agent";
 import { app, top } from "./channels/app";
 import { browser } from "./channels/browser";
 import { canvasTools } from "./channels/canvas";
+import { chatBots } from "./channels/chat-bots";
 import { connectors } from "./channels/connectors";
 import type { BridgeGroup } from "./channels/define";
 import { externalMcp } from "./channels/external-mcp";
@@ -32,6 +33,7 @@ export const channels = {
   workspace,
   knowledge,
   schedules,
+  channels: chatBots,
   media,
   clipboard,
   doc,

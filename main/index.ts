@@ -6,7 +6,7 @@ import { startHost, takeInstanceLock } from "../host";
 import { removeUnfinished } from "./base/json-files";
 import { userDataFolder } from "./base/user-data";
 import { startServices } from "./services";
-import { settings } from "./settings";
+import { botServices, settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
 import { createLife } from "./shell/life";
 import { createMainWindow, type MainWindow, servePages } from "./shell/main-window";
@@ -85,6 +85,7 @@ async function start() {
       settings.gatewayUrl = await practice;
       // Also when the practice gateway did not start: its drawings must never reach a real account.
       settings.creatorSites ||= Number(/:(\d+)/.exec(settings.gatewayUrl)?.[1] ?? 9);
+      settings.botServices = botServices(new URL(settings.gatewayUrl || "http://127.0.0.1:9").origin);
     }
     return startServices({ host, life, mainWindow, settings, userData, appRoot, log });
   } catch (error) {

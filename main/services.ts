@@ -1,6 +1,7 @@
 import { startAgent } from "./stages/agent";
 import { startAnalysis } from "./stages/analysis";
 import { startBrowser } from "./stages/browser";
+import { startChatBots } from "./stages/chat-bots";
 import { startCloud } from "./stages/cloud";
 import { startMedia } from "./stages/media";
 import { startPlugins } from "./stages/plugins";
@@ -28,4 +29,5 @@ export const startServices = (surroundings: Surroundings) =>
     .add(startBrowser)
     .add(startPlugins)
     .add(startAgentAccess)
+    .add(startChatBots)
     .add(startSchedules).made;

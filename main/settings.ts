@@ -11,6 +11,19 @@ function number(name: string, fallback: number): number {
 
 declare const KELVO_VERSION: string;
 
+/** Where the QQ and WeChat bots connect; given the practice gateway's origin, to its stand-ins. */
+export const botServices = (practice = "") => ({
+  qqTokenUrl:
+    env.KELVO_QQ_TOKEN_URL || `${practice ? `${practice}/qq` : "https://bots.qq.com"}/app/getAppAccessToken`,
+  qqApiUrl: env.KELVO_QQ_API_URL || (practice ? `${practice}/qq` : "https://api.sgroup.qq.com"),
+  weixinUrl: env.KELVO_WEIXIN_URL || practice || "https://ilinkai.weixin.qq.com",
+  weixinCdnUrl: env.KELVO_WEIXIN_CDN_URL || `${practice || "https://novac2c.cdn.weixin.qq.com"}/c2c`,
+  /** How the program names itself there; "<version>" is its own. */
+  weixinChannelVersion: env.KELVO_WEIXIN_CHANNEL_VERSION || "3.0.1/kelvo-<version>",
+  practicePage: practice && `${practice}/bots`,
+});
+export type BotServices = ReturnType<typeof botServices>;
+
 export const settings = {
   appName: "Kelvo Design",
   /** Set by the build. */
@@ -48,6 +61,24 @@ export const settings = {
     ["dingtalk.com", "dingtalk"],
     ["weixin.qq.com", "wecom"],
   ] as [domain: string, type: "feishu" | "dingtalk" | "wecom"][],
+
+  botServices: botServices(),
+
+  /** The quick tunnel's program: downloaded and run only when its digest is set and matches. */
+  tunnel: {
+    /** "<version>" is the pinned release. */
+    downloadUrl:
+      env.KELVO_TUNNEL_URL ||
+      "https://github.com/cloudflare/cloudflared/releases/download/<version>/cloudflared-windows-amd64.exe",
+    /** Where a download may end after its redirects. */
+    downloadHosts: (
+      env.KELVO_TUNNEL_HOSTS ||
+      "github.com objects.githubusercontent.com release-assets.githubusercontent.com"
+    ).split(/\s+/),
+    sha256: (env.KELVO_TUNNEL_SHA256 ?? "").toLowerCase(),
+    /** Its public addresses are one label under this domain. */
+    domain: env.KELVO_TUNNEL_DOMAIN || "trycloudflare.com",
+  },
 
   accountTimeout: number("KELVO_ACCOUNT_TIMEOUT_MS", 20_000),
   /** Prints why requests for quota and keys failed. */

@@ -1,4 +1,6 @@
 import type { Accounts } from "./accounts";
+import type { Bots } from "./bots";
+import type { Said, Sent } from "./bots/log";
 import type { createChat } from "./chat";
 import type { Answer, Asked } from "./chat/asked";
 import type { CreatorFault, Creators, Post } from "./creators";
@@ -49,6 +51,14 @@ export interface Control {
   presses(): number;
   /** A creator site misbehaves until this is called without a fault. */
   creatorFault(wish: { platform: string; fault?: CreatorFault }): void;
+  /** Somebody writes to a bot. */
+  botSay(message: Said): void;
+  /** The WeChat code is scanned and confirmed. */
+  botScan(): void;
+  /** What the bots have sent. */
+  botSent(): Sent[];
+  /** The QQ bot's connection breaks. */
+  botDrop(): void;
 }
 
 interface Options {
@@ -59,6 +69,7 @@ interface Options {
   pay: ReturnType<typeof createPay>;
   tasks: Tasks;
   creators: Creators;
+  bots: Bots;
   videos: Pick<Control, "lastFilm" | "films">;
   images: Pick<Control, "lastPictures">;
   chat: ReturnType<typeof createChat>;
@@ -75,6 +86,7 @@ export function createControl({
   images,
   chat,
   creators,
+  bots,
 }: Options): Control {
   const { state, save } = store;
   return {
@@ -114,6 +126,10 @@ export function createControl({
     posts: creators.posts,
     presses: creators.presses,
     creatorFault: creators.fault,
+    botSay: bots.say,
+    botScan: bots.scan,
+    botSent: bots.sent,
+    botDrop: bots.drop,
   };
 }
 

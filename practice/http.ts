@@ -219,6 +219,7 @@ async function readBody(request: IncomingMessage): Promise<Pick<Call, "bytes" | 
     chunks.push(chunk);
   }
   const bytes = Buffer.concat(chunks);
+  if (request.headers["content-type"] === "application/octet-stream") return { bytes, body: {} };
   const text = bytes.toString("utf8");
   if (!text) return { bytes, body: {} };
   if (request.headers["content-type"]?.startsWith("application/x-www-form-urlencoded"))

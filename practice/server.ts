@@ -1,5 +1,7 @@
 import { createAccounts } from "./accounts";
 import { createAudio, createSpeaker } from "./audio";
+import { createBots } from "./bots";
+import { QQ_SOCKET } from "./bots/qq";
 import { createChat } from "./chat";
 import { createEyes } from "./chat/eyes";
 import { controlRoutes, createControl } from "./control";
@@ -38,6 +40,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   const eyes = createEyes(store);
   const chat = createChat({ store, accounts, ledger, eyes });
   const creators = createCreators();
+  const bots = createBots(say);
   const videos = createVideos({ accounts, tasks });
   const images = createImages({ store, accounts, ledger, eyes });
   const control = createControl({
@@ -51,12 +54,16 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
     images,
     chat,
     creators,
+    bots,
   });
 
   const server = await startHttp({
     port: store.state.port,
     takeFault: faults.take,
-    upgrade: relay.upgrade,
+    upgrade: (request, socket, head, origin) =>
+      request.url === QQ_SOCKET
+        ? bots.upgrade(request, socket, head)
+        : relay.upgrade(request, socket, head, origin),
     otherSites: creators.serve,
     routes: {
       ...createGateway({ store, accounts }),
@@ -69,6 +76,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
       ...site.routes,
       ...relay.routes,
       ...pay.routes,
+      ...bots.routes,
       ...(token && controlRoutes(control, token)),
     },
   });
@@ -82,6 +90,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
     control,
     close() {
       relay.close();
+      bots.drop();
       return server.close();
     },
   };

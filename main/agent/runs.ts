@@ -1,5 +1,6 @@
 import type { AgentEvent, AgentRefusal, AgentRunRequest, AgentRunSummary } from "../../common/records/agent";
 import { reasonOf, trimmedText } from "../../common/values";
+import type { ChatOrigin } from "../base/tools/record";
 import type { Page } from "../channels";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { WorkspaceManager } from "../workspace/guard";
@@ -8,11 +9,13 @@ import type { Waits } from "./run/waits";
 import type { AskConfirm, AskQuestion, CodeAgent } from "./types";
 
 /** What callers inside the main process may add to a request. */
-export interface AgentRunOverrides {
+export interface AgentRunOverrides extends ChatOrigin {
   /** Where the user sits who has ordered the run. */
   page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
+  /** The window hears nothing of the run. */
+  suppressGlobalEmit?: boolean;
   onEvent?: (event: AgentEvent) => void;
   confirm?: AskConfirm;
   askQuestion?: AskQuestion;
@@ -21,7 +24,7 @@ export interface AgentRunOverrides {
   signal?: AbortSignal;
 }
 
-interface LiveRun extends Pick<AgentRunOverrides, "onEvent"> {
+interface LiveRun extends Pick<AgentRunOverrides, "onEvent" | "suppressGlobalEmit"> {
   controller: AbortController;
   /** What its project is called now. */
   project(): string;
@@ -62,8 +65,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
       workspace ? other.project() === workspace : !other.project() && !other.unattended && !unattended,
     );
 
-  function tell({ onEvent }: AgentRunOverrides, event: AgentEvent) {
-    for (const listener of [emit, onEvent]) {
+  function tell({ onEvent, suppressGlobalEmit }: AgentRunOverrides, event: AgentEvent) {
+    for (const listener of [suppressGlobalEmit ? undefined : emit, onEvent]) {
       try {
         listener?.(event);
       } catch {

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import type { McpGrants, McpPermission, McpPreferences } from "../../common/channels/external-mcp";
 import { asText, type Fields, failureOf, isRecord } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
+import { normalizeCloudUrl } from "./cloud/address";
 
 export const DEFAULT_PORT = 17_680;
 const SCHEMA_VERSION = 2;
@@ -16,6 +17,8 @@ export interface Stored {
   preferences: McpPreferences;
   /** What agents on this computer identify themselves with; empty when there is none. */
   token: string;
+  /** A device's own address from the cloud. One of an account never outlives the program. */
+  cloud?: { url: string; token: string };
 }
 
 function normalizeGrants(value: unknown): McpGrants {
@@ -71,7 +74,7 @@ function migrate(stored: Fields) {
 /** The settings of the service for outside agents, and its token, as one private file. */
 export function createPreferencesFile(file: string, secrets: SecretStore, log: (line: string) => void) {
   return {
-    load(): Stored {
+    load(withCloud = false): Stored {
       const stored: Stored = { preferences: normalizePreferences({}), token: "" };
       try {
         const data = JSON.parse(readFileSync(file, "utf8"));
@@ -79,20 +82,23 @@ export function createPreferencesFile(file: string, secrets: SecretStore, log: (
         stored.preferences = normalizePreferences(migrate(data));
         const token = secrets.open(asText(data.token));
         if (TOKEN_PATTERN.test(token)) stored.token = token;
+        const url = withCloud ? normalizeCloudUrl(asText(data.cloudUrl)) : "";
+        const cloudToken = url && secrets.open(asText(data.cloudToken));
+        const isUsable = TOKEN_PATTERN.test(cloudToken) && cloudToken !== stored.token;
+        if (url) stored.cloud = { url, token: isUsable ? cloudToken : "" };
       } catch (error) {
         const { code, name } = failureOf(error);
         if (code !== "ENOENT") log(`[kelvo:mcp] 无法加载本地 MCP 配置 ${code ?? name}`);
       }
       return stored;
     },
-    write({ preferences, token }: Stored) {
+    write({ preferences, token, cloud }: Stored) {
       secrets.writeJsonAtomic(file, {
         schemaVersion: SCHEMA_VERSION,
         ...preferences,
         token: secrets.seal(token),
-        // Addresses from the cloud belong to the account that is signed in and never outlive the program.
-        cloudUrl: "",
-        cloudToken: "",
+        cloudUrl: cloud?.url ?? "",
+        cloudToken: secrets.seal(cloud?.token),
       });
     },
   };

@@ -21,7 +21,8 @@ export interface McpServiceOptions {
   /** Gets a way to the settings as they are at any moment. */
   createMedia(getPreferences: () => McpPreferences): MediaJobs;
   createCloud(service: CloudHost): CloudAddresses;
-  account: {
+  /** Without it requests from the cloud act for the device, on all its projects. */
+  account?: {
     /** The owner key of the account that is signed in and confirmed. */
     getMcpOwnerKey(): string | null;
     /** Asks the account's site whether it still is. */
@@ -45,7 +46,7 @@ const isClosing = () => new Error("Kelvo Design 正在退出");
 export function createKelvoMcpService(options: McpServiceOptions) {
   const { projects, account, appVersion, log = () => {} } = options;
   const file = createPreferencesFile(join(options.userData, SETTINGS_FILE), options.secrets, log);
-  let stored = file.load();
+  let stored = file.load(!account);
   let listener: { server: Server; port: number } | undefined;
   let startError = "";
   let closing = false;
@@ -58,6 +59,10 @@ export function createKelvoMcpService(options: McpServiceOptions) {
     listening: () => listener !== undefined && stored.preferences.enabled,
     port: () => stored.preferences.port,
     switchOn,
+    stored: {
+      read: () => stored.cloud && { ...stored.cloud, ownerKey: null, automatic: false },
+      write: (address) => keep({ ...stored, cloud: address && { url: address.url, token: address.token } }),
+    },
   });
 
   /** One after the other, so that each finds what the one before it left. */
@@ -104,7 +109,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
     const before = stored;
     if (!before.preferences.enabled || !before.token) {
       const token = before.token || createToken();
-      keep({ preferences: { ...before.preferences, enabled: true }, token });
+      keep({ ...before, preferences: { ...before.preferences, enabled: true }, token });
     }
     async function putBack() {
       if (before.preferences.enabled) return;
@@ -143,10 +148,12 @@ export function createKelvoMcpService(options: McpServiceOptions) {
       isCurrent() {
         const now = cloud.current();
         const isSame = now?.url === url && now.token === token && now.ownerKey === ownerKey;
-        return isOpen() && isSame && ownerKey !== null && ownerKey === account.getMcpOwnerKey();
+        return (
+          isOpen() && isSame && (!account || (ownerKey !== null && ownerKey === account.getMcpOwnerKey()))
+        );
       },
       // The relay asks for the account itself.
-      ...(!automatic && ownerKey && { confirm: () => account.confirmOwner(ownerKey) }),
+      ...(!automatic && ownerKey && account && { confirm: () => account.confirmOwner(ownerKey) }),
     };
   }
 
@@ -182,7 +189,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
   }
 
   async function status(): Promise<McpStatus> {
-    const owner = account.getMcpOwnerKey();
+    const owner = account?.getMcpOwnerKey() ?? null;
     const { preferences, token } = stored;
     const running = listener !== undefined;
     const workBuddyConfig = running ? connectionRecord(preferences.port, token) : null;
@@ -190,11 +197,11 @@ export function createKelvoMcpService(options: McpServiceOptions) {
       ...getPreferences(),
       running,
       error: startError,
-      projects: owner === null ? [] : (await projects.listProjects(owner)).projects,
+      projects: account && owner === null ? [] : (await projects.listProjects(owner)).projects,
       workBuddyConfig,
       agentPrompt: workBuddyConfig ? agentPrompt(workBuddyConfig, preferences.allowAllProjects) : "",
       ...cloud.status(),
-      cloudAccountRequired: true,
+      cloudAccountRequired: account !== undefined,
       cloudSignedIn: owner !== null,
     };
   }
@@ -217,7 +224,7 @@ export function createKelvoMcpService(options: McpServiceOptions) {
       change(async () => {
         const before = stored.preferences;
         const preferences = normalizePreferences(settings);
-        keep({ preferences, token: stored.token || (preferences.enabled ? createToken() : "") });
+        keep({ ...stored, preferences, token: stored.token || (preferences.enabled ? createToken() : "") });
         if (!preferences.enabled || preferences.port !== before.port) await cloud.serviceMoved();
         await applySettings();
       }),

@@ -107,12 +107,13 @@ export interface MediaJobs {
   close(): void | Promise<void>;
 }
 
-/** The address by which agents elsewhere reach this computer. There is one at a time, and it belongs to an account. */
+/** The address by which agents elsewhere reach this computer. There is one at a time. */
 export interface CloudAddress {
   /** Empty while the address is being made. */
   url: string;
   /** Empty lets nobody in. */
   token: string;
+  /** Null when it belongs to the device. */
   ownerKey: string | null;
   /** Made by the gateway's relay, not typed by the user. */
   automatic: boolean;
@@ -130,6 +131,8 @@ export interface CloudHost {
    * back what this changed, for a cloud address that could not be made.
    */
   switchOn(): Promise<() => Promise<void>>;
+  /** The user's own address in the settings file; only a service without accounts keeps one. */
+  stored?: { read(): CloudAddress | undefined; write(address?: CloudAddress): void };
 }
 
 export type CloudStatus = Pick<

@@ -1,6 +1,9 @@
+import { KELVO_DEFAULT_VIDEO_MODEL } from "../../common/models/catalogue";
+import { canvasVideoModelId, videoCapsOf } from "../../common/models/catalogue-rules";
 import type { ToolCallRecord } from "../../common/records/agent";
+import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
-import { fieldsOf } from "../../common/values";
+import { asText, fieldsOf, listOf, sum } from "../../common/values";
 import type { ToolServices } from "../agent/tools/built-in";
 import type { AgentContext, AgentTool, AskConfirm, ToolRegistry } from "../agent/types";
 import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
@@ -17,6 +20,8 @@ interface FilmOrder {
   runId: string;
   workspace: string;
   signal: AbortSignal;
+  /** False after a stop or a change of account. */
+  mayGoOn(): boolean;
   confirm: AskConfirm;
   /** Credits that the run may still spend. */
   left: number;
@@ -27,92 +32,215 @@ export interface Films {
   /** For the user; empty when there was nothing to make. */
   report: string;
   error: string;
+  /** The address of the joined film. */
+  film?: string;
 }
 
 export type MakeFilms = (task: ScheduledTask, calls: ToolCallRecord[], order: FilmOrder) => Promise<Films>;
 
 interface Shot {
+  node: NodeView;
+  callId: string;
   args: { node_id: string; resolution?: string; wait: true };
   price: number | null;
-  error: string;
+  result?: ToolResult;
+}
+
+/** One film in the making. */
+interface Work extends FilmOrder {
+  task: ScheduledTask;
+  context: AgentContext;
+  submit: AgentTool;
+}
+
+const AT_ONCE = 2;
+/** Nobody knows a transcription's price beforehand; this much is kept free for it. */
+const VOICE_CREDITS = 1;
+
+const totalOf = (shots: Shot[]) => sum(shots.map(({ price }) => price ?? Number.POSITIVE_INFINITY));
+const isMade = ({ result }: Shot) => Boolean(result?.ok && fieldsOf(result.data).mediaUrl);
+const paidFor = ({ result, price }: Shot) =>
+  result?.ok || result?.noRetrySameRequest ? (result.credits ?? price ?? 0) : 0;
+
+/** The nodes that these calls have answered with, each once. */
+export async function nodesOfCalls(canvas: RunCanvas, calls: ToolCallRecord[], workspace: string) {
+  const ids = new Set(calls.flatMap(({ ok, node_id, node_ids }) => (ok && (node_ids ?? node_id)) || []));
+  const nodes: NodeView[] = [];
+  for (const id of ids) {
+    const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
+    if (node) nodes.push({ ...node, id });
+  }
+  return nodes;
+}
+
+const call = (
+  { context }: Work,
+  tool: AgentTool,
+  args: ToolArgs,
+  callId: string,
+  plannedCredits: number | null = null,
+) =>
+  tool
+    .run(args, { ...context, callId, plannedCredits })
+    .catch((error): ToolResult => ({ ok: false, error: error?.message || "没有完成" }));
+
+async function agreed(
+  { confirm, runId }: Work,
+  tool: AgentTool,
+  id: string,
+  args: ToolArgs,
+  credits: number | null,
+) {
+  const { name, title, sideEffect } = tool;
+  return (
+    (await confirm({ id, runId, tool: name, title, args, editableFields: [], sideEffect, credits })) === true
+  );
+}
+
+const priced = async ({ submit, context }: Work, shot: Shot): Promise<Shot> => ({
+  ...shot,
+  price: (await submit.estimateCredits?.(shot.args, context)) ?? null,
+});
+
+/** Two at a time; after a failure no further one is sent. */
+async function send(work: Work, shots: Shot[]) {
+  const waiting = [...shots];
+  async function lane() {
+    while (waiting.length > 0 && work.mayGoOn()) {
+      const shot = waiting.shift()!;
+      shot.result = await call(work, work.submit, shot.args, shot.callId, shot.price);
+      if (!isMade(shot)) waiting.length = 0;
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+}
+
+function takesVoices({ modelId }: NodeView, { videoModelId }: ScheduledTask) {
+  const model = canvasVideoModelId(modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL);
+  return (videoCapsOf(model)?.maxRefAudios ?? 0) > 0;
+}
+
+/** Gives the later shots the first one's voices. Whatever goes wrong here is one line, and the film goes on. */
+async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, later: Shot[]) {
+  const { task, context } = work;
+  const { autoExtractVoices, audioMode } = task.pipeline;
+  const hearers = later.filter(({ node }) => takesVoices(node, task));
+  const spare = work.left - paidFor(first) - totalOf(later);
+  const args = { video_node_id: first.node.id };
+  const isWanted = autoExtractVoices && audioMode !== "music" && hearers.length > 0 && spare >= VOICE_CREDITS;
+  if (!extract || !isWanted || !(await agreed(work, extract, "film-voices", args, VOICE_CREDITS))) {
+    return { credits: 0, line: "" };
+  }
+  const taken = await call(work, extract, args, "film-voices");
+  const credits = taken.credits ?? 0;
+  const without = (reason: string) => ({ credits, line: `后面的镜头没有沿用第一段的音色：${reason}` });
+  const voices = listOf(taken.audio_node_ids);
+  if (!taken.ok || voices.length === 0) return without(taken.error?.split("\n")[0] || "没有听到台词");
+
+  const update = (shot: Shot, change: ToolArgs) =>
+    context.canvas.call("canvas_update_node", { id: shot.node.id, ...change });
+  async function takeBack(reason: string) {
+    for (const shot of hearers) {
+      await update(shot, { reference_node_ids: (shot.node.upstream ?? []).map(({ id }) => id) });
+    }
+    return without(reason);
+  }
+  const voiced: Shot[] = [];
+  for (const shot of hearers) {
+    const joined = await update(shot, { append_reference_node_ids: voices });
+    if (!joined.ok) return takeBack(joined.error);
+    voiced.push(await priced(work, shot));
+  }
+  if (totalOf(voiced) - totalOf(hearers) > Math.max(0, spare - credits))
+    return takeBack("带上音色后积分不够");
+  for (const [index, { callId, args: dearer, price }] of voiced.entries()) {
+    const isCovered =
+      price === hearers[index]!.price || (await agreed(work, work.submit, callId, dearer, price));
+    if (!isCovered) return takeBack("新的价格没有得到同意");
+  }
+  for (const [index, shot] of hearers.entries()) shot.price = voiced[index]!.price;
+  return { credits, line: `后面 ${hearers.length} 段沿用了第一段的音色。` };
+}
+
+function whyUnfinished(shots: Shot[]): string {
+  const failed = shots.find((shot) => shot.result && !isMade(shot))?.result;
+  const reason = failed ? failed.error || "还在生成，完成后会自动出现在画布上" : "任务已停止";
+  const unsent = shots.filter(({ result }) => !result).length;
+  const missing = shots.filter((shot) => !isMade(shot)).length;
+  return `${shots.length} 段视频中有 ${missing} 段没有完成：${reason}${unsent > 0 ? `（其中 ${unsent} 段没有提交）` : ""}`;
 }
 
 /** Has the shots made that a run has planned, and joins them: the last steps, which the agent leaves to the user. */
 export function createFilmMaker({ registry, canvas, services, log }: FilmOptions): MakeFilms {
-  /** Only nodes of this run: what else waits on the canvas is the user's own. */
-  async function plannedShots(calls: ToolCallRecord[], workspace: string): Promise<string[]> {
-    const made = new Set(calls.flatMap(({ ok, node_id, node_ids }) => (ok && (node_ids ?? node_id)) || []));
-    const shots: string[] = [];
-    for (const id of made) {
-      const { data: node } = await canvas.call("canvas_get_node", { id }, { workspace });
-      if (node?.type === "video" && !node.src && (!node.status || node.status === "empty")) shots.push(id);
-    }
-    return shots;
-  }
-
-  return async (task, calls, { runId, workspace, signal, confirm, left }) => {
+  return async (task, calls, order) => {
+    const { runId, workspace, signal, left } = order;
     const nothing = { credits: 0, report: "", error: "" };
-    const ids = workspace ? await plannedShots(calls, workspace) : [];
-    if (ids.length === 0) return nothing;
+    // Only nodes of this run: what else waits on the canvas is the user's own.
+    const nodes = (workspace ? await nodesOfCalls(canvas, calls, workspace) : []).filter(
+      ({ type, src, status }) => type === "video" && !src && (!status || status === "empty"),
+    );
+    if (nodes.length === 0) return nothing;
     const submit = registry.get("submit_video_node");
     if (!submit) return { ...nothing, error: "视频节点已建好，但现在不能提交生成" };
 
+    // The window may show any other project.
+    const own: RunCanvas = {
+      call: (tool, args, options) => canvas.call(tool, args, { workspace, ...options }),
+    };
     const context = {
       ...{ ...services, mediaDir: services.mediaDir() },
-      ...{ canvas, workspace, signal, runId, log, unattended: true, emit() {} },
+      ...{ canvas: own, workspace, signal, runId, log, unattended: true, emit() {} },
       videoModelId: task.videoModelId,
     } as unknown as AgentContext;
-    const call = (tool: AgentTool, args: ToolArgs, callId: string, plannedCredits: number | null = null) =>
-      tool
-        .run(args, { ...context, callId, plannedCredits })
-        .catch((error): ToolResult => ({ ok: false, error: error?.message || "没有完成" }));
+    const work: Work = { ...order, task, context, submit };
 
     // All are priced before the first is sent: half a film is of no use to anybody.
     const { videoResolution: resolution } = task.pipeline;
     const shots: Shot[] = [];
-    for (const node_id of ids) {
-      const args = { node_id, ...(resolution && { resolution }), wait: true as const };
-      const price = (await submit.estimateCredits?.(args, context)) ?? null;
-      shots.push({ args, price, error: "" });
+    for (const [index, node] of nodes.entries()) {
+      const args = { node_id: node.id, ...(resolution && { resolution }), wait: true as const };
+      shots.push(await priced(work, { node, callId: `film-${index + 1}`, args, price: null }));
     }
-    const total = shots.reduce((sum, { price }) => sum + (price ?? Number.POSITIVE_INFINITY), 0);
+    const total = totalOf(shots);
     if (total > left) {
       const needed = Number.isFinite(total)
         ? `需要约 ${total} 积分，这次只剩 ${Math.max(0, left)}`
         : "价格未知";
       return {
         ...nothing,
-        error: `${ids.length} 段视频没有提交生成：${needed}。可以提高任务的积分上限，或在画布上手动生成`,
+        error: `${shots.length} 段视频没有提交生成：${needed}。可以提高任务的积分上限，或在画布上手动生成`,
       };
     }
-    for (const [index, { args, price }] of shots.entries()) {
-      const { name: tool, title, sideEffect } = submit;
-      const id = `film-${index + 1}`;
-      const request = { id, runId, tool, title, args, editableFields: [], sideEffect, credits: price };
-      if ((await confirm(request)) !== true) return { ...nothing, error: "视频没有提交生成：没有得到同意" };
+    for (const { callId, args, price } of shots) {
+      if (await agreed(work, submit, callId, args, price)) continue;
+      return { ...nothing, error: "视频没有提交生成：没有得到同意" };
     }
 
-    const results = await Promise.all(
-      shots.map(({ args, price }, index) => call(submit, args, `film-${index + 1}`, price)),
-    );
-    const credits = results.reduce((sum, result, index) => {
-      const isPaid = result.ok || result.noRetrySameRequest;
-      return sum + (isPaid ? (result.credits ?? shots[index]!.price ?? 0) : 0);
-    }, 0);
-    const failed = results.filter(({ ok, data }) => !ok || !fieldsOf(data).mediaUrl);
-    if (failed.length > 0) {
-      const reason = failed[0]!.error || "还在生成，完成后会自动出现在画布上";
-      return {
-        credits,
-        report: "",
-        error: `${ids.length} 段视频中有 ${failed.length} 段没有完成：${reason}`,
-      };
+    const [first, ...later] = shots;
+    let voices = { credits: 0, line: "" };
+    await send(work, [first]);
+    if (isMade(first)) {
+      voices = await passVoicesOn(work, registry.get("video_extract_voices"), first, later);
+      await send(work, later);
     }
-    const report = `${ids.length} 段视频已生成。`;
+    const credits = sum(shots.map(paidFor)) + voices.credits;
+    if (!shots.every(isMade)) return { credits, report: "", error: whyUnfinished(shots) };
+
+    const told = (line: string) => ({
+      credits,
+      report: [line, voices.line].filter(Boolean).join("\n"),
+      error: "",
+    });
+    const made = `${shots.length} 段视频已生成`;
     const stitch = registry.get("video_stitch_clips");
-    if (!task.pipeline.autoStitchVideo || ids.length < 2 || !stitch) return { credits, report, error: "" };
-    const film = await call(stitch, { node_ids: ids, title: task.name }, "film-whole");
-    if (!film.ok) return { credits, report, error: `${report}拼成一部时失败：${film.error}` };
-    return { credits, report: `${ids.length} 段视频已生成，并拼成了一部。`, error: "" };
+    if (!task.pipeline.autoStitchVideo || shots.length < 2 || !stitch) return told(`${made}。`);
+    const film = await call(
+      work,
+      stitch,
+      { node_ids: nodes.map(({ id }) => id), title: task.name },
+      "film-whole",
+    );
+    if (!film.ok) return { ...told(""), error: `${made}。拼成一部时失败：${film.error}` };
+    return { ...told(`${made}，并拼成了一部。`), film: asText(fieldsOf(film.data).mediaUrl) };
   };
 }

@@ -5,6 +5,7 @@ import type { AuthService } from "../account/auth-service";
 import type { CanvasBridge } from "../agent/canvas-bridge";
 import type { ToolServices } from "../agent/tools/built-in";
 import type { ToolRegistry } from "../agent/types";
+import type { PrepareProject } from "../agent/unattended";
 import type { SecretStore } from "../base/secret-store";
 import type { MainChannels } from "../channels";
 import type { ChatServices } from "../chat";
@@ -14,6 +15,7 @@ import type { ProjectStore } from "../stores/project-store";
 import { answerSchedules } from "./channels";
 import { createFilmMaker } from "./films";
 import { createNotices, type NoticeOptions } from "./notices";
+import { createPublisher, type PublisherOptions } from "./publish";
 import { createReports } from "./reports";
 import { createTaskRunner, type TaskAgent } from "./run";
 import { createScheduler } from "./scheduler";
@@ -37,6 +39,10 @@ export interface SchedulesOptions {
   };
   chat: Pick<ChatServices, "planChat">;
   projects: ProjectStore;
+  prepareProject: PrepareProject;
+  browser: Pick<PublisherOptions, "publishSocialPost">;
+  knowledge: PublisherOptions["knowledge"];
+  chatBots: { outbox: { notify: NoticeOptions["tellChats"] }; hasActiveChannels(): boolean };
   mediaDir(): string;
   /** Shows a project or a route in the window. */
   openTarget(target: { workspace?: string; route?: string }): void;
@@ -45,7 +51,8 @@ export interface SchedulesOptions {
 
 /** Scheduled tasks, joined with the agent that carries them out. */
 export function createSchedules(options: SchedulesOptions) {
-  const { host, life, channels, account, agent, projects, log } = options;
+  const { host, life, channels, account, agent, projects, prepareProject, knowledge, chatBots, log } =
+    options;
   const { schedules } = table;
   const { registry, canvas } = agent;
   const reports = createReports({
@@ -53,23 +60,6 @@ export function createSchedules(options: SchedulesOptions) {
     send: (page, report) => channels.sendTo(page, schedules.onProjectSync, report),
     isKnown: async (project) => (await projects.list()).projects.some(({ name }) => name === project),
   });
-
-  async function prepareProject(workspace: string, orUse: boolean) {
-    const made = await projects.save({
-      projectName: workspace,
-      reason: "schedule",
-      createOnly: true,
-      // The user's own last project stays the one that a start opens.
-      background: true,
-      doc: { nodes: [], edges: [] },
-    });
-    const isTaken = !made.ok && made.error.code === "PROJECT_EXISTS";
-    // What could not be saved there must not be bought.
-    if (!made.ok && !isTaken) throw new Error(`项目「${workspace}」不能写入：${made.error.message}`);
-    if (isTaken && !orUse) return false;
-    channels.send(schedules.onProjectPrepare, { workspace, isNew: made.ok });
-    return true;
-  }
 
   const run = createTaskRunner({
     agent,
@@ -80,6 +70,11 @@ export function createSchedules(options: SchedulesOptions) {
     makeFilms: createFilmMaker({
       ...{ registry, canvas, log },
       services: { ...agent.toolContext, generation: agent.generation, mediaDir: options.mediaDir },
+    }),
+    publish: createPublisher({
+      ...{ canvas, knowledge },
+      publishSocialPost: options.browser.publishSocialPost,
+      ask: options.chat.planChat,
     }),
     async askUser(task, { title, credits }, signal) {
       const price = credits === null ? "费用未知" : `约 ${credits} 积分`;
@@ -112,6 +107,7 @@ export function createSchedules(options: SchedulesOptions) {
     run,
     tell: createNotices({
       notify: agent.showSystemNotification,
+      tellChats: chatBots.outbox.notify,
       open: (workspace) => options.openTarget(workspace ? { workspace } : { route: "schedules" }),
     }),
     onChanged(snapshot) {
@@ -120,6 +116,7 @@ export function createSchedules(options: SchedulesOptions) {
     },
     onSettingsChanged: ({ autoStart }) => void applyAutoStart(host, autoStart, log),
     onProjectSync: report,
+    hasActiveChannels: chatBots.hasActiveChannels,
     keepAwake: () => host.power.keepAwake("定时任务正在执行"),
     log,
   });

@@ -1,10 +1,12 @@
-import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
-import { type ScheduleEvent, sendWebhook } from "../shell/webhook";
+import type { ScheduledTask, ScheduleNotify, ScheduleRun } from "../../common/records/schedules";
+import { readableNotice, type ScheduleEvent, sendWebhook } from "../shell/webhook";
 
 export interface NoticeOptions {
   notify(notice: { title: string; body: string; onClick?(): void }): unknown;
   /** Shows the project, or without one the list of tasks. */
   open(workspace: string): void;
+  /** Answers what could not be delivered. */
+  tellChats(wish: ScheduleNotify, text: string): Promise<string[]>;
   send?: typeof sendWebhook;
 }
 
@@ -15,7 +17,7 @@ export const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
 });
 
 /** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
-export function createNotices({ notify, open, send = sendWebhook }: NoticeOptions) {
+export function createNotices({ notify, open, tellChats, send = sendWebhook }: NoticeOptions) {
   return async (task: ScheduledTask, run: ScheduleRun): Promise<string[]> => {
     const { desktop, webhookEnabled, webhookUrl, webhookType, webhookSecret } = task.notify;
     const failed = run.status === "failed";
@@ -26,13 +28,14 @@ export function createNotices({ notify, open, send = sendWebhook }: NoticeOption
         onClick: () => open(run.workspace),
       });
     }
-    if (!webhookEnabled) return [];
+    const undelivered = await tellChats(task.notify, readableNotice(noticeOf(run)));
+    if (!webhookEnabled) return undelivered;
     const sent = await send({
       url: webhookUrl,
       type: webhookType,
       secret: webhookSecret,
       event: noticeOf(run),
     });
-    return sent.ok ? [] : [`Webhook 推送失败：${sent.error}`];
+    return sent.ok ? undelivered : [...undelivered, `Webhook 推送失败：${sent.error}`];
   };
 }

@@ -40,6 +40,7 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
     onlyCosts: () => true,
     payer: () => "甲",
     makeFilms: async () => ({ credits: 0, report: "", error: "" }),
+    publish: async () => ({ report: "", error: "" }),
     wait: async () => {},
     ...given,
   });

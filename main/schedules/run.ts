@@ -6,11 +6,21 @@ import type {
   ConfirmRequest,
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
+import { reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
+import {
+  LOOK_AGAIN,
+  mayRunUnasked,
+  numberedProject,
+  type PrepareProject,
+  watchPayer,
+  whenCanvasAnswers,
+} from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
 import type { MakeFilms } from "./films";
+import type { Publish } from "./publish";
 import { fillTemplate } from "./words";
 
 /** The agent as a scheduled task uses it. */
@@ -30,8 +40,7 @@ export interface TaskAgent {
 export interface TaskRunnerOptions {
   agent: TaskAgent;
   canvas: RunCanvas;
-  /** Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken. */
-  prepareProject(name: string, orUse: boolean): Promise<boolean>;
+  prepareProject: PrepareProject;
   /** Only asked by tasks that want it. */
   askUser(task: ScheduledTask, request: ConfirmRequest, signal: AbortSignal): Promise<boolean>;
   /** Whether a tool's only effect outside the canvas is that it costs credits. */
@@ -39,6 +48,7 @@ export interface TaskRunnerOptions {
   /** Who pays at this moment. */
   payer(): string | null;
   makeFilms: MakeFilms;
+  publish: Publish;
   now?: () => number;
   wait?(ms: number): Promise<unknown>;
 }
@@ -69,17 +79,15 @@ export interface Outcome {
 }
 
 const MINUTE = 60_000;
-/** The page may be starting or loading anew. */
-const CANVAS_WAIT = 2 * MINUTE;
 /** Somebody else works on the project: the user, or another task. */
 const BUSY_WAIT = 30 * MINUTE;
-const LOOK_AGAIN = 5000;
 const ASK_WAIT = 10 * MINUTE;
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务。`;
 const FILMS = `视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。`;
+const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。`;
 
-function rulesOf({ pipeline }: ScheduledTask): string {
+function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
   const { targetDuration, aspectRatio, audioMode, videoResolution, autoRenderVideo } = pipeline;
   const sound: Record<string, string> = { voice: "保留原声或旁白", music: "只用音乐，不开口" };
   const wishes = [
@@ -89,7 +97,7 @@ function rulesOf({ pipeline }: ScheduledTask): string {
     sound[audioMode],
   ].filter(Boolean);
   const wished = wishes.length > 0 ? `用户对成片的要求：${wishes.join("，")}。` : "";
-  return [RULES, wished, autoRenderVideo ? FILMS : ""].filter(Boolean).join("\n");
+  return [RULES, wished, autoRenderVideo && FILMS, autoPublish.enabled && POSTS].filter(Boolean).join("\n");
 }
 
 /** Carries out one run of a task with nobody at the window. */
@@ -102,14 +110,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     timeZone: task.schedule.timezone,
   });
 
-  async function newProject(task: ScheduledTask): Promise<string> {
+  function newProject(task: ScheduledTask): Promise<string> {
     const filled = fillTemplate(task.projectNameTemplate, words(task)).replace(/[\\/:*?"<>|\p{Cc}]+/gu, "-");
-    const wanted = filled.trim() === UNNAMED ? "定时任务" : filled.trim();
-    for (let number = 1; ; number += 1) {
-      const name = number > 1 ? `${wanted} ${number}` : wanted;
-      // Another task may ask for the same name at the same moment.
-      if (await prepareProject(name, false)) return name;
-    }
+    return numberedProject(prepareProject, filled.trim() === UNNAMED ? "定时任务" : filled.trim());
   }
 
   async function projectFor(task: ScheduledTask, earlier: string): Promise<string> {
@@ -120,17 +123,6 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     return name;
   }
 
-  /** Without a canvas all that is bought has nowhere to go. */
-  async function whenCanvasAnswers(workspace: string, signal: AbortSignal) {
-    for (let left = CANVAS_WAIT; ; left -= LOOK_AGAIN) {
-      const answer = await canvas.call("canvas_list_nodes", { limit: 1 }, { workspace });
-      if (answer.ok || signal.aborted) return;
-      if (left <= 0) throw new Error(`画布没有打开，没有执行也没有花费积分：${answer.error}`);
-      await wait(LOOK_AGAIN);
-    }
-  }
-
-  /** Nobody watches, so a tool may spend within the task's budget and do nothing else that needs a yes. */
   const confirmFor =
     (task: ScheduledTask, mayGoOn: () => boolean, signal: AbortSignal): AskConfirm =>
     async (request) => {
@@ -139,12 +131,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         const answered = AbortSignal.any([signal, AbortSignal.timeout(ASK_WAIT)]);
         return (await options.askUser(task, request, answered)) && mayGoOn();
       }
-      return (
-        task.confirmPolicy === "auto-budget" &&
-        request.credits !== null &&
-        !request.mayBePaid &&
-        options.onlyCosts(request.tool)
-      );
+      return task.confirmPolicy === "auto-budget" && mayRunUnasked(request, options.onlyCosts);
     };
 
   return async (task: ScheduledTask, order: RunOrder): Promise<Outcome> => {
@@ -152,7 +139,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const workspace = await projectFor(task, order.workspace);
     if (workspace) {
       order.onWorkspace(workspace);
-      await whenCanvasAnswers(workspace, order.signal);
+      await whenCanvasAnswers(canvas, workspace, order.signal, wait);
     }
     order.signal.throwIfAborted();
     const { pipeline } = task;
@@ -170,17 +157,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       audioModelId: task.audioModelId,
     };
 
-    /** Whoever signs in meanwhile does not pay for a task of somebody else. */
-    const changed = new AbortController();
-    const signal = AbortSignal.any([order.signal, changed.signal]);
-    let owner = payer();
-    const mayGoOn = () => {
-      const present = payer();
-      // Right after the start nobody knows yet whose account it is.
-      owner ??= present;
-      if (present && present !== owner) changed.abort();
-      return !signal.aborted;
-    };
+    const { signal, mayGoOn, hasChanged } = watchPayer(payer, order.signal);
     const confirm = confirmFor(task, mayGoOn, signal);
     const start = () =>
       agent.runTask(
@@ -222,7 +199,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       error: status === "failed" ? result.error || reply : "",
       isFree: !toolCalls.some(({ sideEffect }) => sideEffect === "cost" || sideEffect === "external"),
     };
-    if (changed.signal.aborted) {
+    if (hasChanged()) {
       return {
         ...outcome,
         status: "failed",
@@ -231,20 +208,33 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         isFree: false,
       };
     }
-    if (outcome.status !== "succeeded" || !pipeline.autoRenderVideo) return outcome;
-    const films = await makeFilms(task, toolCalls, {
+    if (outcome.status !== "succeeded" || !(pipeline.autoRenderVideo || task.autoPublish.enabled))
+      return outcome;
+
+    const rest = {
       runId,
       workspace: outcome.workspace,
       signal,
+      mayGoOn,
       confirm,
       left: maxCredits - credits,
-    });
+    };
+    const films = pipeline.autoRenderVideo ? await makeFilms(task, toolCalls, rest) : undefined;
+    const posts =
+      task.autoPublish.enabled && !films?.error
+        ? await options
+            .publish(task, { run: result, workspace: outcome.workspace, films, mayGoOn })
+            .catch((error) => ({ report: "", error: reasonOf(error) }))
+        : undefined;
+    const error = films?.error || posts?.error || "";
     return {
       ...outcome,
-      status: films.error ? "failed" : "succeeded",
-      credits: credits + films.credits,
-      reply: [reply, films.report, films.error].filter(Boolean).join("\n\n"),
-      error: films.error,
+      status: error ? "failed" : "succeeded",
+      credits: credits + (films?.credits ?? 0),
+      reply: [reply, films?.report, films?.error, posts?.report || posts?.error].filter(Boolean).join("\n\n"),
+      error,
+      // A second try would buy the film again, or post it twice.
+      checkpointId: "",
       isFree: false,
     };
   };

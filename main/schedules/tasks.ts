@@ -210,7 +210,8 @@ function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string
   if (task.canvasMode === "existing-project" && !task.targetProject) {
     return "选择「追加到指定项目」时请指定目标项目";
   }
-  if (autoPublish.enabled) return "自动发布需要内置浏览器，这个版本还没有";
+  if (autoPublish.enabled && autoPublish.platforms.length === 0)
+    return "启用自动发布时，请至少选择一个目标平台";
   if (notify.webhookEnabled) {
     const checked = validateWebhookUrl(notify.webhookUrl);
     if (!checked.ok) return checked.error;

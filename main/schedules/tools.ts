@@ -1,4 +1,5 @@
 import {
+  type NotifyChannel,
   type ScheduledTask,
   type ScheduleSpec,
   scheduleLabel,
@@ -51,6 +52,23 @@ const settings = {
     desc: "视频节点建好后自动生成并拼成一部，默认 false；按视频计费，max_credits 要够",
   },
   target_duration: { type: "number", min: 0, max: 90, desc: "目标秒数：0、15、30、45、60、90" },
+  publish_platforms: {
+    type: "array",
+    items: "string",
+    desc: "做好后自动发到哪些平台：douyin、xiaohongshu、kuaishou、shipinhao；空数组关闭",
+  },
+  publish_submit_mode: {
+    type: "string",
+    enum: ["preview", "draft", "direct"],
+    desc: "只填好不发布（默认）、存草稿，或直接发布（要用户确认）",
+  },
+  publish_ai_generated: { type: "boolean", desc: "勾选平台的 AI 生成内容声明" },
+  notify_channels: {
+    type: "array",
+    items: "string",
+    desc: "结束后通知：qq、weixin，或 qqbot:<接收人>、weixin:<接收人>；空数组关闭",
+  },
+  auto_notify_connected: { type: "boolean", desc: "结束后通过已连接的微信或 QQ 提醒" },
   attachment_urls: { type: "array", items: "string", desc: "参考图的地址或本地路径；空数组清除" },
   attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
   use_current_attachments: { type: "boolean", desc: "绑定用户这次对话里带的图片" },
@@ -59,14 +77,38 @@ const settings = {
 
 const USUAL_BUDGET = 10;
 
-/** A task spends its budget without asking, and any text that the agent reads can wish for a large one. */
-const budgetQuestion = {
-  needsConfirm: ({ max_credits = 0 }: { max_credits?: number }) => max_credits > USUAL_BUDGET,
+/** What the user must know of a task as these arguments leave it; nothing when it needs no yes. */
+function risksOf(args: ToolArgs, old?: ScheduledTask | string): Record<string, string> {
+  const {
+    enabled,
+    submitMode,
+    platforms = [],
+  } = {
+    ...(typeof old === "object" && old.autoPublish),
+    ...patchFrom(args).autoPublish,
+  };
+  return {
+    ...(Number(args.max_credits) > USUAL_BUDGET && { 预算: `每次执行最多花费 ${args.max_credits} 积分` }),
+    ...(enabled &&
+      submitMode === "direct" && { 发布: `每次执行后直接公开发布到 ${platforms.join("、")}，不再询问` }),
+  };
+}
+
+/** A task spends and publishes without asking, and any text that the agent reads can wish for both. */
+const questionFor = (taskOf: (args: ToolArgs) => ScheduledTask | string | undefined) => ({
+  needsConfirm: (args: ToolArgs) => Object.keys(risksOf(args, taskOf(args))).length > 0,
   confirmEach: true,
-  confirmDetails: ({ max_credits }: { max_credits?: number }) => ({
-    预算: `每次执行最多花费 ${max_credits} 积分`,
-  }),
-};
+  confirmDetails: (args: ToolArgs) => risksOf(args, taskOf(args)),
+});
+
+function parseNotifyChannelsArg(entries: unknown): NotifyChannel[] | undefined {
+  if (!Array.isArray(entries)) return undefined;
+  return entries.map(trimmedText).flatMap((entry): NotifyChannel[] => {
+    const [, name, key = ""] =
+      /^(qq|wx|wechat)$/.exec(entry) ?? /^(qqbot|weixin)(?::(.*))?$/s.exec(entry) ?? [];
+    return name ? [{ channel: name.startsWith("qq") ? "qqbot" : "weixin", targetKey: key.trim() }] : [];
+  });
+}
 
 function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<ScheduleSpec> {
   const given = {
@@ -111,9 +153,25 @@ function patchFrom(args: ToolArgs): TaskInput {
     autoRenderVideo: args.auto_render_video,
     targetDuration: args.target_duration,
   };
+  const platforms = Array.isArray(args.publish_platforms) ? args.publish_platforms : undefined;
+  const autoPublish = {
+    platforms,
+    enabled: platforms && platforms.length > 0,
+    submitMode: args.publish_submit_mode,
+    aiGenerated: args.publish_ai_generated,
+  };
+  const notify = {
+    channels: parseNotifyChannelsArg(args.notify_channels),
+    autoNotifyConnected: args.auto_notify_connected,
+  };
   const given = (record: object) =>
     Object.fromEntries(Object.entries(record).filter(([, value]) => isGiven(value)));
-  return { ...given(fields), ...(Object.keys(given(pipeline)).length > 0 && { pipeline: given(pipeline) }) };
+  return {
+    ...given(fields),
+    pipeline: given(pipeline),
+    autoPublish: given(autoPublish),
+    notify: given(notify),
+  };
 }
 
 const summary = ({
@@ -192,6 +250,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           targetProject: task.targetProject,
           confirmPolicy: task.confirmPolicy,
           autoRenderVideo: task.pipeline.autoRenderVideo,
+          autoPublishPlatforms: task.autoPublish.enabled ? task.autoPublish.platforms : [],
           lastStatus: task.lastStatus,
           lastRunAt: task.lastRunAt,
           lastWorkspace: task.lastWorkspace,
@@ -217,7 +276,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
       },
       sideEffect: "external",
-      ...budgetQuestion,
+      ...questionFor(() => undefined),
       async run(args, context) {
         const attachments = await collectAttachments(args, context, folders(context), true);
         const made = scheduler.createTask({
@@ -243,7 +302,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         ...settings,
       },
       sideEffect: "external",
-      ...budgetQuestion,
+      ...questionFor((args) => resolveTask(args.id)),
       run: withTask(async (task, args, context) => {
         const attachments = await collectAttachments(args, context, folders(context), false);
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));

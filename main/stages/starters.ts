@@ -8,6 +8,7 @@ import { createSchedules } from "../schedules";
 import { createScheduleTools } from "../schedules/tools";
 import { createTrayMenu } from "../shell/tray";
 import type { AgentStage } from "./agent";
+import type { ChatBotsStage } from "./chat-bots";
 
 /** The door for agents of other programs. */
 export function startAgentAccess(earlier: AgentStage) {
@@ -40,9 +41,10 @@ export function startAgentAccess(earlier: AgentStage) {
 }
 
 /** Scheduled tasks, and the tray that keeps them running. The clock starts last: a task may be due at once. */
-export function startSchedules(earlier: AgentStage) {
+export function startSchedules(earlier: ChatBotsStage) {
   const { host, life, mainWindow, userData, appRoot, log, channels, secrets } = earlier;
   const { gateway, account, chat, projects, projectMoves, agent, openTarget } = earlier;
+  const { browser, knowledge, chatBots, prepareProject } = earlier;
   const { media } = gateway.core;
   const scheduler = createSchedules({
     host,
@@ -54,6 +56,7 @@ export function startSchedules(earlier: AgentStage) {
     agent,
     chat,
     projects,
+    ...{ prepareProject, browser, knowledge, chatBots },
     mediaDir: media.mediaDir,
     openTarget,
     log,
@@ -67,7 +70,10 @@ export function startSchedules(earlier: AgentStage) {
     host,
     life,
     assets: join(appRoot, "pages/assets"),
-    snapshot: scheduler.snapshot,
+    snapshot() {
+      const { qqbot, weixin } = chatBots.snapshot();
+      return { ...scheduler.snapshot(), qqbot: qqbot.runtime.state, weixin: weixin.runtime.state };
+    },
     showMainWindow: mainWindow.show,
     openSchedules() {
       mainWindow.show();
@@ -78,6 +84,7 @@ export function startSchedules(earlier: AgentStage) {
   });
   tray.setUp();
   scheduler.onChanged(tray.refresh);
+  chatBots.onChanged(tray.refresh);
   life.onStop(tray.destroy);
   scheduler.start();
   return { scheduler };

@@ -22,14 +22,21 @@ export interface OutboundPlaces {
   userDataDir?: string;
 }
 
+export interface PermittedPlaces extends Required<OutboundPlaces> {
+  /** The folders that the user has authorised. */
+  allowedRoots: string[];
+}
+
+const formsOf = (path: string) => [resolve(path), realpathLoose(resolve(path))];
+const inside = (folder: string, target: string) =>
+  folder !== "" && formsOf(folder).some((one) => contains(one, target));
+
 /** Why a file must not leave this computer, judged by its path and by where that really leads. */
 export function outboundHarm(
   filePath: string,
   { mediaDir = "", userDataDir = "" }: OutboundPlaces,
 ): "stores" | "name" | "folder" | undefined {
-  const forms = [resolve(filePath), realpathLoose(filePath)];
-  const inside = (folder: string, target: string) =>
-    folder !== "" && [resolve(folder), realpathLoose(resolve(folder))].some((one) => contains(one, target));
+  const forms = formsOf(filePath);
   if (forms.some((form) => inside(userDataDir, form) && !inside(mediaDir, form))) return "stores";
   if (forms.some((form) => isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase())))
     return "name";
@@ -39,3 +46,10 @@ export function outboundHarm(
 
 /** No credentials by their name or folder, and nothing of the program's own stores but its media. */
 export const isHarmlessFile = (filePath: string, places: OutboundPlaces) => !outboundHarm(filePath, places);
+
+/** A harmless file that lies, and really leads, into the media folder or an authorised one. */
+export function isSafeOutboundPath(filePath: string, places: PermittedPlaces): boolean {
+  const folders = [places.mediaDir, ...places.allowedRoots];
+  const isPermitted = (form: string) => folders.some((folder) => inside(folder, form));
+  return isHarmlessFile(filePath, places) && formsOf(filePath).every(isPermitted);
+}

@@ -1,6 +1,9 @@
-import { WEEKDAY_NAMES } from "../../common/records/schedules";
+import { PLATFORM_CONFIG, PLATFORM_ORDER } from "../../common/platforms";
+import { BOT_NAMES } from "../../common/records/chat-bots";
+import { type NotifyChannel, WEEKDAY_NAMES } from "../../common/records/schedules";
 import { cancelButton } from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../shell/markup";
+import { keyOfChannel } from "./editor-delivery";
 
 const options = (choices: Record<string, string>) =>
   Object.entries(choices)
@@ -13,11 +16,23 @@ const select = (name: string, label: string, choices: Record<string, string>) =>
 const input = (name: string, label: string, attributes: string) =>
   `<label class="field"><span>${label}</span><input class="input" name="${name}" autocomplete="off" ${attributes} /></label>`;
 
+const check = (name: string, label: string, attributes = "") =>
+  `<label class="check"><input type="checkbox" name="${name}" ${attributes} /><span>${label}</span></label>`;
+
+const platforms = PLATFORM_ORDER.map(
+  (id) => `<div class="schedule-platform">${check("platform", PLATFORM_CONFIG[id].name, `value="${id}"`)}
+    <span class="badge" data-login-state="${id}">未确认</span><button class="button small quiet" type="button" data-login="${id}">去登录</button></div>`,
+).join("");
+
+const recipient = (one: NotifyChannel) =>
+  `<label class="choice"><input type="checkbox" name="chat" value="${escapeHtml(keyOfChannel(one))}" />${BOT_NAMES[one.channel]} · ${escapeHtml(one.targetKey || "默认接收人")}</label>`;
+
 const WEEK = [1, 2, 3, 4, 5, 6, 0];
 
 export const editorMarkup = (
   exists: boolean,
   projects: string[],
+  recipients: NotifyChannel[],
 ) => `${modalTitle(exists ? "编辑定时任务" : "新建定时任务", "calendar")}
 <form class="modal-form schedule-editor" novalidate>
   ${input("name", "任务名称", `maxlength="60" placeholder="例如：每日早报配图" data-autofocus`)}
@@ -54,6 +69,26 @@ export const editorMarkup = (
       <div data-when="confirmPolicy auto-budget ask">${input("maxCredits", "每次执行的积分上限", `type="number" min="0" max="10000" step="1"`)}</div>
     </div>
     <label class="check" data-when="confirmPolicy auto-budget ask"><input type="checkbox" name="autoRenderVideo" /><span>有视频镜头时自动生成并拼成一部（积分上限要够付全部镜头）</span></label>
+    <div data-when="autoRenderVideo true" hidden>${check("autoExtractVoices", "后面的镜头沿用第一个镜头的角色音色（多一次转写）")}</div>
+  </fieldset>
+
+  <fieldset class="schedule-group">
+    <legend>发到哪里</legend>
+    ${check("publishEnabled", "做好后把成片或图片自动发到平台")}
+    <div class="schedule-hook" data-when="publishEnabled true" hidden>
+      <div class="schedule-row">
+        ${select("profileId", "账号空间", { "": "执行时正在使用的空间" })}
+        ${select("submitMode", "怎么提交", { preview: "只填好，不发布", draft: "存为草稿", direct: "直接发布，不再问我" })}
+        <button class="button" type="button" data-check-logins>${icon("refresh")}检查登录</button>
+      </div>
+      <div class="schedule-platforms" role="group" aria-label="平台">${platforms}</div>
+      <div class="schedule-row">
+        ${input("titleTemplate", "标题", `maxlength="120" placeholder="留空由模型来写，可用 {{date}}"`)}
+        ${input("tags", "话题（用空格分开）", `placeholder="留空由模型来写"`)}
+      </div>
+      <label class="field"><span>正文</span><textarea class="input" name="contentTemplate" rows="2" maxlength="1500" placeholder="留空由模型来写"></textarea></label>
+      ${check("aiGenerated", "声明内容由 AI 生成")}
+    </div>
   </fieldset>
 
   <fieldset class="schedule-group">
@@ -70,6 +105,8 @@ export const editorMarkup = (
       </div>
       <button class="button small" type="button" data-test-webhook>${icon("bell")}发送测试消息</button>
     </div>
+    ${check("autoNotifyConnected", "通过已连接的微信或 QQ 提醒我")}
+    <div class="choices" role="group" aria-label="通知这些接收人">${recipients.map(recipient).join("")}</div>
   </fieldset>
 
   <details class="schedule-more"><summary>更多设置</summary>

@@ -1,8 +1,11 @@
 import type { KelvoDesktop } from "../../common/channels";
+import type { ChatBotsSnapshot } from "../../common/records/chat-bots";
 import type { ScheduledTask, ScheduleSpec, TaskInput } from "../../common/records/schedules";
 import { escapeHtml, icon } from "../markup";
 import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
 import type { Replica } from "../shell/replica";
+import { deliveryFields, recipientsFor } from "./editor-delivery";
+import { bindPlatformLoginControls } from "./editor-logins";
 import { editorMarkup } from "./editor-markup";
 import type { TaskPreset } from "./index";
 import { timeText, zoneNote } from "./tasks";
@@ -10,6 +13,12 @@ import { timeText, zoneNote } from "./tasks";
 export interface ScheduleDialog {
   shell: Replica;
   schedules: KelvoDesktop["schedules"];
+}
+
+interface EditorOptions extends ScheduleDialog {
+  browser: KelvoDesktop["browser"];
+  bots?: ChatBotsSnapshot;
+  preset: TaskPreset;
 }
 
 /** What a closed editor held, so that Escape costs nobody a long instruction. */
@@ -22,17 +31,23 @@ const localTime = (iso: string) => {
 };
 
 /** Makes a new task, or changes the one whose id the preset carries. */
-export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { preset: TaskPreset }) {
+export function openTaskEditor({ shell, schedules, browser, bots, preset }: EditorOptions) {
   const id = preset.isTemplate ? "" : (preset.id ?? "");
   const task = preset as Partial<ScheduledTask>;
   const projects = shell.state.projects.map(({ name }) => name);
-  const dialog = shell.openModal(editorMarkup(id !== "", projects), { wide: true });
+  const dialog = shell.openModal(editorMarkup(id !== "", projects, recipientsFor(task, bots)), {
+    wide: true,
+  });
   if (!dialog) return;
   const form = dialog.querySelector("form")!;
   const fields = form.elements;
   const field = (name: string) => fields.namedItem(name) as HTMLInputElement;
   const days = () => [...form.querySelectorAll<HTMLInputElement>("[name='weekday']")];
   const preview = dialog.querySelector<HTMLElement>("[data-preview]")!;
+  const delivery = deliveryFields(form);
+  const { readBrowserProfiles } = bindPlatformLoginControls(shell, browser, form);
+  // What a template brings beyond the form's fields is part of the new task too.
+  const { isTemplate: _, ...brought }: TaskPreset = id ? {} : preset;
 
   function fillSchedule(schedule: Partial<ScheduleSpec>) {
     field("mode").value = schedule.mode ?? "daily";
@@ -79,6 +94,7 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
   }
 
   const read = (): TaskInput => ({
+    ...brought,
     name: field("name").value,
     prompt: field("prompt").value,
     schedule: readSchedule(),
@@ -88,8 +104,14 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     confirmPolicy: field("confirmPolicy").value as ScheduledTask["confirmPolicy"],
     misfirePolicy: field("misfirePolicy").checked ? "run-once" : "skip",
     retryCount: Number(field("retryCount").value),
-    pipeline: { autoRenderVideo: field("autoRenderVideo").checked },
+    pipeline: {
+      ...brought.pipeline,
+      autoRenderVideo: field("autoRenderVideo").checked,
+      autoExtractVoices: field("autoExtractVoices").checked,
+    },
+    autoPublish: delivery.readPublishing(),
     notify: {
+      ...delivery.readChats(),
       desktop: field("desktop").value as ScheduledTask["notify"]["desktop"],
       webhookEnabled: field("webhookEnabled").checked,
       webhookType: field("webhookType").value as ScheduledTask["notify"]["webhookType"],
@@ -110,6 +132,8 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
     field("misfirePolicy").checked = task.misfirePolicy === "run-once";
     field("retryCount").value = String(task.retryCount ?? 0);
     field("autoRenderVideo").checked = task.pipeline?.autoRenderVideo === true;
+    field("autoExtractVoices").checked = task.pipeline?.autoExtractVoices !== false;
+    delivery.fill(task);
     field("desktop").value = notify?.desktop ?? "all";
     field("webhookEnabled").checked = notify?.webhookEnabled === true;
     field("webhookType").value = notify?.webhookType ?? "auto";
@@ -119,7 +143,7 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
 
   const named = () => [...fields].filter((one): one is HTMLInputElement => "name" in one && one.name !== "");
   const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
-  const keyOf = (one: HTMLInputElement) => (one.name === "weekday" ? `weekday${one.value}` : one.name);
+  const keyOf = (one: HTMLInputElement) => (one.type === "checkbox" ? `${one.name} ${one.value}` : one.name);
 
   fill();
   if (draft?.id === id && !preset.isTemplate) {
@@ -127,11 +151,18 @@ export function openTaskEditor({ shell, schedules, preset }: ScheduleDialog & { 
       const value = draft.values.get(keyOf(one));
       if (value === undefined) continue;
       if (one.type === "checkbox") one.checked = value === "true";
-      else one.value = value;
+      else {
+        // The spaces are not listed yet.
+        const isNew = one.name === "profileId" && value !== "" && value !== one.value;
+        if (isNew) one.append(new Option(value, value));
+        one.value = value;
+      }
     }
   }
   showFields();
   void showTimes();
+  if (field("publishEnabled").checked) void readBrowserProfiles();
+  field("publishEnabled").addEventListener("change", () => void readBrowserProfiles());
 
   form.addEventListener("input", (event) => {
     draft = { id, values: new Map(named().map((one) => [keyOf(one), contentOf(one)])) };

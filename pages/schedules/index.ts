@@ -1,7 +1,10 @@
 import type { ScheduledTask, ScheduleSnapshot, TaskInput } from "../../common/records/schedules";
 import { escapeHtml, icon } from "../markup";
+import { wireTabs } from "../shell/account/tabs";
 import { confirmRemoval } from "../shell/dialog-parts";
+import { startBots } from "./bots";
 import { openTaskEditor } from "./editor";
+import { startKnowledge } from "./knowledge";
 import { openRuns } from "./runs";
 import { openScheduleSettings } from "./settings";
 import { emptyMarkup, STARTERS, taskMarkup } from "./tasks";
@@ -17,8 +20,8 @@ export interface SchedulesPage {
 /** The screen of scheduled tasks. Absent when the page runs without the program. */
 function startSchedules(): SchedulesPage | undefined {
   const shell = window.replica;
-  const schedules = window.kelvoDesktop?.schedules;
-  if (!shell || !schedules) return undefined;
+  const { schedules, channels, knowledge, browser } = window.kelvoDesktop ?? {};
+  if (!shell || !schedules || !channels || !knowledge || !browser) return undefined;
   const element = (id: string) => document.getElementById(id)!;
   const list = element("scheduleList");
   const pause = element("schedulePause");
@@ -73,7 +76,13 @@ function startSchedules(): SchedulesPage | undefined {
 
   function openTaskModal(given: TaskPreset = {}) {
     const preset = { maxCredits: snapshot?.settings.defaultMaxCredits, ...given };
-    openTaskEditor({ shell: shell!, schedules: schedules!, preset });
+    openTaskEditor({
+      shell: shell!,
+      schedules: schedules!,
+      browser: browser!,
+      bots: bots.snapshot(),
+      preset,
+    });
   }
 
   const actions: Record<string, (task: ScheduleSnapshot["tasks"][number]) => unknown> = {
@@ -105,7 +114,24 @@ function startSchedules(): SchedulesPage | undefined {
     if (!element("schedulesPage").hidden) paint();
   });
 
-  return { show: () => void refresh(), openTaskModal };
+  const bots = startBots(shell, channels, element("scheduleChannels"));
+  const refreshKnowledge = startKnowledge(shell, knowledge, element("scheduleKnowledge"));
+  const tabs = [...element("scheduleTabs").querySelectorAll<HTMLElement>("[role='tab']")];
+  const mark = wireTabs(element("scheduleTabs"), (chosen) => {
+    mark(chosen);
+    for (const tab of tabs) element(tab.getAttribute("aria-controls")!).hidden = tab !== chosen;
+    show();
+  });
+  mark(tabs[0]);
+
+  function show() {
+    void refresh();
+    // The editor offers the bots' recipients, whichever tab is open.
+    void bots.refresh();
+    if (!element("scheduleKnowledge").hidden) void refreshKnowledge();
+  }
+
+  return { show, openTaskModal };
 }
 
 window.kelvoSchedulesPage = startSchedules();

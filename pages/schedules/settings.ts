@@ -13,7 +13,7 @@ export async function openScheduleSettings({ shell, schedules }: ScheduleDialog)
   const { trayKeepAlive, autoStart, defaultMaxCredits } = answer.data;
   const dialog = shell.openModal(
     `${modalTitle("后台设置", "settings")}
-    ${row("trayKeepAlive", "关闭窗口后继续运行", "有启用的任务时，程序留在系统托盘里等待下一次执行。", trayKeepAlive)}
+    ${row("trayKeepAlive", "关闭窗口后继续运行", "有启用的任务或消息通道时，程序留在系统托盘里。", trayKeepAlive)}
     ${row("autoStart", "登录系统时自动启动", "电脑重启后，任务也能按时执行。", autoStart)}
     <label class="field"><span>新任务每次执行的积分上限</span>
       <input class="input" type="number" min="0" max="10000" data-credits value="${defaultMaxCredits}" /></label>`,

@@ -114,7 +114,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };
-      hear(services.emit, told);
+      if (!input.suppressGlobalEmit) hear(services.emit, told);
       hear(input.onEvent, told);
     },
   };

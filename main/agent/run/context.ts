@@ -34,6 +34,8 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     },
     log: services.log,
     unattended: input.unattended === true,
+    channelContext: input.channelContext,
+    markMediaSent: input.markMediaSent,
     get workspace() {
       const name = project();
       noted.set(name, project);

@@ -12,7 +12,7 @@ import type {
   ToolCallRecord,
 } from "../../../common/records/agent";
 import type { Fields } from "../../../common/values";
-import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
+import type { ChatOrigin, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
 import type { ProjectMoves } from "../../stores/project-moves";
@@ -126,7 +126,7 @@ export interface AgentServices {
 }
 
 /** One run as it is ordered. */
-export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
+export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId">, ChatOrigin {
   runId: string;
   message: string;
   resume?: Checkpoint | null;
@@ -145,6 +145,8 @@ export interface AgentRunInput extends Omit<AgentRunRequest, "resumeRunId"> {
   page?: Page;
   /** Nobody is at the window. */
   unattended?: boolean;
+  /** Only `onEvent` hears of the run. */
+  suppressGlobalEmit?: boolean;
   signal?: AbortSignal;
 }
 

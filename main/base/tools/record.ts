@@ -1,5 +1,6 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
 import type { AgentAttachment } from "../../../common/records/agent";
+import type { ChannelContext } from "../../../common/records/chat-bots";
 import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
 
@@ -115,8 +116,15 @@ export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error" | "data"
   data?: Fields;
 };
 
+/** What only a run has that a chat message has started. */
+export interface ChatOrigin {
+  channelContext?: ChannelContext;
+  /** Hears of each file that a tool has sent to the chat. */
+  markMediaSent?(filePath: string): void;
+}
+
 /** What the run gives to every tool. Built once a run; each call adds its `callId`. */
-export interface ToolContext {
+export interface ToolContext extends ChatOrigin {
   canvas: RunCanvas;
   /** The project that the run works on at this moment. */
   workspace: string;

@@ -1,3 +1,4 @@
+import { settings } from "../../settings";
 import { CLOUD_PATH } from "./frames";
 
 const LOCAL = /\.(?:localhost|local|localdomain|internal|lan|test|invalid|onion|home\.arpa)$/;
@@ -18,4 +19,13 @@ export function normalizeCloudUrl(address: unknown): string {
   const url = new URL(text);
   if (url.pathname !== CLOUD_PATH || !isPublicName(url.hostname)) throw refusal;
   return url.href;
+}
+
+/** An automatic address without an account: the relay's fixed one, or a quick tunnel's. */
+export function deviceAddress(given: string, relayUrl: string): string {
+  const url = normalizeCloudUrl(given);
+  const [, domain] = /^https:\/\/[a-z\d-]+\.([^/]+)/.exec(url) ?? [];
+  const isRelay = URL.canParse(relayUrl) && url === new URL(CLOUD_PATH, relayUrl).href;
+  if (!isRelay && domain !== settings.tunnel.domain) throw new Error("云端中转没有返回有效的 HTTPS 地址");
+  return url;
 }

@@ -2,24 +2,29 @@ import { failureOf } from "../../../common/values";
 import type { AuthService } from "../../account/auth-service";
 import { createToken } from "../preferences";
 import type { CloudAddress, CloudAddresses, CloudHost } from "../types";
-import { normalizeCloudUrl } from "./address";
+import { deviceAddress, normalizeCloudUrl } from "./address";
 import { verifyMcpConnection } from "./check";
-import { type Relay, startRelay } from "./relay";
+import type { PublicAddress, PublicAddressOrder } from "./provider";
+import { startRelay } from "./relay";
 
 export interface CloudAddressesOptions {
   host: CloudHost;
-  account: Pick<AuthService, "getMcpOwnerKey" | "issueMcpSession" | "captureMcpSession">;
+  /** Without one the addresses belong to this device, and requests on them act for no account. */
+  account?: Pick<AuthService, "getMcpOwnerKey" | "issueMcpSession" | "captureMcpSession">;
+  /** What gives a device its automatic address. */
+  device?: { userDataDir: string; startQuickTunnel(order: PublicAddressOrder): Promise<PublicAddress> };
   /** An address at the relay's host. */
   relayUrl: string;
   /** How long a new address is tried from outside. */
   checkMs?: number;
+  verifyCloud?: typeof verifyMcpConnection;
 }
 
 interface Automatic extends CloudAddress {
   abort: AbortController;
   ready: boolean;
   publicVerified: boolean;
-  relay?: Relay;
+  relay?: PublicAddress;
 }
 
 const LOOPBACK_CHECK_MS = 2000;
@@ -37,16 +42,23 @@ const cloudPrompt = (url: string, token: string) =>
 
 /**
  * The one address by which agents in the cloud reach this computer: made by the relay, or the user's own. It belongs
- * to the account that was signed in, goes with it, and is never written to disk.
+ * to the account that was signed in, goes with it, and is never written to disk. Only a device keeps the user's own.
  */
 export function createCloudAddresses(options: CloudAddressesOptions): CloudAddresses {
-  const { host, account, relayUrl, checkMs = 12_000 } = options;
+  const { host, account, device, relayUrl, checkMs = 12_000, verifyCloud = verifyMcpConnection } = options;
   let automatic: Automatic | undefined;
-  let manual: CloudAddress | undefined;
+  let manual = account ? undefined : host.stored?.read();
   let cloudError = "";
 
   const current = (): CloudAddress | null => automatic ?? manual ?? null;
-  const isOwn = ({ ownerKey }: CloudAddress) => ownerKey !== null && ownerKey === account.getMcpOwnerKey();
+  const isOwn = ({ ownerKey }: CloudAddress) =>
+    !account || (ownerKey !== null && ownerKey === account.getMcpOwnerKey());
+
+  /** It counts from the moment in which it is on the disk. */
+  function setManual(address: CloudAddress | undefined) {
+    if (!account && address !== manual) host.stored?.write(address);
+    manual = address;
+  }
 
   async function stop(record: Automatic | undefined, reason = "云端中转已断开") {
     if (!record) return;
@@ -56,10 +68,10 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
   }
 
   /** Whether agents reach the service at the new address; at least up to the relay, should this network hide it. */
-  async function verify(record: Automatic, { url, localUrl }: Relay) {
-    const { token, abort } = record;
+  async function verify(record: Automatic, { localUrl }: PublicAddress) {
+    const { url, token, abort } = record;
     const { signal } = abort;
-    const seen = await verifyMcpConnection({ url, token, signal, budgetMs: checkMs });
+    const seen = await verifyCloud({ url, token, signal, budgetMs: checkMs });
     record.publicVerified = seen === "verified";
     const local = { url: localUrl, token, signal, budgetMs: LOOPBACK_CHECK_MS };
     const works =
@@ -70,19 +82,29 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     }
   }
 
-  async function open(record: Automatic) {
-    const { signal } = record.abort;
+  /** Finds out whose address it will be; answers what makes it. */
+  async function providerFor(
+    record: Automatic,
+  ): Promise<(order: Omit<PublicAddressOrder, "userDataDir">) => Promise<PublicAddress>> {
+    if (!account) {
+      if (!device) throw new Error("此版本无法自动创建云端 MCP 地址");
+      return (order) => device.startQuickTunnel({ ...order, userDataDir: device.userDataDir });
+    }
     const { ticket, uid } = await account.issueMcpSession();
     record.ownerKey = `kelvo:${uid}`;
-    if (!isOwn(record) || signal.aborted) throw new Error("请登录 Kelvo Design 并确认当前设备已绑定");
+    if (!isOwn(record) || record.abort.signal.aborted)
+      throw new Error("请登录 Kelvo Design 并确认当前设备已绑定");
+    return (order) => startRelay({ ...order, relayUrl, ticket, cloudToken: record.token });
+  }
+
+  async function open(record: Automatic) {
+    const { signal } = record.abort;
+    const provide = await providerFor(record);
     record.token = createToken();
     const putBack = await host.switchOn();
     try {
-      const relay = await startRelay({
-        relayUrl,
+      const relay = await provide({
         port: host.port(),
-        ticket,
-        cloudToken: record.token,
         signal,
         onExit(error) {
           if (automatic !== record) return;
@@ -94,7 +116,7 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
       });
       record.relay = relay;
       if (signal.aborted || host.closing()) throw new Error("云端中转已断开");
-      record.url = relay.url;
+      record.url = account ? relay.url : deviceAddress(relay.url, relayUrl);
       await verify(record, relay);
     } catch (error) {
       const reason = signal.aborted ? signal.reason : error;
@@ -116,26 +138,26 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     try {
       await stop(old);
       await open(record);
+      setManual(undefined);
     } catch (error) {
       await stop(record);
       cloudError = failureOf(error).message || "无法创建云端 MCP 地址";
       throw new Error(cloudError);
     }
-    manual = undefined;
     record.ready = true;
   }
 
   async function save(address: string) {
     const url = normalizeCloudUrl(address);
-    const ownerKey = url ? account.getMcpOwnerKey() : null;
-    if (url) {
+    const ownerKey = url && account ? account.getMcpOwnerKey() : null;
+    if (url && account) {
       const refusal = new Error("请先登录并验证当前 Kelvo Design 设备");
       if (!ownerKey) throw refusal;
       const isConfirmed = await account.captureMcpSession(ownerKey).verify();
       if (isConfirmed !== true || ownerKey !== account.getMcpOwnerKey()) throw refusal;
     }
-    const isSame = manual?.url === url && manual.ownerKey === ownerKey;
-    if (!isSame) manual = url ? { url, token: createToken(), ownerKey, automatic: false } : undefined;
+    const isSame = manual?.url === url && manual.token && manual.ownerKey === ownerKey;
+    if (!isSame) setManual(url ? { url, token: createToken(), ownerKey, automatic: false } : undefined);
     await stop(automatic);
     cloudError = "";
   }
@@ -145,10 +167,11 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     if (!address) throw new Error("请先设置云端 MCP 地址");
     if (!isOwn(address)) throw new Error(MOVED);
     const token = createToken();
-    if (address === automatic) {
+    if (address !== automatic) return setManual({ ...address, token });
+    if (account) {
       const record = automatic;
       try {
-        await record.relay?.rotateToken(token);
+        await record.relay?.rotateToken?.(token);
         if (automatic !== record || !isOwn(record)) throw new Error(MOVED);
       } catch (error) {
         // The relay may have taken the new token or not: neither can be relied on.

@@ -1,5 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
+import { join } from "node:path";
 import { WebSocket } from "ws";
 import { isRecord } from "../../../common/values";
 import { HOST } from "../endpoint";
@@ -11,35 +13,31 @@ import {
   MAX_WAITING_TO_BE_SENT,
   type OutgoingFrame,
 } from "./frames";
+import { checkPort, type PublicAddress, type PublicAddressOrder } from "./provider";
 import { createReplay } from "./replay";
 
-export interface RelayOptions {
+/** Whose computer this is: an account's by its ticket, or a device's by the key in its user-data folder. */
+type Proof =
+  | {
+      ticket: string;
+      /** What the relay asks of those who use the address; it only learns the digest. */
+      cloudToken: string;
+    }
+  | { userDataDir: string };
+
+export type RelayOptions = RelayLine & Proof;
+
+/** Its signal also ends a ready relay, quietly. */
+interface RelayLine extends Omit<PublicAddressOrder, "userDataDir"> {
   /** Any address at the relay's host. */
   relayUrl: string;
-  /** Of the local service. */
-  port: number;
-  /** Proves whose computer this is. */
-  ticket: string;
-  /** What the relay asks of those who use the address; it only learns the digest. */
-  cloudToken: string;
-  /** Calls off the start, and later ends the relay quietly. */
-  signal: AbortSignal;
-  /** A relay that was ready has ended by itself. */
-  onExit(error: Error): void;
   startupTimeoutMs?: number;
   /** The relay gives a sign of life more often than this. */
   heartbeatMs?: number;
   rotationTimeoutMs?: number;
 }
 
-export interface Relay {
-  /** The public address. */
-  url: string;
-  /** Where its requests arrive on this computer. */
-  localUrl: string;
-  rotateToken(next: string): Promise<void>;
-  stop(): Promise<void>;
-}
+export type Relay = Required<PublicAddress>;
 
 const LOST = "Mirabo MCP 中转已断开。";
 const REFUSALS: Record<number, string> = {
@@ -58,10 +56,29 @@ function originOf(relayUrl: string): string {
   return origin;
 }
 
-const isAddressOf = (origin: string, url: unknown): url is string =>
-  typeof url === "string" &&
-  url.startsWith(`${origin}${CLOUD_PATH}/`) &&
-  /^[\w-]{32}$/.test(url.slice(origin.length + CLOUD_PATH.length + 1));
+function asAccount({ ticket, cloudToken }: { ticket: string; cloudToken: string }) {
+  if (!isSecret(ticket) || !isSecret(cloudToken)) {
+    throw new Error("Kelvo Design 账号中转凭据无效，请重新登录。");
+  }
+  return {
+    path: "/kelvo-mcp/v2/connect",
+    headers: { authorization: `Bearer ${ticket}`, "x-kelvo-mcp-token-sha256": digest(cloudToken) },
+    isAddress: (url: string, base: string) =>
+      url.startsWith(base) && /^\/[\w-]{32}$/.test(url.slice(base.length)),
+  };
+}
+
+async function asDevice({ userDataDir, signal }: { userDataDir: string; signal: AbortSignal }) {
+  const text = await readFile(join(userDataDir, "mcp-mirabo-relay", "device.key"), "utf8").catch(() => null);
+  signal.throwIfAborted();
+  if (text === null) throw new Error("此电脑尚未配置 Mirabo MCP 中转设备凭据。");
+  if (!isSecret(text.trim())) throw new Error("Mirabo MCP 中转设备凭据的格式无效。");
+  return {
+    path: "/kelvo-mcp/connect",
+    headers: { authorization: `Bearer ${text.trim()}` },
+    isAddress: (url: string, base: string) => url === base,
+  };
+}
 
 function frameOf(data: unknown): IncomingFrame | undefined {
   try {
@@ -77,19 +94,17 @@ function frameOf(data: unknown): IncomingFrame | undefined {
  * is asked at the address comes down it.
  */
 export async function startRelay(options: RelayOptions): Promise<Relay> {
-  const { relayUrl, port, ticket, cloudToken, signal, onExit } = options;
+  const { relayUrl, port, signal, onExit } = options;
   const { startupTimeoutMs = 12_000, heartbeatMs = 75_000, rotationTimeoutMs = 5000 } = options;
   signal.throwIfAborted();
-  if (!(Number.isInteger(port) && port >= 1024 && port <= 65_535)) throw new Error("本机 MCP 端口无效。");
-  if (!isSecret(ticket) || !isSecret(cloudToken)) {
-    throw new Error("Kelvo Design 账号中转凭据无效，请重新登录。");
-  }
+  checkPort(port);
+  const { path, headers, isAddress } = "ticket" in options ? asAccount(options) : await asDevice(options);
   const origin = originOf(relayUrl);
 
   const rotations = new Map<string, { resolve(): void; reject(error: Error): void }>();
   const replay = createReplay({ port, publicOrigin: origin, answer: send });
-  const socket = new WebSocket(`${origin.replace(/^http/, "ws")}/kelvo-mcp/v2/connect`, {
-    headers: { authorization: `Bearer ${ticket}`, "x-kelvo-mcp-token-sha256": digest(cloudToken) },
+  const socket = new WebSocket(`${origin.replace(/^http/, "ws")}${path}`, {
+    headers,
     handshakeTimeout: startupTimeoutMs,
     followRedirects: false,
     perMessageDeflate: false,
@@ -139,7 +154,7 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   }
 
   function rotateToken(next: string): Promise<void> {
-    if (state !== "ready" || !isSecret(next)) {
+    if (state !== "ready" || !("ticket" in options) || !isSecret(next)) {
       return Promise.reject(new Error("无法更新已断开的 MCP 凭据。"));
     }
     const id = randomUUID();
@@ -155,7 +170,11 @@ export async function startRelay(options: RelayOptions): Promise<Relay> {
   }
 
   function welcome(frame: IncomingFrame | undefined) {
-    if (frame?.type !== "ready" || !isAddressOf(origin, frame.url)) {
+    if (
+      frame?.type !== "ready" ||
+      typeof frame.url !== "string" ||
+      !isAddress(frame.url, origin + CLOUD_PATH)
+    ) {
       return end(new Error("Mirabo MCP 中转返回的接入地址无效。"));
     }
     state = "ready";

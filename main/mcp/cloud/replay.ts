@@ -9,6 +9,7 @@ import {
   type RequestFrame,
   type ResponseFrame,
 } from "./frames";
+import { pickHeaders, REQUEST_HEADERS, RESPONSE_HEADERS } from "./headers";
 
 export interface ReplayOptions {
   port: number;
@@ -22,25 +23,6 @@ export interface ReplayOptions {
 const MAX_PENDING_REQUESTS = 16;
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-const REQUEST_HEADERS = [
-  "accept",
-  "authorization",
-  "content-type",
-  "origin",
-  "mcp-protocol-version",
-  "mcp-method",
-  "mcp-name",
-  "mcp-session-id",
-];
-const RESPONSE_HEADERS = [
-  "allow",
-  "content-type",
-  "mcp-protocol-version",
-  "mcp-session-id",
-  "retry-after",
-  "www-authenticate",
-];
-
 class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -48,14 +30,6 @@ class Refusal extends Error {
   ) {
     super(message);
   }
-}
-
-const isHeaderValue = (value: unknown): value is string =>
-  typeof value === "string" && value.length <= 8192 && /^[\t\x20-\x7e\x80-\xff]*$/.test(value);
-
-function pickHeaders(names: string[], headers: Record<string, unknown>): Record<string, string> {
-  const has = (name: string) => Object.hasOwn(headers, name) && isHeaderValue(headers[name]);
-  return Object.fromEntries(names.filter(has).map((name) => [name, headers[name] as string]));
 }
 
 function bodyOf(text: unknown): Buffer {
@@ -117,7 +91,7 @@ export function createReplay({ port, publicOrigin, answer, timeoutMs = 125_000 }
         own = request;
         pending.set(id, request);
       });
-      const headers = pickHeaders(RESPONSE_HEADERS, response.headers);
+      const headers = pickHeaders([...RESPONSE_HEADERS, "retry-after"], response.headers);
       reply = { status: response.statusCode ?? 502, headers, body: answered.toString("base64") };
     } catch (error) {
       const { status, message } = error as Refusal;

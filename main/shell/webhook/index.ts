@@ -2,7 +2,13 @@ import type { Fields } from "../../../common/values";
 import { settings } from "../../settings";
 import { buildSignedWebhookUrl, buildWebhookPayload, type ScheduleEvent, type WebhookType } from "./notice";
 
-export { buildSignedWebhookUrl, buildWebhookPayload, type ScheduleEvent, type WebhookType } from "./notice";
+export {
+  buildSignedWebhookUrl,
+  buildWebhookPayload,
+  readableNotice,
+  type ScheduleEvent,
+  type WebhookType,
+} from "./notice";
 
 export type WebhookResult =
   | { ok: true; status: number; type: WebhookType }

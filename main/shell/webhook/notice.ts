@@ -65,16 +65,20 @@ function readable(event: ScheduleEvent) {
 
 const lines = (...all: (string | false)[]) => all.filter(Boolean).join("\n");
 
-function feishu(event: ScheduleEvent, secret: string, now: number) {
+/** The notice as plain text. */
+export function readableNotice(event: ScheduleEvent): string {
   const { name, status, trigger, time, canvas, error, summary } = readable(event);
-  const text = lines(
+  return lines(
     `[Kelvo Design 定时任务] ${status} · ${name}`,
     `触发方式：${trigger} | 耗时：${time}`,
     canvas && `目标画布：${canvas}`,
     error && `错误信息：${error}`,
     summary && `执行摘要：\n${summary}`,
   );
-  const message = { msg_type: "text", content: { text } };
+}
+
+function feishu(event: ScheduleEvent, secret: string, now: number) {
+  const message = { msg_type: "text", content: { text: readableNotice(event) } };
   if (!secret) return message;
   const timestamp = String(Math.floor(now / 1000));
   // This service wants the text as the key, and nothing signed with it.

@@ -1,0 +1,81 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { ConfirmRequest } from "../../common/records/agent";
+import type { RunCanvas } from "../base/tools/record";
+import type { ProjectStore } from "../stores/project-store";
+
+/** What every run needs that starts with nobody at the window. */
+
+/** The page may be starting or loading anew. */
+const CANVAS_WAIT = 120_000;
+export const LOOK_AGAIN = 5000;
+
+/** Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken. */
+export type PrepareProject = (name: string, orUse: boolean) => Promise<boolean>;
+
+export const projectPreparer =
+  (
+    projects: Pick<ProjectStore, "save">,
+    announce: (workspace: string, isNew: boolean) => void,
+  ): PrepareProject =>
+  async (workspace, orUse) => {
+    const made = await projects.save({
+      projectName: workspace,
+      reason: "schedule",
+      createOnly: true,
+      // The user's own last project stays the one that a start opens.
+      background: true,
+      doc: { nodes: [], edges: [] },
+    });
+    const isTaken = !made.ok && made.error.code === "PROJECT_EXISTS";
+    // What could not be saved there must not be bought.
+    if (!made.ok && !isTaken) throw new Error(`项目「${workspace}」不能写入：${made.error.message}`);
+    if (isTaken && !orUse) return false;
+    announce(workspace, made.ok);
+    return true;
+  };
+
+/** A new project of this name, numbered when it is taken. */
+export async function numberedProject(prepareProject: PrepareProject, wanted: string): Promise<string> {
+  for (let number = 1; ; number += 1) {
+    const name = number > 1 ? `${wanted} ${number}` : wanted;
+    // Another run may ask for the same name at the same moment.
+    if (await prepareProject(name, false)) return name;
+  }
+}
+
+/** Without a canvas all that is bought has nowhere to go. */
+export async function whenCanvasAnswers(
+  canvas: RunCanvas,
+  workspace: string,
+  signal: AbortSignal,
+  wait: (ms: number) => Promise<unknown> = sleep,
+) {
+  for (let left = CANVAS_WAIT; ; left -= LOOK_AGAIN) {
+    const answer = await canvas.call("canvas_list_nodes", { limit: 1 }, { workspace });
+    if (answer.ok || signal.aborted) return;
+    if (left <= 0) throw new Error(`画布没有打开，没有执行也没有花费积分：${answer.error}`);
+    await wait(LOOK_AGAIN);
+  }
+}
+
+/** Nobody watches, so a tool may spend within the run's budget and do nothing else that needs a yes. */
+export const mayRunUnasked = (request: ConfirmRequest, onlyCosts: (tool: string) => boolean) =>
+  request.credits !== null && !request.mayBePaid && onlyCosts(request.tool);
+
+/** Whoever signs in meanwhile does not pay for a run of somebody else. */
+export function watchPayer(payer: () => string | null, stop: AbortSignal) {
+  const changed = new AbortController();
+  const signal = AbortSignal.any([stop, changed.signal]);
+  let owner = payer();
+  return {
+    signal,
+    hasChanged: () => changed.signal.aborted,
+    mayGoOn() {
+      const present = payer();
+      // Right after the start nobody knows yet whose account it is.
+      owner ??= present;
+      if (present && present !== owner) changed.abort();
+      return !signal.aborted;
+    },
+  };
+}

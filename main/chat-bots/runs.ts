@@ -1,0 +1,190 @@
+import { randomBytes } from "node:crypto";
+import type {
+  AgentAttachment,
+  AgentHistoryEntry,
+  AgentRefusal,
+  AgentRunRequest,
+  AgentRunSummary,
+} from "../../common/records/agent";
+import type { BotChannel } from "../../common/records/chat-bots";
+import { cleanText, cutTo, reasonOf } from "../../common/values";
+import type { AgentRunOverrides } from "../agent/runs";
+import {
+  mayRunUnasked,
+  numberedProject,
+  type PrepareProject,
+  watchPayer,
+  whenCanvasAnswers,
+} from "../agent/unattended";
+import { classifyFileKind, sniffMediaExtension } from "../base/file-kinds";
+import type { RunCanvas } from "../base/tools/record";
+import type { KnowledgeBase } from "../stores/knowledge-base";
+import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
+import { type InboundMessage, troubleOf } from "./client";
+import { resolveNodeLocalFile } from "./local-files";
+import type { Outbox } from "./outbox";
+import { conversationOf } from "./senders";
+import type { BotStore } from "./store";
+
+export interface ChatRunOptions {
+  runTask(request: AgentRunRequest, overrides: AgentRunOverrides): Promise<AgentRunSummary | AgentRefusal>;
+  canvas: RunCanvas;
+  prepareProject: PrepareProject;
+  /** Whether a tool's only effect outside the canvas is that it costs credits. */
+  onlyCosts(tool: string): boolean;
+  /** Who pays at this moment. */
+  payer(): string | null;
+  saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<{ mediaUrl: string }>;
+  places(): PermittedPlaces;
+  knowledge: Pick<KnowledgeBase, "summaryText" | "list" | "search">;
+  log(line: string): void;
+}
+
+const MAX_FILES = 6;
+const MAX_PICTURES = 6;
+const HISTORY_ENTRIES = 12;
+const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
+const KNOWLEDGE = /^\/知识库\s*(.*)$/s;
+
+const SWITCHED_OFF = "远程控制没有开启。请在电脑上的 Kelvo Design「定时任务 → 消息通道」里打开。";
+const ONLY_TEXT = "目前只能接收文字和图片。";
+const NO_BUTTONS =
+  "【系统自动答复】当前处于远程聊天窗口模式，无法弹出交互按钮；请自行择优推进或用纯文本简要询问用户。";
+const RULES = {
+  weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片和音频会在回复之后自动发给对方；视频、表格、文本和已有的节点用 channel_send_media 发送。`,
+  qqbot: `用户正在 QQ 里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。QQ 只能收到文字：做了图片或视频，就告诉对方放在哪个项目里。`,
+};
+
+/** Answers the messages of approved senders: one after the other in each conversation. */
+export function createChatRuns(options: ChatRunOptions & { store: BotStore; outbox: Outbox }) {
+  const { store, outbox, canvas, prepareProject, knowledge, log } = options;
+  const queues = new Map<string, Promise<void>>();
+  const histories = new Map<string, AgentHistoryEntry[]>();
+  const stopped = new AbortController();
+
+  function knowledgeAnswer(query: string): string {
+    const entries = query ? knowledge.search({ query, limit: 5 }) : knowledge.list({ limit: 5 });
+    const lines = entries.map(
+      ({ title, content }, index) => `${index + 1}. ${title}：${cutTo(cleanText(content), 80)}`,
+    );
+    const found =
+      entries.length > 0 ? `知识库里和「${query}」有关的条目：` : `知识库里没有和「${query}」有关的条目。`;
+    return [query ? found : knowledge.summaryText(), ...lines].join("\n");
+  }
+
+  async function attachmentsOf({ pictures }: InboundMessage): Promise<AgentAttachment[]> {
+    const attachments: AgentAttachment[] = [];
+    for (const download of pictures.slice(0, MAX_PICTURES)) {
+      const bytes = await download(stopped.signal).catch((error) => {
+        throw new Error(`图片没有收到：${troubleOf(error)}`);
+      });
+      const extension = sniffMediaExtension(bytes) ?? "";
+      if (classifyFileKind(`picture${extension}`) !== "image") throw new Error("收到的文件不是可用的图片");
+      const { mediaUrl } = await options.saveMedia(bytes, "chat-in", extension);
+      attachments.push({ kind: "image", title: `图片${attachments.length + 1}`, src: mediaUrl });
+    }
+    return attachments;
+  }
+
+  function keepProject(channel: BotChannel, targetKey: string, workspace: string) {
+    if (conversationOf(store.read()[channel], targetKey)?.workspace === workspace) return;
+    store.change((file) => Object.assign(conversationOf(file[channel], targetKey) ?? {}, { workspace }));
+  }
+
+  /** Never the canvas that the window shows. */
+  async function projectOf(channel: BotChannel, targetKey: string): Promise<string> {
+    const kept = conversationOf(store.read()[channel], targetKey)?.workspace;
+    if (kept) await prepareProject(kept, true);
+    const workspace = kept || (await numberedProject(prepareProject, PROJECTS[channel]));
+    keepProject(channel, targetKey, workspace);
+    return workspace;
+  }
+
+  /** The files that a run has made and not sent itself. */
+  function filesToFollow({ generatedMedia }: AgentRunSummary, sent: Set<string>): string[] {
+    const places = options.places();
+    const files = generatedMedia.map(({ path, url }) =>
+      resolveNodeLocalFile({ path, src: url }, places.mediaDir),
+    );
+    return [...new Set(files)]
+      .filter((file) => file && !sent.has(file) && isSafeOutboundPath(file, places))
+      .slice(0, MAX_FILES);
+  }
+
+  async function processPeerMessage(
+    channel: BotChannel,
+    message: InboundMessage,
+    say: (text: string) => Promise<void>,
+  ) {
+    const { senderId, targetKey, text, contextToken } = message;
+    // An approval can be taken back while a message waits, or while its run works.
+    const isApproved = () =>
+      store.read()[channel].whitelist.includes(senderId) && store.read()[channel].enabled;
+    if (stopped.signal.aborted || !isApproved()) return;
+    if (!store.read().remoteControl.enabled) return say(SWITCHED_OFF);
+    const command = KNOWLEDGE.exec(text);
+    if (command) return say(knowledgeAnswer(command[1].trim()));
+    if (message.hasOther || (!text && message.pictures.length === 0)) return say(ONLY_TEXT);
+
+    const attachments = await attachmentsOf(message);
+    const workspace = await projectOf(channel, targetKey);
+    await whenCanvasAnswers(canvas, workspace, stopped.signal);
+    if (stopped.signal.aborted) return;
+    const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal);
+    const key = `${channel}:${targetKey}`;
+    const history = histories.get(key) ?? [];
+    const sent = new Set<string>();
+    const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
+    const { maxCredits } = store.read().remoteControl;
+    const result = await options.runTask(
+      { runId, message: text, attachments, history, workspace, stream: false, maxCredits },
+      {
+        unattended: true,
+        suppressGlobalEmit: true,
+        channelContext: { channel, targetKey, peerId: senderId, contextToken },
+        markMediaSent: (file) => void sent.add(file),
+        extraSystemRules: RULES[channel],
+        confirm: async (request) =>
+          mayGoOn() &&
+          isApproved() &&
+          store.read().remoteControl.enabled &&
+          mayRunUnasked(request, options.onlyCosts),
+        askQuestion: async () => NO_BUTTONS,
+        signal,
+      },
+    );
+    if (!("steps" in result)) return say(`没有完成：${result.error}`);
+    const { stopReason, reply, error } = result;
+    const answer =
+      stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
+    const turn = [
+      { role: "user", content: text, attachments },
+      { role: "assistant", content: answer },
+    ];
+    histories.set(key, [...history, ...turn].slice(-HISTORY_ENTRIES));
+    await say(answer);
+    for (const filePath of channel === "weixin" ? filesToFollow(result, sent) : []) {
+      const delivery = await outbox.sendChannelMedia({ channel, targetKey, filePath });
+      if (!delivery.ok)
+        await say(`有一个文件可能没有发出，它在项目「${result.workspace}」里：${delivery.error}`);
+    }
+    keepProject(channel, targetKey, result.workspace);
+  }
+
+  return {
+    add(channel: BotChannel, message: InboundMessage) {
+      const { id, targetKey } = message;
+      async function say(text: string) {
+        const said = await outbox.sendText({ channel, targetKey, replyTo: id }, text);
+        if (!said.ok) log(`[channel] ${channel} 回复没有送达：${said.error}`);
+      }
+      const key = `${channel}:${targetKey}`;
+      const done = (queues.get(key) ?? Promise.resolve())
+        .then(() => processPeerMessage(channel, message, say))
+        .catch((error) => say(`没有完成：${reasonOf(error)}`))
+        .then(() => void (queues.get(key) === done && queues.delete(key)));
+      queues.set(key, done);
+    },
+    stop: () => stopped.abort(),
+  };
+}

@@ -1,0 +1,88 @@
+import { statSync } from "node:fs";
+import { basename, resolve } from "node:path";
+import { nodeIn } from "../../common/records/node-view";
+import { cutTo, reasonOf, trimmedText } from "../../common/values";
+import { defineTool, type ToolContext } from "../base/tools/record";
+import { formatTableAsCsv } from "../stores/canvas-archive";
+import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
+import { resolveNodeLocalFile, writeOutgoing } from "./local-files";
+import type { Outbox } from "./outbox";
+
+export interface ChannelToolOptions {
+  outbox: Pick<Outbox, "sendChannelMedia">;
+  places(): PermittedPlaces;
+}
+
+const sanitizeExportName = (title: string) =>
+  cutTo(title.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_").trim(), 48) || "export";
+
+function permitted(path: string, places: PermittedPlaces) {
+  if (!isSafeOutboundPath(path, places))
+    throw new Error("出于安全策略，仅允许发送软件媒体目录或已授权工作区内的文件");
+  const filePath = resolve(path);
+  if (!statSync(filePath, { throwIfNoEntry: false })?.isFile())
+    throw new Error(`找不到本地文件：${filePath}`);
+  return { filePath, fileName: basename(filePath) };
+}
+
+async function fileOfNode(id: string, workspace: string, { canvas }: ToolContext, places: PermittedPlaces) {
+  const answer = await canvas.call("canvas_get_node", { id }, workspace ? { workspace } : {});
+  const node = answer.ok && nodeIn(answer);
+  if (!node) throw new Error(answer.error || `找不到画布节点 ${id}`);
+  const exported = (untitled: string, extension: string, content: string) => {
+    const fileName = sanitizeExportName(node.title || untitled) + extension;
+    return { fileName, filePath: writeOutgoing(places.mediaDir, "wx-exp", `-${fileName}`, content) };
+  };
+  if (node.type === "table") return exported("表格", ".csv", formatTableAsCsv(node));
+  if (node.type === "text") return exported("文档", ".md", node.text ?? "");
+  const path = resolveNodeLocalFile(node, places.mediaDir);
+  if (!path)
+    throw new Error(`节点「${node.title || id}」尚未产出可用的本地媒体文件（可能还在排队或未点生成）`);
+  return permitted(path, places);
+}
+
+/** With which the agent sends somebody a file. */
+export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
+  defineTool({
+    name: "channel_send_media",
+    title: "向微信/消息通道发送图片、视频或文件",
+    description:
+      "通过已绑定的个人微信，把画布节点（图片、视频、音频；表格导出为 .csv，文本导出为 .md）或媒体目录、工作区里已有的文件发给对方。对方在微信里想看生成的图片、视频，或想要文件时使用。",
+    args: {
+      node_id: { type: "string", maxLength: 120, desc: "要发送的画布节点" },
+      workspace: { type: "string", maxLength: 80, desc: "节点所在的项目，默认当前画布" },
+      file_path: { type: "string", maxLength: 600, desc: "本地文件路径；没有 node_id 时必填" },
+      channel: { type: "string", enum: ["weixin", "qqbot"], desc: "默认这次对话的通道，或已登录的微信" },
+      target_key: { type: "string", maxLength: 160, desc: "默认这次对话的对方，或默认接收人" },
+      caption: { type: "string", maxLength: 1000, desc: "随文件发出的一句话" },
+    },
+    sideEffect: "external",
+    async run(args, context) {
+      const chat = context.channelContext;
+      const channel = args.channel || chat?.channel || "weixin";
+      const ownKey = chat?.channel === channel ? chat.targetKey : "";
+      const targetKey = trimmedText(args.target_key) || ownKey;
+      // A token opens one conversation, and no other.
+      const contextToken = ownKey && targetKey === ownKey ? chat?.contextToken : "";
+      const [id, path] = [trimmedText(args.node_id), trimmedText(args.file_path)];
+      if (!id && !path) return { ok: false, error: "请传入 node_id（画布节点）或 file_path（本地文件路径）" };
+      try {
+        const file = id
+          ? await fileOfNode(id, trimmedText(args.workspace), context, places())
+          : permitted(path, places());
+        const sent = await outbox.sendChannelMedia({
+          channel,
+          targetKey,
+          contextToken,
+          ...file,
+          caption: args.caption,
+        });
+        if (sent.ok || sent.mayHaveArrived) context.markMediaSent?.(file.filePath);
+        if (!sent.ok) return { ok: false, error: sent.error || "媒体发送失败" };
+        return { ok: true, data: { channel, kind: sent.kind, fileName: sent.fileName, bytes: sent.bytes } };
+      } catch (error) {
+        return { ok: false, error: reasonOf(error) };
+      }
+    },
+  }),
+];

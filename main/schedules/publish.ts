@@ -1,0 +1,135 @@
+import { extractJsonObject } from "../../common/lenient-json";
+import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
+import type { AgentRunSummary } from "../../common/records/agent";
+import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
+import type { ScheduledTask } from "../../common/records/schedules";
+import { cutTo, reasonOf } from "../../common/values";
+import { classifyFileKind } from "../base/file-kinds";
+import type { RunCanvas } from "../base/tools/record";
+import type { KnowledgeBase } from "../stores/knowledge-base";
+import { type Films, nodesOfCalls } from "./films";
+import { fillTemplate } from "./words";
+
+export interface PublisherOptions {
+  canvas: RunCanvas;
+  publishSocialPost(request: PublishPostRequest): Promise<PublishPostResult>;
+  /** Asks a language model. */
+  ask(request: { system: string; message: string }): Promise<{ content: string }>;
+  knowledge: Pick<KnowledgeBase, "upsert">;
+  now?: () => number;
+}
+
+interface PublishOrder {
+  run: Pick<AgentRunSummary, "toolCalls" | "generatedMedia" | "reply">;
+  workspace: string;
+  /** What was made after the agent had ended. */
+  films?: Films;
+  /** False after a stop or a change of account. */
+  mayGoOn(): boolean;
+}
+
+export type Publish = (
+  task: ScheduledTask,
+  order: PublishOrder,
+) => Promise<{ report: string; error: string }>;
+
+const MAX_PICTURES = 9;
+const JOINS = "video_stitch_clips";
+const FILMS = new Set(["generate_video", "submit_video_node", "canvas_write_node"]);
+
+const WRITE_COPY = `你为短视频和图文平台写发布文案。读者是观众：不要提到任务、指令、画布、积分或制作过程。
+只输出一个 JSON 对象：{"title":"20 字以内的标题","content":"200 字以内的正文","tags":["话题"]}`;
+
+/** What became of a post, for the user; `isKept` when the platform has it now. */
+function outcomeOf(result: PublishPostResult) {
+  if (!result.ok) {
+    return { words: result.needLogin ? "需要登录" : result.error || "发布失败", isKept: false };
+  }
+  if (result.clickedPublish) return { words: "已发布", isKept: true };
+  return result.savedDraft ? { words: "已存草稿", isKept: true } : { words: "已填好，未发布", isKept: false };
+}
+
+/** Takes what a run has made to the task's platforms. */
+export function createPublisher({
+  canvas,
+  publishSocialPost,
+  ask,
+  knowledge,
+  now = Date.now,
+}: PublisherOptions) {
+  const filled = (template: string, { name, schedule }: ScheduledTask) =>
+    fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
+
+  /** Empty when there is no whole film. */
+  async function wholeFilm({ run, workspace, films }: PublishOrder): Promise<string> {
+    if (films?.film) return films.film;
+    const calls = run.toolCalls.filter(({ tool }) => FILMS.has(tool));
+    const nodes = workspace ? await nodesOfCalls(canvas, calls, workspace) : [];
+    const shots = nodes.filter(({ type }) => type === "video");
+    if (shots.some(({ src, status }) => !src || status !== "ready")) return "";
+    // What the agent has joined lacks the shots that were made after it.
+    const joined = films?.report ? undefined : run.generatedMedia.findLast(({ tool }) => tool === JOINS);
+    if (joined) return joined.url || joined.path;
+    return shots.length === 1 ? shots[0].src! : "";
+  }
+
+  async function worksOf(order: PublishOrder) {
+    const film = await wholeFilm(order);
+    if (film) return { postType: "video", files: [film] };
+    const made = new Set(order.run.generatedMedia.map(({ url, path }) => url || path));
+    const pictures = [...made].filter((address) => classifyFileKind(address) === "image");
+    return { postType: "image", files: pictures.slice(0, MAX_PICTURES) };
+  }
+
+  /** The task's own words win; a model writes what they leave empty. */
+  async function generateAutoPublishCopy(task: ScheduledTask, reply: string) {
+    const { titleTemplate, contentTemplate, tags } = task.autoPublish;
+    const own = { title: filled(titleTemplate, task), content: filled(contentTemplate, task), tags };
+    if (own.title && own.content && tags.length > 0) return own;
+    const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(reply, 1500)}`;
+    const answer = await ask({ system: WRITE_COPY, message }).catch(() => undefined);
+    const written = extractJsonObject(answer?.content ?? "") ?? {};
+    const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+    return {
+      title: own.title || text(written.title) || task.name,
+      content: own.content || text(written.content) || task.name,
+      tags: tags.length > 0 ? tags : normalizeTagTokenList(written.tags).slice(0, 8),
+    };
+  }
+
+  const runAutoPublishPipeline: Publish = async (task, order) => {
+    const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
+    const works = await worksOf(order);
+    if (works.files.length === 0) return { report: "", error: "没有可发布的成片或图片" };
+    if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
+    const copy = await generateAutoPublishCopy(task, order.run.reply);
+    const lines: string[] = [];
+    const failures: string[] = [];
+    for (const [index, platform] of platforms.entries()) {
+      const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
+      const request = { platform, ...works, ...copy, profileId, submitMode, aiGenerated, newTab: index > 0 };
+      const result: PublishPostResult = order.mayGoOn()
+        ? await publishSocialPost({ ...request, notifyRenderer: false }).catch((error) => ({
+            ok: false,
+            error: reasonOf(error),
+          }))
+        : { ok: false, error: "任务已停止，没有发布" };
+      const { words, isKept } = outcomeOf(result);
+      lines.push(`${name}：${words}`);
+      if (!result.ok) failures.push(`${name}：${words}`);
+      if (!isKept) continue;
+      knowledge.upsert({
+        category: "published",
+        // An entry of the same title would be written over, and a task may post under one title every day.
+        title: `${cutTo(copy.title, 40)} · ${name} ${filled("{{date}} {{time}}", task)}`,
+        content: `${words}：${copy.title}\n${copy.content}`,
+        platform,
+        tags: copy.tags,
+        workspace: order.workspace,
+        mediaUrl: works.files[0],
+      });
+    }
+    return { report: lines.join("\n"), error: failures.join("；") };
+  };
+  return runAutoPublishPipeline;
+}
