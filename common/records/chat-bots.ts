@@ -65,9 +65,6 @@ export interface ChatBotsSnapshot {
   practicePage: string;
 }
 
-/** In place of a secret; given back, it leaves the secret as it is. */
-export const MASKED = "••••••••";
-
 /** The conversation that a run answers. */
 export interface ChannelContext {
   channel: BotChannel;

@@ -2,6 +2,9 @@
 
 export const WEEKDAY_NAMES = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"] as const;
 
+/** In place of a secret that a page does not get to see; given back, it leaves the secret as it is. */
+export const HIDDEN_SECRET = "••••••••";
+
 export type ScheduleMode = "daily" | "weekly" | "monthly" | "interval" | "once" | "cron";
 
 export interface ScheduleSpec {

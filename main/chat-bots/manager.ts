@@ -2,9 +2,9 @@ import {
   BOT_CHANNELS,
   type BotChannel,
   type ChatBotsSnapshot,
-  MASKED,
   type RemoteControl,
 } from "../../common/records/chat-bots";
+import { HIDDEN_SECRET } from "../../common/records/schedules";
 import { cleanText, cutTo, reasonOf, trimmedText } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 import type { BotServices } from "../settings";
@@ -60,8 +60,14 @@ export function createChannelManager(options: ChannelManagerOptions) {
     };
     const { botId, userId } = weixin;
     return {
-      qqbot: { ...view("qqbot"), appId: qqbot.appId, secret: qqbot.secret && MASKED },
-      weixin: { ...view("weixin"), botId, userId, token: weixin.token && MASKED, loginState: login.state() },
+      qqbot: { ...view("qqbot"), appId: qqbot.appId, secret: qqbot.secret && HIDDEN_SECRET },
+      weixin: {
+        ...view("weixin"),
+        botId,
+        userId,
+        token: weixin.token && HIDDEN_SECRET,
+        loginState: login.state(),
+      },
       remoteControl: file.remoteControl,
       pendingSenders: file.pendingSenders.map(({ contextToken: _, ...sender }) => sender),
       activeCount: Object.values(clients).filter(Boolean).length,
@@ -165,7 +171,7 @@ export function createChannelManager(options: ChannelManagerOptions) {
   function qqCredentials(given: { appId?: string; secret?: string } = {}) {
     const stored = store.read().qqbot;
     const appId = trimmedText(given.appId ?? stored.appId);
-    const typed = trimmedText(given.secret).replace(MASKED, "");
+    const typed = trimmedText(given.secret).replace(HIDDEN_SECRET, "");
     const secret = typed || (appId === stored.appId ? secrets.open(stored.secret) : "");
     if (!appId || !secret) throw new Error("请填写 QQ Bot 的 AppID 和密钥");
     return { appId, secret };

@@ -11,7 +11,7 @@ import { createSecretStore } from "../base/secret-store";
 import type { CanvasAnswer, CanvasCallOptions } from "../base/tools/record";
 import { createProjectStore } from "../stores/project-store";
 import { createKelvoProjectTools } from "./project-tools";
-import { createKelvoMcpService } from "./service";
+import { createKelvoMcpService, type McpServiceOptions } from "./service";
 import type { CloudAddress, CloudAddresses, CloudHost, GrantContext, MediaJobs } from "./types";
 
 export const ANNA = "kelvo:anna";
@@ -26,7 +26,10 @@ export async function freePort(): Promise<number> {
 }
 
 /** The service over real projects, with the canvas, the account, the jobs and the cloud in the test's hands. */
-export async function startService(settings: Partial<McpPreferences> = {}) {
+export async function startService(
+  settings: Partial<McpPreferences> = {},
+  otherwise: Partial<McpServiceOptions> = {},
+) {
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
   const port = await freePort();
   const hands = {
@@ -92,6 +95,7 @@ export async function startService(settings: Partial<McpPreferences> = {}) {
       account: { getMcpOwnerKey: () => hands.owner, confirmOwner: async () => hands.confirms },
       appVersion: "1.2.3",
       log: (line) => hands.log.push(line),
+      ...otherwise,
     });
   const service = create();
   onTestFinished(async () => {

@@ -1,10 +1,10 @@
 import { channels as table } from "../../common/channels";
 import { outermostObject, withoutFence } from "../../common/lenient-json";
-import { type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
+import { HIDDEN_SECRET, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
 import { isRecord, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
 import { sendWebhook } from "../shell/webhook";
-import { HIDDEN_SECRET, type Scheduler } from "./scheduler";
+import type { Scheduler } from "./scheduler";
 import { checkSchedule, comingRuns, normalizeSchedule } from "./times";
 import { scheduleFromWords } from "./words";
 

@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { ToolCallRecord } from "../../common/records/agent";
+import type { SchedulePipeline } from "../../common/records/schedules";
 import type { Fields } from "../../common/values";
 import type { ToolDefinition, ToolResult } from "../base/tools/record";
 import { createFilmMaker } from "./films";
@@ -8,48 +9,72 @@ import { buildTask } from "./tasks";
 const call = (node_id: string) => ({ tool: "generate_video", ok: true, node_id }) as ToolCallRecord;
 const film: ToolResult = { ok: true, credits: 4, data: { mediaUrl: "kelvo-media://media/a.mp4" } };
 
-function rig() {
+function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>, voicedPrice = 4 } = {}) {
   const nodes: Record<string, object> = {
     one: { type: "video", status: "empty" },
     two: { type: "video", status: "empty" },
     done: { type: "video", status: "ready", src: "kelvo-media://media/b.mp4" },
     text: { type: "text" },
+    ...Object.fromEntries(more.map((id) => [id, { type: "video", upstream: [{ id: "portrait" }] }])),
   };
+  const references: Record<string, unknown> = {};
+  const extract = vi.fn(
+    async (): Promise<ToolResult> => ({ ok: true, credits: 1, audio_node_ids: ["voice"] }),
+  );
   const submit = vi.fn(async (): Promise<ToolResult> => film);
-  const stitch = vi.fn(async (): Promise<ToolResult> => ({ ok: true }));
+  const stitch = vi.fn(async (): Promise<ToolResult> => film);
   const tools: Record<string, Partial<ToolDefinition>> = {
-    submit_video_node: { name: "submit_video_node", run: submit, estimateCredits: async () => 4 },
+    submit_video_node: {
+      name: "submit_video_node",
+      run: submit,
+      estimateCredits: async ({ node_id }) => (references[String(node_id)] ? voicedPrice : 4),
+    },
+    video_extract_voices: { name: "video_extract_voices", run: extract },
     video_stitch_clips: { name: "video_stitch_clips", run: stitch },
   };
   const makeFilms = createFilmMaker({
     registry: { get: (name) => (tools[name] as ToolDefinition) ?? null },
-    canvas: { call: async (_, args) => ({ ok: true, error: "", data: nodes[String(args!.id)] as Fields }) },
+    canvas: {
+      async call(tool, args = {}, options) {
+        if (options?.workspace !== "短片") return { ok: false, error: "另一个项目" };
+        const id = String(args.id);
+        if (tool === "canvas_update_node")
+          references[id] = args.append_reference_node_ids ?? args.reference_node_ids;
+        return { ok: true, error: "", data: nodes[id] as Fields };
+      },
+    },
     services: { mediaDir: () => "" },
     log: () => {},
   });
   const built = buildTask(
-    { name: "短片", prompt: "做短片", pipeline: { autoRenderVideo: true } },
+    { name: "短片", prompt: "做短片", pipeline: { autoRenderVideo: true, ...pipeline } },
     { now: Date.now(), defaultMaxCredits: 10 },
   );
   if ("error" in built) throw new Error(built.error);
   const start = (left: number) =>
     makeFilms(
       built.task,
-      [...["text", "one"].map(call), { ...call("done"), node_ids: ["done", "two", "one"] }],
+      [...["text", "one"].map(call), { ...call("done"), node_ids: ["done", "two", "one", ...more] }],
       {
         runId: "run",
         workspace: "短片",
         signal: new AbortController().signal,
+        mayGoOn: () => true,
         confirm: async () => true,
         left,
       },
     );
-  return { start, submit, stitch };
+  return { start, submit, stitch, extract, references };
 }
 
 it("makes the shots that the run has planned, once each, and joins them", async () => {
   const { start, submit, stitch } = rig();
-  expect(await start(8)).toEqual({ credits: 8, report: "2 段视频已生成，并拼成了一部。", error: "" });
+  expect(await start(8)).toEqual({
+    credits: 8,
+    report: "2 段视频已生成，并拼成了一部。",
+    error: "",
+    film: "kelvo-media://media/a.mp4",
+  });
   expect(submit.mock.calls.map(([args]: any) => args.node_id)).toEqual(["one", "two"]);
   expect(stitch).toHaveBeenCalledWith({ node_ids: ["one", "two"], title: "短片" }, expect.anything());
 });
@@ -65,7 +90,58 @@ it("buys no part of a film that the task cannot pay for", async () => {
 
 it("a shot that failed is told, and what the others cost", async () => {
   const { start, submit, stitch } = rig();
-  submit.mockResolvedValueOnce({ ok: false, error: "画面违规" });
+  submit.mockResolvedValueOnce(film).mockResolvedValueOnce({ ok: false, error: "画面违规" });
   expect(await start(8)).toEqual({ credits: 4, report: "", error: "2 段视频中有 1 段没有完成：画面违规" });
   expect(stitch).not.toHaveBeenCalled();
+});
+
+it("sends the first shot alone, then two at a time, and none after a failure", async () => {
+  const { start, submit } = rig({ more: ["three", "four", "five"] });
+  const ends: ((result: ToolResult) => void)[] = [];
+  submit.mockImplementation(() => new Promise((end) => ends.push(end)));
+  const sentAfter = async (index: number, result: ToolResult) => {
+    ends[index]?.(result);
+    await new Promise(setImmediate);
+    return ends.length;
+  };
+  const made = start(20);
+  expect(await sentAfter(-1, film)).toBe(1);
+  expect(await sentAfter(0, film)).toBe(3);
+  expect(await sentAfter(2, film)).toBe(4);
+  expect(await sentAfter(1, { ok: false, error: "画面违规" })).toBe(4);
+  expect(await sentAfter(3, film)).toBe(4);
+  expect(await made).toMatchObject({
+    credits: 12,
+    error: expect.stringContaining("画面违规（其中 1 段没有提交）"),
+  });
+});
+
+it.each([
+  ["are passed on", {}, 13, 13, ["voice"], "沿用了"],
+  ["need a credit to spare", {}, 12, 12, undefined, "拼成了一部。"],
+  ["are not taken for music", { pipeline: { audioMode: "music" } }, 20, 12, undefined, "拼成了一部。"],
+  [
+    "are not taken unless wanted",
+    { pipeline: { autoExtractVoices: false } },
+    20,
+    12,
+    undefined,
+    "拼成了一部。",
+  ],
+  ["go again when they make the shots too dear", { voicedPrice: 6 }, 14, 13, ["portrait"], "积分不够"],
+])("voices %s", async (_, wish, left, credits, connected, line) => {
+  const { start, references } = rig({ more: ["three"], ...wish });
+  expect(await start(left)).toMatchObject({ credits, error: "", report: expect.stringContaining(line) });
+  expect(references.three).toEqual(connected);
+});
+
+it("a film goes on without voices that could not be taken", async () => {
+  const { start, extract, stitch } = rig();
+  extract.mockResolvedValueOnce({ ok: false, error: "视频没有声音" });
+  expect(await start(9)).toMatchObject({
+    credits: 8,
+    error: "",
+    report: expect.stringContaining("视频没有声音"),
+  });
+  expect(stitch).toHaveBeenCalled();
 });

@@ -104,7 +104,7 @@ export function createPublisher({
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
     const copy = await generateAutoPublishCopy(task, order.run.reply);
     const lines: string[] = [];
-    const failures: string[] = [];
+    let hasFailed = false;
     for (const [index, platform] of platforms.entries()) {
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
       const request = { platform, ...works, ...copy, profileId, submitMode, aiGenerated, newTab: index > 0 };
@@ -116,7 +116,7 @@ export function createPublisher({
         : { ok: false, error: "任务已停止，没有发布" };
       const { words, isKept } = outcomeOf(result);
       lines.push(`${name}：${words}`);
-      if (!result.ok) failures.push(`${name}：${words}`);
+      hasFailed ||= !result.ok;
       if (!isKept) continue;
       knowledge.upsert({
         category: "published",
@@ -129,7 +129,8 @@ export function createPublisher({
         mediaUrl: works.files[0],
       });
     }
-    return { report: lines.join("\n"), error: failures.join("；") };
+    // Whoever mends a failure must see where the post is out already.
+    return { report: lines.join("\n"), error: hasFailed ? lines.join("；") : "" };
   };
   return runAutoPublishPipeline;
 }

@@ -101,3 +101,15 @@ it.each([
   runTask.mockResolvedValue({ ...summary, ...end } as AgentRunSummary);
   expect(await start()).toMatchObject({ status: "failed", checkpointId, isFree });
 });
+
+it("once publishing has begun, a failed run is never tried again", async () => {
+  const publish = async () => ({ report: "抖音：没有确认", error: "抖音：没有确认" });
+  const { start, runTask } = rig({ publish }, { autoPublish: { enabled: true, platforms: ["douyin"] } });
+  runTask.mockResolvedValueOnce({ ...summary, toolCalls: [], checkpointId: "run" });
+  expect(await start()).toMatchObject({
+    status: "failed",
+    error: "抖音：没有确认",
+    isFree: false,
+    checkpointId: "",
+  });
+});

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { TaskInput } from "../../common/records/schedules";
+import { HIDDEN_SECRET, type TaskInput } from "../../common/records/schedules";
 import type { Outcome } from "./run";
-import { HIDDEN_SECRET, type SchedulerOptions } from "./scheduler";
+import type { SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
 
 const MINUTE = 60_000;

@@ -1,9 +1,10 @@
-import type {
-  ScheduledTask,
-  ScheduleRun,
-  ScheduleSettings,
-  ScheduleSnapshot,
-  TaskInput,
+import {
+  HIDDEN_SECRET,
+  type ScheduledTask,
+  type ScheduleRun,
+  type ScheduleSettings,
+  type ScheduleSnapshot,
+  type TaskInput,
 } from "../../common/records/schedules";
 import { reasonOf, trimmedText } from "../../common/values";
 import { createClock } from "./clock";
@@ -13,8 +14,6 @@ import { createTaskList } from "./task-list";
 import { buildTask } from "./tasks";
 
 const REPORT_DELAY = 250;
-/** In place of a secret that a page does not get to see; given back, it leaves the secret as it is. */
-export const HIDDEN_SECRET = "••••••••";
 
 export interface SchedulerOptions extends ExecutionOptions {
   store: ReturnType<typeof createScheduleStore>;

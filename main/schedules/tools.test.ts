@@ -140,3 +140,30 @@ it.each(["schedule_create", "schedule_update"])(
     expect(confirmDetails?.({ max_credits: 10_000 }).预算).toContain("10000");
   },
 );
+
+it("reads platforms and recipients, and asks whenever a task is left publishing by itself", async () => {
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const asks = (name: string, args: Fields) =>
+    (tools.find((tool) => tool.name === name)!.needsConfirm as any)(args);
+  const task = { name: "早报", prompt: "画", publish_platforms: ["抖音"] };
+  expect(await call("schedule_create", { ...task, publish_platforms: ["别处"] })).toMatchObject({
+    error: "启用自动发布时，请至少选择一个目标平台",
+  });
+  expect(asks("schedule_create", task)).toBe(false);
+  expect(asks("schedule_create", { ...task, publish_submit_mode: "direct" })).toBe(true);
+
+  await call("schedule_create", { ...task, notify_channels: ["qq", "weixin:abc", "telegram"] });
+  expect(asks("schedule_update", { id: "早报", publish_submit_mode: "direct" })).toBe(true);
+  await call("schedule_update", { id: "早报", publish_submit_mode: "direct" });
+  expect(scheduler.snapshot().tasks[0]).toMatchObject({
+    autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" },
+    notify: {
+      channels: [
+        { channel: "qqbot", targetKey: "" },
+        { channel: "weixin", targetKey: "abc" },
+      ],
+    },
+  });
+  expect(asks("schedule_update", { id: "早报", prompt: "画别的" })).toBe(true);
+  expect(asks("schedule_update", { id: "早报", publish_platforms: [] })).toBe(false);
+});

@@ -32,7 +32,11 @@ export function startChatBots(earlier: BrowserStage) {
   answerChatBots(channels, chatBots);
   agent.registry.setToolGroup("channels", createChannelTools({ outbox: chatBots.outbox, places }));
   projectMoves.onMoved(chatBots.projectMoved);
-  life.onCleanUp(chatBots.stop);
+  // No further run may begin while the others end.
+  let stopped: Promise<void> | undefined;
+  const stop = () => (stopped ??= chatBots.stop());
+  life.onStop(() => void stop());
+  life.onCleanUp(stop);
   chatBots.start();
   return { chatBots, prepareProject };
 }

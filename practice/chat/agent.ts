@@ -71,7 +71,10 @@ export function agentStep(asked: Asked): Answer {
     };
   }
 
-  const plan = planFor(wish, offered);
+  const shots = shotsFor(wish);
+  // Several shots, and those of a scheduled film, are sent by somebody else.
+  const leavesFilms = shots.length > 0 || isFilmedLater(asked);
+  const plan = planFor(wish, (tool) => offered(tool) && !(leavesFilms && tool === "submit_video_node"));
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);
   if (next && !failed) {
@@ -84,7 +87,9 @@ export function agentStep(asked: Asked): Answer {
     const step =
       next.tool === "image_ai_tool"
         ? { tools: pictureEdits(wish, pictureIn(after.map((turn) => turn.text))) }
-        : next;
+        : next.tool === "generate_video" && shots.length > 0
+          ? { tools: shots.map((args) => ({ ...next, args: { ...next.args, ...args } })) }
+          : next;
     const thought =
       done.length === 0
         ? `先看清画布，再${plan.length > 1 ? "分步完成" : "完成"}：${topicOf(wish)}`
@@ -95,6 +100,17 @@ export function agentStep(asked: Asked): Answer {
     };
   }
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
+}
+
+const isFilmedLater = ({ system }: Asked) => system.includes("程序会自动提交生成");
+
+/** "三个镜头的短片": what tells each shot from the others. Somebody speaks in each. */
+function shotsFor(wish: string) {
+  const count = "两三四".indexOf(wish.match(/([两三四])个镜头/)?.[1] ?? "无") + 2;
+  return Array.from({ length: count > 1 ? count : 0 }, (_, index) => ({
+    title: `镜头 ${index + 1}`,
+    prompt: `[Subject 1] 主角，年轻女性。\n${topicOf(wish, 60)}。<Subject 1>（温和的女声）speaks in Chinese: "你好，这是第${"一二三四"[index]}个镜头。"`,
+  }));
 }
 
 /** The films that the canvas listed. */
@@ -188,6 +204,7 @@ function report(wish: string, done: Done[], asked: Asked): string {
   const topic = topicOf(wish, 24);
   const last = made[made.length - 1];
   if (last.open === "made") return `「${topic}」已经提交，完成后会自动出现在画布上。`;
+  if (last.tool === "generate_video" && isFilmedLater(asked)) return `「${topic}」的镜头已经排好。`;
   const isText = /提示词|文案|脚本|故事|文字|介绍|标题/.test(wish);
   if (last.open === "waits" && !isText)
     return `「${topic}」的节点已经建好，还没有生成。选好模型和参数后，在节点上点「生成」就会开始。`;

@@ -1,0 +1,85 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, vi } from "vitest";
+import type { AgentRunSummary } from "../../common/records/agent";
+import { startGateway } from "../../practice/server";
+import { createSecretStore } from "../base/secret-store";
+import { createMediaFolder } from "../gateway/media-folder";
+import { botServices } from "../settings";
+import { createKnowledgeBase } from "../stores/knowledge-base";
+import { type ChannelManagerOptions, createChannelManager } from "./manager";
+
+export const summary = (more: Partial<AgentRunSummary> = {}) =>
+  ({
+    steps: 1,
+    stopReason: "reply",
+    reply: "好了",
+    generatedMedia: [],
+    workspace: "微信对话",
+    ...more,
+  }) as AgentRunSummary;
+
+const turned = (bytes: Uint8Array) => Buffer.from(bytes).reverse();
+
+/** The manager with the practice services around it, and the agent in the test's hands. */
+export async function startBots(stored?: string) {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-bots-"));
+  const [userData, root] = [join(folder, "data"), join(folder, "root")];
+  const mediaDir = join(userData, "media");
+  for (const one of [mediaDir, root]) mkdirSync(one, { recursive: true });
+  if (stored) writeFileSync(join(userData, "channels.json"), stored);
+  const gateway = await startGateway({ dir: join(folder, "practice") });
+  const { control } = gateway;
+  const runTask = vi.fn<ChannelManagerOptions["runTask"]>(async () => summary());
+  const places = () => ({ mediaDir, userDataDir: userData, allowedRoots: [root] });
+  const manager = createChannelManager({
+    ...{ userData, runTask, places, appVersion: "1.0.0", log: () => {} },
+    secrets: createSecretStore({
+      available: () => true,
+      encrypt: (text) => turned(Buffer.from(text)),
+      decrypt: (bytes) => turned(bytes).toString(),
+    }),
+    services: botServices(gateway.origin),
+    canvas: { call: async () => ({ ok: true, error: "" }) },
+    prepareProject: async () => true,
+    onlyCosts: (tool) => tool === "generate_image",
+    payer: () => "anna",
+    saveMedia: createMediaFolder(mediaDir).saveMedia,
+    knowledge: createKnowledgeBase({ userData }),
+  });
+  manager.start();
+  onTestFinished(async () => {
+    await manager.stop();
+    await gateway.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  const online = (channel: "weixin" | "qqbot") =>
+    expect.poll(() => manager.snapshot()[channel].runtime.state).toBe("connected");
+  return {
+    ...{ manager, control, runTask, places, userData, mediaDir, root, online },
+    async bindWeixin() {
+      await manager.login.start();
+      control.botScan();
+      await online("weixin");
+      manager.updateRemote({ enabled: true });
+    },
+    async connectQq() {
+      await manager.saveQq({ appId: "1024", secret: "practice" });
+      await manager.toggle("qqbot", true);
+      await online("qqbot");
+      manager.updateRemote({ enabled: true });
+    },
+    /** Somebody writes for the first time, and is let in. */
+    async approve(channel: "weixin" | "qqbot", from: string, group?: string) {
+      control.botSay({ channel, from, group, text: "你好" });
+      await expect.poll(() => manager.snapshot().pendingSenders[0]?.senderId).toBe(from);
+      manager.approve(channel, from);
+    },
+    async sent(count: number) {
+      await expect.poll(() => control.botSent().length).toBeGreaterThanOrEqual(count);
+      return control.botSent();
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { Fields } from "../../common/values";
+import type { ToolContext } from "../base/tools/record";
+import { startBots } from "./bots.fixture";
+import { createChannelTools } from "./tools";
+
+const NODES: Record<string, Fields> = {
+  table: { type: "table", title: "分镜/表", columns: ["镜号"], rows: [["1"]] },
+  empty: { type: "video", title: "镜头" },
+  film: { type: "video", src: "kelvo-media://media/film.mp4" },
+  escape: { type: "image", src: "kelvo-media://media/..%2Fchannels.json" },
+};
+
+async function rig() {
+  const bots = await startBots();
+  const [tool] = createChannelTools({ outbox: bots.manager.outbox, places: bots.places });
+  const markMediaSent = vi.fn();
+  const context = {
+    canvas: { call: async (_: string, { id }: Fields) => ({ ok: true, error: "", data: NODES[String(id)] }) },
+    channelContext: {
+      channel: "weixin",
+      targetKey: "practice-user",
+      contextToken: "practice-context-practice-user",
+    },
+    markMediaSent,
+  } as unknown as ToolContext;
+  writeFileSync(join(bots.mediaDir, "film.mp4"), "film");
+  return { ...bots, markMediaSent, send: (args: Fields) => tool.run(args, context) };
+}
+
+test("sends nodes to the chat, and to somebody else with that person's own token", async () => {
+  const { send, bindWeixin, approve, control, markMediaSent, mediaDir } = await rig();
+  expect(await send({ node_id: "film" })).toMatchObject({ error: "个人微信未登录，请先扫码绑定" });
+  await bindWeixin();
+  await approve("weixin", "bert");
+  expect(await send({ node_id: "film", caption: "给你" })).toEqual({
+    ok: true,
+    data: { channel: "weixin", kind: "video", fileName: "film.mp4", bytes: 4 },
+  });
+  expect(markMediaSent).toHaveBeenCalledWith(join(mediaDir, "film.mp4"));
+  await send({ node_id: "table", target_key: "bert" });
+  expect(control.botSent()).toMatchObject([
+    { to: "practice-user", text: "给你" },
+    { context: "practice-context-practice-user", file: { kind: "video", bytes: 4 } },
+    { to: "bert", context: "practice-context-bert", file: { kind: "file", name: "分镜_表.csv" } },
+  ]);
+  control.fail({ path: "/ilink/bot/sendmessage", status: 200, body: { ret: -2 } });
+  expect((await send({ node_id: "film" })).error).toMatch(/拒绝了请求.*超过 24 小时/);
+});
+
+test("refuses what must not or cannot be sent", async () => {
+  const { send, bindWeixin, control, root, userData } = await rig();
+  await bindWeixin();
+  for (const name of ["empty.txt", "huge.mp4"]) writeFileSync(join(root, name), "");
+  for (const name of [".env", "../outside.txt"]) writeFileSync(join(root, name), "x");
+  truncateSync(join(root, "huge.mp4"), 101 * 1024 * 1024);
+  symlinkSync(join(root, "../outside.txt"), join(root, "link.txt"));
+  const file = (name: string) => ({ file_path: join(root, name) });
+  const cases: [Fields, string][] = [
+    [{}, "请传入 node_id"],
+    [{ node_id: "empty" }, "节点「镜头」尚未产出"],
+    [{ node_id: "escape" }, "尚未产出"],
+    [{ node_id: "film", channel: "qqbot" }, "仅支持文本"],
+    [{ node_id: "film", target_key: "stranger" }, "不是已批准的接收人"],
+    [{ file_path: join(userData, "channels.json") }, "出于安全策略"],
+    [file("../outside.txt"), "出于安全策略"],
+    [file("link.txt"), "出于安全策略"],
+    [file(".env"), "出于安全策略"],
+    [file("missing.txt"), "找不到本地文件"],
+    [file("empty.txt"), "0 字节"],
+    [file("huge.mp4"), "100MB 上限（当前 101.0 MB）"],
+  ];
+  for (const [args, error] of cases)
+    expect(await send(args)).toEqual({ ok: false, error: expect.stringContaining(error) });
+  expect(control.botSent()).toEqual([]);
+});

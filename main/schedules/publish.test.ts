@@ -1,0 +1,89 @@
+import { expect, it, vi } from "vitest";
+import type { GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
+import type { AutoPublish } from "../../common/records/schedules";
+import { createPublisher, type PublisherOptions } from "./publish";
+import { storedTask } from "./tasks";
+
+const NODES: Record<string, object> = {
+  a: { type: "video", status: "ready", src: "a.mp4" },
+  b: { type: "video", status: "ready", src: "b.mp4" },
+  unmade: { type: "video", status: "empty" },
+};
+const pictures = Array.from({ length: 11 }, (_, index) => `${index}.png`);
+
+function rig(autoPublish: Partial<AutoPublish> = {}) {
+  const post = vi.fn<PublisherOptions["publishSocialPost"]>(async () => ({ ok: true, savedDraft: true }));
+  const ask = vi.fn(async () => ({ content: "这不是文案" }));
+  const upsert = vi.fn();
+  const publish = createPublisher({
+    canvas: { call: async (_, args) => ({ ok: true, error: "", data: { ...NODES[String(args!.id)] } }) },
+    ...{ publishSocialPost: post, ask, knowledge: { upsert } },
+  });
+  const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
+  function start(shots = ["a"], media: string[] = [], mayGoOn = () => true) {
+    const toolCalls = shots.map(
+      (node_id) => ({ tool: "generate_video", ok: true, node_id }) as ToolCallRecord,
+    );
+    const generatedMedia = media.map(
+      (url) =>
+        ({ tool: url.endsWith("mp4") ? "video_stitch_clips" : "generate_image", url }) as GeneratedMedia,
+    );
+    return publish(task, {
+      run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
+      workspace: "早报",
+      mayGoOn,
+    });
+  }
+  return { start, post, ask, upsert };
+}
+
+it.each([
+  ["the joined film", ["a", "b"], ["0.png", "whole.mp4"], ["whole.mp4"]],
+  ["the only video", ["a"], ["0.png"], ["a.mp4"]],
+  ["the first nine pictures", [], pictures, pictures.slice(0, 9)],
+  ["none of several shots", ["a", "b"], [], undefined],
+  ["no film that lacks a shot", ["a", "unmade"], ["whole.mp4"], undefined],
+])("takes %s", async (_, shots, media, files) => {
+  const { start, post } = rig();
+  const { error } = await start(shots, media);
+  expect(post.mock.calls[0]?.[0].files).toEqual(files);
+  expect(error).toBe(files ? "" : "没有可发布的成片或图片");
+});
+
+it("the task's words win over the model's, and its name stands in for none", async () => {
+  const { start, post, ask } = rig({ titleTemplate: "今日{{taskName}}" });
+  await start();
+  ask.mockResolvedValueOnce({ content: '{"title":"别的","content":"正文","tags":["#猫"]}' });
+  await start();
+  expect(post.mock.calls.map(([request]) => request)).toMatchObject([
+    { title: "今日早报", content: "早报", tags: [], notifyRenderer: false },
+    { title: "今日早报", content: "正文", tags: ["猫"] },
+  ]);
+});
+
+it("one platform's failure does not stop the others, and only what a platform has is noted", async () => {
+  const { start, post, upsert } = rig({ platforms: ["douyin", "kuaishou", "xiaohongshu", "shipinhao"] });
+  post
+    .mockResolvedValueOnce({ ok: false, needLogin: true })
+    .mockResolvedValueOnce({ ok: false, clickedPublish: true, error: "没有确认" })
+    .mockResolvedValueOnce({ ok: true, clickedPublish: true })
+    .mockResolvedValueOnce({ ok: true });
+  const { report, error } = await start();
+  expect(report.split("\n").map((line) => line.split("：")[1])).toEqual([
+    "需要登录",
+    "没有确认",
+    "已发布",
+    "已填好，未发布",
+  ]);
+  expect(error).toMatch(/需要登录.*没有确认.*已发布/);
+  expect(upsert.mock.calls).toMatchObject([
+    [{ category: "published", platform: "xiaohongshu", mediaUrl: "a.mp4" }],
+  ]);
+});
+
+it("a stop ends it before the next platform", async () => {
+  const { start, post } = rig({ platforms: ["douyin", "kuaishou"] });
+  const { error } = await start(["a"], [], () => post.mock.calls.length === 0);
+  expect(post).toHaveBeenCalledTimes(1);
+  expect(error).toContain("任务已停止");
+});
