@@ -93,7 +93,12 @@ export function createPublisher({
     return {
       title: own.title || text(written.title) || task.name,
       content: own.content || text(written.content) || task.name,
-      tags: tags.length > 0 ? tags : normalizeTagTokenList(written.tags).slice(0, 8),
+      tags:
+        tags.length > 0
+          ? tags
+          : normalizeTagTokenList(written.tags)
+              .filter((tag) => tag.length <= 24)
+              .slice(0, 8),
     };
   }
 

@@ -268,3 +268,11 @@ it.each([
 ] as [TaskInput, string][])("refuses what cannot run: %#", (input, error) => {
   expect(start().scheduler.createTask(input)).toEqual({ ok: false, error });
 });
+
+it("a running chat bot keeps the program in the tray, also while all tasks are paused", () => {
+  const { scheduler } = start({ hasActiveChannels: () => true });
+  scheduler.setGlobalPaused(true);
+  expect(scheduler.shouldMinimizeToTray()).toBe(true);
+  scheduler.updateSettings({ trayKeepAlive: false });
+  expect(scheduler.shouldMinimizeToTray()).toBe(false);
+});

@@ -29,6 +29,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   if (film) return { content: JSON.stringify(film) };
   const planned = await longFilmAnswer(asked, sights);
   if (planned) return { content: JSON.stringify(planned) };
+  if (/写发布文案/.test(system)) return { content: JSON.stringify(postCopy(text)) };
   if (asksForCast(text)) return { content: castOf(text, await sights()) };
   if (asksForNewLines(system)) return { content: newLines(text) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
@@ -65,6 +66,11 @@ function rewriteVideo(text: string): Answer {
   const listed = text.match(/本次实际素材编号：([^，。\n]*)/)?.[1] ?? idea;
   const marks = [...new Set(listed.match(/@(?:图|视频|音)\d+/g) ?? [])];
   return { reasoning: THOUGHT, content: videoPrompt({ idea, seconds, marks }) };
+}
+
+function postCopy(text: string) {
+  const topic = text.match(/^主题：(.*)$/m)?.[1] ?? "";
+  return { title: topic, content: `今天的「${topic}」来了，你最喜欢哪一幕？`, tags: ["练习", "日常"] };
 }
 
 function storyboard(text: string): string[] {
