@@ -5,6 +5,12 @@ const { folder, build, open } = examples();
 
 /** `line` is what the build prints after the page's name. */
 const FIGURES = [
+  {
+    name: "arcade-cabinet",
+    script: "arcade-cabinet/build",
+    line: /^\d+ KB \d+ items$/,
+    readout: "off · insert coin",
+  },
   { name: "dial-indicator", script: "dial-indicator/build", line: /^$/, readout: "block 1 · reads 18.0 px" },
 ];
 

@@ -16,6 +16,10 @@ export function setAttribute(element: Element, name: string, value: string | num
   if (element.getAttribute(name) !== String(value)) element.setAttribute(name, String(value));
 }
 
+/** SVG knows no `hidden`. */
+export const show = (element: Element, shown: boolean) =>
+  setAttribute(element, "display", shown ? "inline" : "none");
+
 /** The pointer's place in an element's box, 0 to 1 inside it. Null while the box has no width. */
 export function pointerShare({ clientX, clientY }: MouseEvent, element: Element): [number, number] | null {
   const { left, top, width, height } = element.getBoundingClientRect();
