@@ -30,6 +30,14 @@ const drop = (frame: Frame, name: string, text: string) =>
     text,
   );
 
+async function undo() {
+  await page.focus("#canvasViewport");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("z");
+  await page.keyboard.up("Control");
+  expect(await statuses()).not.toContain("generating");
+}
+
 function addPlugin(id: string, manifest: string) {
   mkdirSync(join(pluginDir, id));
   writeFileSync(join(pluginDir, id, "manifest.json"), manifest);
@@ -204,6 +212,25 @@ test("relit pictures land in the project where they were ordered", async () => {
   const { prompt } = (await program.practice.lastPictures()).at(-1)!;
   expect(prompt).toContain("第 1 盏：聚光灯、颜色 #ffdf99、水平方位 90°、俯仰 0°、强度 5.0/10");
 }, 180_000);
+
+test.each([
+  ["the page is reloaded", () => page.reload().then(() => openProject(page, "the page is reloaded"))],
+  ["its card is undone", () => page.click("#pluginPaneExit").then(undo)],
+])(
+  "a picture lands although %s while it is made",
+  async (name, meanwhile) => {
+    await projectWithPicture(page, name);
+    const before = await paid();
+    await program.practice.fail({ path: "/v1/images", delay: 5000 });
+    await generate(await openPanel(page, "multi-shot"));
+    await toasts("多角度任务已提交");
+    await page.evaluate(() => window.canvasDemo!.flushSave());
+    await meanwhile();
+    await expect.poll(statuses).toEqual(["ready"]);
+    expect(await paid()).toBe(before + 1);
+  },
+  90_000,
+);
 
 test.each([
   ["itself", "用多角度面板生成一张图片"],
