@@ -5,6 +5,7 @@ const { folder, build, open } = examples();
 
 /** `line` is what the build prints after the page's name. */
 const FIGURES = [
+  { name: "desk-computer", script: "desk-computer/build", line: /^$/, readout: "on · 0 chars" },
   {
     name: "arcade-cabinet",
     script: "arcade-cabinet/build",
