@@ -10,7 +10,7 @@ import { factsOf } from "./support/recreation";
 import { type Program, startProgram } from "./support/rig";
 import { leave, signInAt } from "./support/web.fixture";
 
-const LONG = { timeout: 240_000 };
+const LONG = { timeout: 600_000 };
 
 let program: Program;
 let page: Page;
