@@ -53,6 +53,13 @@ const NO_WEBGL = `(() => {
   };
 })()`;
 
+/** In a page: the boxes of drawings that reach beyond their view box. */
+export const OUTSIDE_THE_VIEW = `[...document.querySelectorAll(".iso-plate svg[viewBox]:not(.iso-swatch)")].filter((svg) => {
+  const [box, view] = [svg.getBBox(), svg.viewBox.baseVal];
+  return box.width > 0 && (box.x < view.x - 1 || box.y < view.y - 1
+    || box.x + box.width > view.x + view.width + 1 || box.y + box.height > view.y + view.height + 1);
+}).map((svg) => { const { x, y, width, height } = svg.getBBox(); return [x, y, width, height].map(Math.round).join(); })`;
+
 export interface OpenOptions {
   /** Reduced motion. */
   calm?: boolean;

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { examples } from "./examples.fixture";
+import { examples, OUTSIDE_THE_VIEW } from "./examples.fixture";
 
 const { folder, build, open } = examples();
 
@@ -14,12 +14,6 @@ const FIGURES = [
   },
   { name: "dial-indicator", script: "dial-indicator/build", line: /^$/, readout: "block 1 · reads 18.0 px" },
 ];
-
-const OUTSIDE_THE_VIEW = `[...document.querySelectorAll(".iso-plate svg[viewBox]:not(.iso-swatch)")].filter((svg) => {
-  const [box, view] = [svg.getBBox(), svg.viewBox.baseVal];
-  return box.width > 0 && (box.x < view.x - 1 || box.y < view.y - 1
-    || box.x + box.width > view.x + view.width + 1 || box.y + box.height > view.y + view.height + 1);
-}).map((svg) => { const { x, y, width, height } = svg.getBBox(); return [x, y, width, height].map(Math.round).join(); })`;
 
 describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {
   const pageOf = (ending = "") => `examples/${script.split("/")[0]}/${name}${ending}.html`;
