@@ -61,7 +61,8 @@ test("typed keys go down, and their characters land on the screen as text", asyn
 
 test("a click on the case collapses the picture, and only keys that write nothing still move", async () => {
   const figure = await computer();
-  await figure.step(3);
+  // However fast the tour types, its first phrase now stands and no key is down.
+  await figure.step(4.8);
   await figure.clickKey("g");
   expect([await figure.down(), await figure.screen()]).toEqual([["g"], "> g"]);
   await figure.click('[data-part="computer"]');
