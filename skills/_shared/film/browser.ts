@@ -30,18 +30,29 @@ export async function withBrowser<Result>(
   }
 }
 
-/** A page that has loaded and whose expression `ready` holds. Its complaints are printed, marked with `tag`. */
+/**
+ * A page that has loaded and whose expression `ready` holds. Its complaints are printed, marked with `tag`.
+ * With `strict`, a script that is missing or throws while loading fails it: its shots would silently be left out.
+ */
 export async function openPage(
   browser: Browser,
   address: string,
-  { ready, tag = "" }: { ready: string; tag?: string },
+  { ready, tag = "", strict }: { ready: string; tag?: string; strict?: boolean },
 ): Promise<Page> {
   const page = await browser.newPage();
   page.on("console", (message) => {
     if (["error", "warn"].includes(message.type())) console.log(`[page${tag}]`, message.text());
   });
-  page.on("pageerror", (error) => console.log(`[page error${tag}]`, messageOf(error)));
+  const faults: string[] = [];
+  page.on("pageerror", (error) => {
+    console.log(`[page error${tag}]`, messageOf(error));
+    faults.push(messageOf(error));
+  });
+  page.on("requestfailed", (request) => {
+    if (request.resourceType() === "script") faults.push(`${request.url()} is missing`);
+  });
   await page.goto(address, { waitUntil: "networkidle0", timeout: 180_000 });
+  if (strict && faults.length > 0) throw new Error(`the page did not load: ${faults[0]}`);
   // A page in the background gets no animation frames, by which the driver would poll.
   await page.waitForFunction(ready, { timeout: 60_000, polling: 50 });
   return page;

@@ -1,0 +1,1 @@
+export { isFrameCacheCurrent, prepareFrameCache } from "../../_shared/film/frame-cache";
