@@ -14,6 +14,7 @@ import type { Row } from "./rows";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
 import { measureStudy } from "./study";
+import { measureWatercolor } from "./watercolor";
 
 const modules: Record<string, () => Promise<Row[]>> = {
   start: measureStart,
@@ -27,6 +28,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   quickcut: measureQuickCut,
   panels: measurePanels,
   study: measureStudy,
+  watercolor: measureWatercolor,
   recreation: measureRecreation,
   longfilm: measureLongFilm,
   drama: measureDrama,

@@ -1,4 +1,4 @@
-import { lerp, type Point, upTo } from "./numbers";
+import { ease, frac, hash, lerp, type Point, upTo } from "./numbers";
 import { distance, heading } from "./points";
 import { SURFACE } from "./surface";
 
@@ -58,16 +58,11 @@ export function boundsOf(pts: Point[]) {
 
 /** A smooth wave of chance between -1 and 1 over 0 to 1, with so many knots. It ends as it begins. */
 export function waveOf(chance: () => number, knots: number): (k: number) => number {
-  const values = upTo(Math.max(2, Math.round(knots))).map(() => 2 * chance() - 1);
-  return (k) => {
-    const at = k * values.length;
-    const i = Math.floor(at);
-    return lerp(
-      values[i % values.length],
-      values[(i + 1) % values.length],
-      (at - i) ** 2 * (3 - 2 * (at - i)),
-    );
-  };
+  const first = Math.floor(chance() * 1e4);
+  const noise = (at: number) =>
+    2 * lerp(hash(first + Math.floor(at)), hash(first + Math.floor(at) + 1), ease(frac(at))) - 1;
+  return (k) =>
+    k < 0.85 ? noise(k * knots) : lerp(noise(k * knots), noise((k - 1) * knots), ease((k - 0.85) / 0.15));
 }
 
 export function tracePolygon(pts: Point[]) {

@@ -2,7 +2,7 @@ import { brushStroke, type Hatch, hatchShape } from "./brushes";
 import { PAL } from "./colour";
 import { clamp, type Point } from "./numbers";
 import { curvedLine, tracePolygon } from "./outlines";
-import { wetFill } from "./pigment";
+import { liftBlooms, wetFill } from "./pigment";
 import { SURFACE } from "./surface";
 
 export interface Style {
@@ -28,6 +28,7 @@ export function paintAt(pts: Point[], o: Style = {}) {
     SURFACE.fillStyle = o.wash;
     SURFACE.globalAlpha = clamp((o.washOp ?? 255) / 255);
     SURFACE.fill();
+    if (o.fill) liftBlooms(0.24 * (o.tex ?? 0.4) * SURFACE.globalAlpha);
   }
   if (o.fill)
     wetFill(outline, o.fill, (o.fillOp ?? 170) / 255, o.bleed ?? 0.1, o.tex ?? 0.4, o.border ?? 0.35);

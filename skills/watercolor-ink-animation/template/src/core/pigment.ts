@@ -1,4 +1,5 @@
-import { markChance } from "./boil";
+import { markChance, steadyChance } from "./boil";
+import { PAL } from "./colour";
 import { clamp, ease, lcg, lerp, type Point, upTo } from "./numbers";
 import { boundsOf, lineLength, subdivided, waveOf } from "./outlines";
 import { distance, heading } from "./points";
@@ -37,15 +38,22 @@ function makePigmentTex(): HTMLCanvasElement {
 const pigmentIn = tinter(makePigmentTex);
 
 /** The outline as wet paint finds it: pushed in and out by up to `reach`, and rounded. */
-function traceWetEdge(ring: Point[], reach: number, length: number, chance: () => number) {
+function traceWetEdge(
+  ring: Point[],
+  reach: number,
+  length: number,
+  chance: () => number,
+  boil: () => number,
+) {
   const lobes = clamp(length / (7 * reach + 30), 4, 24);
   const [broad, fine] = [waveOf(chance, lobes), waveOf(chance, 3.5 * lobes)];
-  const level = chance() - 0.5;
+  const [level, tremble] = [chance() - 0.5, waveOf(boil, 3.5 * lobes)];
   let travelled = 0;
   const edge = ring.map((point, i): Point => {
     const [dx, dy] = heading(ring.at(i - 1)!, ring[(i + 1) % ring.length]);
     travelled += distance(ring[i - 1] ?? point, point) / length;
-    const by = reach * (0.8 * level + 0.5 * broad(travelled) + 0.2 * fine(travelled));
+    const spread = reach * (0.9 * level + 0.4 * broad(travelled) + 0.22 * fine(travelled));
+    const by = spread + Math.min(0.3 * reach, 3) * tremble(travelled);
     return [point[0] + dy * by, point[1] - dx * by];
   });
   const between = (a: Point, b: Point): Point => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
@@ -65,7 +73,7 @@ export function wetFill(
   tex: number,
   border: number,
 ) {
-  const chance = markChance();
+  const [chance, boil] = [steadyChance(), markChance()];
   const { w, h } = boundsOf(outline);
   const closed = [...outline, outline[0]];
   const length = lineLength(closed);
@@ -78,7 +86,7 @@ export function wetFill(
   SURFACE.lineJoin = "round";
   SURFACE.lineWidth = clamp(size / 40, 1, 3);
   for (let layer = 0; layer < GLAZES; layer++) {
-    traceWetEdge(ring, 0.7 * bleed * size, length, chance);
+    traceWetEdge(ring, 0.7 * bleed * size, length, chance, boil);
     SURFACE.globalAlpha = glaze;
     SURFACE.fill();
     SURFACE.globalAlpha = clamp(1.5 * glaze * border);
@@ -87,6 +95,15 @@ export function wetFill(
   if (tex <= 0) return;
   // The tile stays where it is from step to step: boiling, a large wash would flicker.
   SURFACE.fillStyle = SURFACE.createPattern(pigmentIn(col), "repeat")!;
-  SURFACE.globalAlpha = clamp(1.1 * opacity * tex);
+  SURFACE.globalAlpha = clamp(1.3 * opacity * tex);
+  SURFACE.fill();
+}
+
+/** Where water has lifted the current path's wash, so that the paper shines through. */
+export function liftBlooms(strength: number) {
+  const blooms = SURFACE.createPattern(pigmentIn(PAL.paper), "repeat")!;
+  blooms.setTransform({ a: 0, b: 1, c: 1, d: 0, e: 190, f: 70 });
+  SURFACE.fillStyle = blooms;
+  SURFACE.globalAlpha = clamp(strength);
   SURFACE.fill();
 }
