@@ -60,11 +60,9 @@ async function example(folder, step, skill) {
   }
 
   if (!skill.release) return;
-  for (const from of builds) {
-    for (const flags of [[], ["--light"]]) {
-      await promisify(execFile)(process.execPath, [join(skill.target, outputOf({ from })), ...flags]);
-    }
-  }
+  const run = (from, ...flags) =>
+    promisify(execFile)(process.execPath, [join(skill.target, outputOf({ from })), ...flags]);
+  for (const from of builds) await Promise.all([run(from), run(from, "--light")]);
 }
 
 export default async function examples(step, skill) {

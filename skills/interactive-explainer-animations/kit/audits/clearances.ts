@@ -1,9 +1,9 @@
 // Tubes that pass through other parts, or nearer to them than their own size allows.
 import { pathLength } from "../geometry/polylines";
 import { add3, distance3, type Point3 } from "../geometry/vectors";
-import { boundsOf, overlaps, reaches } from "./bounds";
+import { type Bounds, boundsOf, overlaps, reaches } from "./bounds";
 import { sdf } from "./distance";
-import { type ExplodeState, labelOf, offsetOf } from "./explode";
+import { type ExplodeState, labelOf, offsetOf, sameOffset } from "./explode";
 import { centreline, type Mounts, mountsOf, ringAround, samplesOf, type TubeSample } from "./mounts";
 import { matches, nameOf, orderedPair, ownerOf, unorderedPair } from "./names";
 import { type AuditShape, cutsOf, moved, type TubeShape } from "./shapes";
@@ -36,6 +36,39 @@ export interface ClearanceOptions {
   state?: ExplodeState | null;
   only?: ClashEntry["kind"];
   mounts?: Mounts;
+  /** Leaves out the pairs that lie to each other as they were recorded. */
+  shifted?: boolean;
+}
+
+/** A shape in one state. Most are far from everything, so the moved copy is made only when it is asked for. */
+class Placed<Shape extends AuditShape> {
+  readonly stretches: boolean;
+  readonly bounds: Bounds;
+  private copy: Shape | undefined;
+
+  constructor(
+    readonly shape: Shape,
+    readonly offset: Point3,
+  ) {
+    this.stretches = shape.kind === "body" && !!shape.slide;
+    const { min, max } = boundsOf(shape);
+    this.bounds = this.stretches ? boundsOf(this.placed) : { min: add3(min, offset), max: add3(max, offset) };
+  }
+
+  get placed(): Shape {
+    return (this.copy ??= moved(this.shape, this.offset));
+  }
+}
+
+/** A tube is asked in thousands of states, and is sampled once. */
+const sampled = new WeakMap<TubeShape, { spacing: number; samples: TubeSample[] }>();
+
+function samplesAt(tube: TubeShape, offset: Point3, spacing: number): TubeSample[] {
+  if (sampled.get(tube)?.spacing !== spacing)
+    sampled.set(tube, { spacing, samples: samplesOf(tube, spacing) });
+  return sampled
+    .get(tube)!
+    .samples.map(({ p, t, along, edge, r }) => ({ p: add3(p, offset), t, along, edge, r }));
 }
 
 export const byClearance = (a: ClashEntry, b: ClashEntry): number => a.clearance - b.clearance;
@@ -102,36 +135,39 @@ export function clearances(
     through = -0.1,
     state,
     only,
+    shifted = false,
     mounts = mountsOf(tubes, solids),
   } = options;
   const gap = (r: number) => Math.max(least, ratio * r);
   const zone = (r: number) => r + gap(r) + 1;
   const relationOf = relations(mounts, state, zone);
-  const place = <Shape extends AuditShape>(shape: Shape) => ({
-    shape,
-    placed: moved(shape, offsetOf(shape, state)),
-  });
+  const place = <Shape extends AuditShape>(shape: Shape) => new Placed(shape, offsetOf(shape, state));
   const runs = tubes
     .map(place)
-    .map((run) => ({ ...run, widest: Math.max(...run.shape.radii), samples: null as TubeSample[] | null }));
+    .map((run) =>
+      Object.assign(run, { widest: Math.max(...run.shape.radii), samples: null as TubeSample[] | null }),
+    );
   const entries = new Map<string, ClashEntry>();
 
   /** `envelope` is how far to look, and `needAt` what is asked, for a tube of that radius. */
   function walk(
     run: (typeof runs)[number],
-    other: { shape: AuditShape; placed: AuditShape },
+    other: Placed<AuditShape>,
     envelope: (r: number) => number,
     needAt: (sample: TubeSample) => number,
   ) {
     const tube = run.shape;
-    if (!overlaps(boundsOf(run.placed), boundsOf(other.placed), envelope(run.widest))) return;
+    // What is only "through" needs no look beyond the tube's own surface.
+    const far = only === "through" ? () => 0 : envelope;
+    if (!overlaps(run.bounds, other.bounds, far(run.widest))) return;
+    if (shifted && !other.stretches && sameOffset(run.offset, other.offset)) return;
     if (matches(tube.touch, other.shape.name) || matches(other.shape.touch, tube.name)) return;
     const length = pathLength(tube.points);
     const [start, end] = mounts.get(tube) ?? [];
     let related: ReturnType<typeof relationOf> | undefined;
-    for (const sample of (run.samples ??= samplesOf(run.placed, spacing))) {
+    for (const sample of (run.samples ??= samplesAt(tube, run.offset, spacing))) {
       const { p, r, along } = sample;
-      if (!reaches(other.placed, p, r + envelope(r))) continue;
+      if (!reaches(other.placed, p, r + far(r))) continue;
       // A flat end reaches no farther than its rim.
       const clearance =
         sample.edge >= r

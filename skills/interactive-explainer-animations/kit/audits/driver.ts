@@ -40,14 +40,15 @@ export function audit(R: AuditRecorder, P: Projection = R.P, options: AuditOptio
   const { items, overlaps, solved } = R.settled ?? settle(R, P);
   const mounts = mountsOf(tubes, solids);
   const screen = { links: linksOf(tubes, mounts), rods: slenderOf(solids), items, allow: crowd };
-  const collisions = (state: ExplodeState) => [
-    ...clearances(tubes, solids, { state, mounts, only: "through" }),
+  const collisions = (state: ExplodeState, shifted = false) => [
+    ...clearances(tubes, solids, { state, mounts, only: "through", shifted }),
     ...solidClearances(solids, { state }),
   ];
   return {
     clearance: clearances(tubes, solids, { mounts }),
     apart: apart ? collisions(1) : [],
-    flight: worstOf(frames.map(collisions)),
+    // What travels together was judged at rest.
+    flight: worstOf(frames.map((state) => collisions(state, true))),
     crowding: (apart ? [0, 1] : [0]).flatMap((state) => crowding(routes, P, { ...screen, state })),
     cover: coverage(items, P, { allow: cover }),
     terminals: terminals(tubes, solids, { mounts }),

@@ -1,6 +1,6 @@
 // Solids that run into each other while a figure comes apart.
 import { add3, type Point3, sub3 } from "../geometry/vectors";
-import { boundsOf, perAxis, ZERO } from "./bounds";
+import { boundsOf, overlaps, perAxis, ZERO } from "./bounds";
 import { byClearance, type ClashEntry } from "./clearances";
 import { sdf } from "./distance";
 import { type ExplodeState, labelOf, offsetOf, sameOffset } from "./explode";
@@ -46,7 +46,7 @@ export function solidClearances(
   parts.forEach((a, i) => {
     for (let j = i + 1; j < parts.length; j++) {
       const b = parts[j];
-      if (sameOffset(a.offset, b.offset) && !a.stretched && !b.stretched) continue;
+      if (!overlaps(a, b) || (sameOffset(a.offset, b.offset) && !a.stretched && !b.stretched)) continue;
       const min = perAxis((axis) => Math.max(a.min[axis], b.min[axis]));
       const max = perAxis((axis) => Math.min(a.max[axis], b.max[axis]));
       if (Math.min(...sub3(max, min)) < sunk || seatedOn(a.shape, b.shape) || seatedOn(b.shape, a.shape))
