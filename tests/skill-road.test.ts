@@ -16,6 +16,11 @@ test("the packaged program studies a film through the conversation, on a compute
   const env = { ...process.env, KELVO_DIST: join(folder, "dist"), KELVO_RELEASE: folder };
   execFileSync(process.execPath, [join(import.meta.dirname, "../build/package.mjs")], { env });
   const release = join(folder, readdirSync(folder).find((name) => name.startsWith("kelvo-design"))!);
+  // The explainer's pages are too slow to build for a start, so only a release has them.
+  const example = join(folder, "dist/skills/interactive-explainer-animations/examples/rocket-engine");
+  expect(readdirSync(example)).toEqual(
+    expect.arrayContaining(["rocket-engine.html", "rocket-engine-light.html"]),
+  );
   const PATH = join(folder, "bin");
   mkdirSync(PATH);
   for (const tool of ["ffmpeg", "ffprobe"]) symlinkSync(findProgram(tool)!, join(PATH, tool));
@@ -36,4 +41,4 @@ test("the packaged program studies a film through the conversation, on a compute
   expect(table).toMatch(/S01.*0–4.1s.*S02.*4.1–7s.*S03.*7–10s/s);
   const paid = Object.entries(await program.practice.paid()).filter(([, count]) => count > 0);
   expect(paid.map(([kind]) => kind)).toEqual(["chat"]);
-}, 300_000);
+}, 900_000);

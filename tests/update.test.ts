@@ -63,7 +63,7 @@ beforeAll(async () => {
     { KELVO_UPDATE_FEED: `${origin}/latest.json`, KELVO_UPDATE_PLATFORM: "win32" },
     { script: join(resources, "start.mjs") },
   );
-});
+}, 900_000);
 afterAll(async () => {
   site.close();
   await program?.dispose();

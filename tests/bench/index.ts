@@ -4,6 +4,7 @@ import { measureCanvas } from "./canvas";
 import { measureDrama } from "./drama";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
+import { measureExplainerExamples } from "./explainer-examples";
 import { measureExplainerTurn } from "./explainer-turn";
 import { measureLibrary } from "./library";
 import { measureLongFilm } from "./long-film";
@@ -24,6 +25,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   turn: measureExplainerTurn,
   audit: measureExplainerAudit,
   capture: measureExplainerCapture,
+  engine: measureExplainerExamples,
   browser: measureBrowser,
   quickcut: measureQuickCut,
   panels: measurePanels,

@@ -334,3 +334,23 @@ test.each<[string, (R: A.AuditRecorder) => unknown]>([
   expect(() => call(R)).toThrow(message);
   expect([R.items, R.solids, R.tubes, R.routes].flat()).toEqual([]);
 });
+
+test("a cable is found when it flies through a wall, unless the wall flies with it", () => {
+  const flightOf = (wall: object) => {
+    const R = A.recorder({ origin: [0, 0], scale: 1 }, { order: ["cable"] });
+    const flying = { piece: "cable", move: [0, 30, 0] as [number, number, number] };
+    R.route(
+      "cable",
+      [
+        [0, 0, 0],
+        [20, 0, 0],
+      ],
+      1,
+      flying,
+    );
+    R.put({ shapes: [R.solid(A.box([5, 14, -5], [15, 16, 5], { name: "wall" }))], ...wall });
+    return A.audit(R).flight.map(({ tube, other }) => [tube, other]);
+  };
+  expect(flightOf({})).toEqual([["cable", "wall"]]);
+  expect(flightOf({ piece: "cable", move: [0, 30, 0] })).toEqual([]);
+});

@@ -1,7 +1,9 @@
 // The simplest figure also stands for what all of them share: the loop, and a build's refusals.
 import { renameSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { examples } from "./examples.fixture";
+import { BUILT } from "./folder.fixture";
 
 const { folder, build, open } = examples();
 const PAGE = "examples/dial-indicator/dial-indicator.html";
@@ -68,6 +70,15 @@ test("under reduced motion there is no tour, and the carriage jumps", async () =
   expect(await figure.readout()).toMatch(/^block 3/);
   await figure.step(8);
   expect([await figure.readout(), await figure.awake()]).toEqual([reads(3, 10), false]);
+});
+
+test("an example that is copied alone builds, and an unknown one copies nothing", async () => {
+  const copy = (name: string) => folder.node([join(BUILT, "scripts/copy-kit.mjs"), "own", "--example", name]);
+  expect(await copy("../kit")).toMatchObject({ code: 1, stderr: expect.stringContaining("dial-indicator") });
+  expect(folder.has("own")).toBe(false);
+  await copy("dial-indicator");
+  expect((await folder.node(["own/examples/dial-indicator/build.mjs"])).code).toBe(0);
+  expect(folder.read(`own/${PAGE}`)).toBe(folder.read(PAGE));
 });
 
 test("a stage without width ignores the pointer", async () => {

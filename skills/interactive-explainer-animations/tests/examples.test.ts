@@ -12,6 +12,12 @@ const FIGURES = [
     line: /^\d+ KB \d+ items$/,
     readout: "off · insert coin",
   },
+  {
+    name: "rocket-engine",
+    script: "rocket-engine/build",
+    line: /^\d+ KB \d+ items$/,
+    readout: "1,630 kg · cold",
+  },
   { name: "dial-indicator", script: "dial-indicator/build", line: /^$/, readout: "block 1 · reads 18.0 px" },
 ];
 
