@@ -3,7 +3,8 @@
 // An `index.ts` takes along the modules of its folder that it imports, each after its own imports; `within` names
 // another such folder. The result is a plain script: what it imports from elsewhere, earlier scripts of the page declare.
 //   `block: true`    its names stay private
-//   `global: "Kit"`  its names stay private, and the exports become the fields of that global
+//   `global: "Kit"`  its names stay private, and the exports (or those of `fields`) become the fields of that global;
+//                    another script has it by `import * as Kit`
 //   `module: true`   an ES module: exports stay, and so do other imports (of `./a` as `./a.js`)
 import { execFile } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
@@ -24,6 +25,8 @@ const namesOf = (pattern) =>
       (pattern ? namesOf(pattern.id ?? pattern.value ?? pattern.argument ?? pattern.left) : []));
 const declaredBy = (node) =>
   /^(?:Variable|Function|Class)Declaration$/.test(node?.type) ? namesOf(node) : [];
+
+const isRenamed = (specifier) => (specifier.imported ?? specifier.exported)?.name !== specifier.local.name;
 
 /** The modules of an entry as one text, and the names that they export. */
 export function joinModules(entry, { within, module: isModule = false, extension = ".js" } = {}) {
@@ -82,7 +85,7 @@ export function joinModules(entry, { within, module: isModule = false, extension
         keepImport(file, node, code);
       } else if (
         node.type === "ExportDefaultDeclaration" ||
-        node.specifiers?.some((one) => (one.imported ?? one.exported)?.name !== one.local.name)
+        node.specifiers?.some((one) => isRenamed(one) && (joined || one.type !== "ImportNamespaceSpecifier"))
       ) {
         throw new Error(`${file} cannot be joined: ${code.slice(node.start, node.end).split("\n")[0]}`);
       }
@@ -117,7 +120,8 @@ export default async function readable(step, { root, source, target }) {
     extension: to.match(/\.m?js$/)[0],
   });
   let text = step.block ? `{\n${body}\n}` : body;
-  if (step.global) text = `globalThis.${step.global} = (() => {\n${body}\n\nreturn { ${exported} };\n})();`;
+  if (step.global)
+    text = `globalThis.${step.global} = (() => {\n${body}\n\nreturn { ${step.fields ?? exported} };\n})();`;
   // Without strict mode a function would leak out of its block.
   const strict = step.module ? "" : '"use strict";\n';
   writeOutput(target, to, await formatted(`${head}\n${strict}\n${text}\n`, root));

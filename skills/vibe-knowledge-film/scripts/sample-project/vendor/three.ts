@@ -1,0 +1,2 @@
+export * from "three";
+export { RoundedBoxGeometry } from "three/addons/geometries/RoundedBoxGeometry.js";
