@@ -95,6 +95,14 @@ const GROUPS: Groups = {
       <Solid paths={CARRIAGE_ART.contact} tone="mid" />
     </g>
   ),
+  // Stretched, the glass reaches behind these two, so they are painted over it once more.
+  nearBushes: (
+    <g>
+      <Solids of={[CARRIAGE_ART.bushes[1], CARRIAGE_ART.bushes[3]]} />
+      <Dots points={CARRIAGE_ART.bushScrews.filter((_, screw) => screw % 4 > 1)} size={0.45} />
+      <Line d={CARRIAGE_ART.bushBores} />
+    </g>
+  ),
   plunger: (
     <g>
       <Solid paths={PLUNGER_ART.rod} tone="mid" crease="none" />

@@ -20,6 +20,7 @@ export type Groups = Record<
   | "frameBack"
   | "rods"
   | "carriage"
+  | "nearBushes"
   | "plunger"
   | "rest"
   | "frameFront"
@@ -48,11 +49,12 @@ function Scene({ groups, moment: { frame, held } }: { groups: Groups; moment: Mo
       </g>
       <Line d={frame.coilsRightBack} tone="mid" className="ms-coil" />
       <g transform={frame.carriage}>{groups.plunger}</g>
-      <Line d={frame.coilsRightFront} tone="mid" className="ms-coil" />
       <Solid paths={glass} crease="lo" lit={held} className="ms-glass">
         <Line d={glass.rim} tone="faint" />
         <Line d={glass.shine} tone={held ? "hi" : "mid"} free />
       </Solid>
+      <g transform={frame.carriage}>{groups.nearBushes}</g>
+      <Line d={frame.coilsRightFront} tone="mid" className="ms-coil" />
       {groups.rest}
       {groups.frameFront}
       {groups.dial}
