@@ -21,7 +21,8 @@ export function fieldOf(gap: number, merge: number): Field {
   return (u, v) => {
     const toLarge = Math.sqrt(u * u + v * v);
     const toSmall = Math.sqrt((u - span) * (u - span) + v * v);
-    const [a, b] = [toLarge - RA, toSmall - RB];
+    const a = toLarge - RA;
+    const b = toSmall - RB;
     const nearest = Math.min(a, b);
     const spread = Math.abs(a - b);
     if (spread >= most) return nearest;

@@ -1,13 +1,11 @@
 // Dimensions in px, with the bench's top at z 0, and the camera.
+import { projector } from "../../kit/geometry/camera";
 import {
   boxCorners,
   cameraOf,
-  type Flat,
   fitProjection,
-  iso,
   type Plan,
   type Plane,
-  type Point3,
   type Projection,
 } from "../../kit/iso-kit";
 import { clamp, radians } from "../shared/numbers";
@@ -104,7 +102,7 @@ const fitted = fitProjection(
   { pad: PAD_Y, azimuth: AZIMUTH },
 );
 export const P: Projection = { ...fitted, origin: [fitted.origin[0] + PAD_X - PAD_Y, fitted.origin[1]] };
-export const at = (point: Point3): Flat => iso(point, P);
+export const at = projector(P);
 
 const camera = cameraOf(P);
 export const { k: K, sinA: SIN_A, cosA: COS_A } = camera;
