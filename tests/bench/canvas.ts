@@ -113,8 +113,10 @@ async function wheel(page: Page) {
 const heading = (page: Page) =>
   page.evaluate(() => {
     const boxes = [...document.querySelectorAll(".node-heading")].map((one) => one.getBoundingClientRect());
-    const box = boxes.find(({ x, y }) => x > 400 && x < 700 && y > 350 && y < 600);
-    return box ? { x: box.x + 4, y: box.y + 4 } : null;
+    const free = boxes
+      .map(({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))
+      .filter(({ x, y }) => y > 200 && document.elementFromPoint(x, y)?.closest(".node-heading"));
+    return free[0] ?? null;
   });
 
 /** Of all the browser's processes, each shared page counted once; Linux alone tells that. */
@@ -148,12 +150,22 @@ async function open(program: Program) {
       .map(({ name, startTime, duration }) => ({ name, end: startTime + duration })),
   );
   const previews = loads.filter(({ name }) => name.includes("kelvo-media"));
-  const seen = Math.max(drawn, ...previews.map(({ end }) => end));
+  const inView = await page.evaluate(() => {
+    const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
+    const view = document.querySelector("#canvasViewport")!.getBoundingClientRect();
+    const meets = (start: number, length: number, size: number) => start < size && start + length > 0;
+    return nodes
+      .filter(({ x, width }) => meets(x * zoom + panX, width * zoom, view.width))
+      .filter(({ y, height }) => meets(y * zoom + panY, height * zoom, view.height))
+      .flatMap(({ src }) => src?.slice(src.lastIndexOf("/")) ?? []);
+  });
+  const shown = previews.filter(({ name }) => inView.includes(new URL(name).pathname));
+  const seen = Math.max(drawn, ...shown.map(({ end }) => end));
   return {
     page,
     usable: drawn - started,
     seen: seen - started,
-    names: previews.map(({ name }) => new URL(name).pathname),
+    names: shown.map(({ name }) => new URL(name).pathname),
   };
 }
 

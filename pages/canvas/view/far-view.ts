@@ -25,13 +25,15 @@ export function installFarView(canvas: Canvas) {
   let requested = 0;
   let settling: ReturnType<typeof setTimeout> | undefined;
   let drawn = { zoom: 1, panX: 0, panY: 0, partly: false };
-  let _gathering: ReturnType<typeof setTimeout> | undefined;
-  // Pictures arrive by the hundred; a drawing for each would hold up the hand.
-  const stills = createStills(() => {
-    _gathering ??= setTimeout(() => {
-      _gathering = undefined;
-      request();
-    }, SETTLE_MS);
+  /** The drawn nodes by the picture that they wait for. */
+  let blank = new Map<string, CanvasNode[]>();
+  // Pictures arrive by the hundred: each is put where it belongs, and only the last has all drawn in order again.
+  const stills = createStills({
+    arrived(source) {
+      const pen = far && surface.getContext("2d");
+      if (pen) for (const node of blank.get(source) ?? []) drawNode(pen, node);
+    },
+    allArrived: request,
   });
 
   /** One line at a time: a single path of all of them takes the browser far longer. */
@@ -129,7 +131,12 @@ export function installFarView(canvas: Canvas) {
       .map((node) => ({ node, distance: distanceFromView(node, state, { width, height }) }))
       .filter(({ node, distance }) => distance <= MARGIN && !canvas.isGroup(node));
     for (const { node } of near) drawNode(pen, node);
-    stills.wish(near.sort((a, b) => a.distance - b.distance).flatMap(({ node }) => sourceOf(node) || []));
+    blank = new Map();
+    for (const { node } of near.sort((a, b) => a.distance - b.distance)) {
+      const source = sourceOf(node);
+      if (source && !stills.get(source)) blank.set(source, [...(blank.get(source) ?? []), node]);
+    }
+    stills.wish([...blank.keys()]);
     drawn = { zoom: state.zoom, panX: state.panX, panY: state.panY, partly: !!dragging };
     surface.style.transform = "";
   }

@@ -3,10 +3,10 @@ import { servedPreview } from "../../previews";
 
 const WIDTH = 128;
 /** Asked for all at once, the browser would still load those that the view has left. */
-const AT_ONCE = 12;
+const AT_ONCE = 24;
 
 /** The smallest previews as the far view draws them, each decoded once. */
-export function createStills(arrived: () => void) {
+export function createStills({ arrived, allArrived }: { arrived(source: string): void; allArrived(): void }) {
   const stills = new Map<string, ImageBitmap | undefined>();
   let waiting: string[] = [];
   let loading = 0;
@@ -17,7 +17,7 @@ export function createStills(arrived: () => void) {
     await new Promise((onload, onerror) => Object.assign(picture, { onload, onerror }));
     const small = picture.naturalWidth > WIDTH ? { resizeWidth: WIDTH } : {};
     stills.set(source, await createImageBitmap(picture, small));
-    arrived();
+    arrived(source);
   }
 
   function next() {
@@ -31,6 +31,7 @@ export function createStills(arrived: () => void) {
         .finally(() => {
           loading -= 1;
           next();
+          if (loading === 0) allArrived();
         });
     }
   }
