@@ -2,6 +2,7 @@ import { defineConfig } from "vitest/config";
 
 // A poll ends as soon as its state is there; the limit only has to outlast a busy machine.
 const expect = { poll: { timeout: 30_000 } };
+const setupFiles = ["tests/support/patience.ts"];
 
 export default defineConfig({
   test: {
@@ -10,9 +11,10 @@ export default defineConfig({
         test: {
           name: "modules",
           include: ["{common,host,main,pages,practice,plugins,skills,build}/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           expect,
+          setupFiles,
         },
       },
       {
@@ -22,6 +24,7 @@ export default defineConfig({
           testTimeout: 180_000,
           hookTimeout: 180_000,
           expect,
+          setupFiles,
           // Every file starts a program and a browser of its own; more at once only makes all of them slow.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },

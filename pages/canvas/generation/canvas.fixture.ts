@@ -1,5 +1,6 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
+import { extend } from "../core/canvas";
 import { installOrphanCheck } from "../project/orphans";
 import { generationModules } from ".";
 
@@ -35,6 +36,12 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
   };
   window.kelvoDesktop = page as never;
   const { canvas, toasts } = testCanvas(installOrphanCheck, ...generationModules);
+  // Of the floors above, which a test of generation does not install.
+  extend(canvas, {
+    syncLongfilmFrameRefsOf() {},
+    deaiDetectScene: () => "",
+    imageHasAlpha: async () => false,
+  });
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();
   return { canvas, toasts, disk, sent, jobs, inflight, acknowledged };

@@ -12,7 +12,7 @@ export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   if (target.type !== "panorama") return;
   setFields(target, { error: "", panoramaNormalized: false });
   // Whoever writes in another node's card must not lose it.
-  if (!canvas.handsOn?.()) canvas.state.selected = new Set([target.id]);
+  if (!canvas.handsOn()) canvas.state.selected = new Set([target.id]);
   void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
 }
 

@@ -10,8 +10,6 @@ import { showResult } from "./landing";
 import { startProgressTicker } from "./progress";
 import { PROJECT_GONE, type Run } from "./runs";
 
-const LAYER_GAP = 40;
-
 /** The request as the node stands now, so that edits made while it waited count. */
 export const imageRequest = (node: CanvasNode, canvas: Canvas): MiraboImageRequest => ({
   prompt: canvas.generationPromptFor(node),
@@ -85,12 +83,12 @@ async function landImages(
   const [picture, ...layers] = files;
   // The node is looked up after this wait, or an undo in between would lose the paid picture.
   const isTransparent = run.node()?.expectTransparent
-    ? ((await canvas.imageHasAlpha?.(picture.mediaUrl).catch(() => false)) ?? false)
+    ? await canvas.imageHasAlpha(picture.mediaUrl).catch(() => false)
     : undefined;
   const put = (node: CanvasNode) => {
     node.recoveryId = "";
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
-    canvas.syncLongfilmFrameRefsOf?.(node);
+    canvas.syncLongfilmFrameRefsOf(node);
     if (isTransparent !== undefined)
       setFields(node, { transparent: isTransparent, expectTransparent: false });
     handoffDerivedResult(canvas, node);
@@ -112,11 +110,8 @@ function addLayers(canvas: Canvas, node: CanvasNode, own: MiraboImageFile, layer
   const { width, height } = node;
   const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
   const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
-  for (const [place, layer] of sorted.entries()) {
-    const { x, y } = canvas.derivedPlacement?.(node, width, height) ?? {
-      x: node.x + width + LAYER_GAP,
-      y: node.y + place * (height + LAYER_GAP),
-    };
+  for (const layer of sorted) {
+    const { x, y } = canvas.derivedPlacement(node, width, height);
     canvas.addNode("image", {
       within: true,
       x,

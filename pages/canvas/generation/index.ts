@@ -12,7 +12,6 @@ import { installResumption } from "./resume";
 import { installRuns } from "./runs";
 import { installSubmission } from "./submit";
 import { voiceModules } from "./voice";
-import "./neighbours";
 
 /** Everything that turns a node's wishes into media. */
 export const generationModules: ((canvas: Canvas) => void)[] = [

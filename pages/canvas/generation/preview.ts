@@ -22,7 +22,7 @@ export function previewGeneration(canvas: Canvas, node: CanvasNode) {
   canvas.renderAll();
   if (fails) return;
   canvas.toast("本地预览已提交模拟任务，桌面版将调用模型网关");
-  canvas.followElsewhere?.(node.id, 2 * PREVIEW_MS);
+  canvas.followElsewhere(node.id, 2 * PREVIEW_MS);
   setTimeout(() => finish(canvas, node.id), PREVIEW_MS);
 }
 

@@ -67,9 +67,9 @@ export function installSubmission(canvas: Canvas) {
   function workbenchReview(node: CanvasNode, { reviewedPlevik }: SubmitOptions) {
     const group = canvas.nodeById(node.parentId);
     if (!group?.plevik) return () => refuse(node, { message: "请从复刻工作台打开本段" });
-    canvas.syncPlevikShotDraft?.(group, node);
-    const isReviewed = reviewedPlevik === canvas.plevikReviewKey?.(node) && canvas.plevikReviewReady?.(node);
-    return isReviewed ? undefined : () => canvas.openPlevikReview?.(group, [node]);
+    canvas.syncPlevikShotDraft(group, node);
+    const isReviewed = reviewedPlevik === canvas.plevikReviewKey(node) && canvas.plevikReviewReady(node);
+    return isReviewed ? undefined : () => canvas.openPlevikReview(group, [node]);
   }
 
   /** What happens in place of a generation; nothing when it may go on. */
@@ -82,7 +82,7 @@ export function installSubmission(canvas: Canvas) {
     if (missing) return () => refuse(node, missing);
 
     const target = canvas.longfilmDurationRequest(node);
-    if (target) return () => canvas.openLongfilmSetup?.(node, { target });
+    if (target) return () => canvas.openLongfilmSetup(node, { target });
     const risks =
       node.type === "video" && !options.skipDirectRiskGuard
         ? canvas.analyzeDirectVideoRisks(node)

@@ -1,14 +1,6 @@
 import { replicateTimeLabel } from "../../../common/models/duration-control";
 import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
-
-declare module "../core/canvas" {
-  interface Canvas {
-    /** Submits the shots of a re-creation that are neither ready nor running; the planner brings it. */
-    runReplicateStoryboard?(group: CanvasNode): Promise<void>;
-  }
-}
 
 /** The bar of a group that re-creates a video shot by shot: how far it is, and the button that goes on. */
 export function installReplicateBar(canvas: Canvas) {
@@ -28,7 +20,7 @@ export function installReplicateBar(canvas: Canvas) {
     ].join("");
     const label = running ? "出片中" : done ? "已出片" : "开始复刻";
     const hint = done ? "这套分镜已全部出片" : `提交 ${shots.length - ready} 个镜头`;
-    const disabled = running || done || !canvas.runReplicateStoryboard ? " disabled" : "";
+    const disabled = running || done ? " disabled" : "";
     return `<div class="group-bar"><span class="group-chips" title="镜头时长继承原片，不能单独改">${chips}</span><button type="button" class="button small primary" data-replicate-run="${escapeHtml(group.id)}" title="${hint}"${disabled}>${label}</button></div>`;
   });
   canvas.controls.add({
@@ -36,7 +28,7 @@ export function installReplicateBar(canvas: Canvas) {
     attribute: "data-replicate-run",
     stop: true,
     run({ node }) {
-      if (node) void canvas.runReplicateStoryboard?.(node);
+      if (node) void canvas.runReplicateStoryboard(node);
     },
   });
 }

@@ -72,7 +72,7 @@ export function installMediaNodes(canvas: Canvas) {
     prepare(node) {
       if (node.modelId || node.src) return;
       node.modelId = KELVO_DEFAULT_VIDEO_MODEL;
-      const known = canvas.modelListFor?.("video").find((model) => model.id === node.modelId);
+      const known = canvas.modelListFor("video").find((model) => model.id === node.modelId);
       node.model = known?.displayName ?? "极速版 Flex";
     },
   });

@@ -1,3 +1,4 @@
+import "./members";
 import type { CanvasModule } from "../core/canvas";
 import { installPlannerCopies } from "./copies";
 import { installLongVideos } from "./long";

@@ -96,7 +96,7 @@ function sectionBar({ subjectSections, subjectSection }: SubjectNode): string {
   return `<div class="subject-sections">${tab("", "全部")}${tabs}${button("add-section", "＋分区", "新建分区")}</div>`;
 }
 
-function historyPanel(_canvas: Canvas, subject: SubjectNode): string {
+function historyPanel(subject: SubjectNode): string {
   const member = subject.members.find((one) => one.id === subject.historyMemberId);
   if (!member) return "";
   const entry = (version: string, src: string, label: string) =>
@@ -151,7 +151,7 @@ export function subjectEditorMarkup(canvas: Canvas, node: CanvasNode): string {
     header(canvas, subject),
     subject.coverPanel ? coverPanel(subject) : "",
     sectionBar(subject),
-    historyPanel(canvas, subject),
+    historyPanel(subject),
     memberList(canvas, subject),
     `<div class="subject-foot">${button("add-file", `${icon("plus")}添加素材`, "", "")}${importButton(canvas, subject)}</div>`,
   ];

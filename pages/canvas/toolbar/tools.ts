@@ -23,8 +23,6 @@ export interface ImageTool<Draft extends object = AnyDraft> {
   isNew?: boolean;
   /** Works on films; without it on pictures. */
   on?: "film";
-  /** Whatever it needs may be missing here; then nobody sees it. */
-  isOffered?(): boolean;
   /** Opens a panel plugin, whatever the picture is busy with. `missing` says why it cannot. */
   plugin?: { missing(): string };
   /** Works on panoramas too. */
@@ -144,10 +142,7 @@ export function installImageToolTable(canvas: Canvas) {
         }
       },
       get: (id) => tools.get(id),
-      all: (on) =>
-        [...tools.values()]
-          .filter((tool) => tool.on === on && tool.isOffered?.() !== false)
-          .sort((a, b) => rank(a) - rank(b)),
+      all: (on) => [...tools.values()].filter((tool) => tool.on === on).sort((a, b) => rank(a) - rank(b)),
     },
     toolDraft<Draft extends object>(node: CanvasNode, toolId: string) {
       const field = tools.get(toolId)?.on === "film" ? "videoDraft" : "toolDraft";

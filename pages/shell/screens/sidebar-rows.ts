@@ -43,7 +43,7 @@ export function recentProjectMarkup(shell: Shell, project: ProjectMeta, { inFold
 }
 
 /** One folder of the sidebar with its projects. */
-export function folderGroupMarkup(_shell: Shell, folder: FolderMeta, count: number, rows: string): string {
+export function folderGroupMarkup(folder: FolderMeta, count: number, rows: string): string {
   const id = escapeHtml(folder.id);
   const name = escapeHtml(folder.name);
   const missing = folder.exists ? "" : "（路径不存在，点击更多可重新定位）";

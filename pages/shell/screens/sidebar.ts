@@ -24,7 +24,6 @@ export function installSidebar(shell: Shell): void {
     const groups = state.folders.map((folder) => {
       const own = state.projects.filter((project) => project.folderId === folder.id).sort(newestFirst);
       return folderGroupMarkup(
-        shell,
         folder,
         own.length,
         lists.markup(`in ${folder.id}`, own, (project) =>

@@ -149,7 +149,7 @@ export function installAudioSheet(canvas: Canvas) {
         : "";
     return [
       section("音色", "", list),
-      cardOf(canvas).voiceCloningMarkup?.(node) ?? "",
+      cardOf(canvas).voiceCloningMarkup(node),
       section("情感", "", mode + sliders),
     ].join("");
   }

@@ -1,6 +1,5 @@
 import type { ReferenceChip } from "../../../../common/models/reference-row";
 import { escapeHtml, icon } from "../../../markup";
-import type { Canvas } from "../../core/canvas";
 import { inlineMediaThumbMarkup, mediaGlyph } from "./prompt-markup";
 
 const attribute = (name: string, value: unknown) => ` ${name}="${escapeHtml(value)}"`;
@@ -11,7 +10,7 @@ const removeButton = (attributes: string) =>
 const chip = (className: string, title: string, content: string) =>
   `<span class="chip ${className}"${attribute("title", title)}>${content}</span>`;
 
-function mediaChip(_canvas: Canvas, { reference, manualIndex, connected, title, badge }: MediaChip): string {
+function mediaChip({ reference, manualIndex, connected, title, badge }: MediaChip): string {
   const { id, subjectId, subjectName } = reference;
   const source = subjectId
     ? attribute("data-remove-connected", subjectId) + attribute("data-remove-connected-member", id)
@@ -32,8 +31,8 @@ function mediaChip(_canvas: Canvas, { reference, manualIndex, connected, title, 
 type MediaChip = Extract<ReferenceChip, { chip: "media" }>;
 
 /** What feeds the generation: texts, media by their slots, and what is connected in vain. */
-export function referenceChipMarkup(canvas: Canvas, item: ReferenceChip): string {
-  if (item.chip === "media") return mediaChip(canvas, item);
+export function referenceChipMarkup(item: ReferenceChip): string {
+  if (item.chip === "media") return mediaChip(item);
   const remove = removeButton(attribute("data-remove-connected", item.id));
   if (item.chip === "text") {
     const content = `${icon(item.type)}<span>${escapeHtml(item.text)}</span>${remove}`;

@@ -93,11 +93,11 @@ export function installDuration(canvas: Canvas) {
       on: "click",
       control: "[data-duration-unlock]",
       run(node) {
-        if (canvas.unlockLongformSegment?.(node)) cardOf(canvas).showCardEdit(node);
+        if (canvas.unlockLongformSegment(node)) cardOf(canvas).showCardEdit(node);
       },
     },
-    onAction("longfilm", (node) => canvas.openLongfilmSetup?.(node, {})),
-    onAction("longform", (node) => canvas.openLongformDuration?.(node)),
+    onAction("longfilm", (node) => canvas.openLongfilmSetup(node, {})),
+    onAction("longform", (node) => canvas.openLongformDuration(node)),
     onAction("switch-video-value-direct", (node) => {
       const told = canvas.switchToValueDirect(node);
       if (!told) return;

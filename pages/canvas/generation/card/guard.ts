@@ -113,7 +113,7 @@ export function installVideoGuard(canvas: Canvas) {
   function split(node: CanvasNode) {
     const target = Math.round(Number(node.videoSeconds)) || 30;
     canvas.closeGenerationPanel();
-    void canvas.openLongfilmSetup?.(node, { target, forceSplit: true });
+    void canvas.openLongfilmSetup(node, { target, forceSplit: true });
   }
 
   const change = (action: string, run: (node: CanvasNode) => void) =>

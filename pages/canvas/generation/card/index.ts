@@ -7,7 +7,6 @@ import { installVideoGuard } from "./guard";
 import { installImageSheet } from "./image-sheet";
 import { installCardKeys } from "./keys";
 import { installModelMenu } from "./model-menu";
-import "./neighbours";
 import { installCardPlacement } from "./overlay";
 import { installCardPanel } from "./panel";
 import { installPrompt } from "./prompt";

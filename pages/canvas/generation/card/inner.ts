@@ -4,7 +4,15 @@ import type { CanvasNode, Reference } from "../../core/types";
 import type { OptimizeLive } from "../optimiser/progress";
 import type { SubmitOptions } from "../submit";
 import type { Recording } from "../voice/recorder";
-import type { PastedPrompt } from "./neighbours";
+
+export interface PastedPrompt {
+  /** As it is stored, with its tokens. */
+  text: string;
+  /** What the node needs for them beside the references that it has. */
+  references: Reference[];
+  /** Pictures that were put on the canvas again. */
+  reimported: number;
+}
 
 /** What the files of the generation card, with its prompt, voices and pickers, offer one another, and nobody else. */
 export interface Card {

@@ -15,7 +15,7 @@ export function installCardKeys(canvas: Canvas) {
   function sendCard(node: CanvasNode) {
     if (sending.has(node.id) && !canvas.generationTasks.has(node.id)) return;
     // The card shows the new words, but the node still has the old ones, and those would be paid for.
-    if (cardOf(canvas).isOptimizing?.(node)) {
+    if (cardOf(canvas).isOptimizing(node)) {
       canvas.toast("提示词还在优化，等它写完再生成", "clock");
       return;
     }
@@ -24,7 +24,7 @@ export function installCardKeys(canvas: Canvas) {
   }
 
   function promptKey(event: KeyboardEvent, node: CanvasNode) {
-    if (cardOf(canvas).mentionPickerKey?.(event)) return;
+    if (cardOf(canvas).mentionPickerKey(event)) return;
     if (event.key === "Enter" && (!event.shiftKey || event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       // A held key is one wish.
@@ -33,7 +33,7 @@ export function installCardKeys(canvas: Canvas) {
       event.preventDefault();
       canvas.closeGenerationPanel();
     } else if (CARET_KEYS.includes(event.key)) {
-      setTimeout(() => cardOf(canvas).syncMentionPicker?.(node));
+      setTimeout(() => cardOf(canvas).syncMentionPicker(node));
     }
   }
 
@@ -60,7 +60,7 @@ export function installCardKeys(canvas: Canvas) {
     const node = canvas.nodeById(nodeId);
     if (!node) return;
     const found = await cardOf(canvas)
-      .promptRefsFromClipboardHtml?.(html, node)
+      .promptRefsFromClipboardHtml(html, node)
       .catch(() => null);
     const now = canvas.nodeById(nodeId);
     if (!now) return;

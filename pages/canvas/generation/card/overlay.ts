@@ -105,7 +105,7 @@ export function installCardPlacement(canvas: Canvas) {
     const hadKeyboard = card.contains(document.activeElement);
     show(false);
     cardOf(canvas).closeVideoModelMenu();
-    cardOf(canvas).closeOptimizeModelMenu?.();
+    cardOf(canvas).closeOptimizeModelMenu();
     if (hadKeyboard) viewport.focus({ preventScroll: true });
   }
 
@@ -164,7 +164,7 @@ export function installCardPlacement(canvas: Canvas) {
     card.style.top = `${Math.round(top)}px`;
     stands = { left, top, width: cardWidth, height: cardHeight };
     cardOf(canvas).positionVideoModelMenu();
-    cardOf(canvas).positionOptimizeModelMenu?.();
+    cardOf(canvas).positionOptimizeModelMenu();
   }
 
   const shown = () => (card.hidden ? undefined : canvas.nodeById(overlayNodeId));
@@ -191,8 +191,8 @@ export function installCardPlacement(canvas: Canvas) {
       positionGenerationOverlay(node);
     },
     closeGenerationPanel() {
-      cardOf(canvas).stopRecording?.(true);
-      cardOf(canvas).stopRecordingPlayback?.();
+      cardOf(canvas).stopRecording(true);
+      cardOf(canvas).stopRecordingPlayback();
       const node = selectedGenerationNode();
       if (node) {
         state.generationClosedFor = node.id;

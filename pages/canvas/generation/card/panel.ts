@@ -51,7 +51,7 @@ export function installCardPanel(canvas: Canvas) {
     if (node.type !== "audio" || !cardOf(canvas).recordingOverlayMarkup) return add;
     const title = "录一段音（最多 30 秒），可当声音文件 / 音色参考 / 情感参考";
     const isRecording = cardOf(canvas).recordingNodeId === node.id;
-    const disabled = cardOf(canvas).recordingSupported?.() ? "" : "disabled";
+    const disabled = cardOf(canvas).recordingSupported() ? "" : "disabled";
     return `${add}<button type="button" ${small} data-generation-action="record" aria-label="录一段音" title="${title}" aria-pressed="${isRecording}" ${disabled}>${icon("mic")}</button>`;
   }
 
@@ -112,20 +112,20 @@ export function installCardPanel(canvas: Canvas) {
     paint(part("narration"), narrationMarkup(node));
     paint(part("meta"), metaMarkup(node));
     paint(part("settings"), settingsMarkup(node));
-    paint(part("optimizer"), cardOf(canvas).optimizeButton?.(node) ?? "");
+    paint(part("optimizer"), cardOf(canvas).optimizeButton(node));
     paint(part("quota"), escapeHtml(canvas.quotaLabelForNode(node)));
     paint(part("send"), sendMarkup(node));
     card.classList.toggle("is-blank", !node.prompt);
-    cardOf(canvas).syncMentionPicker?.(node);
+    cardOf(canvas).syncMentionPicker(node);
   }
 
   function renderGenerationPanel(node: CanvasNode) {
     const hadKeyboard = card.contains(document.activeElement);
     canvas.ensureGeneration(node);
-    cardOf(canvas).closeOptimizeModelMenu?.();
+    cardOf(canvas).closeOptimizeModelMenu();
     // The microphone is never left open for a card that is gone.
     if (cardOf(canvas).recordingNodeId && cardOf(canvas).recordingNodeId !== node.id)
-      cardOf(canvas).stopRecording?.(true);
+      cardOf(canvas).stopRecording(true);
     loadVoices(node);
 
     const sheet = node.picker ? (cardSheets[node.type]?.(node) ?? "") : "";
@@ -136,7 +136,7 @@ export function installCardPanel(canvas: Canvas) {
       part("references"),
       canvas
         .referenceRow(node)
-        .map((item) => referenceChipMarkup(canvas, item))
+        .map((item) => referenceChipMarkup(item))
         .join(""),
     );
     paint(
@@ -147,7 +147,7 @@ export function installCardPanel(canvas: Canvas) {
     paint(part("notice"), noticeMarkup(node));
     cardOf(canvas).drawPrompt(node);
     paint(part("empty"), promptEmptyMarkup(node, canvas.promptPlaceholder(node)));
-    paint(part("recording"), (node.type === "audio" && cardOf(canvas).recordingOverlayMarkup?.(node)) || "");
+    paint(part("recording"), (node.type === "audio" && cardOf(canvas).recordingOverlayMarkup(node)) || "");
     const picker = canvas.element("mentionPicker");
     picker.hidden = true;
     picker.replaceChildren();
@@ -158,7 +158,7 @@ export function installCardPanel(canvas: Canvas) {
     if (hadKeyboard && !card.contains(document.activeElement)) card.focus({ preventScroll: true });
 
     if (part("recording").childElementCount > 0) {
-      requestAnimationFrame(() => canvas.overlayNodeId === node.id && cardOf(canvas).wireRecording?.());
+      requestAnimationFrame(() => canvas.overlayNodeId === node.id && cardOf(canvas).wireRecording());
     }
   }
 

@@ -37,7 +37,7 @@ const chip = (token: string, className: string, title: string, content: string) 
   `<span class="prompt-token ${className}" contenteditable="false" draggable="false" ${TOKEN}="${escapeHtml(token)}" title="${escapeHtml(title)}">${content}</span>`;
 
 /** A reference inside the text. */
-export function promptTokenMarkup(_canvas: Canvas, slot: PromptSlot, readOnly = false): string {
+export function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
   const { stem, extension } = splitAssetName(slot.name);
   const name = escapeHtml(slot.name);
   const remove =
@@ -67,7 +67,7 @@ export function promptEditorMarkup(canvas: Canvas, node: CanvasNode, readOnly = 
   for (const { from, to, refId } of promptMarkers(prompt)) {
     const slot = slots.get(prompt.slice(from, to));
     markup += escapeHtml(prompt.slice(read, from));
-    markup += slot ? promptTokenMarkup(canvas, slot, readOnly) : promptTokenMissingMarkup(refId);
+    markup += slot ? promptTokenMarkup(slot, readOnly) : promptTokenMissingMarkup(refId);
     read = to;
   }
   return markup + escapeHtml(prompt.slice(read));

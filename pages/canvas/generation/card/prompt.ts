@@ -41,7 +41,7 @@ export function installPrompt(canvas: Canvas) {
   function isShown(node: CanvasNode, slots: Map<string, PromptSlot>): boolean {
     if (!editor || shownFor !== node.id) return false;
     // The optimiser writes into the editor itself.
-    if (composing || cardOf(canvas).isOptimizing?.(node)) return true;
+    if (composing || cardOf(canvas).isOptimizing(node)) return true;
     const prompt = node.prompt ?? "";
     if (readPromptContent(editor) !== prompt) return false;
     return promptMarkers(prompt).every(({ from, to }) => {
@@ -74,7 +74,7 @@ export function installPrompt(canvas: Canvas) {
       shownSlots = slots;
       shownNames = namesIn(node).join();
     }
-    const isLocked = cardOf(canvas).isOptimizing?.(node) ?? false;
+    const isLocked = cardOf(canvas).isOptimizing(node);
     editor?.setAttribute("contenteditable", isLocked ? "false" : "plaintext-only");
     editor?.setAttribute("aria-placeholder", canvas.promptPlaceholder(node));
     if (caret !== null) setPromptCaret(editor, caret);
@@ -132,7 +132,7 @@ export function installPrompt(canvas: Canvas) {
 
   /** The editor's text has changed under the user's hands. */
   function takeTyping(node: CanvasNode) {
-    if (!editor || cardOf(canvas).isOptimizing?.(node)) return;
+    if (!editor || cardOf(canvas).isOptimizing(node)) return;
     const before = node.prompt ?? "";
     const typed = readPromptContent(editor);
     if (typed !== before) beginStep(node);

@@ -31,9 +31,9 @@ export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
   ];
   const imageRole = (place: number) => (isTransfer(node) ? "替换角色" : place === 9 ? "场景" : "人物");
   const rows = [
-    ...slotRows(canvas, images.length > 1 ? images : [], videoRefLimit(node), imageRole),
-    ...slotRows(canvas, audios, videoAudioLimit(node), (place) => `角色 ${place}`),
-    ...slotRows(canvas, videos, videoVideoLimit(node), () => "参考视频"),
+    ...slotRows(images.length > 1 ? images : [], videoRefLimit(node), imageRole),
+    ...slotRows(audios, videoAudioLimit(node), (place) => `角色 ${place}`),
+    ...slotRows(videos, videoVideoLimit(node), () => "参考视频"),
   ];
   return section(
     "出场顺序",
@@ -43,12 +43,7 @@ export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
 }
 
 /** What stands behind the model's limit is not sent, until it is moved up. */
-function slotRows(
-  _canvas: Canvas,
-  references: ReferenceRecord[],
-  limit: number,
-  roleOf: (place: number) => string,
-) {
+function slotRows(references: ReferenceRecord[], limit: number, roleOf: (place: number) => string) {
   const arrow = (reference: ReferenceRecord, step: number, disabled: boolean) => {
     const label = step < 0 ? "往前挪" : "往后挪";
     return `<button type="button" class="icon-button small" data-move-slot="${reference.kind || "image"}" data-move-key="${escapeHtml(videoRefKey(reference))}" data-move-dir="${step}" aria-label="${label}" title="${label}" ${disabled ? "disabled" : ""}>${step < 0 ? "↑" : "↓"}</button>`;

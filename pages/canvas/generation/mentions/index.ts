@@ -46,7 +46,7 @@ export function installMentions(canvas: Canvas) {
   function syncMentionPicker(node: CanvasNode) {
     const editor = cardOf(canvas).promptEditor();
     const wanted = typedQuery() ?? (isPinned ? "" : null);
-    if (wanted === null || !editor || cardOf(canvas).isOptimizing?.(node)) {
+    if (wanted === null || !editor || cardOf(canvas).isOptimizing(node)) {
       close();
       return;
     }

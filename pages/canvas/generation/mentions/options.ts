@@ -54,7 +54,7 @@ interface Option {
   kind: MediaKind;
 }
 
-const optionMarkup = (_canvas: Canvas, { id, name, kind, src, poster }: Option, isHeld: boolean) =>
+const optionMarkup = ({ id, name, kind, src, poster }: Option, isHeld: boolean) =>
   `<button type="button" role="option" tabindex="-1" class="menu-item" data-mention-id="${escapeHtml(id)}" title="${escapeHtml(name)}">${inlineMediaThumbMarkup({ kind, src, poster }) || mediaGlyph(kind)}<span>${escapeHtml(name)}</span>${isHeld ? icon("check") : ""}</button>`;
 
 /** The references that the node has, then what the canvas offers; only names that contain the query. */
@@ -64,10 +64,10 @@ export function mentionPickerMarkup(canvas: Canvas, node: CanvasNode, query: str
   const slots = canvas.promptRefSlots(node);
   const held = slots
     .filter((slot) => matches(slot.name))
-    .map((slot) => optionMarkup(canvas, { ...slot, id: slot.refId }, true));
+    .map((slot) => optionMarkup({ ...slot, id: slot.refId }, true));
   const offered = mentionCandidates(canvas, node)
     .filter((one) => matches(one.title) && !slots.some((slot) => slot.src === one.src))
-    .map((one) => optionMarkup(canvas, { ...referenceTo(one), poster: one.poster }, false));
+    .map((one) => optionMarkup({ ...referenceTo(one), poster: one.poster }, false));
 
   if (held.length + offered.length === 0) {
     const why = keyword ? `没有匹配「${escapeHtml(query)}」的素材` : "当前项目还没有可引用的素材";

@@ -44,8 +44,8 @@ export function installOptimizeRuns(canvas: Canvas) {
     canvas.normalizePromptMentions(node, canvas.promptTextForModel(node)).trim();
 
   function realismOf({ prompt = "" }: CanvasNode) {
-    const scene = canvas.deaiDetectScene?.(prompt);
-    return scene && { name: canvas.deaiSceneName?.(scene), items: canvas.deaiSceneRepairZh?.(scene) };
+    const scene = canvas.deaiDetectScene(prompt);
+    return scene && { name: canvas.deaiSceneName(scene), items: canvas.deaiSceneRepairZh(scene) };
   }
 
   function request(node: CanvasNode, id: string) {
@@ -146,7 +146,7 @@ export function installOptimizeRuns(canvas: Canvas) {
   async function runOptimize(node: CanvasNode) {
     if (node.plevikShot) {
       const group = canvas.nodeById(node.parentId);
-      if (group?.plevik) await canvas.openPlevikReview?.(group, [node]);
+      if (group?.plevik) await canvas.openPlevikReview(group, [node]);
       return;
     }
     if (runs.has(node.id) || asking.has(node.id)) return;

@@ -1,8 +1,8 @@
 import { promptMarker } from "../../../../common/models/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, MediaKind, Reference } from "../../core/types";
+import type { PastedPrompt } from "../card/inner";
 import { cardOf } from "../card/inner";
-import type { PastedPrompt } from "../card/neighbours";
 import { slotFor } from "../mentions/options";
 
 const REFERENCE = "data-kelvo-ref";
