@@ -8,6 +8,8 @@ import { imageReferences, NO_REFERENCES, readReferenceNodes } from "./references
 export interface ImageJobOptions {
   canvas: RunCanvas;
   callId?: string;
+  /** Under which the gateway keeps what is paid for, until it is told that it has landed. */
+  ticket?: string;
   /** What it will cost. */
   estimatedCredits?: number | null;
   /** Who pays, when it is not the user of the program. */

@@ -17,7 +17,7 @@ export interface ImageJobsOptions {
   access: Access;
   ledger: JobLedger;
   tools: Pick<JobTools, "image">;
-  gateway: Pick<Gateway, "listModels" | "recoverImageDownload">;
+  gateway: Pick<Gateway, "listModels" | "recoverImageDownload" | "imagesLanded">;
   mediaDir(): string;
 }
 
@@ -88,6 +88,7 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
         {
           canvas,
           callId: job.job_id,
+          ticket: job.job_id,
           estimatedCredits,
           generated: earlier as GeneratedImages | undefined,
           billingScope: scope,
@@ -112,6 +113,7 @@ export function createImageJobs({ access, ledger, tools, gateway, mediaDir }: Im
       args: undefined,
       generated: undefined,
     });
+    gateway.imagesLanded(job.job_id);
   }
 
   return { perform };

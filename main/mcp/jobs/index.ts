@@ -18,7 +18,14 @@ export interface MediaJobsOptions {
   tools: JobTools;
   gateway: Pick<
     Gateway,
-    "listModels" | "resolveVideoModelId" | "quoteVideo" | "getTask" | "recoverImageDownload" | "publicConfig"
+    | "listModels"
+    | "resolveVideoModelId"
+    | "quoteVideo"
+    | "getTask"
+    | "recoverImageDownload"
+    | "holdsImages"
+    | "imagesLanded"
+    | "publicConfig"
   >;
   generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit" | "ack">;
   account: Pick<AuthService, "getMcpOwnerKey" | "captureMcpSession">;
@@ -50,6 +57,7 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
 
   const ledger = createJobLedger({
     ...options,
+    holdsImages: (jobId) => gateway.holdsImages(jobId),
     acceptedTask: (jobId) =>
       generations.list().jobs.find((job) => job.externalJobId === jobId && job.taskKey)?.taskKey,
   });

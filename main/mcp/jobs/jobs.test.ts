@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createCanvas, setUp } from "./jobs.fixture";
 
 const lake = { project_id: "p1", request_id: "r1", prompt: "清晨的湖" };
@@ -19,6 +19,22 @@ test("a request for pictures that is repeated is drawn and paid for once", async
   expect(await jobs.submitImage({ count: 2, ...lake }, rig.grant)).toEqual(done);
   const other = jobs.submitImage({ ...lake, prompt: "山" }, rig.grant);
   await expect(other).rejects.toThrow("同一个 request_id 已用于不同参数");
+  expect(rig.paid()).toEqual({ image: 1 });
+});
+
+test("a picture that was being downloaded at a kill reaches its canvas", async () => {
+  const rig = await setUp();
+  rig.practice.fail({ path: "/files/", delay: 3000 });
+  const jobs = rig.start();
+  const job = await jobs.submitImage(lake, rig.grant);
+  await vi.waitFor(() =>
+    expect(readFileSync(join(rig.home, "pending-images.json"), "utf8")).toContain(job.job_id),
+  );
+  const { folder } = rig.snapshot();
+  jobs.stop();
+  const canvas = createCanvas();
+  expect(await rig.start({ folder, canvas }).settled(job)).toMatchObject({ status: "succeeded" });
+  expect(canvas.nodes).toMatchObject([{ type: "image", status: "ready" }]);
   expect(rig.paid()).toEqual({ image: 1 });
 });
 

@@ -10,6 +10,8 @@ export interface JobLedgerOptions {
   userData: string;
   /** The gateway's task of a local video whose submission the program did not outlive. */
   acceptedTask(jobId: string): string | undefined;
+  /** Whether pictures were paid for under a job's id, and can still be fetched. */
+  holdsImages(jobId: string): boolean;
   log(line: string): void;
   now?(): number;
 }
@@ -48,7 +50,13 @@ function signatureOf(args: object): string {
  * The jobs of outside agents. A change is on disk before it counts, so whatever happens to the program, a repeated
  * request finds its job and is not paid for twice. Settled jobs stay for the same reason.
  */
-export function createJobLedger({ userData, acceptedTask, log, now = Date.now }: JobLedgerOptions) {
+export function createJobLedger({
+  userData,
+  acceptedTask,
+  holdsImages,
+  log,
+  now = Date.now,
+}: JobLedgerOptions) {
   const file = join(userData, "external-agent-jobs.json");
   let loaded: Map<string, Job> | undefined;
   /** Something that has happened is only in memory, because the disk refused it. */
@@ -79,6 +87,8 @@ export function createJobLedger({ userData, acceptedTask, log, now = Date.now }:
   /** Nothing is sent again: either the gateway's task is known, or the user has to look. */
   function afterRestart(job: Job): Job {
     if (!UNCERTAIN.includes(job.status) || job.task_id || job.generated) return job;
+    if (holdsImages(job.job_id))
+      return { ...job, status: "saving", recovery_id: job.job_id, updated_at: now() };
     const { args, ...rest } = job;
     const couldBeAccepted = job.kind === "video" && job.status === "submitting" && !job.owner_key;
     const task_id = couldBeAccepted ? acceptedTask(job.job_id) : undefined;
