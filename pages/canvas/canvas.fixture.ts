@@ -30,7 +30,9 @@ const pageMarkup = (name: string) => readFileSync(join(import.meta.dirname, ".."
  */
 export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts: string[] } {
   endTimers();
-  document.body.innerHTML = ["canvas/markup.html", "conversation/pane.html"].map(pageMarkup).join("");
+  document.body.innerHTML = ["canvas/markup.html", "canvas/panels/markup.html", "conversation/pane.html"]
+    .map(pageMarkup)
+    .join("");
   const toasts: string[] = [];
   window.replica = { showToast: (message: string) => void toasts.push(message) } as never;
   const canvas = createCanvas();

@@ -39,6 +39,7 @@ import { installPluginNodes } from "./nodes/plugin";
 import { installTableNodes } from "./nodes/table";
 import { installTextNodes } from "./nodes/text";
 import { operationModules } from "./operations";
+import { installWorkbench } from "./panels";
 import { plannerModules } from "./planners";
 import { installBackgroundProjects } from "./project/background";
 import { installProjectDocument } from "./project/document";
@@ -61,7 +62,6 @@ import { installHandleSize } from "./view/handle-size";
 import { installMiniMap } from "./view/minimap";
 import { installPreviews } from "./view/previews";
 import { installView } from "./view/view";
-import { installWorkbench } from "./workbench";
 
 /** What every canvas needs, also one in a module's test. */
 export const coreModules: CanvasModule[] = [
