@@ -41,6 +41,8 @@ export async function openPage(
 ): Promise<Page> {
   const page = await browser.newPage();
   page.on("console", (message) => {
+    // Reading a frame back is the job, and no cause for a warning.
+    if (message.text().includes("GPU stall due to ReadPixels")) return;
     if (["error", "warn"].includes(message.type())) console.log(`[page${tag}]`, message.text());
   });
   const faults: string[] = [];
