@@ -37,6 +37,19 @@ function makePigmentTex(): HTMLCanvasElement {
 
 const pigmentIn = tinter(makePigmentTex);
 
+/** The tile stays where it is from step to step: boiling, a large wash would flicker. */
+function fillWithPigment(col: string, strength: number, shift = 0) {
+  const granules = SURFACE.createPattern(pigmentIn(col), "repeat")!;
+  granules.setTransform({ e: shift, f: shift });
+  SURFACE.save();
+  // Smoothing costs more than all the glazes, and noise does not need it.
+  SURFACE.imageSmoothingEnabled = false;
+  SURFACE.fillStyle = granules;
+  SURFACE.globalAlpha = clamp(strength);
+  SURFACE.fill();
+  SURFACE.restore();
+}
+
 /** The outline as wet paint finds it: pushed in and out by up to `reach`, and rounded. */
 function traceWetEdge(
   ring: Point[],
@@ -93,17 +106,8 @@ export function wetFill(
     SURFACE.stroke();
   }
   if (tex <= 0) return;
-  // The tile stays where it is from step to step: boiling, a large wash would flicker.
-  SURFACE.fillStyle = SURFACE.createPattern(pigmentIn(col), "repeat")!;
-  SURFACE.globalAlpha = clamp(1.3 * opacity * tex);
-  SURFACE.fill();
+  fillWithPigment(col, 1.3 * opacity * tex);
 }
 
 /** Where water has lifted the current path's wash, so that the paper shines through. */
-export function liftBlooms(strength: number) {
-  const blooms = SURFACE.createPattern(pigmentIn(PAL.paper), "repeat")!;
-  blooms.setTransform({ a: 0, b: 1, c: 1, d: 0, e: 190, f: 70 });
-  SURFACE.fillStyle = blooms;
-  SURFACE.globalAlpha = clamp(strength);
-  SURFACE.fill();
-}
+export const liftBlooms = (strength: number) => fillWithPigment(PAL.paper, strength, 230);
