@@ -83,7 +83,7 @@ const FAULTS: [line: string, entry: RegExp, Scene][] = [
   [
     "cycles",
     /live: stick0, stick1, stick2 in \d+ states from sweep .*° to sweep .*°: split stick\d on n = \(/,
-    { parts: WEAVE },
+    { parts: `box("lid", [-20, -20, 8], [40, 40, 1]); ${WEAVE}` },
   ],
   ["forced", /sweep \d+\.\d{3}° {2}live: 1 forced pick$/m, { parts: WEAVE }],
   [
@@ -186,6 +186,15 @@ describe.concurrent("the verdict", () => {
     [
       "of a large block, whose faces come into view as broad slivers",
       { parts: `box("block", [-30, -30, 0], [60, 60, 60])`, audit: `only: ["continuity"]` },
+      0,
+      "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
+    ],
+    [
+      "of a small part that flies fast",
+      {
+        parts: `box("shot", [0, 0, 0], [2, 2, 2], { group: slider() })`,
+        audit: `only: ["continuity"], clips: [{ name: "fly", to: 0.5, at: (t) => ({ slider: 40 * t }) }]`,
+      },
       0,
       "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
     ],

@@ -14,7 +14,9 @@ export interface LoopOptions {
   /** One frame; `dt` is in seconds. Answers whether something still moves. While the tour runs, frames come anyway. */
   tick(dt: number): boolean;
   /** Milliseconds from the last input to the tour's return. */
-  idle: number;
+  idle?: number;
+  /** How far outside the view the stage still counts as visible. */
+  margin?: string;
   /** Input has stopped a running tour. */
   onTakeOver?(): void;
   /** The tour returns: set its clock. */
@@ -30,10 +32,13 @@ export interface Loop {
   run(): void;
   /** Call it first on every input. It also wakes the loop. */
   takeOver(): void;
+  /** Stops the tour until after the next input. */
+  hold(): void;
 }
 
-export function figureLoop({ stage, tick, idle, onTakeOver, onResume, busy }: LoopOptions): Loop {
-  const loop = { touring: !isCalm(), visible: false, run, takeOver };
+export function figureLoop(options: LoopOptions): Loop {
+  const { stage, tick, idle = 3600, margin = MARGIN, onTakeOver, onResume, busy } = options;
+  const loop = { touring: !isCalm(), visible: false, run, takeOver, hold };
   let pending = false;
   let last: number | undefined;
   let timer: number | undefined;
@@ -77,12 +82,17 @@ export function figureLoop({ stage, tick, idle, onTakeOver, onResume, busy }: Lo
     run();
   }
 
+  function hold() {
+    loop.touring = false;
+    window.clearTimeout(timer);
+  }
+
   new IntersectionObserver(
     (entries) => {
       loop.visible = entries[entries.length - 1].isIntersecting;
       run();
     },
-    { rootMargin: MARGIN },
+    { rootMargin: margin },
   ).observe(stage);
   return loop;
 }

@@ -66,6 +66,26 @@ function stubborn(change: (from: number, to: number) => number): number[] | null
   return sizes;
 }
 
+/** The step's stubborn changes, and the change in each of its eighths. */
+function examined(
+  scene: PreparedScene,
+  run: TurnRun,
+  valuesAt: (x: number) => Values,
+  x: number,
+  dx: number,
+) {
+  const cams = times(9, (j) => TURN.cams(scene, valuesAt(x + (dx * j) / 8)));
+  // An eighth of a step is less than the hundredths of a path, and their rounding would pass for a jump.
+  TURN.exact(true);
+  const frames = cams.map((set) => TURN.emit(run, cameraFor(set, run.group)));
+  TURN.exact(false);
+  if (!stubborn(visibleChange(run, frames, 4))) return null;
+  const change = visibleChange(run, frames, 16);
+  const sizes = stubborn(change);
+  const eighths = times(8, (j) => change(j, j + 1));
+  return sizes && { sizes, eighths };
+}
+
 /** The text of the finding when the step from x to x + dx holds a jump. */
 export function halving(
   scene: PreparedScene,
@@ -74,13 +94,13 @@ export function halving(
   x: number,
   dx: number,
 ): string | null {
-  const cams = times(9, (j) => TURN.cams(scene, valuesAt(x + (dx * j) / 8)));
-  // An eighth of a step is less than the hundredths of a path, and their rounding would pass for a jump.
-  TURN.exact(true);
-  const frames = cams.map((set) => TURN.emit(run, cameraFor(set, run.group)));
-  TURN.exact(false);
-  const sizes = stubborn(visibleChange(run, frames, 4)) && stubborn(visibleChange(run, frames, 16));
-  if (!sizes) return null;
-  const [full, half, quarter, eighth] = sizes.map((size) => fixed(size, 2));
+  const found = examined(scene, run, valuesAt, x, dx);
+  if (!found) return null;
+  // A small part that flies its own length in an eighth changes as much there as in the whole step. Only a jump
+  // is still whole when that eighth is divided again.
+  const jumps = (size: number, j: number) =>
+    size >= 2 && examined(scene, run, valuesAt, x + (dx * j) / 8, dx / 8);
+  if (!found.eighths.some(jumps)) return null;
+  const [full, half, quarter, eighth] = found.sizes.map((size) => fixed(size, 2));
   return `${full} tone·px² step stays ${half}, ${quarter} and ${eighth} at a half, a quarter and an eighth of the`;
 }

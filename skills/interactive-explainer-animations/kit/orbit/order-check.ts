@@ -54,6 +54,14 @@ function stuckIn(parts: Int32Array, edges: [back: number, front: number][]): num
   return [...parts].filter((part) => waiting.get(part));
 }
 
+/** The parts of the cycles alone: what only waits for one is placed when the order is read from the front. */
+function cyclesIn(parts: Int32Array, edges: [back: number, front: number][]): number[] {
+  const stuck = stuckIn(parts, edges);
+  if (!stuck.length) return stuck;
+  const backwards = edges.map(([back, front]): [number, number] => [front, back]);
+  return stuckIn(parts, backwards).filter((part) => stuck.includes(part));
+}
+
 export function orderCheck({ T, scene, result }: Audit) {
   const { runs } = scene;
   const pairLists = scene.layers.map((layer) => pairsOf(layer, runs));
@@ -98,7 +106,7 @@ export function orderCheck({ T, scene, result }: Audit) {
         }
         if (Math.abs(side) >= EDGE_ON) edges.push(side > 0 ? [i, j] : [j, i]);
       }
-      const stuck = stuckIn(parts, edges).map((part) => runs[part].name);
+      const stuck = cyclesIn(parts, edges).map((part) => runs[part].name);
       if (stuck.length)
         result.cycles.push({ layer, state, parts: stuck.slice(0, 8), split: splitFor(stuck) });
     }
