@@ -5,6 +5,7 @@ import { measureDrama } from "./drama";
 import { measureExplainerAudit } from "./explainer-audit";
 import { measureExplainerCapture } from "./explainer-capture";
 import { measureExplainerExamples } from "./explainer-examples";
+import { measureExplainerTours } from "./explainer-tours";
 import { measureExplainerTurn } from "./explainer-turn";
 import { measureLibrary } from "./library";
 import { measureLongFilm } from "./long-film";
@@ -23,6 +24,7 @@ const modules: Record<string, () => Promise<Row[]>> = {
   canvas: measureCanvas,
   library: measureLibrary,
   turn: measureExplainerTurn,
+  tours: measureExplainerTours,
   audit: measureExplainerAudit,
   capture: measureExplainerCapture,
   engine: measureExplainerExamples,

@@ -19,6 +19,18 @@ const FIGURES = [
     readout: "1,630 kg · cold",
   },
   { name: "dial-indicator", script: "dial-indicator/build", line: /^$/, readout: "block 1 · reads 18.0 px" },
+  {
+    name: "turning-dial",
+    script: "turning-dial/build",
+    line: /^· \d+ KB · \d+ parts · lock: .* · dial: .* · hand: \d+ planes, \d+ dynamic · build [\d.]+ s$/,
+    readout: "dial 0 · 0.0°",
+  },
+  {
+    name: "turning-stress",
+    script: "turning-dial/stress",
+    line: /^· \d+ KB · 380 parts · 40 routes · 18 groups · hand: .* layer proofs · data \d+ KB · build [\d.]+ s$/,
+    readout: "380 live parts",
+  },
 ];
 
 describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {

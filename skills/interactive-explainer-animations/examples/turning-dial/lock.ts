@@ -9,7 +9,7 @@ import { polar, UP, upright, X, Y } from "./frames";
 import { DIAL_R, FACE_R, FACE_Z, LOCK_Z0, PLATE_Z0, PLATE_Z1, WHEEL_AT, WHEEL_R } from "./sizes";
 
 const AXIS: Plane = [0, 0];
-const GEARS = { from: 5.6, to: 8.8 };
+const GEARS = { from: 7.4, to: 10.8 };
 const PAWL_AT = polar(DIAL_R + 11, radians(18));
 const PAWL_TIP = polar(DIAL_R + 2.2, radians(38));
 
@@ -37,14 +37,14 @@ export function lock(T: TurnScene) {
 
 export function dial(T: TurnScene) {
   const common = { group: "dial", layer: "dial" };
-  const [skirt, chamfer] = [PLATE_Z1 + 0.6, FACE_Z - 1];
+  const [skirt, chamfer] = [PLATE_Z1 + 0.3, FACE_Z - 0.6];
   T.round({ ...common, name: "dial.bearing", ...upright(AXIS, PLATE_Z1, skirt), r: DIAL_R - 2, tone: "lo" });
   T.round({
     ...common,
     name: "dial.rim",
     ...upright(AXIS, skirt, chamfer),
     r: DIAL_R,
-    details: { ribs: { s0: skirt + 0.6, s1: chamfer - 0.6, count: 120, seams: true, tone: "lo" } },
+    details: { ribs: { s0: skirt + 0.4, s1: chamfer - 0.4, count: 120, seams: true, tone: "lo" } },
   });
   const face = { name: "dial.face", ...upright(AXIS, chamfer, FACE_Z), crease: "lo" } as const;
   const part = T.round({ ...common, ...face, r: [DIAL_R, FACE_R] });
@@ -53,7 +53,7 @@ export function dial(T: TurnScene) {
 
 export function pawl(T: TurnScene) {
   const common = { group: "pawl", layer: "dial" };
-  const [z0, z1] = [PLATE_Z1 + 1, PLATE_Z1 + 3.6];
+  const [z0, z1] = [PLATE_Z1 + 0.6, PLATE_Z1 + 2.5];
   const u = sub3([...PAWL_TIP, 0], [...PAWL_AT, 0]);
   const length = Math.hypot(...u);
   T.round({ ...common, name: "pawl.washer", ...upright(PAWL_AT, PLATE_Z1, z0), r: 3.6, tone: "mid" });

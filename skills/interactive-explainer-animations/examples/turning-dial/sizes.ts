@@ -7,8 +7,9 @@ export const BASE: Plan = { x: -66, y: -68, w: 176, d: 136, r: 8 };
 export const BASE_H = 7;
 export const FOOT_H = 5;
 export const PLATE: Plan = { x: -58, y: -60, w: 160, d: 120, r: 7 };
-export const PLATE_Z0 = 9.5;
-export const PLATE_Z1 = 12;
+export const PLATE_Z0 = 11.5;
+/** High enough for the index to show over the dial's far rim. */
+export const PLATE_Z1 = 14;
 
 export const LOCK_Z0 = 1.6;
 /** Four times the pinion's, which is why the wheel turns at a quarter of the dial's speed. */
