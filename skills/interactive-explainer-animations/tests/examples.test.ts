@@ -31,6 +31,12 @@ const FIGURES = [
     line: /^· \d+ KB · 380 parts · 40 routes · 18 groups · hand: .* layer proofs · data \d+ KB · build [\d.]+ s$/,
     readout: "380 live parts",
   },
+  {
+    name: "ripple-tank",
+    script: "ripple-tank/build",
+    line: /^\d+ KB \d+ layers M 1\.529 caustic 45\.47 mm x16 0\.592 x28 0\.944$/,
+    readout: "f 16.0 Hz · λ 1.45 cm · d 5.0 cm · 6 nodal lines",
+  },
 ];
 
 describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {
