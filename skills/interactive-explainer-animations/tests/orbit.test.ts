@@ -199,6 +199,16 @@ describe.concurrent("the verdict", () => {
       "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
     ],
     [
+      "of a cable that leaves a wall toward the viewer",
+      {
+        parts: `box("wall", [-4, -6, 1.4], [4, 12, 7]); T.tube({ name: "lead", group, r: 2, route: [[0, 0, 4.2], [12, 0, 4.2]] })`,
+        spoil: "out.data.layers[0].rest = [2, 0, 1]",
+        audit: `only: ["depth"], sweep: { from: 45, to: 46 }`,
+      },
+      0,
+      "turn audit partial: no problems in what ran (13 lines skipped by only; quick run, undersampled: the full run is the proof)",
+    ],
+    [
       "of a contact that is allowed",
       {
         parts: `${PUSHED}; T.parts[0].shapes[0].touch = ["wall"]`,

@@ -4,6 +4,8 @@ import { stackOf } from "../compiler/records";
 import { viewOf } from "../geometry/camera";
 import { fixed } from "../geometry/numbers";
 import type { Point3 } from "../geometry/vectors";
+import { TURN } from "../turn";
+import { GRAZE } from "../turning/separation";
 import type { Audit, PosedItem, PosedState } from "./states";
 
 /** A plane across a world axis parts their bounds: no ray can find `back` in front. Most pairs end here. */
@@ -24,7 +26,10 @@ function surelyBehind(back: PosedItem, front: PosedItem, V: Point3): boolean {
 export function depthCheck({ T, P, quick, result }: Audit) {
   const stack = stackOf(T);
   const V = viewOf(P);
-  return ({ tag, parts, statics, orders }: PosedState) => {
+  return ({ tag, parts, statics, orders, frames }: PosedState) => {
+    // At a joint a cable's chunk is drawn cut off square. The round end of its shape is its neighbour's to paint.
+    const drawnApart = (a: PosedItem, b: PosedItem) =>
+      !!(a.route ?? b.route) && TURN.disjoint(frames[a.index], frames[b.index], GRAZE);
     result.stats.depthStates++;
     for (const { index, name: layer } of T.layers) {
       const stacked = (from: number, to?: number) =>
@@ -53,7 +58,7 @@ export function depthCheck({ T, P, quick, result }: Audit) {
           result.layers.push({
             text: `${second.name} (over ${layer}) is behind ${first.name} at ${tag}: ${area}`,
           });
-        else if (front[1].area < least) {
+        else if (front[1].area < least && !drawnApart(first, second)) {
           result.depth.push({
             text: `${layer} at ${tag}: ${first.name} is in front of ${second.name} but drawn first (${area})`,
           });
