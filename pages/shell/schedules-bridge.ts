@@ -1,6 +1,6 @@
 import type { ScheduledChat } from "../../common/channels/schedules";
 import type { ScheduleSnapshot } from "../../common/records/schedules";
-import { canvas } from "./neighbours";
+import { canvas } from "./reach";
 import type { Shell } from "./shell";
 
 declare module "./shell" {
@@ -25,7 +25,7 @@ export function installSchedulesBridge(shell: Shell): void {
   function prepareProject(rawName: string | undefined, isNew = false): void {
     const name = String(rawName ?? "").trim();
     // The name may have been that of a project which was deleted or renamed here.
-    if (name && isNew) canvas()?.projectMade?.(name);
+    if (name && isNew) canvas()?.projectMade(name);
     if (name && !shell.projectByName(name)) shell.registerProject(name);
   }
 

@@ -13,6 +13,12 @@ interface Surroundings {
 
 let heard: Parameters<Document["addEventListener"]>[] = [];
 
+/** What a test leaves out of its canvas does nothing. */
+const wholeCanvas = (members: object) =>
+  new Proxy(members, {
+    get: (given, name) => Reflect.get(given, name) ?? (() => (name === "getProjectName" ? "" : undefined)),
+  });
+
 /** The main window's page with a freshly started shell, in a test that runs with happy-dom. */
 export async function openPage({ stored = {}, desktop, canvas }: Surroundings = {}): Promise<Replica> {
   for (const [type, listener, options] of heard) document.removeEventListener(type, listener, options);
@@ -28,7 +34,7 @@ export async function openPage({ stored = {}, desktop, canvas }: Surroundings = 
     localStorage.setItem(key, typeof value === "string" ? value : JSON.stringify(value));
   }
   document.body.innerHTML = assemble("shell/markup.html");
-  Object.assign(window, { kelvoDesktop: desktop, canvasDemo: canvas });
+  Object.assign(window, { kelvoDesktop: desktop, canvasDemo: canvas && wholeCanvas(canvas) });
   vi.resetModules();
   await import("../../pages/shell/index");
   return window.replica!;

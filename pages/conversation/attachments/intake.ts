@@ -1,5 +1,5 @@
 import { asText, failureOf } from "../../../common/values";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
 import { createPreparation } from "./images";
@@ -127,7 +127,7 @@ export function installAttachmentIntake(shell: Shell): void {
 
   /** A copy of canvas nodes that was pasted as text: each becomes an attachment. */
   function citeCopiedNodes(text: string, scope: ComposerScope): boolean {
-    const copied = canvas()?.clipboardSnapshot?.();
+    const copied = canvas()?.clipboardSnapshot();
     if (!text || !copied || copied.text.trim() !== text) return false;
     let added = 0;
     for (const node of copied.nodes) {

@@ -1,7 +1,7 @@
 import type { FolderAsset } from "../../../common/records/folders";
 import { thumbMarkup } from "../../previews";
 import { escapeHtml, icon } from "../../shell/markup";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { FolderMeta } from "../../shell/records";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
@@ -29,7 +29,7 @@ const cited = (title: string) => `@${title.replace(/\s+/g, " ").trim()} `;
 /** What "@" offers: the canvas's nodes, the files of the bound folder, and the skills. */
 export function installMentions(shell: Shell): void {
   const { state } = shell;
-  const projectCitationAssets = () => canvas()?.projectCitationAssets?.() ?? [];
+  const projectCitationAssets = () => canvas()?.projectCitationAssets() ?? [];
   const scope = (): ComposerScope => state.composerInsertion?.scope ?? shell.defaultAttachmentScope();
 
   const row = (attributes: string, mark: string, name: string, note: string, active = false) =>

@@ -1,4 +1,4 @@
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { PendingConfirm } from ".";
 

@@ -1,6 +1,6 @@
 import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
 import { type Fields, isRecord } from "../../../common/values";
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { watchActivity } from "./activity";
 import { confirmDialog } from "./dialog";

@@ -5,7 +5,7 @@ import type { CanvasNode } from "../../canvas/core/types";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
 import { escapeHtml, modalTitle } from "../../shell/markup";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 
 const PROMPT_LENGTH = 7500;

@@ -1,4 +1,4 @@
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { endQuestion } from "../question/over";
 import type { ChatEntry } from "../records";
@@ -47,7 +47,7 @@ export function installChatHistory(shell: Shell): void {
   async function persistChatSessionSave(rawName = shell.currentChatProject(), reason = "chat") {
     const name = String(rawName ?? "").trim();
     if (!name) return false;
-    return Promise.resolve(canvas()?.flushSaveFor?.(name, reason)).then(Boolean, () => false);
+    return Promise.resolve(canvas()?.flushSaveFor(name, reason)).then(Boolean, () => false);
   }
 
   Object.assign(shell, { chatHistoryFor });

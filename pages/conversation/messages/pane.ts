@@ -1,4 +1,4 @@
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { readStored, store } from "../../shell/storage";
 import { chatList, scrollChatToBottomIfPinned } from "./pinning";
@@ -29,7 +29,7 @@ export function installPane(shell: Shell): void {
     pane!.classList.toggle("is-aside", !open);
     pane!.classList.toggle("is-over", small);
     toggle?.setAttribute("aria-pressed", String(open));
-    canvas()?.resize?.();
+    canvas()?.resize();
   }
 
   function show(open: boolean): void {

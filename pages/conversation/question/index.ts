@@ -1,4 +1,4 @@
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
 import type { QuestionEntry } from "../records";

@@ -1,5 +1,5 @@
 import type { AgentEvent, AgentEventOf } from "../../../common/records/agent";
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { endQuestion } from "../question/over";
 import type { ChatEntry, ThinkingEntry } from "../records";

@@ -1,6 +1,6 @@
 import type { AgentRunSummary } from "../../../common/records/agent";
 import { failureOf } from "../../../common/values";
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { Outcome } from "./ending";
 

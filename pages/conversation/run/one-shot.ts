@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatResult } from "../../../common/chat";
 import { failureOf } from "../../../common/values";
-import { canvas, miraboBridge } from "../../shell/neighbours";
+import { canvas, miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { AssistantEntry, UserEntry } from "../records";
 import { CANVAS_META } from "./ending";
@@ -29,7 +29,7 @@ export function installOneShot(shell: Shell): void {
     shell.chatHistoryFor(project).push({ role: "assistant", content: reply, meta: CANVAS_META, model });
     shell.renderChatSession(project);
     if (actions.length === 0) return;
-    const nodes = (await canvas()?.addChatActions?.(actions, { projectName: project, ...context })) ?? [];
+    const nodes = (await canvas()?.addChatActions(actions, { projectName: project, ...context })) ?? [];
     const place = project === shell.currentChatProject() ? "无限画布" : `「${project}」画布`;
     if (nodes.length > 0) shell.showToast(`已在${place}添加 ${nodes.length} 个节点`);
     else shell.showToast("模型给的画布动作缺少内容，已保留在对话里，没有建空节点", "alert");

@@ -1,5 +1,5 @@
 import { escapeHtml } from "../../markup";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { RunRecord } from "../records";
 
@@ -46,7 +46,7 @@ export function installSendQueue(shell: Shell): void {
     const earlier = draft.startsWith(handedBack) ? handedBack : "";
     const rest = earlier ? draft.slice(earlier.length).replace(/^\n/, "") : draft;
     handedBack = [earlier, item.text].filter(Boolean).join("\n");
-    canvas()?.setDraft?.([handedBack, rest].filter(Boolean).join("\n"));
+    canvas()?.setDraft([handedBack, rest].filter(Boolean).join("\n"));
     shell.showToast("消息未发送，输入已保留", "alert");
   }
 

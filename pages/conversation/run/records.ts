@@ -1,4 +1,4 @@
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { RunRecord } from "../records";
 
@@ -20,7 +20,7 @@ declare module "../../shell/shell" {
 /** Which project is at work, and on what. Runs of several projects go on side by side. */
 export function installRunRecords(shell: Shell): void {
   const { state } = shell;
-  const currentChatProject = () => (canvas()?.getProjectName?.() ?? "").trim();
+  const currentChatProject = () => (canvas()?.getProjectName() ?? "").trim();
   const runRecord = (projectName = currentChatProject()): RunRecord | undefined => state.runs[projectName];
 
   const projectOfRun = (runId: string) =>

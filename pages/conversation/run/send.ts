@@ -1,5 +1,5 @@
 import { asText, failureOf } from "../../../common/values";
-import { miraboBridge } from "../../shell/neighbours";
+import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
 import type { ChatEntry, SendOptions, UserEntry } from "../records";

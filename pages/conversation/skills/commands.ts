@@ -1,4 +1,4 @@
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { writeText } from "../composer/text";
 import type { SkillEntry } from "./catalogue";
@@ -109,7 +109,7 @@ export function installSkillCommands(shell: Shell): void {
     const { value } = input;
     state.composerGhost = null;
     write(input, `${value}${value === "" || /\s$/.test(value) ? "" : " "}${ghost.text}`);
-    if (input.id === "chatInput") canvas()?.setDraft?.(input.value);
+    if (input.id === "chatInput") canvas()?.setDraft(input.value);
     return true;
   }
 

@@ -1,5 +1,5 @@
 import { isCommerceSkill } from "../../../common/skill-groups";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { chatChoiceFields, choiceOptionName } from "../choice/options";
 import type { AssistantEntry, QuestionEntry } from "../records";
@@ -47,7 +47,7 @@ export function installDramaDecisions(shell: Shell): void {
     const text = open ? question : paragraphs([answer, detail, question]);
     const openHeight = slider ? 310 : 450;
     const height = open ? openHeight : detail ? 260 : 150;
-    void canvas()?.syncDramaCard?.(projectName, { id, runId, title, text, height }, open);
+    void canvas()?.syncDramaCard(projectName, { id, runId, title, text, height }, open);
   }
 
   function syncDramaStage(projectName: string, entry: AssistantEntry, open: boolean, record = ""): void {
@@ -62,7 +62,7 @@ export function installDramaDecisions(shell: Shell): void {
       text: open ? doneTitle : record || primaryLabel,
       height: open ? 250 : 130,
     };
-    void canvas()?.syncDramaCard?.(projectName, card, open);
+    void canvas()?.syncDramaCard(projectName, card, open);
   }
 
   /** The decision as long as it can still be taken. */

@@ -1,5 +1,5 @@
 import { isGuidedSkill } from "../../../common/skill-groups";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
 import type { AssistantEntry } from "../records";
@@ -104,7 +104,7 @@ export function installStagePauses(shell: Shell): void {
       const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
       const { reviseText } = stagePauseOptionsFor(entry);
       // The card on the canvas can be pressed again.
-      canvas()?.setDraft?.(typed.startsWith(reviseText) ? typed : reviseText + typed);
+      canvas()?.setDraft(typed.startsWith(reviseText) ? typed : reviseText + typed);
     });
   }
 

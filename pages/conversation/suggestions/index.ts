@@ -1,5 +1,5 @@
 import { escapeHtml, icon } from "../../markup";
-import { canvas } from "../../shell/neighbours";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { store } from "../../shell/storage";
 import { countdownBadgeHtml, ensureCountdownTicker } from "../choice/countdown";
@@ -88,7 +88,7 @@ export function installSuggestions(shell: Shell): void {
     const project = shell.currentChatProject();
     if (!area || !input || projectName !== project) return;
     const isNew = !state.chatSessions[project]?.length;
-    const media = isNew ? (canvas()?.projectAssets?.() ?? []) : [];
+    const media = isNew ? (canvas()?.projectAssets() ?? []) : [];
     showCanvasMedia(media);
 
     const choice = shell.isChoiceCollapsed(project) ? null : shell.pendingChoice(project);
@@ -116,7 +116,7 @@ export function installSuggestions(shell: Shell): void {
     const suggestion = state.chatSuggestions[Number(index) || 0];
     if (!suggestion || !area || area.hidden) return false;
     if (suggestion.action === "fill") {
-      canvas()?.setDraft?.(suggestion.text);
+      canvas()?.setDraft(suggestion.text);
       return true;
     }
     const stopped = lastFailedMessage(shell.currentChatProject());

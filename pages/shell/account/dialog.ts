@@ -1,6 +1,6 @@
 import { whileBusy } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
 import { aboutPaneMarkup } from "./about";
@@ -189,7 +189,7 @@ export function installAccountDialog(shell: Shell): void {
         return;
       }
       shell.keyMismatch = false;
-      canvas()?.refreshGatewayLists?.();
+      canvas()?.refreshGatewayLists();
       element("ptsWarn")?.setAttribute("hidden", "");
       await readFigures();
       shell.paintPoints();

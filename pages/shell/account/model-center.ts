@@ -3,8 +3,8 @@ import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { videoCapsOf, withPendingImageModels } from "../../../common/models/catalogue-rules";
 import type { CatalogEntry, Pricing } from "../../../common/models/types";
 import { escapeHtml, icon, modalTitle } from "../markup";
-import { canvas, miraboBridge } from "../neighbours";
 import { askFirst } from "../question";
+import { canvas, miraboBridge } from "../reach";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
 import { audioPriceLabel, imagePriceLabel, videoPriceLabel } from "./price-labels";
@@ -172,7 +172,7 @@ export function installModelCenter(shell: Shell): void {
     /** Never brings back a dialog that the user has left meanwhile. */
     const rebuild = () => openModelCenter(false, () => form.isConnected);
     const keysChanged = () => {
-      canvas()?.refreshGatewayLists?.();
+      canvas()?.refreshGatewayLists();
       return rebuild();
     };
 

@@ -1,6 +1,6 @@
 import type { AccountSession, PublicUser, QuotaBucket } from "../../../common/channels/account";
 import { escapeHtml, icon } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
 import { type PointsSnapshot, quotaLeft } from "./quota";
@@ -82,7 +82,7 @@ export function installAccountSession(shell: Shell): void {
     try {
       const result = pointsData(await bridge.ensureKey(options));
       if (asked === accountId()) shell.keyMismatch = shell.accountSession.user !== null && !result.ownsKey;
-      canvas()?.refreshGatewayLists?.();
+      canvas()?.refreshGatewayLists();
       return result;
     } catch (error) {
       shell.keyMismatch = false;

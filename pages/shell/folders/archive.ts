@@ -1,7 +1,7 @@
 import type { Delivery, DeliveryItem } from "../../../common/records/folders";
 import { cancelButton, onPress } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { FolderMeta } from "../records";
 import type { Shell } from "../shell";
 import { folderRequest } from "./store";
@@ -46,7 +46,7 @@ export function installArchive(shell: Shell): void {
       return;
     }
     const name = shell.shownProjectName();
-    const items: DeliveryItem[] = canvas()?.getExportableNodes?.() ?? [];
+    const items: DeliveryItem[] = canvas()?.getExportableNodes() ?? [];
     if (items.length === 0) {
       shell.openModal(
         `${TITLE}<p>当前画布「${escapeHtml(name)}」还没有可归档的成品（已生成的图片 / 视频 / 音频，或表格 / 文稿节点）。</p>` +

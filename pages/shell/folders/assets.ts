@@ -1,7 +1,7 @@
 import type { FolderAsset } from "../../../common/records/folders";
 import { onPress, whileBusy } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { FolderMeta } from "../records";
 import { formatFileBytes } from "../screens/format";
 import type { Shell } from "../shell";
@@ -46,15 +46,12 @@ export function installFolderAssets(shell: Shell): void {
     const [name, rel, path] = [asset.name, asset.rel, asset.absPath].map(escapeHtml);
     const button = (attribute: string, label: string) =>
       `<button class="button small" type="button" ${attribute}="${path}" aria-label="${label}：${name}">${label}</button>`;
-    const actions = [
-      canvas()?.importLocalPaths && button("data-asset-to-canvas", "放到画布"),
-      button("data-asset-to-chat", "@ 对话"),
-    ].filter(Boolean);
+    const actions = [button("data-asset-to-canvas", "放到画布"), button("data-asset-to-chat", "@ 对话")];
     return (
       `<li class="asset"><span class="asset-thumb">${icon(GLYPHS[asset.kind] ?? "file-text")}` +
       `${asset.thumb ? `<img src="${escapeHtml(asset.thumb)}" alt="" />` : ""}</span>` +
       `<strong title="${name}">${name}</strong><small title="${rel}"><span>${rel}</span> · ${formatFileBytes(asset.size)}</small>` +
-      `${actions.length > 0 ? `<span class="asset-actions">${actions.join("")}</span>` : ""}</li>`
+      `<span class="asset-actions">${actions.join("")}</span></li>`
     );
   }
 
@@ -107,7 +104,7 @@ export function installFolderAssets(shell: Shell): void {
     onPress(dialog, "data-asset-to-canvas", (path, button) =>
       whileBusy(button, async () => {
         if (state.route !== "canvas") await shell.createCanvasInFolder(id, { silent: true });
-        const added = await canvas()?.importLocalPaths?.([path]);
+        const added = await canvas()?.importLocalPaths([path]);
         if (added) button.textContent = "已放 ✓";
       }),
     );

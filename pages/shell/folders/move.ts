@@ -1,6 +1,6 @@
 import { cancelButton, choiceMarkup, closeDialog, onPress } from "../dialog-parts";
 import { icon, modalTitle } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { ProjectMeta } from "../records";
 import { folderIcon, isUngrouped } from "../screens/library-page";
 import type { Shell } from "../shell";
@@ -18,7 +18,7 @@ export function installMoveProject(shell: Shell): void {
     let answer = await ask();
     if (!answer.ok && answer.error.code === "NO_PROJECT") {
       // The project was never written; an old file of its name stays untouched.
-      if (canvas()?.getProjectName?.() === name) await canvas()?.flushSave?.("manual");
+      if (canvas()?.getProjectName() === name) await canvas()?.flushSave("manual");
       else {
         const request = {
           projectName: name,

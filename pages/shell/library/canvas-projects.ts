@@ -1,4 +1,4 @@
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { Shell } from "../shell";
 import { PLACEHOLDER_PROJECT } from "./projects";
 import { isStorableCover } from "./stored";
@@ -57,7 +57,7 @@ export function installCanvasProjects(shell: Shell): void {
 
   /** The canvas may refuse, or turn out to be still opening the project of the last visit. */
   async function takeName(name: string): Promise<void> {
-    const taken = await Promise.resolve(canvas()?.renameCurrentProject?.(name)).catch(() => "");
+    const taken = await Promise.resolve(canvas()?.renameCurrentProject(name)).catch(() => "");
     coming = "";
     if (taken === name) {
       shell.renderRecentProjects();
@@ -70,7 +70,7 @@ export function installCanvasProjects(shell: Shell): void {
   }
 
   function ensureCanvasProject(): string {
-    const shown = canvas()?.getProjectName?.().trim();
+    const shown = canvas()?.getProjectName().trim();
     // Without a canvas there is nothing to name; registering would add an empty card at every entry.
     if (shown === undefined) return "";
     if (!shown || shown === PLACEHOLDER_PROJECT) return coming || nameUnnamedCanvas();
@@ -79,11 +79,11 @@ export function installCanvasProjects(shell: Shell): void {
   }
 
   function saveCanvasProjectOnExit(): void {
-    const name = (canvas()?.getProjectName?.() ?? "").trim();
+    const name = (canvas()?.getProjectName() ?? "").trim();
     if (!name) return;
-    void canvas()?.flushSave?.("leave");
+    void canvas()?.flushSave("leave");
     if (name === PLACEHOLDER_PROJECT) return;
-    const covers = (canvas()?.projectAssets?.() ?? [])
+    const covers = (canvas()?.projectAssets() ?? [])
       .filter((asset) => asset.kind === "image" && isStorableCover(asset.src))
       .slice(0, MAX_COVERS)
       .map((asset) => asset.src);
@@ -130,14 +130,14 @@ export function installCanvasProjects(shell: Shell): void {
     const folder = shell.folderById(folderId);
     if (folder) expandFolder(folder.id);
     const name = shell.autoProjectName();
-    void canvas()?.flushSave?.("new-creation");
+    void canvas()?.flushSave("new-creation");
     shell.registerProject(name, [], folder?.id);
-    canvas()?.setProject?.(name);
+    canvas()?.setProject(name);
     state.chatSessions[name] ??= [];
     shell.navigate("canvas");
 
     if (window.kelvoDesktop?.projects) await createProjectFile(name, folder?.id ?? "");
-    else void canvas()?.flushSave?.("manual");
+    else void canvas()?.flushSave("manual");
 
     shell.renderCanvasFolderBar();
     requestAnimationFrame(() => document.getElementById("chatInput")?.focus());

@@ -1,4 +1,4 @@
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { isStorableCover, storeFolders, storeProjects } from "./stored";
@@ -79,7 +79,7 @@ export function installProjects(shell: Shell): void {
     persistProjects,
     persistFolders: () => storeFolders(state.folders),
     shownProjectName: () =>
-      (canvas()?.getProjectName?.() ?? "").trim() || (shell.currentChatProject() ?? "").trim(),
+      (canvas()?.getProjectName() ?? "").trim() || (shell.currentChatProject() ?? "").trim(),
   });
   Object.assign(shell.replica, {
     registerProject,

@@ -1,6 +1,6 @@
 import { failureOf } from "../../../common/values";
 import type { ChatAttachment, SendOptions } from "../../conversation/records";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { Shell } from "../shell";
 
 /** A wish written on the home page opens a canvas of its own and becomes its first message. */
@@ -13,11 +13,11 @@ export function installHomePrompt(shell: Shell): void {
   let preparing = false;
 
   function openNewCanvas(): string {
-    void canvas()?.flushSave?.("home-send");
+    void canvas()?.flushSave("home-send");
     const name = shell.autoProjectName();
     const folderId = shell.folderById(state.selectedFolderId)?.id ?? "";
     shell.registerProject(name, [], folderId);
-    canvas()?.setProject?.(name);
+    canvas()?.setProject(name);
     state.chatSessions[name] = [];
     shell.navigate("canvas");
     void shell.createProjectFile(name, folderId);
@@ -25,14 +25,14 @@ export function installHomePrompt(shell: Shell): void {
   }
 
   async function sendFirstMessage(project: string, text: string, options: SendOptions): Promise<void> {
-    canvas()?.clearDemoNodes?.();
+    canvas()?.clearDemoNodes();
     // What comes next is said in the conversation, also when it has been put aside.
     shell.openChatPane();
     document.getElementById("chatInput")?.focus();
     const sent = await shell.sendChatMessage(text, { ...options, projectName: project });
     // For a project that its user has left already the conversation keeps it.
-    if (sent || canvas()?.getProjectName?.() !== project) return;
-    canvas()?.setDraft?.(text);
+    if (sent || canvas()?.getProjectName() !== project) return;
+    canvas()?.setDraft(text);
     shell.showToast("消息未发送，输入已保留", "alert");
   }
 

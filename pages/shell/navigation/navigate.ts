@@ -1,4 +1,4 @@
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { NavigateOptions } from "../replica";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
@@ -38,7 +38,7 @@ export function installNavigate(shell: Shell): void {
       if (banner) banner.hidden = true;
       if (previous !== "canvas") shell.enterCanvasUnlock();
       shell.ensureCanvasProject();
-      canvas()?.afterNavigate?.();
+      canvas()?.afterNavigate();
       shell.renderRecentProjects();
       shell.renderCanvasFolderBar();
     } else if (previous === "canvas") {
@@ -60,7 +60,7 @@ export function installNavigate(shell: Shell): void {
   function openWorkspace(rawName: string): void {
     const name = String(rawName ?? "").trim();
     if (!name) return;
-    canvas()?.setProject?.(name);
+    canvas()?.setProject(name);
     navigate("canvas");
   }
 
@@ -71,7 +71,7 @@ export function installNavigate(shell: Shell): void {
     const toggle = document.getElementById("sidebarToggle");
     toggle?.setAttribute("aria-label", label);
     toggle?.setAttribute("title", label);
-    canvas()?.resize?.();
+    canvas()?.resize();
   }
 
   for (const button of document.querySelectorAll<HTMLElement>("[data-route]")) {

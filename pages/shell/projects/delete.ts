@@ -1,6 +1,6 @@
 import { confirmRemoval } from "../dialog-parts";
 import { escapeHtml } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 
@@ -12,7 +12,7 @@ export function installDeleteProjects(shell: Shell): void {
 
   /** Whoever still looks at a deleted project gets a fresh canvas: the old one could never be saved again. */
   function leaveCanvas(): void {
-    canvas()?.setProject?.("");
+    canvas()?.setProject("");
     // The deleted project is still listed, so the new one cannot take its name.
     if (state.route === "canvas") shell.ensureCanvasProject();
   }
@@ -21,9 +21,9 @@ export function installDeleteProjects(shell: Shell): void {
     const projects = [given].flat().filter((project) => project !== undefined);
     const names = new Set(projects.map((project) => project.name));
     const ids = new Set(projects.map((project) => project.id));
-    const shown = canvas()?.getProjectName?.() ?? "";
+    const shown = canvas()?.getProjectName() ?? "";
     // Forgotten first: what the canvas leaves it would save otherwise.
-    for (const name of names) canvas()?.forgetProject?.(name);
+    for (const name of names) canvas()?.forgetProject(name);
     if (names.has(shown)) leaveCanvas();
     for (const name of names) {
       shell.forgetChatRun(name);

@@ -1,4 +1,4 @@
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { Shell } from "../shell";
 
 interface Entry {
@@ -31,7 +31,7 @@ export function installNativeMenu(shell: Shell): void {
     ],
     窗口: [
       { label: "收起 / 展开侧边栏", run: () => shell.toggleSidebar() },
-      { label: "适应画布", run: onCanvas(() => canvas()?.fit?.()), shortcut: "Shift 1" },
+      { label: "适应画布", run: onCanvas(() => canvas()?.fit()), shortcut: "Shift 1" },
       {
         label: "切换明暗主题",
         run: () => shell.setTheme(shell.state.theme === "dark" ? "light" : "dark"),
@@ -42,7 +42,7 @@ export function installNativeMenu(shell: Shell): void {
     ],
     帮助: [
       { label: "使用指南", run: () => shell.openTutorialModal() },
-      { label: "无限画布快捷键", run: onCanvas(() => canvas()?.showHelp?.()) },
+      { label: "无限画布快捷键", run: onCanvas(() => canvas()?.showHelp()) },
       { label: "关于 Kelvo Design", run: () => shell.openAccount("about") },
     ],
   };

@@ -1,6 +1,6 @@
 import { askForName, cutName } from "../dialog-parts";
 import { PLACEHOLDER_PROJECT } from "../library/projects";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 

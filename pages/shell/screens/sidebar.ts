@@ -1,6 +1,6 @@
 import { newestFirst } from "../library/projects";
 import { icon, inPlaceOf, repaint } from "../markup";
-import { canvas } from "../neighbours";
+import { canvas } from "../reach";
 import type { ProjectMeta } from "../records";
 import type { Shell } from "../shell";
 import { isUngrouped } from "./library-page";
@@ -82,7 +82,7 @@ export function installSidebar(shell: Shell): void {
 
   /** Marks the rows of the project that is on the canvas, while the canvas is the page shown. */
   function markActiveRows(): void {
-    const shown = state.route === "canvas" ? (canvas()?.getProjectName?.() ?? "").trim() : "";
+    const shown = state.route === "canvas" ? (canvas()?.getProjectName() ?? "").trim() : "";
     for (const row of element("sidebarProjectsScroll")?.querySelectorAll(".recent-row") ?? []) {
       const open = row.querySelector<HTMLElement>(".recent-item")!;
       const active = shown !== "" && open.dataset.openWorkspace === shown;
