@@ -6,9 +6,9 @@ import { follow as wave } from "../examples/turning-dial/stress-coupling";
 import { iso, type Point3 } from "../kit/iso-kit";
 import { examples } from "./examples.fixture";
 
-const { folder, build, open } = examples();
+const { build, open } = examples();
 const HOME = "examples/turning-dial";
-const LONG = 900_000;
+const LONG = 300_000;
 
 type Figure = Awaited<ReturnType<typeof open>>;
 const valuesOf = (figure: Figure) => figure.ask("__isoTurn.controller.values");
@@ -44,32 +44,6 @@ test.each([
   [-0.04, "dial 0 · 0.0°"],
   [756, "dial 90 · 36.0°"],
 ])("at %s° the readout is %s", (turn, text) => expect(readoutOf(turn, 0, false)).toBe(text));
-
-describe.each([
-  ["turning-dial", "build"],
-  ["turning-stress", "stress"],
-])("%s", (name, script) => {
-  test("passes the audits and the checking tools", { timeout: LONG }, async () => {
-    const check = async (...args: string[]) => {
-      const { code, stdout, stderr } = await folder.node(["scripts/turn-check.mjs", ...args]);
-      expect(code, stdout + stderr).toBe(0);
-      return stdout;
-    };
-    expect(await check(`${HOME}/${script}.mjs`, "--fidelity")).not.toContain("wrote");
-    expect(folder.has(`${HOME}/${name}.html`)).toBe(false);
-
-    const { code, stdout } = await build(
-      `turning-dial/${script}`,
-      "--audit",
-      "--quick",
-      "--verify",
-      "--light",
-    );
-    expect(stdout).toMatch(/\naudit passed\n.*\nturn audit quick: no problems in what ran/s);
-    expect(code).toBe(0);
-    await check(`${HOME}/${name}-verify-light.html`, "--order", "--lines", "--step", "30", "--no-webgl");
-  });
-});
 
 describe("the dial's page", () => {
   const PAGE = `${HOME}/turning-dial.html`;

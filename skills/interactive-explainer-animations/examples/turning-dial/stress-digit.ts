@@ -86,8 +86,8 @@ export function digit(T: TurnScene, tag: string, root: Point3, d: Point3, w: Poi
       const route = [a0 + 0.6, a1 - 0.6].map((s) => at(s, side * 1.8, 1.55));
       T.tube({ name, group, route, r: 0.35, hue, material: "rubber", touch: [plate.name] });
       crowd.push([name, link]);
-      // It begins just past the joint, within reach of the link before.
-      if (i > 0) crowd.push([name, `${tag}.p${i - 1}`]);
+      // The two cabled links face each other across one joint, and a cable's end is within reach of the other.
+      crowd.push([name, `${tag}.p${1 - i}`]);
     }
     [start, before] = [start + length, group];
   }

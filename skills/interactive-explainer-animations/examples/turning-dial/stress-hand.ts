@@ -97,6 +97,8 @@ function palm(T: TurnScene) {
   for (const [l, lane] of LANES.entries()) {
     for (const [j, y] of lane.entries()) {
       const name = `palm.cable.${l}.${j}`;
+      // It leaves the manifold, which stands right before the wrist.
+      crowd.push([name, "wrist.barrel"]);
       // The lanes are the gaps between the rams, so each cable begins beside one or two of them.
       for (const [i, ram] of FINGER_Y.entries())
         if (Math.abs(ram - y) < 3.5) crowd.push([name, `palm.ram${i}.body`]);
