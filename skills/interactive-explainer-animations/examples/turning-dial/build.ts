@@ -38,6 +38,11 @@ const CROWD: AllowPair[] = [
   ["cable.red", "hand.thumb.link"],
   ["cable.blue", "hand.f2.p1"],
   ["cable.blue", "hand.f3.p2"],
+  // Each port stands on that very link.
+  ["cable.red", "hand.f1.p1"],
+  ["cable.blue", "hand.f3.p1"],
+  // The cover plate has no more room between the green cable and the valve.
+  ["hand.hose", "hand.piston.body"],
 ];
 
 const R = recorder(P);
