@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 
 // A poll ends as soon as its state is there; the limit only has to outlast a busy machine.
-const expect = { poll: { timeout: 30_000 } };
+const expect = { poll: { timeout: 60_000 } };
 const setupFiles = ["tests/support/patience.ts"];
 
 export default defineConfig({

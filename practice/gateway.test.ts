@@ -3,11 +3,10 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { startGateway } from "./server";
 
 // Films take their time on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 
 type Gateway = Awaited<ReturnType<typeof startGateway>>;
 
@@ -152,7 +151,7 @@ test("a paid order fills the key's quota once; strangers see neither order nor p
 async function finished(id: string, key: string) {
   let task: any;
   await expect
-    .poll(async () => (task = (await ask(`/v1/tasks/${id}`, { key })).json).state, { timeout: 50_000 })
+    .poll(async () => (task = (await ask(`/v1/tasks/${id}`, { key })).json).state)
     .toMatch(/succeeded|failed/);
   return task;
 }

@@ -76,7 +76,7 @@ test("what was paid for lands where it was ordered, though the run was stopped a
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
   await hears(page, "已按你的要求停止");
   await openProject(page, "别处");
-  await expect.poll(() => saved("停下"), { timeout: 15_000 }).toEqual([PICTURE]);
+  await expect.poll(() => saved("停下")).toEqual([PICTURE]);
   expect(await nodes()).toEqual([]);
   expect(await paid("image")).toBe(before + 1);
 });
@@ -89,7 +89,7 @@ test("what was paid for lands after the page was closed and the program killed",
   await program.kill();
   await program.restart();
   page = await program.page();
-  await expect.poll(() => saved("断电"), { timeout: 15_000 }).toEqual([PICTURE]);
+  await expect.poll(() => saved("断电")).toEqual([PICTURE]);
   expect(await paid("image")).toBe(before + 1);
 });
 
@@ -115,7 +115,7 @@ test("a picture lands in the project that ordered it, though another one has its
   await openProject(page, "旧名");
   // Nobody is at work on this one.
   await say(page, "你好");
-  await expect.poll(() => saved("改了名"), { timeout: 15_000 }).toEqual([PICTURE]);
+  await expect.poll(() => saved("改了名")).toEqual([PICTURE]);
   await hears(page, "已回复");
   expect(await nodes()).toEqual([]);
 });
@@ -160,14 +160,14 @@ test("a film that the agent has sent outlives a kill, paid once", async () => {
   await gateway.practice.hold(true);
   await say(page, "生成一段 4 秒的雨夜街道视频");
   await decide(page);
-  await expect.poll(nodes, { timeout: 15_000 }).toMatchObject([{ remoteTaskId: expect.stringMatching(/./) }]);
+  await expect.poll(nodes).toMatchObject([{ remoteTaskId: expect.stringMatching(/./) }]);
   await page.close();
   await program.kill();
   await program.restart();
   page = await program.page();
   await openProject(page, "断电片");
   await gateway.practice.hold(false);
-  await expect.poll(() => saved("断电片"), { timeout: 30_000 }).toEqual([["video", "ready", true]]);
+  await expect.poll(() => saved("断电片")).toEqual([["video", "ready", true]]);
   expect(await paid("video")).toBe(before + 1);
 });
 
@@ -177,7 +177,7 @@ test("a speech that is asked for is followed to its node", async () => {
   await say(page, "给我配音：雨停了，街灯亮起来");
   await decide(page);
   await expect
-    .poll(nodes, { timeout: 30_000 })
+    .poll(nodes)
     .toMatchObject([{ type: "audio", status: "ready", src: expect.stringMatching(/./) }]);
   expect(await paid("speech")).toBe(before + 1);
 });

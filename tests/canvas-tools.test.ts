@@ -77,7 +77,7 @@ test("agents work on the shown project and on another while the user drags, and 
   const state = await page.evaluate(() => window.canvasDemo!.getState());
   expect(state.nodes.filter((node) => node.parentId).map((node) => node.id)).toEqual([first, second]);
 
-  await expect.poll(() => [texts("湖").length, texts("山").length], { timeout: 10_000 }).toEqual([3, 2]);
+  await expect.poll(() => [texts("湖").length, texts("山").length]).toEqual([3, 2]);
   await page.close();
   await program.restart();
   page = await program.page();
@@ -89,7 +89,7 @@ test("a request that comes while the page is still being read is answered, not l
   await page.close();
   const list = (timeoutMs: number) => program.canvas("canvas_list_nodes", {}, { workspace: "湖", timeoutMs });
   const gone = "画布窗口不可用";
-  await expect.poll(async () => (await list(100)).error, { timeout: 10_000 }).toBe(gone);
+  await expect.poll(async () => (await list(100)).error).toBe(gone);
   const opening = program.page();
   let answer = await list(5000);
   while (answer.error === gone) answer = await list(5000);

@@ -22,7 +22,7 @@ async function wish(text: string) {
   // A finger that rests on the key.
   for (let count = 0; count < 4; count += 1) await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
-  await page.waitForSelector(`${NEWEST}[data-node-status="ready"]`, { timeout: 60_000 });
+  await page.waitForSelector(`${NEWEST}[data-node-status="ready"]`);
 }
 
 /** Adds a node behind the newest one, by its handle. */

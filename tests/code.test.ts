@@ -62,7 +62,7 @@ test("a command that changes more than files waits for the user; one that is run
   expect(asked).not.toContain("不再询问");
   await page.click("#toolConfirmReject");
 
-  await expect.poll(() => existsSync(join(folder, "started")), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, "started"))).toBe(true);
   const steps = await page.$$eval(".chat-subtask li", (items) => items.map((item) => item.textContent));
   expect(steps).toEqual([
     expect.stringContaining("用户拒绝 git stash clear"),

@@ -2,13 +2,11 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
 import { mediaFile, openProject } from "./support/hands";
 import { movingFilm } from "./support/moving-film";
 import { type Program, startProgram } from "./support/rig";
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 let program: Program;
 let page: Page;

@@ -36,4 +36,4 @@ test("a linked film is split into its shots, its faces are counted and its lines
   expect(heard.segments.map(({ start }: any) => Math.floor(start))).toEqual([0, 4, 8]);
   expect(empty.map(({ code }) => code)).toEqual(["EMPTY_MEDIA", "EMPTY_TIMES"]);
   expect(await program.practice.paid()).toMatchObject({ chat: 1, transcription: 1 });
-}, 180_000);
+});

@@ -42,7 +42,7 @@ beforeAll(async () => {
   film("sea.mp4", 3);
   film("part.mp4", 2, "960x1080");
   run("ffmpeg", "-stream_loop", "120", "-i", file("part.mp4"), "-c", "copy", file("long.mp4"));
-}, 90_000);
+});
 afterAll(() => program?.dispose());
 
 /** Presses a tool of the first film, and the button of its panel; answers the node that it makes. */
@@ -100,7 +100,7 @@ test("a finished film gives a picture, an upright film, one in other colours and
   expect(run("ffprobe", ...kind, file(sound.src))).toEqual(["audio"]);
   expect(await nodes()).toHaveLength(5);
   expect(readFileSync(file("sea.mp4"))).toEqual(original);
-}, 60_000);
+});
 
 test("long work tells how far it is, goes on behind another project, and leaves no half file when stopped", async () => {
   await open("长片", "kelvo-media://media/long.mp4");
@@ -121,4 +121,4 @@ test("long work tells how far it is, goes on behind another project, and leaves 
   await page.click("[data-toolbar-stop]");
   await page.waitForFunction(() => !document.querySelector(".node-work"));
   expect([fresh(), (await nodes()).length]).toEqual([0, 1]);
-}, 60_000);
+});

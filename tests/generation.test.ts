@@ -43,7 +43,7 @@ test.each([
   const before = await paid("image");
   await program.practice.fail({ path, ...fault });
   expect(await mirabo("image", IMAGE)).toMatchObject({ code });
-  await expect.poll(() => paid("image"), { timeout: 10_000 }).toBe(before + 1);
+  await expect.poll(() => paid("image")).toBe(before + 1);
 });
 
 test("a film and a speech outlive the program that asked for them", async () => {
@@ -62,7 +62,7 @@ test("a film and a speech outlive the program that asked for them", async () => 
       const { jobs } = await window.kelvoDesktop!.generations.list();
       return jobs.map(({ nodeId, state }) => `${nodeId} ${state}`).sort();
     });
-  await expect.poll(jobs, { timeout: 60_000, interval: 500 }).toEqual(["film succeeded", "voice succeeded"]);
+  await expect.poll(jobs, { interval: 500 }).toEqual(["film succeeded", "voice succeeded"]);
   expect([await paid("video"), await paid("speech")]).toEqual([1, 1]);
 });
 

@@ -80,7 +80,7 @@ test("what is painted over is white in the mask that goes with the picture", asy
   await draw("[data-erase-surface]", [0.4, 0.5], [0.6, 0.5]);
   await page.click("[data-tool-send]");
   const erased = async () => (await nodes()).find(({ derivedKind }) => derivedKind === "erase");
-  await expect.poll(async () => (await erased())?.status, { timeout: 30_000 }).toBe("ready");
+  await expect.poll(async () => (await erased())?.status).toBe("ready");
   const [picture, mask] = (await erased()).references;
   expect(picture.src).toBe("kelvo-media://media/blue.png");
   expect(await colourAt(mask.src, 0.5, 0.5)).toEqual({ r: 255, g: 255, b: 255 });
@@ -114,7 +114,7 @@ test("layers that were looked for land on their picture, whatever is open by the
   await page.click("[data-layer-scan]");
   await page.keyboard.press("Escape");
   const found = async () => (await nodes())[0].toolDraft["layer-decompose"].candidates.length;
-  await expect.poll(found, { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect.poll(found).toBeGreaterThan(0);
   await openTool("layer-decompose");
   expect(await page.$$eval("[data-layer-pick]", (all) => all.length)).toBe(await found());
   expect(await paid("chat")).toBe(1);
@@ -125,7 +125,7 @@ test("a photo comes to life although the program was killed meanwhile, and is pa
   await gateway.practice.hold(true);
   await openTool("live");
   await page.click("[data-tool-send]");
-  await expect.poll(() => paid("video"), { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => paid("video")).toBe(1);
   await expect.poll(async () => (await nodes()).at(-1).remoteTaskId).toBeTruthy();
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
   await program.kill();

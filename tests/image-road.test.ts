@@ -102,7 +102,7 @@ test("an edit whose run is stopped is paid once, and lands on its node", async (
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
   await hears(page, "已按你的要求停止");
   expect(await result()).toMatchObject({ status: "generating" });
-  await expect.poll(result, { timeout: 15_000 }).toMatchObject({ status: "ready", title: "猫 · AI 消除" });
+  await expect.poll(result).toMatchObject({ status: "ready", title: "猫 · AI 消除" });
   expect(await nodes()).toHaveLength(2);
   expect(await paid()).toBe(before + 1);
 });
@@ -118,7 +118,7 @@ test("a reload does not part an edit from its node", async () => {
   await new Promise((resolve) => setTimeout(resolve, 1000));
   // Whoever reads here that it failed would buy it again.
   expect(await result()).toMatchObject({ status: "generating" });
-  await expect.poll(result, { timeout: 20_000 }).toMatchObject({ status: "ready", error: "" });
+  await expect.poll(result).toMatchObject({ status: "ready", error: "" });
   expect(await nodes()).toHaveLength(2);
   expect(await paid()).toBe(before + 1);
 });
@@ -131,7 +131,7 @@ test("a picture comes to life, as a film on the canvas and as a photo for the ph
     call("image_live_photo", { node_id: id, motion: "breeze", resolution: "1080P", target: "both" }),
   );
   const [, price] = (await decide(page)).match(/约 ([\d.]+) 点/)!;
-  await expect.poll(result, { timeout: 60_000 }).toMatchObject({
+  await expect.poll(result).toMatchObject({
     ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
     live: { outputs: [{ target: "google" }, { target: "apple" }, { target: "apple", paired: true }] },
   });
@@ -160,7 +160,7 @@ test("an edit that a power cut ends is not sent again, and its node says what ma
   await program.restart();
   page = await program.page();
   await page.evaluate(() => window.replica!.openWorkspace("断电"));
-  await expect.poll(result, { timeout: 20_000 }).toMatchObject({
+  await expect.poll(result).toMatchObject({
     status: "error",
     error: expect.stringContaining("图可能已经生成好了"),
   });

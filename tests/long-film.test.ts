@@ -136,4 +136,4 @@ test("a plan that is made while the user is elsewhere waits for them, also when 
   await hands.says("#longfilmPlanBody", "2 段 · 合计 0:30");
   expect(await page.$eval("textarea[data-film-prompt='1']", ({ value }) => value)).toBe(IDEA);
   expect(await paid()).toEqual({ chat: 2 });
-}, 120_000);
+});

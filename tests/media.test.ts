@@ -76,7 +76,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
     document.getElementById("canvasViewport")!.dispatchEvent(new DragEvent("drop", event));
   });
   await page.waitForFunction(() => document.querySelector(".toast")?.textContent?.includes("坏.docx："));
-  await expect.poll(() => stored("甲"), { timeout: 10_000 }).toEqual(["image 图.png", "text 稿.txt"]);
+  await expect.poll(() => stored("甲")).toEqual(["image 图.png", "text 稿.txt"]);
 
   await page.click("#addNodeTrigger");
   const [chooser] = await Promise.all([
@@ -85,7 +85,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   ]);
   await chooser.accept([film]);
   await openProject(page, "乙");
-  await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("video 雨.mp4");
+  await expect.poll(() => stored("甲")).toContain("video 雨.mp4");
 
   await openProject(page, "甲");
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/rain.mp4`;
@@ -95,14 +95,14 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   });
   await page.type("[data-link-url]", address);
   await page.click("[data-link-resolve]");
-  await expect.poll(() => stored("甲"), { timeout: 30_000 }).toContain("video rain.mp4");
+  await expect.poll(() => stored("甲")).toContain("video rain.mp4");
 
   await linkCommand("分离音频");
-  await expect.poll(() => stored("甲"), { timeout: 20_000 }).toContain("audio rain.mp4 · 音轨");
+  await expect.poll(() => stored("甲")).toContain("audio rain.mp4 · 音轨");
   await linkCommand("裁剪片段");
   await page.click("[data-link-trim-apply]");
   await openProject(page, "乙");
-  await expect.poll(() => stored("甲"), { timeout: 60_000 }).toContain("video rain.mp4 · 2.0s");
+  await expect.poll(() => stored("甲")).toContain("video rain.mp4 · 2.0s");
   expect(stored("甲")).toHaveLength(7);
   expect(stored("乙")).toEqual([]);
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);

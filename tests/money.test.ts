@@ -210,7 +210,7 @@ test("a film whose task was still unknown is never bought twice", async () => {
   await new Promise((resolve) => setTimeout(resolve, 500));
   await killAndReturn();
   await becomes(killed, { status: "error", error: expect.stringContaining("先确认一下再点生成") });
-  await expect.poll(() => paid("video"), { timeout: 10_000 }).toBe(before + 2);
+  await expect.poll(() => paid("video")).toBe(before + 2);
   await new Promise((resolve) => setTimeout(resolve, 3500));
   expect(await paid("video")).toBe(before + 2);
 });
@@ -244,7 +244,7 @@ test("an old task that finishes late does not replace the newer film", async () 
   expect(film).toMatchObject({ status: "ready" });
   await practice.clear();
   const jobs = () => page.evaluate(async () => (await window.kelvoDesktop!.generations.list()).jobs.length);
-  await expect.poll(jobs, { timeout: 30_000, interval: 500 }).toBe(0);
+  await expect.poll(jobs, { interval: 500 }).toBe(0);
   expect((await nodeOf(id))!.src).toBe(film!.src);
   expect(await paid("video")).toBe(before + 2);
 });

@@ -34,9 +34,7 @@ test("a person switches the service on, hands the instruction to an agent, and s
   // What is written appears where the person works, not in a page that was opened later.
   const library = await program.page();
   const agent = await agentOf({ workBuddyConfig });
-  await expect
-    .poll(() => agent.call("kelvo_list_projects"), { timeout: 10_000 })
-    .toMatchObject({ projects: [{ name: "雨夜" }] });
+  await expect.poll(() => agent.call("kelvo_list_projects")).toMatchObject({ projects: [{ name: "雨夜" }] });
   const [{ project_id }] = (await agent.call("kelvo_list_projects")).projects;
   const text = { project_id, request_id: "1", title: "剧本", content: "第一幕" };
   const written = await agent.call("kelvo_add_text", text);
@@ -69,7 +67,7 @@ test("a person switches the service on, hands the instruction to an agent, and s
   // The next start brings the service back with the same token; without a window it still reads.
   await Promise.all([library.close(), page.close()]);
   await program.restart();
-  const again = await vi.waitFor(() => agentOf({ workBuddyConfig }), { timeout: 10_000 });
+  const again = await vi.waitFor(() => agentOf({ workBuddyConfig }));
   expect(await again.call("kelvo_get_project", { project_id })).toMatchObject({ node_count: 3 });
   expect(await again.call("kelvo_add_text", { ...text, request_id: "2" })).toEqual({
     code: "CANVAS_WRITE_FAILED",

@@ -24,7 +24,7 @@ async function settled(agent: Agent, { job_id, project_id }: any) {
   const ended = /succeeded|failed|interrupted|declined/;
   let job: any;
   const look = async () => (job = await agent.call("kelvo_get_job", { job_id, project_id })).status;
-  await expect.poll(look, { timeout: 60_000, interval: 200 }).toMatch(ended);
+  await expect.poll(look, { interval: 200 }).toMatch(ended);
   return job;
 }
 
@@ -128,8 +128,8 @@ test("a film whose submission the program did not outlive is not sent again by a
   await page.evaluate(() => window.replica!.openWorkspace("湖"));
   const node = () =>
     page.evaluate((id) => window.canvasDemo!.getState().nodes.find((one) => one.id === id), draft.node_id);
-  await expect.poll(async () => (await node())?.status, { timeout: 15_000 }).toBe("error");
-  const again = await vi.waitFor(async () => (await connect()).agent, { timeout: 10_000 });
+  await expect.poll(async () => (await node())?.status).toBe("error");
+  const again = await vi.waitFor(async () => (await connect()).agent);
   expect(await again.call("kelvo_submit_video", submission)).toMatchObject({ status: "interrupted" });
   expect(await program.practice.paid()).toEqual(paid);
 });
@@ -140,7 +140,7 @@ test("an agent elsewhere works through the address that the relay gives, until t
   await page.click("#acctTab-agent");
   await page.waitForSelector("#externalMcpCloudStart:not([disabled])");
   await page.click("#externalMcpCloudStart");
-  await page.waitForSelector("#externalMcpCloudUrl:not([hidden])", { timeout: 20_000 });
+  await page.waitForSelector("#externalMcpCloudUrl:not([hidden])");
   const url = await page.$eval("#externalMcpCloudUrl", (element) => element.textContent!);
   const { data } = (await page.evaluate(() => window.kelvoDesktop!.externalMcp.status())) as any;
   expect(data).toMatchObject({ cloudUrl: url, cloudAutomatic: true, cloudPublicVerified: true });
@@ -181,7 +181,7 @@ test("nothing is bought for a canvas that belongs to another account", async () 
     page.evaluate(() =>
       window.replica!.exportChatHistory!().find((one: any) => one.tool === "generate_image"),
     );
-  await expect.poll(told, { timeout: 10_000 }).toMatchObject({
+  await expect.poll(told).toMatchObject({
     status: "failed",
     error: expect.stringContaining("当前账号没有该画布的访问权限"),
   });

@@ -54,7 +54,7 @@ beforeAll(async () => {
     { canvasCalls: true },
   );
   page = await program.page();
-}, 60_000);
+});
 afterEach(() => program.practice.clear());
 afterAll(async () => {
   await program?.dispose();
@@ -70,7 +70,7 @@ test("without a sign-in the panel says why, and keeps what was set", async () =>
   await toasts("分镜失败：");
   expect(await storyOf(frame)).toContain("末班车");
   await signIn(program, page);
-}, 90_000);
+});
 
 test("three cameras, one refused: two pictures are paid for, and cameras and history outlive a restart", async () => {
   const source = await projectWithPicture(page, "多角度");
@@ -128,7 +128,7 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
   expect(await storyOf(frame)).toBe("一扇大门");
   await frame.locator('.rail [aria-label^="task-"]').click();
   await frame.waitForSelector('.is-loaded > [alt="tracking-multiview-result"]');
-}, 180_000);
+});
 
 test("a storyboard is made of a connected text and a dropped script, cut, exported and enlarged", async () => {
   const source = await projectWithPicture(page, "分镜");
@@ -182,7 +182,7 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);
   await pressIn(frame, "优化");
   await expect.poll(() => storyOf(frame)).not.toBe("小猫出门远行\n\n它在海边看日出");
-}, 180_000);
+});
 
 test("relit pictures land in the project where they were ordered", async () => {
   await projectWithPicture(page, "打光");
@@ -211,26 +211,22 @@ test("relit pictures land in the project where they were ordered", async () => {
   expect(await paid()).toBe(before + 2);
   const { prompt } = (await program.practice.lastPictures()).at(-1)!;
   expect(prompt).toContain("第 1 盏：聚光灯、颜色 #ffdf99、水平方位 90°、俯仰 0°、强度 5.0/10");
-}, 180_000);
+});
 
 test.each([
   ["the page is reloaded", () => page.reload().then(() => openProject(page, "the page is reloaded"))],
   ["its card is undone", () => page.click("#pluginPaneExit").then(undo)],
-])(
-  "a picture lands although %s while it is made",
-  async (name, meanwhile) => {
-    await projectWithPicture(page, name);
-    const before = await paid();
-    await program.practice.fail({ path: "/v1/images", delay: 5000 });
-    await generate(await openPanel(page, "multi-shot"));
-    await toasts("多角度任务已提交");
-    await page.evaluate(() => window.canvasDemo!.flushSave());
-    await meanwhile();
-    await expect.poll(statuses).toEqual(["ready"]);
-    expect(await paid()).toBe(before + 1);
-  },
-  90_000,
-);
+])("a picture lands although %s while it is made", async (name, meanwhile) => {
+  await projectWithPicture(page, name);
+  const before = await paid();
+  await program.practice.fail({ path: "/v1/images", delay: 5000 });
+  await generate(await openPanel(page, "multi-shot"));
+  await toasts("多角度任务已提交");
+  await page.evaluate(() => window.canvasDemo!.flushSave());
+  await meanwhile();
+  await expect.poll(statuses).toEqual(["ready"]);
+  expect(await paid()).toBe(before + 1);
+});
 
 test.each([
   ["itself", "用多角度面板生成一张图片"],
@@ -299,4 +295,4 @@ test("a plugin reaches no channel, no file outside the media and no values of an
   const { ownValues, otherValues, escape: status, ...others } = tried;
   expect([ownValues, otherValues, status]).toEqual([1, null, 403]);
   expect(Object.entries(others).filter(([, outcome]) => outcome !== "refused")).toEqual([]);
-}, 90_000);
+});

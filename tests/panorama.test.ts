@@ -46,7 +46,7 @@ beforeAll(async () => {
     const saved = await window.kelvoDesktop!.media.save({ data, prefix: "halves", ext: ".png" });
     return saved.ok ? saved.data.mediaUrl : "";
   }, halves.toString("base64"));
-}, 60_000);
+});
 afterAll(() => program?.dispose());
 
 test("a panorama turns under the pointer and is left as it was looked at", async () => {

@@ -39,7 +39,7 @@ beforeAll(async () => {
     window.canvasDemo!.addNode("image", { title: "两半", src, status: "ready" });
   }, halves.toString("base64"));
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
-}, 60_000);
+});
 afterAll(() => program?.dispose());
 
 test("a picture is cropped with the mouse, then enlarged at the price that was shown", async () => {

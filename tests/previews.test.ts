@@ -20,7 +20,7 @@ beforeAll(async () => {
   const picture = sharp({ create: { width: 1200, height: 800, channels: 3, background: "teal" } });
   for (const name of ["near.png", "far.png"]) await picture.toFile(mediaFile(program, name));
   for (const name of ["near.mp4", "far.mp4"]) colourFilm(mediaFile(program, name), "red", 60, { rate: 1 });
-}, 90_000);
+});
 afterAll(() => program?.dispose());
 
 const zoomTo = (percent: number) =>
@@ -93,7 +93,7 @@ test("nodes show what is sharp where they stand, and what leaves them is the ori
   });
   expect(JSON.stringify(now)).not.toContain("preview");
   expect(asked.filter((address) => /\/far\.(png|mp4)/.test(address))).toEqual([]);
-}, 180_000);
+});
 
 test("a large library draws what is scrolled to, and only while it is shown", async () => {
   const cards = () => page.$$eval(".project-card", (all) => all.length);

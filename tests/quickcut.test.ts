@@ -23,7 +23,7 @@ beforeAll(async () => {
   colourFilm(file("blue.mp4"), "blue", 2);
   colourFilm(file("long.mp4"), "blue", 8);
   ffmpeg("-f", "lavfi", "-i", "sine=d=1", file("tone.wav"));
-}, 90_000);
+});
 afterAll(() => program?.dispose());
 
 async function lay(project: string, ...names: string[]) {
@@ -154,7 +154,7 @@ test("a cut is made by hand, exported twice, and is the same after a restart", {
   expect(await shown(await editorOf(page), "v1")).toEqual(pictures);
 });
 
-test("an export goes on without its editor, and lands in its own project", { timeout: 180_000 }, async () => {
+test("an export goes on without its editor, and lands in its own project", async () => {
   await lay("甲", "long.mp4");
   const editor = await openEditor(page);
   await editor.select("#ratio", "1:1");
@@ -186,4 +186,4 @@ test("the agent lays an imported film at its real length, and its split shows at
       [0, 3],
       [3, 5],
     ]);
-}, 180_000);
+});

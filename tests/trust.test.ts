@@ -100,7 +100,7 @@ test("edits made while the store is slow, refuses to read or refuses to write al
     await open(name);
     await write(`${name}一`);
   }
-  await expect.poll(stored, { timeout: 10_000 }).toEqual({ 山: ["山一"], 海: ["海一"] });
+  await expect.poll(stored).toEqual({ 山: ["山一"], 海: ["海一"] });
   await killAndReturn();
 
   // The projects are opened and left before anything of them could be read.
@@ -110,9 +110,7 @@ test("edits made while the store is slow, refuses to read or refuses to write al
     await write(`${name}，未读`);
   }
   await disturb({ delay: 200 });
-  await expect
-    .poll(stored, { timeout: 20_000 })
-    .toEqual({ 山: ["山一", "山，未读", "山，未读"], 海: ["海一", "海，未读"] });
+  await expect.poll(stored).toEqual({ 山: ["山一", "山，未读", "山，未读"], 海: ["海一", "海，未读"] });
 
   // Nothing can be written, not even another name.
   await disturb({ save: true, delay: 200 });
@@ -122,7 +120,7 @@ test("edits made while the store is slow, refuses to read or refuses to write al
   await write("海，未写");
   await new Promise((resolve) => setTimeout(resolve, 1500));
   await disturb({});
-  await expect.poll(stored, { timeout: 20_000 }).toEqual({
+  await expect.poll(stored).toEqual({
     山: ["山一", "山，未读", "山，未读", "山，未写"],
     海: ["海一", "海，未读", "海，未写"],
   });
@@ -163,7 +161,7 @@ test("films find their projects after switches, renames and deletions, and are p
     return { 湖, 河, 大湖 };
   };
   const expected = { 湖: ["新的湖"], 河: undefined, 大湖: ["video ready"] };
-  await expect.poll(lakes, { timeout: 60_000, interval: 300 }).toEqual(expected);
+  await expect.poll(lakes, { interval: 300 }).toEqual(expected);
   await killAndReturn();
   expect(await lakes()).toEqual(expected);
   expect((await program.practice.paid()).video).toBe(2);

@@ -120,7 +120,7 @@ test("nothing listens, is written, paid for or sent after an attempt that was gi
   await page.mouse.up();
   await phaseIs("idle");
   await page.evaluate(() => (window as any).allowMicrophone());
-  await expect.poll(liveTracks, { timeout: 10_000 }).toBe(0);
+  await expect.poll(liveTracks).toBe(0);
   expect([await text(), await isAtHome(), await paid()]).toEqual(["画面：, neon", true, before]);
 });
 

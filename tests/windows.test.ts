@@ -23,8 +23,7 @@ let looking: Browser | undefined;
 let connect: () => Promise<Browser>;
 const received: string[] = [];
 const size = { title: "Test", width: 800, height: 600 };
-const until = (condition: () => unknown) =>
-  expect.poll(async () => Boolean(await condition()), { timeout: 30_000 }).toBe(true);
+const until = (condition: () => unknown) => expect.poll(async () => Boolean(await condition())).toBe(true);
 
 /** The page of a window, as a person sees it. */
 async function pageOf(window: PageWindow): Promise<Page> {

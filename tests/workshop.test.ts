@@ -43,7 +43,7 @@ beforeAll(async () => {
   program = await startProgram({ KELVO_FACE_TIMEOUT_MS: "120000" });
   page = await program.page();
   await signIn(program, page);
-}, 90_000);
+});
 afterAll(() => program?.dispose());
 
 test("a link becomes a template, and the template a film that is paid for once", async () => {

@@ -32,7 +32,7 @@ const show = (project: string) => page.evaluate((name) => window.canvasDemo!.set
 const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
   page.evaluate((id) => window.canvasDemo!.getState().nodes.find((node) => node.id === id), id);
 const becomes = (id: string, expected: object) =>
-  expect.poll(() => nodeOf(id), { timeout: 20_000, interval: 100 }).toMatchObject(expected);
+  expect.poll(() => nodeOf(id), { interval: 100 }).toMatchObject(expected);
 const press = (action: string) => page.click(`#generationOverlay [data-generation-action="${action}"]`);
 const saysPrompt = (text: string) =>
   page.waitForFunction(
@@ -111,7 +111,7 @@ test("a rewrite that breaks off leaves the prompt as it was, whatever was typed 
   await page.waitForSelector("#generationPrompt[data-live]");
   await page.click("#generationPrompt");
   await page.keyboard.type("abc");
-  await page.waitForSelector("#generationPrompt[contenteditable='plaintext-only']", { timeout: 60_000 });
+  await page.waitForSelector("#generationPrompt[contenteditable='plaintext-only']");
   const { prompt, previousPrompt } = (await nodeOf(id))!;
   expect([prompt, previousPrompt ?? ""]).toEqual(["一只猫", ""]);
   expect(await page.$eval("#generationPrompt", (editor) => editor.textContent)).toBe("一只猫");
@@ -131,10 +131,10 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
     world.microphoneAsks = new Promise((resolve) => (world.allowMicrophone = resolve));
   });
   await press("record");
-  await expect.poll(openTracks, { timeout: 10_000 }).toBe(1);
+  await expect.poll(openTracks).toBe(1);
   await press("close");
   await page.evaluate(() => (window as any).allowMicrophone());
-  await expect.poll(openTracks, { timeout: 10_000 }).toBe(0);
+  await expect.poll(openTracks).toBe(0);
 
   const [id] = await openCard("audio", { modelId: "indextts2-v1" });
   await press("record");

@@ -74,7 +74,7 @@ it.each([
   ["falls silent", process.execPath, "setInterval(() => {}, 1000)", 200, "STALLED", false],
   ["cannot be started", "/no/such/program", "", 0, "SPAWN_FAILED", false],
   ["leaves nothing to read", process.execPath, "", 0, "NO_BREAKDOWN", true],
-])("an engine that %s", { timeout: 60_000 }, async (_, program, script, idleTimeout, code, stays) => {
+])("an engine that %s", async (_, program, script, idleTimeout, code, stays) => {
   const { reverse, results } = place();
   const { decompose } = createDecomposition({
     ...{ results, idleTimeout, describeFrames: vi.fn() },

@@ -36,7 +36,7 @@ beforeAll(async () => {
   await plain().toFile(join(root, "outside.png"));
   colourFilm(media("film.mp4"), "red", 0.2, { size: "640x360" });
   for (const name of ["broken.png", "broken.mp4"]) writeFileSync(media(name), "nothing of the kind");
-}, 60_000);
+});
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 test.each([

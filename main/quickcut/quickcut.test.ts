@@ -37,7 +37,7 @@ beforeAll(() => {
   ffmpeg("-f", "lavfi", "-i", "color=lime:s=64x36:d=0.4:r=5", file("lime.gif"));
   ffmpeg("-i", file("blue.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("upright.mp4"));
   writeFileSync(file("list.mp4"), "ffconcat version 1.0\nfile red.mp4\n");
-}, 90_000);
+});
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 const clip = (name: string, start: number, out: number, more = {}) => ({
@@ -58,7 +58,7 @@ const cut = (video: object[], text: object[] = []) => ({
   },
 });
 
-describe("an export", { timeout: 90_000 }, () => {
+describe("an export", () => {
   test.each([
     {
       what: "clips of 5.04 s meet without a dark frame",
@@ -141,7 +141,7 @@ test.each([
   expect((await pickEncoder({ convert } as never)).name).toBe(name);
 });
 
-describe("an analysis", { timeout: 90_000 }, () => {
+describe("an analysis", () => {
   test("gives length, strip and loudness, and is kept until the file changes", async () => {
     const request = { src: at("red.mp4"), kind: "video" };
     const first = await analyzeMedia(request);

@@ -14,7 +14,6 @@ const workDir = join(root, "work");
 mkdirSync(workDir);
 vi.stubEnv("TMPDIR", workDir);
 // Films take their time on a busy machine.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 async function run(...args: string[]) {
   const { code, stderr } = await runProgram("ffmpeg", args);

@@ -31,8 +31,9 @@ const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 /** The pane over a main process that agrees to everything. */
 async function openPane() {
-  const shell = await openPage();
-  window.canvasDemo = { projectAssets: () => ASSETS, getState: () => ({ nodes: [] }) } as any;
+  const shell = await openPage({
+    canvas: { projectAssets: () => ASSETS, getState: () => ({ nodes: [] }) } as any,
+  });
   const made: Record<string, any> = {};
   const group = new Proxy(made, {
     get: (_, name: string) => (made[name] ??= vi.fn(async () => ({ ok: true, data: STATE }))),

@@ -36,6 +36,8 @@ export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts
   const toasts: string[] = [];
   window.replica = { showToast: (message: string) => void toasts.push(message) } as never;
   const canvas = createCanvas();
+  // Until generation is installed, which most tests do without.
+  canvas.modelListFor = () => [];
   for (const install of [...coreModules, ...modules]) install(canvas);
   return { canvas, toasts };
 }

@@ -75,4 +75,4 @@ test("voices are chosen by ear, survive a change of language, and arrive beside 
   });
   await expect.poll(isUp).toBe(false);
   expect(errors).toEqual([]);
-}, 180_000);
+});

@@ -54,4 +54,4 @@ test("the card is filled in and copied in English, and keeps its answers in Chin
     "?from=us&lang=en",
   ]);
   expect(errors).toEqual([]);
-}, 180_000);
+});

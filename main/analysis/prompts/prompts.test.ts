@@ -147,7 +147,7 @@ describe("the prompts", () => {
   });
 });
 
-describe("a film", { timeout: 60_000 }, () => {
+describe("a film", () => {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-reverse-"));
   const file = join(folder, "clock.mp4");
   // Its brightness tells the time.

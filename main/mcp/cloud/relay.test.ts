@@ -62,7 +62,7 @@ async function setUp(
       const id = randomUUID();
       send({ type: "request", id, headers: {}, body: "", ...frame });
       const answer = () => heard.find((one) => one.id === (frame.id ?? id));
-      await expect.poll(answer, { timeout: 5000 }).toBeTruthy();
+      await expect.poll(answer).toBeTruthy();
       const { status, headers, body } = answer();
       return { status, headers, text: Buffer.from(body, "base64").toString() };
     },

@@ -85,7 +85,7 @@ test("whenever the program is killed, nothing is paid for twice and nothing that
   }
   // Among them: the gateway has the film and the job does not know it.
   expect([...seen].some((moment) => moment.includes("submitting 1"))).toBe(true);
-}, 60_000);
+});
 
 test("what is not allowed, or cannot be priced, is refused before anything is sent", async () => {
   const rig = await setUp();
@@ -149,7 +149,7 @@ test("pictures that were paid for but could not be fetched reach the canvas late
   rig.practice.fail({ path: "/files/", times: 0, status: 500 });
   const job = await jobs.submitImage(lake, rig.grant);
   const status = async () => (await jobs.getJob(job, rig.grant)).status;
-  await expect.poll(status, { timeout: 10_000 }).toBe("saving");
+  await expect.poll(status).toBe("saving");
   rig.practice.clear();
   expect(await jobs.settled(job)).toMatchObject({ status: "succeeded", node_ids: ["n1"] });
   expect(rig.paid()).toEqual({ image: 1 });
@@ -224,7 +224,7 @@ test("a film that was made while the computer slept still lands; one that never 
   rig.now = () => Date.now() + 4 * 3_600_000;
   rig.practice.hold(false);
   const gatewayState = () => readFileSync(join(rig.home, "practice/state.json"), "utf8");
-  await expect.poll(gatewayState, { timeout: 30_000 }).not.toMatch(/"state":"(queued|running)"/);
+  await expect.poll(gatewayState).not.toMatch(/"state":"(queued|running)"/);
   rig.practice.clear();
   expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
 });

@@ -152,7 +152,7 @@ test("work begun in a project that could not be read yet is saved after the user
   note("新");
   canvas.setProject("甲");
   disk.next.load = undefined;
-  await expect.poll(() => texts("乙"), { timeout: 5000 }).toEqual(["旧", "新"]);
+  await expect.poll(() => texts("乙")).toEqual(["旧", "新"]);
 });
 
 test("a page that goes while it writes still sends the last edit", async () => {

@@ -33,7 +33,7 @@ const profilesLeft = () => readdirSync(temporary).filter((name) => name.startsWi
 beforeAll(async () => {
   for (const figure of ["figure", "turntable"])
     expect((await folder.node([`references/${figure}.mjs`])).code).toBe(0);
-}, 180_000);
+});
 beforeEach(() => void mkdirSync(temporary, { recursive: true }));
 afterEach(() => expect.poll(browsersLeft).toEqual([]));
 
@@ -154,7 +154,6 @@ describe("drive", BUSY, () => {
     const shown = (text: string) => [
       "until",
       `document.querySelector("[data-readout]").textContent === "${text}"`,
-      50_000,
     ];
     const run = await drive("pump.html", [
       ["click", null],

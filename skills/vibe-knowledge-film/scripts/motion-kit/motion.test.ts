@@ -86,4 +86,4 @@ test("the preview plays on its frame grid, draws a time the same again, and name
     expect.stringContaining("naiveBrakeCamera"),
     [],
   ]);
-}, 180_000);
+});
