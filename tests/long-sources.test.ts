@@ -140,6 +140,8 @@ test.each([
         (src) => void window.canvasDemo!.addNode("video", { src, x: -600, y: 0, title: "原片" }),
         REFERENCE,
       );
+      // Its handle moves when its size is known.
+      await page.waitForFunction(() => window.canvasDemo!.getState().nodes[1].mediaWidth);
       const [, reference] = await hands.nodes();
       await page.evaluate(() => window.canvasDemo!.fit());
       const handle = (await (await page.waitForSelector(

@@ -87,14 +87,15 @@ test("a program that hangs, floods or dies holds up nobody else", async () => {
       broken: server("broken"),
       missing: { command: "no-such-program" },
     },
-    { callTimeoutMs: 300 },
+    { callTimeoutMs: 3000 },
   );
   const bad = ["hangs", "floods", "broken", "missing"].map((id) => manager.connect(id));
   expect(await manager.connect("good")).toMatchObject({ ok: true });
   expect(await manager.callTool("mcp_good_write_note", { text: "雨" })).toMatchObject({ ok: true });
   await manager.disconnect("hangs");
   expect((await Promise.all(bad)).map((reply) => !reply.ok && reply.error)).toEqual([
-    "连接已关闭：进程退出 code=0 signal=-",
+    // One that is slow to start is ended by a signal before it hears that its input has closed.
+    expect.stringMatching(/^连接已关闭：进程退出 /),
     "连接已关闭：输出过多",
     "连接已关闭：进程退出 code=2 signal=-：cannot find my settings",
     "无法启动 no-such-program：spawn no-such-program ENOENT",
