@@ -5,6 +5,7 @@ import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
+import { mediaFile } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -76,8 +77,8 @@ test("a large picture goes out small, with its document and its skill, and is st
   await program.restart();
   const again = await program.page();
   await again.evaluate((name) => window.replica!.openWorkspace(name), name);
-  await again.waitForFunction(
-    () =>
-      document.querySelector<HTMLImageElement>("#chatMessages .chat-attachments img")?.naturalWidth === 3000,
-  );
+  const chip = await again.waitForSelector("#chatMessages .chat-attachments img");
+  await expect.poll(() => chip!.evaluate(({ naturalWidth }) => naturalWidth)).toBe(256);
+  const kept = mediaFile(program, new URL(await chip!.evaluate(({ src }) => src)).pathname);
+  expect(await sharp(kept).metadata()).toMatchObject({ width: 3000 });
 });

@@ -132,12 +132,11 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
 
 test("a storyboard is made of a connected text and a dropped script, cut, exported and enlarged", async () => {
   const source = await projectWithPicture(page, "分镜");
-  const text = await program.canvas("canvas_write_node", {
-    kind: "text",
-    title: "梗概",
-    content: "小猫出门远行",
-  });
-  await program.canvas("canvas_graph_op", { action: "connect", from_id: text.node_id, to_id: source });
+  const write = (tool: string, args: object) => program.canvas(tool, args, { workspace: "分镜" });
+  const text = await write("canvas_write_node", { kind: "text", title: "梗概", content: "小猫出门远行" });
+  expect(
+    await write("canvas_graph_op", { action: "connect", from_id: text.node_id, to_id: source }),
+  ).toMatchObject({ ok: true });
   await page.evaluate((id) => {
     window.canvasDemo!.fit();
     window.canvasDemo!.select([id]);

@@ -131,11 +131,14 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   await says("[data-plevik-stitch]:not(:disabled)", "重新缝合");
   const { master } = await bench();
   expect(master).toMatchObject({ status: "ready", src: expect.stringMatching(/\.mp4$/) });
+  // A film that is small in the view has a player only while it is chosen.
+  await page.evaluate((id) => window.canvasDemo!.select([id]), master!.id);
   await page.waitForFunction(
     (id) => document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)!.duration > 23,
     {},
     master!.id,
   );
+  await page.evaluate(() => window.canvasDemo!.select([]));
   expect(await page.$(".wizard-bar :disabled")).toBeNull();
 
   // A picture that is on its way when the page goes is fetched by the next press.

@@ -1,5 +1,4 @@
-// The two turning examples under the kit's audits and tools. The walk through every angle takes minutes, so it runs
-// only with KELVO_LONG_TESTS=1: do that after a change to the kit's compiler, runtime or orbit audit.
+// The two turning examples under the kit's audits and tools.
 import { describe, expect, test } from "vitest";
 import { examples } from "./examples.fixture";
 
@@ -26,22 +25,11 @@ describe.each([
     expect(folder.has(`${HOME}/${name}.html`)).toBe(false);
   });
 
-  test("passes the figure's audit, and nothing collides in motion", { timeout }, async () => {
-    const { code, stdout } = await audit("--only=swept,posed", "--verbose");
-    expect(stdout).toMatch(
-      /\naudit passed\n {2}… shapes sweep.*\nturn audit partial: no problems in what ran/s,
-    );
+  test("passes both audits, and keeps its order and its lines at every angle", { timeout }, async () => {
+    const { code, stdout } = await audit("--verify", "--light");
+    expect(stdout).toContain("\naudit passed\n");
+    expect(stdout).toContain("\nturn audit quick: no problems in what ran");
     expect(code).toBe(0);
+    await check(`${HOME}/${name}-verify-light.html`, "--order", "--lines", "--step", "30", "--no-webgl");
   });
-
-  test.runIf(process.env.KELVO_LONG_TESTS)(
-    "keeps its order and its lines at every angle",
-    { timeout },
-    async () => {
-      const { code, stdout } = await audit("--verify", "--light");
-      expect(stdout).toContain("\nturn audit quick: no problems in what ran");
-      expect(code).toBe(0);
-      await check(`${HOME}/${name}-verify-light.html`, "--order", "--lines", "--step", "30", "--no-webgl");
-    },
-  );
 });
