@@ -54,15 +54,15 @@ export async function measureQuickCut(): Promise<Row[]> {
     const beside = await frameTime(editor, () => new Promise((done) => setTimeout(done, 1000)));
     const where = () => editor.$eval("#timelineContent", (content) => content.innerHTML);
     for (const [what, selector] of [
-      ["scrubbing", "#ruler"],
       ["dragging a clip among 200", ".clip"],
+      ["scrubbing", "#ruler"],
     ]) {
       const { x, y } = (await (await editor.$(selector))!.boundingBox())!;
       const before = await where();
       const value = await frameTime(editor, async () => {
         await page.mouse.move(x + 140, y + 12);
         await page.mouse.down();
-        await page.mouse.move(x + 900, y + 12, { steps: 90 });
+        await page.mouse.move(x + 600, y + 12, { steps: 90 });
         await page.mouse.up();
       });
       if ((await where()) === before) throw new Error(`${what} moved nothing`);
