@@ -1,5 +1,5 @@
 import { outermostObject } from "../../lenient-json";
-import { asNumber, cleanText, isRecord, trimmedText } from "../../values";
+import { asNumber, cleanText, isRecord, listOf, trimmedText } from "../../values";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
 
@@ -30,7 +30,6 @@ export interface DirectorPlan {
 
 type Written = Record<string, unknown>;
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const recordsOf = (value: unknown, most: number): Written[] => listOf(value).filter(isRecord).slice(0, most);
 
 export function normalizeTransitionType(written: unknown, position: number): TransitionType {

@@ -1,15 +1,9 @@
-const ENTITIES: Record<string, string> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-};
+import { escapeHtml } from "../../_shared/in-page";
 
-export const esc = (value: unknown) => String(value ?? "").replace(/[&<>"']/g, (sign) => ENTITIES[sign]);
+export { scriptJson } from "../../_shared/in-page";
 
-/** JSON that cannot end the script block in which it stands. */
-export const scriptJson = (value: unknown) => JSON.stringify(value).replaceAll("<", "\\u003c");
+/** Also for attributes in single quotes. */
+export const esc = (value: unknown) => escapeHtml(String(value ?? "")).replaceAll("'", "&#39;");
 
 /** Fills each `{name}` once, in one pass: a value is never taken for a placeholder. */
 export const filled = (template: string, values: Record<string, string | number>) =>

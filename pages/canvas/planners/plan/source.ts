@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../../../../common/channels";
 import type { FilmTranscript } from "../../../../common/channels/video-tools";
+import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import type { ShotFrame } from "../../../../common/records/shots";
@@ -151,3 +152,5 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
     .filter(Boolean);
   return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
 }
+
+export const sourceModelOf = (source: CanvasNode) => source.modelId || KELVO_DEFAULT_VIDEO_MODEL;

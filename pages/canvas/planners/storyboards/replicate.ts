@@ -1,4 +1,3 @@
-import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
@@ -26,6 +25,7 @@ import {
   replicateListen,
   type SourceInfo,
   scheduleFor,
+  sourceModelOf,
   videoToolsOf,
 } from "../plan/source";
 import { isShotPending, submitShots } from "../shot-runs";
@@ -60,8 +60,6 @@ function showsExisting(canvas: Canvas, source: CanvasNode): boolean {
   canvas.toast("这条视频已经展开过复刻分镜，直接改镜头或重跑就行");
   return true;
 }
-
-const modelOf = (source: CanvasNode) => source.modelId || KELVO_DEFAULT_VIDEO_MODEL;
 
 function layStoryboard(
   canvas: Canvas,
@@ -108,8 +106,13 @@ function layStoryboard(
     });
     const video = lay("video", {
       ...{ title: `镜头 ${shot} · 复刻`, x, y: top + box.height + 178, width: 240, height: 214 },
-      ...{ modelId: modelOf(source), videoSeconds: seconds, videoTier: source.videoTier, videoRefOrder: [] },
-      ...shotShape(source, modelOf(source), info),
+      ...{
+        modelId: sourceModelOf(source),
+        videoSeconds: seconds,
+        videoTier: source.videoTier,
+        videoRefOrder: [],
+      },
+      ...shotShape(source, sourceModelOf(source), info),
       prompt: replicateShotPrompt(Boolean(character)),
       replicate: { sourceId: source.id, shot, start, end, lockedSeconds: true, dialogue },
     });
@@ -152,7 +155,7 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
   await holdSource(canvas, source, "读原片…", async ({ project, tell }) => {
     const { sourceUrl, info } = await readSource(canvas, source, project);
     const { transcript, note } = await replicateListen(canvas, sourceUrl, { tell });
-    const schedule = scheduleFor(canvas, modelOf(source), { duration: info.duration, transcript });
+    const schedule = scheduleFor(canvas, sourceModelOf(source), { duration: info.duration, transcript });
     openPlanPanel(canvas, project, {
       ...{ title: "复刻分镜", icon: "film", unit: "镜", note, cost: "生成时使用视频额度" },
       draft: draftOf(schedule, replicateDialogueParts(canvas, source, schedule.shots.length)),

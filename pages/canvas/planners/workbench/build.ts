@@ -1,4 +1,3 @@
-import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { onPlan, type Recognition } from "../../../../common/planning/replicate/recognition";
 import { plevikSlotTitle } from "../../../../common/planning/replicate/slots";
@@ -9,7 +8,7 @@ import type { CanvasNode } from "../../core/types";
 import { holdSource } from "../group-work";
 import { layGroup, layNode, mediaSizeOf, moveToFreePlace, shotShape, showGroup } from "../laying";
 import type { ConfirmedPlan } from "../plan/flow";
-import { grabFrames, type SourceInfo } from "../plan/source";
+import { grabFrames, type SourceInfo, sourceModelOf } from "../plan/source";
 import type { Choices } from "./choices";
 import { syncPlevikGroupDrafts } from "./compile";
 import { layMaster, relayoutPlevikGroup } from "./layout";
@@ -32,8 +31,6 @@ interface Media {
   frames: string[];
   clips: string[];
 }
-
-export const sourceModelOf = (source: CanvasNode) => source.modelId || KELVO_DEFAULT_VIDEO_MODEL;
 
 function laySegments(
   canvas: Canvas,

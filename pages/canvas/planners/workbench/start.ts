@@ -17,9 +17,10 @@ import {
   replicateDialogueParts,
   replicateListen,
   scheduleFor,
+  sourceModelOf,
   videoToolsOf,
 } from "../plan/source";
-import { buildPlevikWorkbench, sourceModelOf } from "./build";
+import { buildPlevikWorkbench } from "./build";
 import { type Choices, choiceRows } from "./choices";
 import { type Recognised, recogniseCast } from "./recognise";
 import { plevikGroupsOf } from "./records";
