@@ -167,3 +167,26 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   expect(asks("schedule_update", { id: "早报", prompt: "画别的" })).toBe(true);
   expect(asks("schedule_update", { id: "早报", publish_platforms: [] })).toBe(false);
 });
+
+it("asks before it starts or enables a task that spends or publishes by itself", () => {
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const told = (name: string, args: Fields) => {
+    const { needsConfirm, confirmDetails } = tools.find((tool) => tool.name === name)!;
+    return (needsConfirm as (args: Fields) => boolean)(args) && confirmDetails!(args);
+  };
+  const make = (name: string, more: object) =>
+    scheduler.createTask({ name, prompt: "x", enabled: false, ...more });
+  make("小", { maxCredits: 3 });
+  make("免费", { maxCredits: 3, confirmPolicy: "skip-paid" });
+  make("大", { maxCredits: 500 });
+  make("发", { maxCredits: 0, autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" } });
+
+  const price = { 任务: "小", 预算: "每次执行最多花费 3 积分" };
+  const post = { 任务: "发", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
+  const running = ["小", "免费", "发", "没有"].map((id) => told("schedule_run_now", { id }));
+  expect(running).toEqual([price, false, post, false]);
+  const enabling = ["小", "大", "发"].map((id) => told("schedule_toggle", { id }));
+  expect(enabling).toEqual([false, expect.objectContaining({ 任务: "大" }), post]);
+  expect(told("schedule_toggle", { id: "大", enabled: false })).toBe(false);
+  expect(told("schedule_update", { id: "大", enabled: true })).toMatchObject({ 任务: "大" });
+});

@@ -77,29 +77,38 @@ const settings = {
 
 const USUAL_BUDGET = 10;
 
-/** What the user must know of a task as these arguments leave it; nothing when it needs no yes. */
-function risksOf(args: ToolArgs, old?: ScheduledTask | string): Record<string, string> {
-  const {
-    enabled,
-    submitMode,
-    platforms = [],
-  } = {
-    ...(typeof old === "object" && old.autoPublish),
-    ...patchFrom(args).autoPublish,
-  };
-  return {
-    ...(Number(args.max_credits) > USUAL_BUDGET && { 预算: `每次执行最多花费 ${args.max_credits} 积分` }),
+type Risky = Partial<Pick<ScheduledTask, "name" | "maxCredits">> & { autoPublish?: TaskInput["autoPublish"] };
+
+/** What the user must know of a task that works without asking; nothing when it needs no yes. */
+function risksOf(
+  { name, maxCredits = 0, autoPublish = {} }: Risky,
+  free = USUAL_BUDGET,
+): Record<string, string> {
+  const { enabled, submitMode, platforms = [] } = autoPublish;
+  const risks = {
+    ...(maxCredits > free && { 预算: `每次执行最多花费 ${maxCredits} 积分` }),
     ...(enabled &&
       submitMode === "direct" && { 发布: `每次执行后直接公开发布到 ${platforms.join("、")}，不再询问` }),
   };
+  return name && Object.keys(risks).length > 0 ? { 任务: name, ...risks } : risks;
 }
 
 /** A task spends and publishes without asking, and any text that the agent reads can wish for both. */
-const questionFor = (taskOf: (args: ToolArgs) => ScheduledTask | string | undefined) => ({
-  needsConfirm: (args: ToolArgs) => Object.keys(risksOf(args, taskOf(args))).length > 0,
+const questionFor = (risks: (args: ToolArgs) => Record<string, string>) => ({
+  needsConfirm: (args: ToolArgs) => Object.keys(risks(args)).length > 0,
   confirmEach: true,
-  confirmDetails: (args: ToolArgs) => risksOf(args, taskOf(args)),
+  confirmDetails: risks,
 });
+
+/** The task as these arguments leave it. */
+function changedTask(args: ToolArgs, old?: ScheduledTask): Risky {
+  const { maxCredits, autoPublish } = patchFrom(args);
+  return {
+    name: old?.name,
+    maxCredits: maxCredits ?? old?.maxCredits,
+    autoPublish: { ...old?.autoPublish, ...autoPublish },
+  };
+}
 
 function parseNotifyChannelsArg(entries: unknown): NotifyChannel[] | undefined {
   if (!Array.isArray(entries)) return undefined;
@@ -223,6 +232,11 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     return similar[0] ?? `找不到名为或 ID 为「${key}」的定时任务`;
   }
 
+  const taskOf = (args: ToolArgs) => {
+    const task = resolveTask(args.id);
+    return typeof task === "string" ? undefined : task;
+  };
+
   const withTask =
     <Args extends { id: string }>(
       run: (task: ScheduledTask, args: Args, context: ToolContext) => ToolResult | Promise<ToolResult>,
@@ -276,7 +290,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
       },
       sideEffect: "external",
-      ...questionFor(() => undefined),
+      ...questionFor((args) => risksOf(changedTask(args))),
       async run(args, context) {
         const attachments = await collectAttachments(args, context, folders(context), true);
         const made = scheduler.createTask({
@@ -302,7 +316,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         ...settings,
       },
       sideEffect: "external",
-      ...questionFor((args) => resolveTask(args.id)),
+      ...questionFor((args) => risksOf(changedTask(args, taskOf(args)))),
       run: withTask(async (task, args, context) => {
         const attachments = await collectAttachments(args, context, folders(context), false);
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
@@ -322,6 +336,10 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       description: "按 id 或名称启用或暂停一个定时任务；不传 enabled 就切换。",
       args: { id, enabled: settings.enabled },
       sideEffect: "external",
+      ...questionFor((args) => {
+        const task = taskOf(args);
+        return task && (args.enabled ?? !task.enabled) ? risksOf(task) : {};
+      }),
       run: withTask((task, { enabled }) => {
         const changed = scheduler.toggleTask(task.id, enabled);
         return changed.ok
@@ -349,6 +367,12 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       description: "现在就在后台执行一次任务，不影响原来的时间安排，返回这次执行的结果。",
       args: { id },
       sideEffect: "external",
+      ...questionFor((args) => {
+        const task = taskOf(args);
+        // Other tasks buy nothing, or ask for each purchase themselves.
+        const maxCredits = task?.confirmPolicy === "auto-budget" ? task.maxCredits : 0;
+        return task ? risksOf({ ...task, maxCredits }, 0) : {};
+      }),
       run: withTask(async (task, _, { workspace: current, signal }) => {
         if (task.canvasMode === "existing-project" && task.targetProject === current) {
           // It waits until nobody works on its project; waiting for it here, neither would ever go on.
