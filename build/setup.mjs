@@ -1,4 +1,4 @@
-// Makes a fresh machine ready: packages, a browser, ffmpeg and CJK fonts. Uses Node.js alone.
+// Makes a fresh machine ready: packages, a browser, ffmpeg and fonts. Uses Node.js alone.
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -53,9 +53,9 @@ function hasBrowser() {
   );
 }
 
-function hasCjkFonts() {
+function hasFonts(language) {
   if (process.platform !== "linux") return true;
-  const found = spawnSync("fc-list", [":lang=zh", "family"], { encoding: "utf8" });
+  const found = spawnSync("fc-list", [`:lang=${language}`, "family"], { encoding: "utf8" });
   return found.status === 0 && found.stdout.trim() !== "";
 }
 
@@ -63,7 +63,8 @@ function installTools() {
   const missing = [];
   if (!hasBrowser()) missing.push({ what: "a browser (Chrome, Edge or Chromium)", deb: "chromium" });
   if (!onPath("ffmpeg") || !onPath("ffprobe")) missing.push({ what: "ffmpeg", deb: "ffmpeg" });
-  if (!hasCjkFonts()) missing.push({ what: "a Chinese font", deb: "fonts-noto-cjk" });
+  if (!hasFonts("zh")) missing.push({ what: "a Chinese font", deb: "fonts-noto-cjk" });
+  if (!hasFonts("und-zsye")) missing.push({ what: "an emoji font", deb: "fonts-noto-color-emoji" });
   const mayInstall = process.platform === "linux" && process.getuid?.() === 0 && onPath("apt-get");
   // The tests of real windows need a screen; where nobody may install one, they skip themselves.
   if (mayInstall && process.argv.includes("--tests") && !onPath("Xvfb")) {
