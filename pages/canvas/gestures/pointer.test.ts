@@ -21,3 +21,21 @@ test.each([
   expect(canvas.element("canvasContextMenu").hidden).toBe(!shown);
   expect(canvas.state.panX).toBe(shown ? 0 : 50);
 });
+
+test.each([
+  ["a player's controls", { controls: true, zoom: 1 }, 0],
+  ["the foot of a still film", { controls: false, zoom: 1 }, 1],
+  ["a film that is smaller than controls would be", { controls: true, zoom: 0.2 }, 1],
+])("a press on %s", (_, { controls, zoom }, selected) => {
+  const { canvas } = testCanvas(...modules);
+  const node = canvas.addNode("video", { x: 0, y: 0 })!;
+  Object.assign(canvas.state, { zoom });
+  canvas.state.selected.clear();
+  const film = document.createElement("video");
+  Object.assign(film, { controls, getBoundingClientRect: () => new DOMRect(0, 0, 40, 80) });
+  canvas.nodeElement(node.id)!.append(film);
+  const options = { bubbles: true, button: 0, buttons: 1, pointerId: 1, clientX: 20, clientY: 50 };
+  film.dispatchEvent(new PointerEvent("pointerdown", options));
+  film.dispatchEvent(new PointerEvent("pointerup", options));
+  expect(canvas.state.selected.size).toBe(selected);
+});

@@ -16,14 +16,15 @@ declare module "../core/canvas" {
 }
 
 const CONTROLS = "input, textarea, select, summary, button, a, audio, .is-cell-editing";
-/** The height of a clip's own controls, in screen pixels. */
+/** The height of a clip's own controls at full size; they shrink with the canvas. */
 const CLIP_CONTROLS = 44;
 
-function isControl(element: Element, event: PointerEvent): boolean {
+function isControl(element: Element, event: PointerEvent, zoom: number): boolean {
   if (element.closest(CONTROLS)) return true;
   return (
     element instanceof HTMLVideoElement &&
-    element.getBoundingClientRect().bottom - event.clientY < CLIP_CONTROLS
+    element.controls &&
+    element.getBoundingClientRect().bottom - event.clientY < CLIP_CONTROLS * zoom
   );
 }
 
@@ -131,7 +132,7 @@ export function installPointer(canvas: Canvas) {
       return;
     }
     const pans = state.tool === "hand" || spacePressed || event.button === 1 || event.button === 2;
-    if (!pans && isControl(element, event)) return;
+    if (!pans && isControl(element, event, state.zoom)) return;
     const node = canvas.nodeElementAt(event);
     if (!pans && opensEditor(event, element)) return;
 
