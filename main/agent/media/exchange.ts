@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
-import { isAbsolute, join, resolve } from "node:path";
+import { isAbsolute, join, resolve, sep } from "node:path";
 import { trimmedText } from "../../../common/values";
 import type { MediaTools } from "../../media";
-import { contains } from "../../workspace/paths";
+import { contains, realpathLoose } from "../../workspace/paths";
 import type { AgentContext } from "../types";
 import { land } from "./films";
 import { answering, titled } from "./hand";
@@ -14,8 +14,10 @@ const SHOWN = ["image", "panorama", ...SOUNDING];
 function targetOf(path: string, base: string): string {
   if (isAbsolute(path)) return path;
   const target = resolve(base, path);
-  if (!contains(base, target)) throw new Error(`target_path 不能离开 ${base}`);
-  return target;
+  const stays = contains(base, target) && contains(realpathLoose(base), realpathLoose(target));
+  if (!stays) throw new Error(`target_path 不能离开 ${base}`);
+  // "samples/" is a folder, also when there is none yet.
+  return /[\\/]$/.test(path) ? target + sep : target;
 }
 
 /** Sound under another film, and files out to the user's disk. */

@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
+import { fieldsOf, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
 import type { BuiltInArgs } from "../tools/declared";
@@ -38,6 +38,24 @@ export async function land(hand: Hand, kind: string, title: string, made: Made, 
   const facts = { ...(durationSec && { durationSec }), ...size, ...(from && { derivedFrom: from }) };
   const node_id = await hand.place({ kind, title, src, status: "ready", ...facts });
   return { ok: true, node_id, data: { node_id, title, ...told(made) } };
+}
+
+interface Landed {
+  node_id: string;
+  /** Why no node shows it. */
+  failure?: unknown;
+}
+
+const tryToLand = (...result: Parameters<typeof land>): Promise<Landed> =>
+  land(...result).catch((failure: unknown) => ({ node_id: "", failure }));
+
+/** Whatever stands on the canvas is told of, or the model would have it made again because of the one that does not. */
+function severalLanded(landed: Landed[], data: object): ToolResult {
+  const node_ids = landed.flatMap(({ node_id }) => node_id || []);
+  const lost = landed.find(({ failure }) => failure);
+  if (lost && node_ids.length === 0) throw lost.failure;
+  const warning = lost && { warning: reasonOf(lost.failure) };
+  return { ok: true, node_id: node_ids[0], data: { node_ids, ...data, ...warning } };
 }
 
 /** A share of one, or percent. */
@@ -91,15 +109,15 @@ export function createFilmOps(tools: VideoTools) {
       .map((time: unknown) => Math.max(0, Number(time) || 0));
     const base = trimmedText(args.title) || node.title || "视频";
     const work = hand.work("正在截取画面");
-    const frames: { node_id: string; mediaUrl: string; time: number }[] = [];
+    const frames: (Landed & { mediaUrl: string; time: number })[] = [];
     for (const [index, wanted] of times.entries()) {
       const { time, ...frame } = await tools.extractFrame({ url: node.address, time: wanted }, work);
       const name = times.length > 1 ? `帧 ${index + 1} (${time.toFixed(1)}s)` : `截帧 (${time.toFixed(1)}s)`;
-      const landed = await land(hand, "image", titled("", `${base} · ${name}`), frame, node.id);
-      frames.push({ node_id: landed.node_id, mediaUrl: frame.mediaUrl, time });
+      const landed = await tryToLand(hand, "image", titled("", `${base} · ${name}`), frame, node.id);
+      frames.push({ ...landed, mediaUrl: frame.mediaUrl, time });
     }
-    const node_ids = frames.map(({ node_id }) => node_id);
-    return { ok: true, node_id: node_ids[0], data: { source_node_id: node.id, node_ids, frames } };
+    const shown = frames.map(({ node_id, mediaUrl, time }) => ({ node_id, mediaUrl, time }));
+    return severalLanded(frames, { source_node_id: node.id, frames: shown });
   });
 
   const extractAudio = answering("video_extract_audio", "分离音频失败", async (args, hand) => {
@@ -169,15 +187,14 @@ export function createFilmOps(tools: VideoTools) {
         label: base(node),
       };
       const { clips } = await tools.sliceSegments(request, hand.work("正在剪切片段"));
-      const landed: ToolResult[] = [];
+      const landed: Landed[] = [];
       for (const [index, clip] of clips.entries()) {
         const name =
           clips.length === 1 ? titled(title, `剪辑切片 · ${base(node)}`) : `片段${index + 1} · ${base(node)}`;
-        landed.push(await land(hand, "video", titled("", name), clip, node.id));
+        landed.push(await tryToLand(hand, "video", titled("", name), clip, node.id));
       }
-      const node_ids = landed.map(({ node_id }) => node_id);
       const cut = clips.map((clip) => ({ ...told(clip), start: clip.start, end: clip.end }));
-      return { ok: true, node_id: node_ids[0], data: { node_ids, clips: cut } };
+      return severalLanded(landed, { clips: cut });
     },
   };
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
@@ -169,6 +169,23 @@ describe("films of the canvas", () => {
     expect(result).toMatchObject({ ok: false, error: expect.stringContaining(at("marked.mp4")) });
   });
 
+  it("keep the pictures that found a place when another did not", async () => {
+    const grab = videoTools.extractFrame.getMockImplementation()!;
+    videoTools.extractFrame.mockImplementationOnce(grab).mockImplementationOnce((request) => {
+      refuse = "画布响应超时";
+      return grab(request);
+    });
+    const result = await run("extractFrame", { node_id: "a", times: [1, 2] });
+    expect(result).toMatchObject({
+      ok: true,
+      data: {
+        node_ids: ["n1"],
+        frames: [{ node_id: "n1" }, { node_id: "", mediaUrl: at("2.png") }],
+        warning: refuse,
+      },
+    });
+  });
+
   it("take colours as shares or percent", async () => {
     await run("editLocal", {
       node_id: "a",
@@ -268,6 +285,12 @@ it("exports a file to where it was asked for, and never over another", async () 
   expect(await save({ target_path: "new/cat.png" })).toMatchObject({
     data: { filePath: join(home, "new/cat.png") },
   });
-  expect((await save({ target_path: "../cat.png" })).error).toMatch(/^target_path 不能离开/);
+  expect(await save({ target_path: "samples/" })).toMatchObject({
+    data: { filePath: join(home, "samples/a-b-c.png") },
+  });
+  symlinkSync(mediaDir, join(home, "door"));
+  for (const target_path of ["../cat.png", "door/cat.png"]) {
+    expect((await save({ target_path })).error).toMatch(/^target_path 不能离开/);
+  }
   expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
 });

@@ -41,10 +41,15 @@ export const mediaTools = [
     service: ["mediaToolOps", "exportMedia"],
     name: "canvas_export_media",
     title: "导出画布媒体文件",
-    description: "把一个节点的图片、视频或音频存成用户电脑上的文件。不写 target_path 时由用户选择位置。",
+    description:
+      "把一个节点的图片、视频或音频存成用户电脑上的文件，也用来放进绑定的项目文件夹。不写 target_path 时由用户选择位置。",
     args: {
       node_id: nodeId("要导出的媒体节点"),
-      target_path: { type: "string", maxLength: 1000, desc: "用户说明了位置时才写：文件或文件夹" },
+      target_path: {
+        type: "string",
+        maxLength: 1000,
+        desc: "用户或技能说明了位置时才写：文件，或以 / 结尾的文件夹；相对路径从绑定的项目文件夹算起",
+      },
     },
     sideEffect: "external",
     // Without a path the user is asked for one anyway.

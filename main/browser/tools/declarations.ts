@@ -62,7 +62,7 @@ export const QUERY = {
     use_vision: { type: "boolean", desc: "强制使用视觉模型，默认 false" },
   },
   sideEffect: "none",
-  resultLimit: 12_000,
+  resultLimit: 11_500,
 } as const;
 
 export const SCREENSHOT = {
@@ -83,7 +83,7 @@ export const EXTRACT_MEDIA = {
     "零成本读取当前网页的文字摘要、大图和视频地址。采集参考图前先调用，让 browser_import_to_canvas 拿到真实地址。若当前是抖音、小红书或B站的单个视频页，也可以把页面地址交给 resolve_video_link 下载原片。",
   args: {},
   sideEffect: "none",
-  resultLimit: 12_000,
+  resultLimit: 11_500,
 } as const;
 
 export const IMPORT = {

@@ -103,7 +103,7 @@ export function createPluginTools(host: PanelHost) {
       "读取插件的操作说明、每个方法的参数说明与超时，以及当前状态快照。上下文里没有 plugin_editing_context，或要确认方法名和参数时用它，不要猜方法名。",
     args: PANEL,
     sideEffect: "none",
-    resultLimit: 16_000,
+    resultLimit: 11_500,
     async run({ id, instance: wanted }) {
       const found = host.describe(id, wanted);
       if (!found) return { ok: false, error: `没有找到插件 ${id}。先调 list_plugin_panels 确认 id。` };
@@ -136,7 +136,7 @@ export function createPluginTools(host: PanelHost) {
     confirmEach: true,
     confirmDetails: ({ method }): Record<string, string> =>
       /(?:^|\.)generate$/i.test(method) ? { 费用: "会按面板当前的设置生成图片，每张都消耗点数" } : {},
-    resultLimit: 2 * MAX_OUTPUT,
+    resultLimit: 11_500,
     async run({ id, method, args, instance }): Promise<ToolResult> {
       const answer = await host.callMethod(id, method, args, instance);
       if (!answer.ok) {
