@@ -169,6 +169,35 @@ test("nodes are gathered, grouped, tidied and taken back, and one more is droppe
   expect((await state()).nodes).toHaveLength(7);
 });
 
+test("a copied card can be pasted into a message, also where the program has no window", async () => {
+  const [text, picture] = await page.evaluate(() => {
+    const src = document.createElement("canvas").toDataURL();
+    const { addNode } = window.canvasDemo!;
+    return [addNode("text", { text: "雨夜", title: "开场" }), addNode("image", { src })].map(
+      (one) => one!.id,
+    );
+  });
+  const attached = () =>
+    page.evaluate(() => window.replica!.state.chatMentions.map(({ kind, name }) => [kind, name]));
+  for (const [id, count] of [
+    [text, 1],
+    [picture, 2],
+  ] as const) {
+    await page.evaluate((id) => window.canvasDemo!.select([id]), id);
+    await page.focus("#canvasViewport");
+    await press("Control+c");
+    await page.waitForFunction(() => /已复制/.test(document.querySelector(".toast-region")!.textContent!));
+    await page.evaluate(() => document.querySelector(".toast-region")!.replaceChildren());
+    await page.focus("#chatInput");
+    await press("Control+v");
+    await expect.poll(async () => (await attached()).length).toBe(count);
+  }
+  expect(await attached()).toEqual([
+    ["text", "开场.md"],
+    ["image", "image.png"],
+  ]);
+});
+
 test("the view follows the hand, and a right button that dragged it opens no menu", async () => {
   await page.evaluate(() => void window.canvasDemo!.addNode("text", { x: 300, y: 200, isNew: false }));
   const view = async () => {

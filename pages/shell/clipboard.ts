@@ -22,13 +22,28 @@ async function writeInBrowser({ text, html }: Copied): Promise<boolean> {
 const writeInProgram = async (copied: Copied): Promise<boolean> =>
   (await window.kelvoDesktop?.clipboard?.write(copied).catch(() => undefined))?.ok === true;
 
+const isOwnWindow = () => "ownWindow" in document.documentElement.dataset;
+
 /** Answers whether the user can paste it now. */
 export async function writeClipboard(copied: Copied): Promise<boolean> {
-  if ("ownWindow" in document.documentElement.dataset)
-    return (await writeInProgram(copied)) || writeInBrowser(copied);
+  if (isOwnWindow()) return (await writeInProgram(copied)) || writeInBrowser(copied);
   // A browser's tab pastes from the browser's clipboard, which the program may not reach; the canvas reads the program's.
   const [isWritten] = await Promise.all([writeInBrowser(copied), writeInProgram(copied)]);
   return isWritten;
+}
+
+/** The same for a picture of the media folder; `draw` makes the PNG that a browser's tab has to hand on itself. */
+export async function writePicture(image: string, draw: () => Promise<Blob>): Promise<boolean> {
+  const answer = await window.kelvoDesktop?.clipboard?.write({ image }).catch(() => undefined);
+  // What is no picture to the program is written as a text.
+  const isHeld = answer?.ok === true && answer.data.kind !== "text";
+  if (!isHeld || isOwnWindow()) return isHeld;
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": await draw() })]);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Answers whether the text is on the clipboard now. */

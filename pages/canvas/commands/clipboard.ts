@@ -1,9 +1,10 @@
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
-import { writeClipboard } from "../../shell/clipboard";
+import { writeClipboard, writePicture } from "../../shell/clipboard";
 import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { readAsPng } from "../core/pixels";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
@@ -77,13 +78,11 @@ export function installClipboard(canvas: Canvas) {
       token: `kelvo-nodes:${Date.now()}`,
     };
     const [first] = nodes;
-    if (nodes.length === 1 && first.type === "image" && first.src) {
-      const writing = system()
-        ?.write({ image: first.src })
-        .catch(() => null);
-      copying = Promise.resolve(writing);
-      const answer = await writing;
-      if (answer?.ok && answer.data?.kind !== "text") {
+    const { src } = first;
+    if (nodes.length === 1 && first.type === "image" && src) {
+      const writing = writePicture(src, () => readAsPng(canvas, src));
+      copying = writing;
+      if (await writing) {
         stamp = Date.now();
         copiedText = "";
         canvas.toast("已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）");
@@ -91,23 +90,11 @@ export function installClipboard(canvas: Canvas) {
       }
     }
     const text = nodes.length === 1 ? textOf(first) : "";
-    copying = writeText(text || own.token);
+    copying = writeClipboard({ text: text || own.token });
     copiedText = text;
     if (text) stamp = Date.now();
+    await copying;
     canvas.toast(`已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`);
-  }
-
-  async function writeText(text: string): Promise<boolean> {
-    const answer = await system()
-      ?.write(text)
-      .catch(() => null);
-    if (answer?.ok) return true;
-    return (
-      navigator.clipboard?.writeText(text).then(
-        () => true,
-        () => false,
-      ) ?? false
-    );
   }
 
   function forgetOwnCopy() {

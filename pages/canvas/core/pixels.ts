@@ -33,12 +33,7 @@ export function drawingSurface(width: number, height: number) {
   return { surface, context };
 }
 
-/** Writes a drawing to the media folder and answers its address; inlined it would soon fill the project's file. */
-export async function storeDrawing(
-  canvas: Canvas,
-  surface: HTMLCanvasElement,
-  prefix: string,
-): Promise<string> {
+async function pngOf(surface: HTMLCanvasElement): Promise<Blob> {
   let blob: Blob | null;
   try {
     blob = await new Promise((resolve) => surface.toBlob(resolve, "image/png"));
@@ -46,5 +41,23 @@ export async function storeDrawing(
     throw new Error("图片像素受跨域限制，无法本地处理；请改用应用内生成的图片");
   }
   if (!blob) throw new Error("图片太大，无法在本机处理");
+  return blob;
+}
+
+/** A picture in the form that every clipboard takes. */
+export async function readAsPng(canvas: Canvas, src: string): Promise<Blob> {
+  const image = await loadNativeImage(canvas, src);
+  const { surface, context } = drawingSurface(image.naturalWidth, image.naturalHeight);
+  context.drawImage(image, 0, 0);
+  return pngOf(surface);
+}
+
+/** Writes a drawing to the media folder and answers its address; inlined it would soon fill the project's file. */
+export async function storeDrawing(
+  canvas: Canvas,
+  surface: HTMLCanvasElement,
+  prefix: string,
+): Promise<string> {
+  const blob = await pngOf(surface);
   return storeMedia(canvas, blob, { prefix, ext: ".png", otherwise: "图片没有保存到媒体库" });
 }

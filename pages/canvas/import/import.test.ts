@@ -3,6 +3,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { ImportedItem } from "../../../common/records/media";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
 import { inner } from "./inner";
@@ -67,6 +68,13 @@ test("upright pictures of a batch do not cover each other", async () => {
   const [a, b, c, d] = canvas.state.nodes;
   expect([b.y, c.x, d.x]).toEqual([a.y, a.x, b.x]);
   expect([c.y, d.y]).toEqual([a.y + a.height + 20, a.y + a.height + 20]);
+});
+
+test("files that nobody has placed cover nothing that is there", async () => {
+  await canvas.importDroppedFiles(["a.png"].map(entry));
+  await canvas.importDroppedFiles(["b.png", "c.png"].map(entry));
+  const [a, b, c] = canvas.state.nodes;
+  expect(overlaps(a, b) || overlaps(a, c)).toBe(false);
 });
 
 test("a node takes in what is of its kind and keeps its place and connections", async () => {

@@ -5,6 +5,7 @@ import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import type { MediaSize } from "../core/media-probe";
+import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
 import { remeasure } from "../generation/landing";
@@ -162,12 +163,13 @@ export function installImport(canvas: Canvas) {
     if (customAnchor) return { ...customAnchor };
     if (clientX !== undefined && clientY !== undefined) return canvas.toWorld(clientX, clientY);
     const centre = canvas.viewportCenter();
-    if (into || count === 1) return centre;
+    if (into) return centre;
     const columns = columnsFor(count);
-    return {
-      x: Math.round(centre.x - ((columns - 1) * CELL.width) / 2),
-      y: Math.round(centre.y - ((Math.ceil(count / columns) - 1) * CELL.height) / 2),
-    };
+    const width = columns * CELL.width;
+    const height = Math.ceil(count / columns) * CELL.height;
+    const middle = { x: centre.x - width / 2, y: centre.y - height / 2, width, height };
+    const { x, y } = freePlace(middle, canvas.visibleNodes());
+    return { x: Math.round(x + CELL.width / 2), y: Math.round(y + CELL.height / 2) };
   }
 
   function report(created: CanvasNode[], filled: CanvasNode | undefined) {
@@ -222,6 +224,8 @@ export function installImport(canvas: Canvas) {
         state.selected = new Set([shown.id]);
         state.generationClosedFor = null;
         canvas.renderAll();
+        // What nobody has placed had to make way for what was there.
+        if (!place.customAnchor && place.clientX === undefined) canvas.revealNode(shown);
         report(nodes, target);
       });
     }

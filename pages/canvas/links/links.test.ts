@@ -127,7 +127,7 @@ test.each([
   expect([...notice.querySelectorAll("button")].map((button) => button.textContent)).toEqual(mends);
 });
 
-test("a card follows the agent that resolves it, and no work outlives its page", () => {
+test("a card follows the agent that resolves it, and no work outlives its page", async () => {
   const look = (fields: object) => card(link(fields)).querySelector(".link-card")!.textContent;
   expect(look({ status: "parsing" })).toContain("解析中…");
   expect(look({ status: "error", error: "链接失效" })).toContain("链接失效");
@@ -137,6 +137,8 @@ test("a card follows the agent that resolves it, and no work outlives its page",
   expect(old).toEqual([
     { type: "link", url: "", linkStatus: "idle", trim: { open: false, start: 0, end: 0 } },
   ]);
+  disk.files.set("别处", { projectId: "b", doc: { nodes: [{ id: "l", type: "link", status: "parsing" }] } });
+  expect(await canvas.workIn("别处", () => canvas.nodeById("l")!.status)).toBeUndefined();
 });
 
 test.each([

@@ -25,7 +25,7 @@ export function installSubjectTool(canvas: Canvas) {
   function create(args: Fields): ToolResult {
     canvas.pushHistory();
     const title = String(args.title ?? "").slice(0, 80) || "主体库";
-    const node = canvas.addNode("subject", { title, members: [], within: true }) as CanvasNode;
+    const node = canvas.addNode("subject", { title, members: [], within: true, clear: true }) as CanvasNode;
     const addedCount = add(node, args);
     canvas.presentResult(node.id);
     const data = { node_id: node.id, title: node.title, addedCount, members: described(node) };

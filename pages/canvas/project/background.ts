@@ -33,8 +33,12 @@ declare module "../core/canvas" {
   }
 }
 
-function fromDocument(doc: CanvasDocument, projectId: string, begun: ProjectState | undefined): ProjectState {
-  const { nodes, edges, quickcut } = contentOf(doc);
+function fromDocument(
+  doc: CanvasDocument,
+  { nodes, edges, quickcut }: ReturnType<typeof contentOf>,
+  projectId: string,
+  begun: ProjectState | undefined,
+): ProjectState {
   return {
     projectId,
     nodes: [...nodes, ...(begun?.nodes ?? [])],
@@ -65,9 +69,14 @@ export function installBackgroundProjects(canvas: Canvas) {
     if (name === state.projectName || canvas.projectNames.isForgotten(name)) return undefined;
     const held = projectStates.get(name);
     if (held?.loaded) return held;
-    const project = answer?.ok
-      ? fromDocument(answer.doc.doc as CanvasDocument, answer.projectId, held)
-      : { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
+    let project: ProjectState = { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
+    if (answer?.ok) {
+      const doc = answer.doc.doc as CanvasDocument;
+      const content = contentOf(doc);
+      // When its user comes to it, it is shown as it stands here.
+      canvas.hooks.opening.run(content.nodes);
+      project = fromDocument(doc, content, answer.projectId, held);
+    }
     projectStates.set(name, project);
     // Every save carries the conversation; without it the stored one would be emptied.
     if (answer?.ok) inner(canvas).restoreChat(name, answer.doc.doc.chatHistory);
