@@ -1,16 +1,7 @@
 import type { Shell } from "./shell";
 
-/** A page whose script found nothing to show stays out of the navigation. */
-function offerPages(): void {
-  for (const button of document.querySelectorAll<HTMLElement>("[data-needs]")) {
-    button.hidden = !(button.dataset.needs! in window);
-  }
-}
-
 /** Runs once, when every module is installed. The canvas and the other page scripts come later. */
 export function startShell(shell: Shell): void {
-  document.addEventListener("DOMContentLoaded", offerPages);
-
   shell.render();
   shell.renderComposerControls();
   shell.restoreTheme();

@@ -71,9 +71,12 @@ test("upright pictures of a batch do not cover each other", async () => {
 });
 
 test("files that nobody has placed cover nothing that is there", async () => {
-  await canvas.importDroppedFiles(["a.png"].map(entry));
-  await canvas.importDroppedFiles(["b.png", "c.png"].map(entry));
-  const [a, b, c] = canvas.state.nodes;
+  const single = canvas.importDroppedFiles(["a.png"].map(entry));
+  // Begun before the first has arrived.
+  await Promise.all([single, canvas.importDroppedFiles(["b.png", "c.png"].map(entry))]);
+  const [a, b, c] = ["a.png", "b.png", "c.png"].map(
+    (title) => canvas.state.nodes.find((node) => node.title === title)!,
+  );
   expect(overlaps(a, b) || overlaps(a, c)).toBe(false);
 });
 

@@ -186,7 +186,10 @@ export function installImport(canvas: Canvas) {
     if (files.length === 0) return 0;
     const owner = canvas.projectMark();
     const into = canvas.nodeById(place.intoNodeId)?.id;
-    const anchor = anchorFor(files.length, !!into, place);
+    const findAnchor = () => anchorFor(files.length, !!into, place);
+    const isPlaced = !!place.customAnchor || place.clientX !== undefined;
+    // The free place is looked for when there is something to put there: other files may have come meanwhile.
+    let anchor = isPlaced ? findAnchor() : undefined;
     const created: string[] = [];
     const failures: string[] = [];
     let filled = "";
@@ -205,6 +208,7 @@ export function installImport(canvas: Canvas) {
           const target = canvas.nodeById(into);
           if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
           else {
+            anchor ??= findAnchor();
             const node = create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }, size);
             clear(node, created);
             created.push(node.id);
@@ -225,7 +229,7 @@ export function installImport(canvas: Canvas) {
         state.generationClosedFor = null;
         canvas.renderAll();
         // What nobody has placed had to make way for what was there.
-        if (!place.customAnchor && place.clientX === undefined) canvas.revealNode(shown);
+        if (!isPlaced) canvas.revealNode(shown);
         report(nodes, target);
       });
     }

@@ -62,7 +62,7 @@ export function installSkillPicker(shell: Shell): void {
     `<div class="picker-head"><h2>Skill<span class="skill-help" title="Skill 是一套现成的做法，选中后 Agent 按它的步骤完成任务">${icon("help")}</span></h2><div class="search-field">${icon("search")}` +
     `<input class="input" type="search" id="skillPanelSearch" placeholder="搜索 Skill" aria-label="搜索 Skill" autocomplete="off" spellcheck="false" value="${escapeHtml(state.skillQuery)}" /></div></div>` +
     `${tabsMarkup()}<div class="picker-list" id="skillPanelList">${listMarkup()}</div>` +
-    `<div class="picker-foot">${window.kelvoSkillsPage ? `<button type="button" class="button small" data-skill-action="explore">${icon("search")}探索更多</button>` : "<span></span>"}` +
+    `<div class="picker-foot"><button type="button" class="button small" data-skill-action="explore">${icon("search")}探索更多</button>` +
     `<button type="button" class="button small primary" data-skill-action="create">${icon("plus")}创建</button></div>`;
 
   function focusSearch(): void {

@@ -96,16 +96,6 @@ test("an unknown page changes nothing; a known one is the only one shown", async
   expect(document.querySelector("[aria-current='page']")!.textContent!.trim()).toBe("项目库");
 });
 
-test("controls whose owner is not there are hidden", async () => {
-  await openPage();
-  const control = (selector: string) => document.querySelector<HTMLElement>(selector)!;
-  expect(control("[data-route='characters']").hidden).toBe(true);
-  expect(control("[data-route='skills']").hidden).toBe(true);
-  Object.assign(window, { kelvoSkillsPage: { show() {} } });
-  document.dispatchEvent(new Event("DOMContentLoaded"));
-  expect(control("[data-route='skills']").hidden).toBe(false);
-});
-
 test("the theme is kept, follows the system at first, and every picture follows it", async () => {
   const replica = await openPage({ stored: { "kelvo-ui-theme": "dark" } });
   const root = document.documentElement;

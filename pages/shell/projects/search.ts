@@ -19,14 +19,10 @@ const MAX_PROJECTS = 6;
 export function installGlobalSearch(shell: Shell): void {
   const { state } = shell;
 
-  /** A page whose script is not there has no button of its own either. */
-  const isOffered = (route: Route) =>
-    document.querySelector<HTMLElement>(`.nav-item[data-route="${route}"]`)?.hidden !== true;
-
   function results(keyword: string): string {
     const wanted = keyword.trim().toLocaleLowerCase("zh-CN");
     const matches = (text: string) => text.toLocaleLowerCase("zh-CN").includes(wanted);
-    const pages = PAGES.filter(([name, route]) => matches(name) && isOffered(route));
+    const pages = PAGES.filter(([name]) => matches(name));
     const folders = state.folders.filter((folder) => matches(folder.name) || matches(folder.rootPath));
     const projects = state.projects.filter((project) => matches(project.name));
     const found = [
