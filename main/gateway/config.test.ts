@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createSecretStore } from "../base/secret-store";
 import { createTestCore, testBox } from "./gateway.fixture";
@@ -49,6 +49,16 @@ test("keys in a file that cannot be read are set aside before it is written agai
   config.writeConfig({ apiKeys: ["newer"] });
   expect(readFileSync(file.replace(".json", ".damaged.json"), "utf8")).toContain("paid");
   expect(readableKeys(onDisk())).toEqual(["newer"]);
+});
+
+test("keys that a locked keychain keeps shut are set aside before the file is written again", () => {
+  const { file, config } = open();
+  config.writeConfig({ apiKeys: ["paid"] });
+  const locked = createTestCore(GATEWAY, { userData: dirname(file), secrets: createSecretStore() }).config;
+  expect(locked.readConfig().apiKeys).toEqual([]);
+  locked.writeConfig({ apiKeys: ["new"] });
+  const aside = readFileSync(file.replace(".json", ".damaged.json"), "utf8");
+  expect(readableKeys(JSON.parse(aside))).toEqual(["paid"]);
 });
 
 test("a chosen gateway is kept, while the default one follows the settings", () => {

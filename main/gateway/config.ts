@@ -40,7 +40,7 @@ export function createConfiguration(options: ConfigurationOptions) {
   const configPath = join(options.userData, "mirabo.json");
   const listeners: (() => void)[] = [];
   let cached: MiraboConfig | undefined;
-  /** The file is there and could not be read: it may hold keys that no site shows a second time. */
+  /** The file holds what could not be read, perhaps for a locked keychain: no site shows a key a second time. */
   let unread = false;
 
   const environmentKeys = (list: string | undefined, single: string | undefined) =>
@@ -60,7 +60,7 @@ export function createConfiguration(options: ConfigurationOptions) {
     if (cached) return cached;
     const read = readJson(configPath);
     const file = isRecord(read) ? read : {};
-    unread = !isRecord(read) && existsSync(configPath);
+    const { decryptFailures } = secrets.stats();
     const listed = texts(file.apiKeys);
     const stored = secrets.openList(listed.length ? listed : texts([file.apiKey]));
     const accountKeyOwner = typeof file.accountKeyOwner === "string" ? file.accountKeyOwner : "";
@@ -80,6 +80,8 @@ export function createConfiguration(options: ConfigurationOptions) {
       rawSeedAudio: isRecord(file.seedAudio) ? file.seedAudio : null,
       keySource: keySourceOf(apiKeys, stored),
     };
+    const isSealedShut = secrets.stats().decryptFailures > decryptFailures;
+    unread = isSealedShut || (!isRecord(read) && existsSync(configPath));
     return cached;
   }
 
