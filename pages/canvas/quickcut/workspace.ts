@@ -27,6 +27,22 @@ declare module "../core/canvas" {
 }
 
 const PAGE = "kelvo-app://app/quickcut/index.html";
+/** The page speaks when its scripts run, so one that is loaded and silent is broken. */
+const SILENCE = 2000;
+
+/** Above a page whose files were replaced under the running program: it has no way out of its own. */
+function wayOut(restart: (() => void) | undefined, close: () => void): HTMLElement {
+  const bar = Object.assign(document.createElement("div"), { className: "quickcut-way-out" });
+  const button = (label: string, press: () => void) => {
+    const made = Object.assign(document.createElement("button"), { className: "button", type: "button" });
+    made.textContent = label;
+    made.addEventListener("click", press);
+    bar.append(made);
+  };
+  if (restart) button("重启应用", restart);
+  button("返回画布", close);
+  return bar;
+}
 
 export function installQuickCutWorkspace(canvas: Canvas) {
   const { state } = canvas;
@@ -52,6 +68,16 @@ export function installQuickCutWorkspace(canvas: Canvas) {
     const assets = () => quickCutAssets(canvas, canvas.ensureQuickCutState(), anchor?.id);
     let seeding: Promise<void> | undefined;
     let isSeeded = false;
+    let silence: ReturnType<typeof setTimeout> | undefined;
+    let bar: HTMLElement | undefined;
+    const { app } = canvas.bridge ?? {};
+    frame.addEventListener("load", () => {
+      if (seeding || bar) return;
+      silence = setTimeout(() => {
+        bar = wayOut(app && (() => void app.relaunch()), close);
+        overlay.prepend(bar);
+      }, SILENCE);
+    });
 
     function showCut() {
       // A page that had the cut before the seeding would report it back without.
@@ -68,6 +94,8 @@ export function installQuickCutWorkspace(canvas: Canvas) {
 
     const handlers: Handlers<FromEditor> = {
       async ready() {
+        clearTimeout(silence);
+        bar?.remove();
         seeding ??= seedEditorFromCanvas(canvas, project, anchor?.id).catch(() => undefined);
         await seeding;
         isSeeded = true;
@@ -91,6 +119,7 @@ export function installQuickCutWorkspace(canvas: Canvas) {
     const theme = new MutationObserver(() => frame.contentWindow?.location.replace(pageAddress()));
 
     function close() {
+      clearTimeout(silence);
       window.removeEventListener("message", onMessage);
       theme.disconnect();
       uncover();
