@@ -88,6 +88,17 @@ test("a post is one film or some pictures, and the dialog keeps the account that
   ]);
 });
 
+test("a film that is handed over brings its own words, and none of an earlier post", async () => {
+  const { pane, asked } = await openPane();
+  await pane.openPublishModal({ title: "旧的", content: "旧的文案", tags: ["旧"] });
+  pane.handToPublish({ title: "新片", selectedNodes: [{ src: ASSETS[2].src, kind: "video" }] });
+  await settled();
+  press("#browserSubnav [data-submit]");
+  await settled();
+  const post = { title: "新片", content: "", tags: [], files: [ASSETS[2].src], postType: "video" };
+  expect(asked.publishPost.mock.calls).toMatchObject([[post]]);
+});
+
 test("copy that comes late changes the draft and opens no dialog; what is no JSON changes nothing", async () => {
   const { shell, pane, asked } = await openPane();
   let reply = (_: object) => {};

@@ -17,7 +17,13 @@ import {
   succeeded,
 } from "./context";
 import { installMediaDrawer } from "./media-drawer";
-import { type DouyinPost, openDouyinPreview, openPublishModal, renderPublishSubnav } from "./publish";
+import {
+  type DouyinPost,
+  handToPublish,
+  openDouyinPreview,
+  openPublishModal,
+  renderPublishSubnav,
+} from "./publish";
 import type { DraftSeed } from "./publish/draft";
 import { createRoom } from "./room";
 import { installSheet } from "./sheet";
@@ -169,6 +175,7 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
     syncBounds: bounds.syncBoundsNow,
     openProfilesModal: () => openProfilesModal(pane),
     openUploadModal: () => openUploadModal(pane),
+    handToPublish: (post: DraftSeed) => handToPublish(pane, post),
     openPublishModal: (initial?: DraftSeed) => openPublishModal(pane, initial),
     openDouyinPreview: (post?: DouyinPost) => openDouyinPreview(pane, post),
   };

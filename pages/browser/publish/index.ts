@@ -19,6 +19,13 @@ export async function openPublishModal(pane: Pane, initial: DraftSeed = {}) {
   await showDialog(pane, sharedPublishDraft);
 }
 
+/** A finished film comes with its own words; those of an earlier post would go out with it. */
+export function handToPublish(pane: Pane, post: DraftSeed) {
+  Object.assign(sharedPublishDraft, { title: "", content: "", tags: [] });
+  seedPublishDraft(sharedPublishDraft, post, pane.state?.activeProfileId);
+  pane.setSubnav("publish");
+}
+
 export const renderPublishSubnav = (pane: Pane, screen: HTMLElement) =>
   renderPublishWorkbench(pane, screen, sharedPublishDraft, () => {
     pane.setSubnav();

@@ -8,11 +8,12 @@ import type { SegmentData } from "./segment";
 /** A finished film goes to the canvas and the publishing view, and its words to the clipboard. */
 export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
   const { title, caption, hashtags = [] } = job.publishCopy ?? {};
+  const name = job.title || "爆款带货成片";
   const words = [title, caption, hashtags.join(" ")].filter(Boolean).join("\n\n");
   const isCopied = await copyPlainText(words);
   if (
     !placeOnCanvas(workshop, "video", {
-      title: job.title || "爆款带货成片",
+      title: name,
       src: job.videoUrl,
       status: "ready",
     })
@@ -20,7 +21,10 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
     return;
   try {
     await window.kelvoBrowserPane?.open();
-    window.kelvoBrowserPane?.setSubnav("publish");
+    window.kelvoBrowserPane?.handToPublish({
+      ...{ title: title || name, content: caption, tags: hashtags },
+      selectedNodes: [{ src: job.videoUrl, kind: "video" }],
+    });
   } catch (error) {
     return void workshop.fail(error, "成片已放到画布，但发布面板没有打开");
   }
