@@ -33,7 +33,7 @@ function frameOf(scene: Scene, reference: ReferenceRecord | undefined): Frame {
 export function videoRefFacts(scene: Scene, node: GenerationRecord) {
   const [video] = videoVideoReferences(scene, node);
   const [image] = videoImageReferences(scene, node);
-  const seconds = Number(video?.durationSec) || Number(video && scene.nodeById(video.id)?.durationSec) || 0;
+  const seconds = video?.durationSec ?? 0;
   return { video, image, seconds, videoFrame: frameOf(scene, video), imageFrame: frameOf(scene, image) };
 }
 

@@ -113,7 +113,11 @@ export function videoAudioReferences(scene: Scene, node: GenerationRecord): Refe
 
 /** Cut to what the model takes: a chip for a video that is never sent would be a lie. */
 export function videoVideoReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
-  const manual = manualReferences(node, "video");
+  // One that was pasted or mentioned has its length on the canvas alone.
+  const manual = manualReferences(node, "video").map((reference) => ({
+    ...reference,
+    durationSec: Number(reference.durationSec) || Number(scene.nodeById(reference.id)?.durationSec) || 0,
+  }));
   if (node.plevikShot) return manual;
   const videos = onceBySource([...connectedVideoReferences(scene, node), ...manual]);
   return orderBySlot(node.videoVideoOrder, videos).slice(0, videoVideoLimit(node));

@@ -129,11 +129,20 @@ describe("lengths on offer", () => {
 it.each<[string, GenerationRecord, number]>([
   ["held to the reference video", { videoSeconds: 12 }, 10],
   ["within half a second nothing is held back", { videoSeconds: 11 }, 11],
+  [
+    "held to a video that was pasted into the prompt",
+    { videoSeconds: 12, references: [{ id: "pasted", src: "p", kind: "video" }] },
+    8,
+  ],
   ["the user insists", { videoSeconds: 12, allowRefOverrun: true }, 12],
   ["a film's length never goes out as one take", { videoSeconds: 60, allowRefOverrun: true }, 15],
   ["a character transfer may go on", { videoSeconds: 12, modelId: "minimax_h3_zm_titim" }, 12],
 ])("seconds sent: %s", (_, fields, seconds) => {
-  const around = sceneOf([{ id: "c", type: "video", src: "c", durationSec: 10.6 }], ["c>v"]);
+  const clips = [
+    { id: "c", type: "video", src: "c", durationSec: 10.6 },
+    { id: "pasted", type: "video", src: "p", durationSec: 8 },
+  ];
+  const around = sceneOf(clips, fields.references ? [] : ["c>v"]);
   expect(videoPlannedSeconds(around, video("video-fast", fields))).toBe(seconds);
   expect(videoBillableSeconds(around, video("video-fast", fields))).toBe(seconds);
 });
