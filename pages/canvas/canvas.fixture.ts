@@ -34,7 +34,16 @@ export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts
     .map(pageMarkup)
     .join("");
   const toasts: string[] = [];
-  window.replica = { showToast: (message: string) => void toasts.push(message) } as never;
+  // Signed in, and able to pay.
+  const account = {
+    requireModelLogin: () => true,
+    requireQuota: async () => true,
+    handleModelAuthError: async () => false,
+    handleQuotaShortfall: async () => false,
+    refreshAccountSession: async () => undefined,
+    openModelCenter: async () => undefined,
+  };
+  window.replica = { ...account, showToast: (message: string) => void toasts.push(message) } as never;
   const canvas = createCanvas();
   // Until generation is installed, which most tests do without.
   canvas.modelListFor = () => [];

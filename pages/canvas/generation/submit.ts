@@ -190,7 +190,7 @@ export function installSubmission(canvas: Canvas) {
     const message = friendlyMessage(error);
     try {
       const wasHandled =
-        (await canvas.ui.handleModelAuthError?.(error)) || (await canvas.ui.handleQuotaShortfall?.(error));
+        (await canvas.ui.handleModelAuthError(error)) || (await canvas.ui.handleQuotaShortfall(error));
       // Once there is a task it is paid for; an empty node would invite to buy it again.
       const node = run.node();
       const hasTask = Boolean(node?.remoteTaskId || node?.remotePollUrl);

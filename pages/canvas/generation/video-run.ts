@@ -125,5 +125,5 @@ async function landVideo(canvas: Canvas, run: Run, task: MiraboTask, taskKey: st
   canvas.toast(`成片已下载 · ${landed.value} 秒`);
   // In a project that is not shown the user can neither see nor hear it; the card offers it later.
   const node = canvas.nodeById(run.nodeId);
-  if (node && cardOf(canvas).keepRefAudioOn?.(node)) void inner(canvas).restoreReferenceAudio(node);
+  if (node && cardOf(canvas).keepRefAudioOn(node)) void inner(canvas).restoreReferenceAudio(node);
 }

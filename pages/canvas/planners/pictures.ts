@@ -88,7 +88,7 @@ export async function drawShots<Group>(
       const reply = await (paid ? paidPicture(canvas, ticket) : purchase(ticket)).catch(async (error) => {
         await work.land(() => keep(recoveryIdOf(error)));
         const { ui } = canvas;
-        throw (await ui.handleModelAuthError?.(error)) || (await ui.handleQuotaShortfall?.(error))
+        throw (await ui.handleModelAuthError(error)) || (await ui.handleQuotaShortfall(error))
           ? new CannotPay()
           : error;
       });
@@ -116,6 +116,6 @@ export async function drawShots<Group>(
       canvas.toast(`${drawing.failure(shot)}：${friendlyMessage(error)}${again}`, "alert");
     }
   }
-  void canvas.ui.refreshAccountSession?.();
+  void canvas.ui.refreshAccountSession();
   return drawn;
 }

@@ -56,7 +56,7 @@ export function installPieceTools(canvas: Canvas) {
     });
 
   async function extractDialogueVoicesFromVideo(node: CanvasNode) {
-    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("tokens")) === false) return;
+    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("tokens"))) return;
     await canvas.runVideoToolJob(node, {
       label: "提取角色音色",
       busy: "识别对白音色…",

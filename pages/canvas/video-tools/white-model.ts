@@ -47,7 +47,7 @@ export function installWhiteModelTool(canvas: Canvas) {
     // What was on the screen when the button was pressed is what is bought.
     const plan = { ...draft };
     const project = canvas.projectMark();
-    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("videoSeconds")) === false) return;
+    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("videoSeconds"))) return;
     let film: CanvasNode | undefined;
     let shortened = "";
     await canvas.runVideoToolJob(source, {

@@ -10,10 +10,7 @@ const MAX_COUNT = 4;
 export function installCardActions(canvas: Canvas) {
   async function copyPrompt(node: Parameters<Canvas["redrawCard"]>[0] & object) {
     const text = canvas.promptTextForModel(node);
-    const isCopied = canvas.copyPromptWithRefs
-      ? (await canvas.copyPromptWithRefs(node)).ok
-      : await canvas.copyPlainText(text);
-    if (isCopied) canvas.toast("已复制提示词");
+    if ((await canvas.copyPromptWithRefs(node)).ok) canvas.toast("已复制提示词");
     else canvas.toast(text ? "提示词没能复制，请再试一次" : "还没有可复制的提示词", "alert");
   }
 
@@ -36,11 +33,7 @@ export function installCardActions(canvas: Canvas) {
       node.previousPrompt = "";
       cardOf(canvas).writePrompt(node, before);
     }),
-    onAction("at", (node) => {
-      canvas.focusPromptEditor();
-      if (cardOf(canvas).openPromptPicker) cardOf(canvas).openPromptPicker(node);
-      else cardOf(canvas).insertIntoPrompt(node, "@");
-    }),
+    onAction("at", (node) => cardOf(canvas).openPromptPicker(node)),
     {
       on: "click",
       control: "[data-emotion-reference]",

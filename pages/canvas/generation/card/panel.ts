@@ -48,7 +48,7 @@ export function installCardPanel(canvas: Canvas) {
   function addMarkup(node: CanvasNode) {
     const label = node.type === "audio" ? "添加参考音频" : "添加参考内容";
     const add = action("reference", label, icon("plus"), small);
-    if (node.type !== "audio" || !cardOf(canvas).recordingOverlayMarkup) return add;
+    if (node.type !== "audio") return add;
     const title = "录一段音（最多 30 秒），可当声音文件 / 音色参考 / 情感参考";
     const isRecording = cardOf(canvas).recordingNodeId === node.id;
     const disabled = cardOf(canvas).recordingSupported() ? "" : "disabled";

@@ -135,11 +135,11 @@ export function installOptimizeRuns(canvas: Canvas) {
     } catch (error) {
       runs.delete(nodeId);
       redraw(nodeId);
-      if (!(await canvas.ui.handleModelAuthError?.(error))) canvas.toast(friendlyMessage(error), "alert");
+      if (!(await canvas.ui.handleModelAuthError(error))) canvas.toast(friendlyMessage(error), "alert");
     } finally {
       runs.delete(nodeId);
       // It was paid for, or given back.
-      void canvas.ui.refreshAccountSession?.();
+      void canvas.ui.refreshAccountSession();
     }
   }
 

@@ -65,7 +65,7 @@ export function installVoiceCloning(canvas: Canvas) {
     } catch (error) {
       // Without an answer the voice may be there, and paid for: the card asks for the list again.
       inner(canvas).audioVoices.loaded = false;
-      if (!(await canvas.ui.handleModelAuthError?.(error))) canvas.toast(friendlyMessage(error), "alert");
+      if (!(await canvas.ui.handleModelAuthError(error))) canvas.toast(friendlyMessage(error), "alert");
     } finally {
       cloning.delete(node.id);
       canvas.redrawCard(canvas.nodeById(node.id));

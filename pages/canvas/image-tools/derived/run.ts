@@ -77,7 +77,7 @@ export function installToolRun(canvas: Canvas) {
     }
     const references = generation.references?.(source, draft) ?? ownPicture(source);
     const order = orderFor(source, tool, draft, prompt, await references);
-    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("images")) === false) return;
+    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("images"))) return;
 
     const made = await canvas.workIn(project, () => {
       const now = canvas.nodeById(id);

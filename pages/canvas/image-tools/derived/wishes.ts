@@ -85,7 +85,7 @@ export function installWishTools(canvas: Canvas) {
         const project = canvas.projectMark();
         const model = canvas.toolModel(canvas.imageTools.get("panorama-reference")!, draft);
         const order = { node_id: id, prompt: draft.prompt, panorama_id: draft.into, modelId: model.id };
-        if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("images")) === false) return;
+        if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("images"))) return;
         const made = await canvas.workIn(project, () => canvas.applyTool("canvas_create_panorama", order));
         if (made && "ok" in made && !made.ok) throw new Error(made.error);
         if (canvas.state.imageTool?.nodeId === id) canvas.closeImageToolPanel();

@@ -103,7 +103,7 @@ export function installLiveTool(canvas: Canvas) {
       return;
     }
     const order = orderFor(source, draft);
-    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("videoSeconds")) === false) return;
+    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("videoSeconds"))) return;
     const film = await canvas.workIn(project, () => {
       const now = canvas.nodeById(id);
       if (!now) return undefined;

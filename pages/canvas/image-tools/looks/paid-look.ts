@@ -70,12 +70,11 @@ export function createPaidLook<Answer>(
         if (told) canvas.toast(told);
       } catch (failure) {
         const isTold =
-          (await canvas.ui.handleModelAuthError?.(failure)) ||
-          (await canvas.ui.handleQuotaShortfall?.(failure));
+          (await canvas.ui.handleModelAuthError(failure)) || (await canvas.ui.handleQuotaShortfall(failure));
         if (!isTold) error = friendlyMessage(failure);
       } finally {
         show(id, { isBusy: false, error });
-        void canvas.ui.refreshAccountSession?.();
+        void canvas.ui.refreshAccountSession();
       }
     },
   };

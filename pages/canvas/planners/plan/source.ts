@@ -58,7 +58,7 @@ export function paidOnce<T>(
     .then(isUsable, () => false)
     .then((isKept) => {
       if (!isKept) paid.delete(key);
-      void canvas.ui.refreshAccountSession?.();
+      void canvas.ui.refreshAccountSession();
     });
   return asked;
 }

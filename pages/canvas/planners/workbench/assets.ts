@@ -63,7 +63,7 @@ export async function rescanPlevikAssets(canvas: Canvas, group: Workbench) {
   const holding = { kind: "rescanning", label: "重新识别主角与商品…", sourceId: group.plevik.sourceId };
   await holdGroup(canvas, group, holding, async (work) => {
     const recognised = await recogniseCast(canvas, shots, shots.flatMap(({ text }) => text || []).join(" "));
-    void canvas.ui.refreshAccountSession?.();
+    void canvas.ui.refreshAccountSession();
     if (!recognised.isReal) return canvas.toast(recognised.note || "重新识别失败", "alert");
     await work.land((now) => {
       const segments = plevikShots(canvas, now);

@@ -64,7 +64,7 @@ async function optimize(canvas: Canvas, project: string, shotId: string) {
       },
       ...{ spokenLanguage: task.language, voiceDescription: task.voice, seconds, ratio, references, chain },
     })
-    .finally(() => void canvas.ui.refreshAccountSession?.());
+    .finally(() => void canvas.ui.refreshAccountSession());
   await canvas.landIn(project, "optimize", () => {
     const { segment } = compiled(canvas, shotId);
     if (plevikReviewKey(segment) !== task.key) throw new Error("素材或分镜在优化中已修改，请核对当前内容");

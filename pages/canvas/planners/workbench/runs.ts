@@ -128,7 +128,7 @@ export async function extractPlevikVoiceAndRunRest(canvas: Canvas, group: Workbe
     } catch (error) {
       canvas.toast(`音色提取跳过（${reasonOf(error) || "无可用对白"}），直接出剩余段`, "alert");
     }
-    void canvas.ui.refreshAccountSession?.();
+    void canvas.ui.refreshAccountSession();
     return work.project;
   });
   if (project && mayInterrupt(canvas, project)) runPlevikShots(canvas, group, "rest");

@@ -66,7 +66,7 @@ export async function rewritePlevikDialogues(canvas: Canvas, group: Workbench) {
       model: LONGFORM_PLANNER_MODEL,
       maxTokens: 1800,
     });
-    void canvas.ui.refreshAccountSession?.();
+    void canvas.ui.refreshAccountSession();
     const reply = parseRewriteJson(content);
     const entries = reply ? rewritesBySegment(reply, segments.length) : [];
     if (!entries.some(Boolean)) throw new Error("改稿没有返回可解析的 JSON，请再试一次");

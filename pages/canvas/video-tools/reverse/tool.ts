@@ -48,7 +48,7 @@ export function installReversePromptTool(canvas: Canvas) {
 
   async function startVideoReversePrompt(node: CanvasNode, draft: ReversePromptRequest) {
     const request = { ...draft };
-    if (!(await hasModelAccess(canvas)) || (await canvas.ui.requireQuota?.("tokens")) === false) return;
+    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("tokens"))) return;
     await canvas.runVideoToolJob<ReversePromptResult>(node, {
       label: "反推",
       work: (bridge, film) => bridge.reversePrompt({ ...film, ...request }),

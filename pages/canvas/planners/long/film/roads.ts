@@ -36,7 +36,7 @@ const asking =
   ({ bridge, ui }: Canvas, way: "chat" | "planChat"): Ask =>
   async (request) => {
     if (!bridge) throw new Error("当前环境没有对话能力");
-    return bridge.mirabo[way](request).finally(() => void ui.refreshAccountSession?.());
+    return bridge.mirabo[way](request).finally(() => void ui.refreshAccountSession());
   };
 
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
