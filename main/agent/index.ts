@@ -39,7 +39,7 @@ export interface AgentOptions extends Neighbours {
   mirabo: AgentGateway;
   canvas: CanvasBridge;
   workspace: WorkspaceManager;
-  folders: Pick<FolderStore, "listFolders" | "readPromptContext">;
+  folders: Pick<FolderStore, "listFolders" | "readPromptContext" | "resolveRoot">;
   projects: Pick<ProjectStore, "list" | "mayChange">;
   projectMoves: ProjectMoves;
   materials: Pick<Materials, "withMaterial">;
@@ -125,7 +125,7 @@ export function registerAgentIpc(options: AgentOptions) {
   const runs = createAgentRuns({
     agent,
     runStore,
-    workspace,
+    workspace: { resolve: folders.resolveRoot },
     projectMoves,
     waits,
     skillPrompt: (skillId) => (skills ? readSkillPrompt(skillId, skills) : ""),

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderRig } from "./folder.fixture";
@@ -68,6 +68,19 @@ test("moving a folder keeps its id, so that its projects stay in it", async () =
   expect(rig.cleared).toEqual([second.id]);
   expect(existsSync(c)).toBe(true);
   expect(errorOf(workspace.resolve(c))).toBe(`工作区未授权：${c}`);
+});
+
+test("a folder that was away at the start is found when it is back; until then runs go on without it", () => {
+  const { dir, bind, reopen } = folderRig();
+  const root = dir("usb");
+  bind(root);
+  renameSync(root, `${root}-away`);
+  const { store } = reopen();
+  store.syncWorkspaceRegistration();
+  expect(store.resolveRoot(root)).toEqual({ ok: true, root: "" });
+  expect(store.resolveRoot(dir("foreign"))).toMatchObject({ ok: false });
+  renameSync(`${root}-away`, root);
+  expect(store.resolveRoot(root)).toEqual({ ok: true, root });
 });
 
 test("a place for deliveries never leads out of the folder", () => {

@@ -231,6 +231,18 @@ export function createFolderStore(options: FolderStoreOptions) {
     return { ok: true, data: { exists: false, fileName, content: "", rootPath, truncated: closed } };
   }
 
+  /**
+   * The authorised folder in which a run works. A bound one that was missing at the start may be there by now; while it
+   * is away its canvases stay usable, without a folder.
+   */
+  function resolveRoot(path: string): ReturnType<WorkspaceManager["resolve"]> {
+    const known = workspace.resolve(path);
+    const folder = known.ok ? undefined : folders.find(path);
+    if (!folder) return known;
+    const back = workspace.register(folder.rootPath);
+    return { ok: true, root: back.ok ? back.root : "" };
+  }
+
   /** The folder's context for the agent's prompt; empty when there is none. */
   function readPromptContext(rootPath: string): string {
     const context = trimmed(rootPath) ? readContext(rootPath) : undefined;
@@ -281,6 +293,7 @@ export function createFolderStore(options: FolderStoreOptions) {
     removeFolder,
     openDir,
     readContext,
+    resolveRoot,
     readPromptContext,
     saveContext,
     listAssets: createFolderAssets({ folders, workspace, pictures }),
