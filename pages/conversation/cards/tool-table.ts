@@ -39,7 +39,7 @@ export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   video_split_storyboard: "拆解视频为分镜编组",
   submit_video_node: "提交视频节点生成出片",
   audio_voice_op: "音色库管理与克隆",
-  character_gallery_op: "人物库",
+  character_gallery_op: "人物服装姿势库",
   browser_open: "打开内置浏览器",
   browser_act: "视觉操作网页",
   browser_query: "视觉读取网页",
