@@ -171,15 +171,15 @@ export function createDrawer(drawer: HTMLElement, closed: () => void) {
 function takeIntoChat({ skillId, seconds, oneShot }: SkillDetail, start: SkillStart | undefined): void {
   const shell = window.replica;
   const canvas = window.canvasDemo;
-  canvas?.clearDemoNodes?.();
+  canvas?.clearDemoNodes();
   shell?.navigate("canvas");
   const message = start?.message(seconds, oneShot);
   const isFilled = !!message && "fill" in message;
-  if (!shell?.trySkillInChat?.(skillId, { silent: isFilled })) return;
+  if (!shell?.trySkillInChat(skillId, { silent: isFilled })) return;
   if (!message) return;
   if (isFilled) {
     const typed = (document.getElementById("chatInput") as HTMLTextAreaElement | null)?.value ?? "";
-    canvas?.setDraft?.(message.fill + withoutFill(typed));
+    canvas?.setDraft(message.fill + withoutFill(typed));
     shell.showToast(message.notice);
   } else void shell.sendChatMessage(message.send, { skillId, mentions: [], videoModelId: "video-fast" });
 }

@@ -56,7 +56,7 @@ function withText(file: File, text: string, mime: string): ChatAttachment {
 /** Where a document lies. One that was pasted from the file manager may only be known to the system's clipboard. */
 async function pathOf(file: File): Promise<string> {
   const bridge = window.kelvoDesktop;
-  const path = (file as File & { path?: string }).path || bridge?.pathForFile?.(file);
+  const path = (file as File & { path?: string }).path || bridge?.pathForFile(file);
   if (path || !bridge?.clipboard?.read) return path || "";
   const held = await bridge.clipboard.read().catch(() => undefined);
   return (held?.ok && held.data.files?.find(({ name }) => name === file.name)?.path) || "";

@@ -37,7 +37,7 @@ export function openBillingModal(shell: Shell, { shown, prices }: Priced): void 
       `<div class="modal-actions"><button class="button primary" type="button" data-close-modal data-autofocus>知道了</button></div>`,
   );
   if (!dialog || shell.chatPricingById.size > 0) return;
-  void window.kelvoDesktop?.mirabo?.models?.().then(
+  void window.kelvoDesktop?.mirabo.models().then(
     ({ chat }) => {
       if (!Array.isArray(chat)) return;
       for (const { id, pricing } of chat) shell.chatPricingById.set(id, pricing ?? {});

@@ -40,7 +40,7 @@ function payer(shell: Shell): string {
 function filmOf({ tool, args }: ConfirmRequest): CanvasNode | undefined {
   if (tool !== "submit_video_node") return undefined;
   return canvas()
-    ?.getState?.()
+    ?.getState()
     .nodes.find(({ id }) => id === args.node_id);
 }
 
@@ -58,7 +58,7 @@ function subject(request: ConfirmRequest): [string, string][] {
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
   const source = canvas()
-    ?.projectAssets?.()
+    ?.projectAssets()
     .find(({ id }) => id === args.node_id)?.title;
   const rows: [string, string][] = [];
   if (edit) rows.push(["处理", edit]);

@@ -31,7 +31,7 @@ export function installMissedRuns(shell: Shell): void {
   }
 
   async function hearMissedRuns(projectName: string): Promise<void> {
-    const endings = (await miraboBridge()?.missedRuns?.({ workspace: projectName })) ?? [];
+    const endings = (await miraboBridge()?.missedRuns({ workspace: projectName })) ?? [];
     for (const ending of endings) {
       const tell = awaited.get(ending.runId);
       if (tell) tell(ending);
