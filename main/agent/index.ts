@@ -22,16 +22,13 @@ import type { AgentServices } from "./run/state";
 import { createWaits } from "./run/waits";
 import { createAgentRuns } from "./runs";
 import { readSkillPrompt } from "./skill-prompt";
-import { createToolRegistry, type ToolServices } from "./tools";
-import type { DramaAudits } from "./tools/audits";
-import type { AgentGateway, CodeAgent, GenerationTools, SkillStore } from "./types";
+import { createToolRegistry } from "./tools";
+import type { AgentGateway, CodeAgent, SkillStore, ToolServices } from "./types";
 
-/** What neighbours add to a run, as far as they are there. */
-type Neighbours = Partial<Pick<AgentServices, "sheetFor" | "flowFor">>;
 /** The panel plugins, which start after the agent. */
 type Panels = Pick<AgentServices, "askPlugin" | "editingContext"> & { rules?: string };
 
-export interface AgentOptions extends Neighbours {
+export interface AgentOptions extends Required<Pick<AgentServices, "sheetFor" | "flowFor">> {
   channels: MainChannels;
   host: Pick<Host, "notifications">;
   life: Pick<Life, "ending">;
@@ -44,15 +41,14 @@ export interface AgentOptions extends Neighbours {
   projectMoves: ProjectMoves;
   materials: Pick<Materials, "withMaterial">;
   sight: Pick<Sight, "imageDataUrl">;
-  skills?: SkillStore;
-  generation?: Partial<GenerationTools>;
+  skills: SkillStore;
+  generation: ToolServices["generation"];
   /** For the system prompt of each step. */
-  extraRules?: () => string;
-  audits?: DramaAudits;
+  extraRules(): string;
   /** Further services that tools work with. */
-  toolContext?: Omit<ToolServices, "generation"> & Record<string, unknown>;
+  toolContext: Omit<ToolServices, "generation">;
   /** The sub-agent that works in a folder; one for each run. */
-  createCodeAgent?: (options: { emit(event: AgentEvent): void }) => CodeAgent;
+  createCodeAgent(options: { emit(event: AgentEvent): void }): CodeAgent;
   userData: string;
   appRoot: string;
   log(line: string): void;
@@ -75,10 +71,7 @@ export function registerAgentIpc(options: AgentOptions) {
   } = options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
-  const registry = createToolRegistry(
-    { ...toolContext, skills: !!skills, generation, audits: options.audits, imagePanels: true },
-    log,
-  );
+  const registry = createToolRegistry(log);
   const runStore = createAgentRunStore({ dir: userData, log });
   runStore.prune();
   const { desk, showSystemNotification } = createDesk(options);
@@ -99,8 +92,7 @@ export function registerAgentIpc(options: AgentOptions) {
     registry,
     canvas,
     protocol,
-    // No tool asks for what is missing.
-    generation: generation as GenerationTools | undefined,
+    generation,
     skills,
     runStore,
     workspace,
@@ -117,7 +109,7 @@ export function registerAgentIpc(options: AgentOptions) {
     },
     editingContext: (message) => panels.editingContext?.(message) ?? message,
     flowFor: options.flowFor,
-    extraRules: () => [options.extraRules?.(), panels.rules].filter(Boolean).join("\n\n"),
+    extraRules: () => [options.extraRules(), panels.rules].filter(Boolean).join("\n\n"),
     emit,
     log,
   });
@@ -128,14 +120,12 @@ export function registerAgentIpc(options: AgentOptions) {
     workspace: { resolve: folders.resolveRoot },
     projectMoves,
     waits,
-    skillPrompt: (skillId) => (skills ? readSkillPrompt(skillId, skills) : ""),
-    codeAgentFor:
-      createCodeAgent &&
-      ((runId) => {
-        const tell = (event: AgentEvent) =>
-          emit({ ...event, runId: event.runId || runId, parent: true } as AgentEvent);
-        return lock(runId, createCodeAgent({ emit: tell }));
-      }),
+    skillPrompt: (skillId) => readSkillPrompt(skillId, skills),
+    codeAgentFor(runId) {
+      const tell = (event: AgentEvent) =>
+        emit({ ...event, runId: event.runId || runId, parent: true } as AgentEvent);
+      return lock(runId, createCodeAgent({ emit: tell }));
+    },
     emit,
     log,
   });
@@ -156,7 +146,7 @@ export function registerAgentIpc(options: AgentOptions) {
   handle(table.mirabo.answerConfirm, waits.answerConfirm);
   handle(table.mirabo.answerQuestion, waits.answerQuestion);
   handle(table.mirabo.extendWait, waits.extendWait);
-  if (skills) answerSkills(channels, skills);
+  answerSkills(channels, skills);
 
   return {
     ...runs,

@@ -82,6 +82,16 @@ export interface AuditReport {
   issues?: { reason?: string }[];
 }
 
+type Audited = AuditReport | null | Promise<AuditReport | null>;
+
+/** The audits of the short dramas. */
+export interface DramaAudits {
+  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): Audited;
+  auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): Audited;
+  /** A table of lines alone has no structure to audit. */
+  isDialogueExcerpt(table: { columns?: unknown[]; rows: unknown[] }): boolean;
+}
+
 /** What a staged drama run lends to the tools. */
 export interface DramaGuard {
   isDuanju?: boolean;
@@ -89,13 +99,18 @@ export interface DramaGuard {
   getAuditedVideoClips?(): AuditedClip[];
 }
 
-/** The context as the agent's own tools see it: with the services that do their work. */
-export interface AgentContext extends ToolContext {
-  mirabo: AgentGateway;
+/** The operations behind the tools, as every run's context carries them. */
+export interface ToolServices {
   generation: GenerationTools;
-  mediaToolOps?: MediaToolOps;
-  imageTools?: ImageToolOps;
-  videoOps?: VideoToolOps;
+  mediaToolOps: MediaToolOps;
+  imageTools: ImageToolOps;
+  videoOps: VideoToolOps;
+  audits: DramaAudits;
+}
+
+/** The context as the agent's own tools see it: with the services that do their work. */
+export interface AgentContext extends ToolContext, ToolServices {
+  mirabo: AgentGateway;
   skills?: SkillStore;
   /** Of a staged drama run. */
   xijuGuard?: DramaGuard;

@@ -1,5 +1,5 @@
 import { DRAMA_BASE_SKILL_ID, isDramaGenreSkill } from "../../common/drama-genres";
-import type { DramaAudits } from "../agent/tools/audits";
+import type { DramaAudits } from "../agent/types";
 import type { DramaSkills } from "../skills/store";
 import { auditVideoPrompt } from "./clips/audit";
 import { LONG_DRAMA_SKILL_ID } from "./guard/skills";

@@ -43,7 +43,7 @@ function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>
         return { ok: true, error: "", data: nodes[id] as Fields };
       },
     },
-    services: { mediaDir: () => "" },
+    services: { mediaDir: () => "" } as any,
     log: () => {},
   });
   const built = buildTask(

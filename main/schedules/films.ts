@@ -4,8 +4,7 @@ import type { ToolCallRecord } from "../../common/records/agent";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { asText, fieldsOf, listOf, sum } from "../../common/values";
-import type { ToolServices } from "../agent/tools/built-in";
-import type { AgentContext, AgentTool, AskConfirm, ToolRegistry } from "../agent/types";
+import type { AgentContext, AgentTool, AskConfirm, ToolRegistry, ToolServices } from "../agent/types";
 import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
 
 export interface FilmOptions {

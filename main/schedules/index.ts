@@ -3,8 +3,7 @@ import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules"
 import type { Host } from "../../host";
 import type { AuthService } from "../account/auth-service";
 import type { CanvasBridge } from "../agent/canvas-bridge";
-import type { ToolServices } from "../agent/tools/built-in";
-import type { ToolRegistry } from "../agent/types";
+import type { ToolRegistry, ToolServices } from "../agent/types";
 import type { PrepareProject } from "../agent/unattended";
 import type { SecretStore } from "../base/secret-store";
 import type { MainChannels } from "../channels";
@@ -33,8 +32,8 @@ export interface SchedulesOptions {
     registry: Pick<ToolRegistry, "get">;
     canvas: Pick<CanvasBridge, "call">;
     /** What its tools work with. */
-    generation?: ToolServices["generation"];
-    toolContext?: ToolServices;
+    generation: ToolServices["generation"];
+    toolContext: Omit<ToolServices, "generation">;
     showSystemNotification: NoticeOptions["notify"];
   };
   chat: Pick<ChatServices, "planChat">;

@@ -56,6 +56,7 @@ export function startAgent(earlier: StoresStage) {
     generation,
     sheetFor: (address) => materials.withMaterial(address, sight.contactSheet),
     toolContext: {
+      audits: dramaAudits,
       videoOps: {
         ...createVideoAgentOps({ videoTools, videoSplit }),
         ...createVoiceOp(gateway),
@@ -68,7 +69,6 @@ export function startAgent(earlier: StoresStage) {
         encodeLivePhoto: mediaTools.encodeLivePhoto,
       }),
     },
-    audits: dramaAudits,
     flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
     extraRules: connectors.rules,
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),

@@ -102,7 +102,8 @@ export function openStudio() {
   const agent = createAgent({
     ...{ canvas, skills, runStore, generation, protocol, log, emit: log },
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
-    registry: createToolRegistry({ skills: true, generation, audits: dramaAudits }),
+    registry: createToolRegistry(),
+    toolContext: { audits: dramaAudits } as AgentServices["toolContext"],
     flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
   });
 

@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../../common/records/agent";
-import { createToolRegistry } from "../tools";
 import type { GenerationTools } from "../types";
 import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
 
@@ -285,8 +284,7 @@ test("a picture whose answer broke off is not bought again on the first approval
       return { ok: false, error: "读取响应失败（aborted）", noRetrySameRequest: true };
     },
   } as unknown as GenerationTools;
-  const { run, registry } = startAgent({ services: { generation } });
-  registry.setToolGroup("generation", [createToolRegistry({ generation }).get("generate_image")!]);
+  const { run } = startAgent({ services: { generation } });
   const answers = [true, false];
   const again = { tool: "generate_image", args: { prompt: "猫" } };
   const summary = await run([again, again, { reply: "先看看画布" }], {

@@ -1,7 +1,6 @@
-import { asText } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
-import type { AgentContext } from "../types";
+import type { AgentContext, ToolServices } from "../types";
 import type { Run } from "./state";
 
 /** The services and facts that every tool of this run gets. */
@@ -22,12 +21,13 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     },
   };
   const context: AgentContext = {
-    ...services.toolContext,
+    // A panel's own agent has none of these, nor the tools that ask for them.
+    ...(services.toolContext as Omit<ToolServices, "generation">),
     canvas,
-    generation: services.generation as AgentContext["generation"],
+    generation: services.generation as ToolServices["generation"],
     skills: services.skills,
     mirabo: services.mirabo,
-    mediaDir: services.mediaDir ?? asText(services.toolContext?.mediaDir),
+    mediaDir: services.mediaDir ?? "",
     emit({ type, ...event }) {
       // Long-running tools report as they do to any caller.
       run.emit({ ...event, type: type === "tool_progress" ? "agent:tool_progress" : type });

@@ -84,7 +84,7 @@ export function startAgent(
     say: (replies: Script) => void (script = replies),
     run(replies: Script, input: Partial<AgentRunInput> = {}) {
       script = replies;
-      return agent.run({ runId: "run-1", message: "帮我做一张海报", workspace: "一号", ...input });
+      return agent.run({ runId: "run-1", message: "帮我写一份文案", workspace: "一号", ...input });
     },
   };
 }

@@ -11,7 +11,6 @@ import type {
   SubtaskRecord,
   ToolCallRecord,
 } from "../../../common/records/agent";
-import type { Fields } from "../../../common/values";
 import type { ChatOrigin, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Page } from "../../channels";
 import type { ChatCall } from "../../chat/types";
@@ -30,6 +29,7 @@ import type {
   RequestedCall,
   SkillStore,
   ToolRegistry,
+  ToolServices,
 } from "../types";
 import type { ContactSheet } from "./digests";
 
@@ -89,7 +89,7 @@ export interface AgentServices {
   runStore?: RunStore;
   workspace?: Pick<WorkspaceManager, "list">;
   /** Further services that every tool gets. */
-  toolContext?: Fields;
+  toolContext?: Omit<ToolServices, "generation">;
   mediaDir?: string;
   projectMoves?: ProjectMoves;
   listProjects?: () => Promise<{ projects: { name: string; nodes?: unknown }[] }>;

@@ -1,24 +1,12 @@
 import { refusal } from "../../base/tools/answers";
-import { type ArgSpec, defineTool, type ToolArgs, type ToolResult } from "../../base/tools/record";
-import type { AgentContext, AgentTool, AuditedClip, AuditReport } from "../types";
-import type { BuiltInArgs } from "./declared";
-
-type Audited = AuditReport | null | Promise<AuditReport | null>;
-
-/** The audits of the short dramas. */
-export interface DramaAudits {
-  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): Audited;
-  auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): Audited;
-  /** A table of lines alone has no structure to audit. */
-  isDialogueExcerpt(table: { columns?: unknown[]; rows: unknown[] }): boolean;
-}
+import { defineTool, type ToolResult } from "../../base/tools/record";
+import type { AgentContext, AgentTool, AuditedClip } from "../types";
 
 const WRITE_HINT =
   "双审已通过；下一步请直接调用 canvas_write_table({ title: '分镜剧本 · <剧名>', audited: true }) 一键落盘，切勿再传 columns/rows。";
 
-const audited = (desc: string): ArgSpec => ({ type: "boolean", desc });
-
-const auditTools = (audits: DramaAudits): AgentTool[] => [
+/** A storyboard and the prompts of its clips, before they are written. */
+export const auditTools: AgentTool[] = [
   defineTool({
     name: "audit_dialogue",
     title: "质检分镜台词",
@@ -29,7 +17,7 @@ const auditTools = (audits: DramaAudits): AgentTool[] => [
     },
     sideEffect: "none",
     resultLimit: 12_000,
-    async run(args, { xijuGuard }) {
+    async run(args, { audits, xijuGuard }) {
       const { columns, rows } = args;
       const includeStructure = !!xijuGuard?.isDuanju && !audits.isDialogueExcerpt({ columns, rows });
       const report = await audits.auditStoryboardDialogue(args, { isDuanju: true, includeStructure });
@@ -62,7 +50,7 @@ const auditTools = (audits: DramaAudits): AgentTool[] => [
     },
     sideEffect: "none",
     resultLimit: 12_000,
-    async run(args, { xijuGuard }) {
+    async run(args, { audits, xijuGuard }) {
       const report = xijuGuard?.auditVideoPrompt
         ? await xijuGuard.auditVideoPrompt(args)
         : await audits.auditVideoPrompt(args, { isDuanju: true });
@@ -72,8 +60,8 @@ const auditTools = (audits: DramaAudits): AgentTool[] => [
 ];
 
 /** Makes a node for each clip that passed the audit, in their order, one after the other. */
-async function writeAuditedClips(
-  args: Pick<BuiltInArgs<"generate_video">, "title" | "ratio" | "resolution" | "segment_group">,
+export async function writeAuditedClips(
+  args: { title?: string; ratio?: string; resolution?: string; segment_group?: string },
   context: AgentContext,
 ): Promise<ToolResult> {
   const cached = context.xijuGuard?.getAuditedVideoClips?.() ?? [];
@@ -127,22 +115,3 @@ async function writeAuditedClips(
     node_ids: ids,
   };
 }
-
-/** Adds the audits behind the table tool, and lets tables and clips that passed be taken over as they are. */
-export const withAudits = (tools: AgentTool[], audits: DramaAudits): AgentTool[] =>
-  tools.flatMap((tool) => {
-    if (tool.name === "canvas_write_table") {
-      const flag = audited("写入刚通过质检的分镜表，不用再传 columns 和 rows");
-      return [{ ...tool, args: { ...tool.args, audited: flag } }, ...auditTools(audits)];
-    }
-    if (tool.name !== "generate_video") return [tool];
-    const flag = audited("为全部已过审的分段各建一个节点，不用再传 prompt");
-    return [
-      {
-        ...tool,
-        args: { ...tool.args, audited: flag },
-        run: (args, context) =>
-          args.audited === true ? writeAuditedClips(args, context) : tool.run(args, context),
-      },
-    ];
-  });

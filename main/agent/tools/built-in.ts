@@ -1,34 +1,26 @@
 import type { ArgSpecs, ArgsOf, ToolArgs, ToolDefinition } from "../../base/tools/record";
-import type { AgentContext, AgentTool, ToolOperations } from "../types";
+import type { AgentContext, AgentTool, ToolOperations, ToolServices } from "../types";
 
-/** The operations behind the tools, as every run's context carries them; what is missing cannot be done. */
-export interface ToolServices {
-  generation?: Partial<AgentContext["generation"]>;
-  mediaToolOps?: Partial<NonNullable<AgentContext["mediaToolOps"]>>;
-  imageTools?: Partial<NonNullable<AgentContext["imageTools"]>>;
-  videoOps?: Partial<NonNullable<AgentContext["videoOps"]>>;
-}
-
-/** A tool with the operation that does its work; it is offered when that operation is there. */
-export type BuiltInTool<Args = ToolArgs> = Omit<ToolDefinition<AgentContext, Args>, "run"> & {
-  service: readonly [keyof ToolServices, string];
-  /** Absent: the operation takes the arguments and the run's context, and its answer is the tool's. */
-  run?: ToolDefinition<AgentContext, Args>["run"];
-};
+/** What a tool does: work of its own, or an operation that takes its arguments and the run's context. */
+type Work<Args> =
+  | { run: ToolDefinition<AgentContext, Args>["run"]; service?: undefined }
+  | { service: readonly [keyof ToolServices, string]; run?: undefined };
+type BuiltInTool<Args = ToolArgs> = Omit<ToolDefinition<AgentContext, Args>, "run"> & Work<Args>;
 
 /** Keeps the name and the declaration in the type, so that the operation knows its arguments. */
 export const builtIn = <const Name extends string, const Specs extends ArgSpecs>(
   tool: BuiltInTool<ArgsOf<Specs>> & { name: Name; args: Specs },
-) => tool as unknown as Omit<BuiltInTool, "args"> & { name: Name; args: Specs };
+) => tool as unknown as BuiltInTool & { name: Name; args: Specs };
 
-export function offered(tools: BuiltInTool[], services: ToolServices): AgentTool[] {
-  const isThere = ({ service: [group, operation] }: BuiltInTool) =>
-    typeof (services[group] as Record<string, unknown> | undefined)?.[operation] === "function";
-  return tools.filter(isThere).map(({ service: [group, operation], ...tool }) => ({
-    run: (args, context) => (context[group] as ToolOperations<string>)[operation](args, context),
-    ...tool,
-  }));
-}
+export const withOperations = (tools: BuiltInTool[]): AgentTool[] =>
+  tools.map(({ run, service, ...tool }) => {
+    if (run) return { ...tool, run };
+    const [group, operation] = service;
+    return {
+      ...tool,
+      run: (args, context) => (context[group] as unknown as ToolOperations<string>)[operation](args, context),
+    };
+  });
 
 export const references = {
   type: "array",

@@ -2,6 +2,7 @@ import { trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
 import { defineTool } from "../../base/tools/record";
 import type { AgentTool } from "../types";
+import { auditTools } from "./audits";
 import { nodeId, references, title } from "./built-in";
 
 /** Drawing a large picture takes the page longer than the bridge usually waits; a late edit would be made twice. */
@@ -90,10 +91,12 @@ export const nodeTools: AgentTool[] = [
         required: true,
         desc: "每行一个单元格数组，或以列名为键的对象，最多 200 行",
       },
+      audited: { type: "boolean", desc: "写入刚通过质检的分镜表，不用再传 columns 和 rows" },
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_write_table", "写入表格失败"),
   }),
+  ...auditTools,
   defineTool({
     name: "canvas_update_node",
     title: "修改画布节点",
@@ -113,6 +116,31 @@ export const nodeTools: AgentTool[] = [
     run: async (args, context) =>
       Object.keys(args).length > 1 ? updateNode(args, context) : refusal("没有写明要修改什么"),
   }),
+  {
+    name: "canvas_open_image_tool",
+    title: "打开图片工具",
+    description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
+    args: {
+      node_id: nodeId("图片节点 id"),
+      tool: { type: "string", required: true, maxLength: 40, desc: "工具名，例如 crop、erase、relight" },
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_open_image_tool", "打开图片工具失败"),
+  },
+  {
+    name: "canvas_create_panorama",
+    title: "生成全景图",
+    description: "按场景描述或一张参考图生成可以环视的 360° 全景节点。会花费一张图片的积分。",
+    args: {
+      prompt: { type: "string", maxLength: 4000, desc: "场景描述；没有参考图时必填" },
+      node_id: { type: "string", desc: "参考图片节点 id" },
+      title: title("全景节点标题"),
+    },
+    sideEffect: "cost",
+    needsConfirm: true,
+    confirmEditableFields: ["prompt"],
+    run: onCanvas("canvas_create_panorama", "提交全景生成失败"),
+  },
 ];
 
 /** Canvas work beyond single nodes. */
@@ -165,6 +193,27 @@ export const canvasTools: AgentTool[] = [
     sideEffect: "canvas",
     run: onCanvas("canvas_subject_op", "主体库操作失败"),
   }),
+  {
+    name: "canvas_editor_op",
+    title: "轻量视频剪辑工作台",
+    description:
+      "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
+    args: {
+      action: {
+        type: "string",
+        required: true,
+        enum: ["create", "get_timeline", "add_clips", "split_clip", "delete_clip", "open_workspace"],
+        desc: "要做的操作",
+      },
+      title: title("create：成片名称"),
+      source_node_ids: { type: "array", items: "string", desc: "create / add_clips：素材节点，按播放顺序" },
+      track: { type: "string", maxLength: 10, desc: "v1（视频、图片）或 a1（音频）；默认按素材类型" },
+      clip_id: { type: "string", desc: "split_clip / delete_clip：get_timeline 给出的片段 id" },
+      time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
+    },
+    sideEffect: "canvas",
+    run: onCanvas("canvas_editor_op", "剪辑操作失败"),
+  },
   defineTool({
     name: "canvas_panorama_op",
     title: "全景节点截图与视角",
@@ -221,52 +270,3 @@ export const canvasTools: AgentTool[] = [
     run: onCanvas("image_local_edit", "图片编辑失败", DRAWING_TIMEOUT),
   }),
 ];
-
-export const panoramaTool: AgentTool = {
-  name: "canvas_create_panorama",
-  title: "生成全景图",
-  description: "按场景描述或一张参考图生成可以环视的 360° 全景节点。会花费一张图片的积分。",
-  args: {
-    prompt: { type: "string", maxLength: 4000, desc: "场景描述；没有参考图时必填" },
-    node_id: { type: "string", desc: "参考图片节点 id" },
-    title: title("全景节点标题"),
-  },
-  sideEffect: "cost",
-  needsConfirm: true,
-  confirmEditableFields: ["prompt"],
-  run: onCanvas("canvas_create_panorama", "提交全景生成失败"),
-};
-
-export const imagePanelTool: AgentTool = {
-  name: "canvas_open_image_tool",
-  title: "打开图片工具",
-  description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
-  args: {
-    node_id: nodeId("图片节点 id"),
-    tool: { type: "string", required: true, maxLength: 40, desc: "工具名，例如 crop、erase、relight" },
-  },
-  sideEffect: "canvas",
-  run: onCanvas("canvas_open_image_tool", "打开图片工具失败"),
-};
-
-export const quickCutTool: AgentTool = {
-  name: "canvas_editor_op",
-  title: "轻量视频剪辑工作台",
-  description:
-    "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
-  args: {
-    action: {
-      type: "string",
-      required: true,
-      enum: ["create", "get_timeline", "add_clips", "split_clip", "delete_clip", "open_workspace"],
-      desc: "要做的操作",
-    },
-    title: title("create：成片名称"),
-    source_node_ids: { type: "array", items: "string", desc: "create / add_clips：素材节点，按播放顺序" },
-    track: { type: "string", maxLength: 10, desc: "v1（视频、图片）或 a1（音频）；默认按素材类型" },
-    clip_id: { type: "string", desc: "split_clip / delete_clip：get_timeline 给出的片段 id" },
-    time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
-  },
-  sideEffect: "canvas",
-  run: onCanvas("canvas_editor_op", "剪辑操作失败"),
-};

@@ -1,5 +1,6 @@
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../generation/picture-request";
+import { writeAuditedClips } from "./audits";
 import { builtIn, nodeId, references, title } from "./built-in";
 
 const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;
@@ -7,7 +8,6 @@ const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as 
 /** Making new media. The models are the user's choice, not the agent's. */
 export const generationTools = [
   builtIn({
-    service: ["generation", "image"],
     name: "generate_image",
     title: "生成图片",
     description:
@@ -32,7 +32,6 @@ export const generationTools = [
     },
   }),
   builtIn({
-    service: ["generation", "video"],
     name: "generate_video",
     title: "添加视频节点",
     description:
@@ -48,9 +47,11 @@ export const generationTools = [
       segment_group: { type: "string", maxLength: 80, desc: "同一部片子的各段写同一个名字" },
       segment_index: { type: "number", min: 1, desc: "这是第几段" },
       video_subject_to_replace: { type: "string", maxLength: 200, desc: "角色迁移：要替换的主体，英文名称" },
+      audited: { type: "boolean", desc: "为全部已过审的分段各建一个节点，不用再传 prompt" },
     },
     sideEffect: "canvas",
-    async run(args, context) {
+    async run({ audited, ...args }, context) {
+      if (audited) return writeAuditedClips(args, context);
       const answer = await context.generation.video(
         { ...args, modelId: context.videoModelId || "" },
         context,
@@ -59,7 +60,6 @@ export const generationTools = [
     },
   }),
   builtIn({
-    service: ["generation", "audio"],
     name: "generate_audio",
     title: "生成音频",
     description:
@@ -89,7 +89,6 @@ export const generationTools = [
     },
   }),
   builtIn({
-    service: ["generation", "extractVoices"],
     name: "video_extract_voices",
     title: "提取视频角色音色",
     description:
@@ -114,7 +113,6 @@ export const generationTools = [
     },
   }),
   builtIn({
-    service: ["generation", "stitchImageGrid"],
     name: "stitch_image_grid",
     title: "拼合九宫格",
     description: "把九张已完成的图片按顺序拼成一张 3×3 的图，不花费积分。",

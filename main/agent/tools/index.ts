@@ -1,3 +1,2 @@
-export type { ToolServices } from "./built-in";
 export { createToolRegistry } from "./registry";
 export { validateArgs } from "./validation";

@@ -1,9 +1,8 @@
 import { trimmedText } from "../../../common/values";
 import { catalogueLine } from "../../base/tools/catalogue";
 import type { AgentTool, ToolRegistry } from "../types";
-import { type DramaAudits, withAudits } from "./audits";
-import { offered, type ToolServices } from "./built-in";
-import { canvasTools, imagePanelTool, nodeTools, panoramaTool, quickCutTool } from "./canvas-tools";
+import { withOperations } from "./built-in";
+import { canvasTools, nodeTools } from "./canvas-tools";
 import { generationTools } from "./generation-tools";
 import { imageTools, mediaTools } from "./media-tools";
 import { selfCheck } from "./self-check";
@@ -11,28 +10,13 @@ import { skillTools } from "./skill-tools";
 import { validateArgs } from "./validation";
 import { videoTools } from "./video-tools";
 
-/** What the running program can do. A tool whose work nobody does is not shown to the model. */
-export interface ToolOffers extends ToolServices {
-  /** Every run has the skills library. */
-  skills?: boolean;
-  audits?: DramaAudits;
-  /** The page opens its picture tools when it is asked to. */
-  imagePanels?: boolean;
-}
-
-function builtInTools({ skills, audits, imagePanels, ...services }: ToolOffers): AgentTool[] {
-  const tools = [
-    ...(skills ? skillTools : []),
-    ...nodeTools,
-    ...(imagePanels ? [imagePanelTool] : []),
-    panoramaTool,
-    ...offered([...generationTools, ...mediaTools], services),
-    ...canvasTools,
-    quickCutTool,
-    ...offered([...imageTools, ...videoTools], services),
-  ];
-  return audits ? withAudits(tools, audits) : tools;
-}
+const builtInTools: readonly AgentTool[] = [
+  ...skillTools,
+  ...nodeTools,
+  ...withOperations([...generationTools, ...mediaTools]),
+  ...canvasTools,
+  ...withOperations([...imageTools, ...videoTools]),
+];
 
 const nameSet = (names: unknown): Set<string> | null => {
   if (names instanceof Set) return names;
@@ -40,12 +24,11 @@ const nameSet = (names: unknown): Set<string> | null => {
 };
 
 /** All tools that the agent may call: the program's own, and groups that services add, replace and take away. */
-export function createToolRegistry(offers: ToolOffers = {}, log: (line: string) => void = () => {}) {
-  const builtIn = builtInTools(offers);
+export function createToolRegistry(log: (line: string) => void = () => {}) {
   let groups: { groupId: string; tools: AgentTool[] }[] = [];
   let byName = new Map<string, AgentTool>();
 
-  const allTools = () => [...builtIn, ...groups.flatMap(({ tools }) => tools)];
+  const allTools = () => [...builtInTools, ...groups.flatMap(({ tools }) => tools)];
   function regroup(next: typeof groups) {
     groups = next;
     byName = new Map(allTools().map((tool) => [tool.name, tool]));

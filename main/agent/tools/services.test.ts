@@ -4,7 +4,6 @@ import { at } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { AgentContext } from "../types";
 import { createToolRegistry } from ".";
-import type { ToolOffers } from "./registry";
 
 const operation = () =>
   vi.fn(async (_: ToolArgs, __?: unknown): Promise<any> => ({ ok: true, node_id: "n" }));
@@ -14,62 +13,33 @@ const audits = {
   isDialogueExcerpt: ({ columns }: { columns?: unknown[] }) => columns?.length === 1,
 };
 
-function set(offers: ToolOffers, context: object = {}) {
-  const registry = createToolRegistry(offers);
-  const run = (name: string, args: ToolArgs) =>
-    registry.get(name)!.run(args, { ...offers, ...context } as unknown as AgentContext);
-  const price = (name: string, args: ToolArgs) =>
-    registry.get(name)!.estimateCredits!(args, { ...offers, ...context } as unknown as AgentContext);
-  return { registry, run, price, names: registry.list().map(({ name }) => name) };
+function set(given: object) {
+  const registry = createToolRegistry();
+  const context = given as AgentContext;
+  return {
+    run: (name: string, args: ToolArgs) => registry.get(name)!.run(args, context),
+    price: (name: string, args: ToolArgs) => registry.get(name)!.estimateCredits!(args, context),
+  };
 }
 
-const everything = () => {
-  const members = (...names: string[]) => Object.fromEntries(names.map((name) => [name, operation()]));
-  return {
-    skills: true,
-    imagePanels: true,
-    audits,
-    generation: members("image", "video", "audio", "extractVoices", "stitchImageGrid"),
-    mediaToolOps: members("resolveVideoLink", "muxRefAudio", "exportMedia"),
-    imageTools: members("aiTool", "livePhoto", "inspect", "reversePrompt", "scanLayers"),
-    videoOps: members(
-      ..."probe extractFrame extractAudio editLocal transcribe stitchClips whiteModel splitStoryboard".split(
-        " ",
-      ),
-      ..."submitVideoNode audioVoiceOp characterGalleryOp".split(" "),
-    ),
-  } as ToolOffers;
-};
-
-describe("what is offered", () => {
-  it("is what the program can do", () => {
-    const { names } = set({ generation: { image: operation() } });
-    expect(names).toContain("generate_image");
-    expect(names).not.toContain("generate_video");
-    expect(names).not.toContain("audit_dialogue");
-    expect(set({}).registry.get("canvas_write_table")?.args).not.toHaveProperty("audited");
-  });
-
-  it("is declared soundly, all 42 of it", () => {
-    const { registry } = set(everything());
-    expect(registry.selfCheck()).toEqual({ ok: true, errors: [], count: 42 });
-    registry.setToolGroup("x", [
-      { ...registry.get("canvas_get_node")!, title: "", needsConfirm: true, args: { a: { enum: [] } } },
-    ]);
-    expect(registry.selfCheck().errors).toEqual([
-      "canvas_get_node: 名字重复",
-      "canvas_get_node: 缺 title",
-      "canvas_get_node: needsConfirm 只允许用于 cost / external 工具",
-      "canvas_get_node.a: enum 不能为空",
-    ]);
-  });
+it("the program's own tools are declared soundly, all 42 of them", () => {
+  const registry = createToolRegistry();
+  expect(registry.selfCheck()).toEqual({ ok: true, errors: [], count: 42 });
+  registry.setToolGroup("x", [
+    { ...registry.get("canvas_get_node")!, title: "", needsConfirm: true, args: { a: { enum: [] } } },
+  ]);
+  expect(registry.selfCheck().errors).toEqual([
+    "canvas_get_node: 名字重复",
+    "canvas_get_node: 缺 title",
+    "canvas_get_node: needsConfirm 只允许用于 cost / external 工具",
+    "canvas_get_node.a: enum 不能为空",
+  ]);
 });
 
 describe("services behind the tools", () => {
   it("use the models that the user chose", async () => {
     const image = operation();
-    const context = { imageModelId: "mine" };
-    const { run } = set({ generation: { image } }, context);
+    const { run } = set({ generation: { image }, imageModelId: "mine" });
     expect(await run("generate_image", { prompt: "猫", model: "other" })).toMatchObject({
       ok: true,
       node_id: "n",
@@ -93,7 +63,7 @@ describe("services behind the tools", () => {
 
   it("get the arguments and the run's context", async () => {
     const probe = operation();
-    const { run } = set({ videoOps: { probe } }, { callId: "call-1-1" });
+    const { run } = set({ videoOps: { probe }, callId: "call-1-1" });
     await run("video_probe", { node_id: "v" });
     expect(probe).toHaveBeenCalledWith({ node_id: "v" }, expect.objectContaining({ callId: "call-1-1" }));
   });
@@ -116,10 +86,7 @@ describe("services behind the tools", () => {
   ])("ask the price of the submission itself: %s", async (_, args, node, [modelId, seconds, resolution]) => {
     const creditsForVideo = vi.fn(async () => 7);
     const canvas = { call: async () => ({ ok: !!node, data: node }) };
-    const { price } = set(
-      { videoOps: { submitVideoNode: operation() }, generation: { creditsForVideo } },
-      { canvas },
-    );
+    const { price } = set({ generation: { creditsForVideo }, canvas });
     expect(await price("submit_video_node", { node_id: "v", ...args })).toBe(7);
     expect(creditsForVideo).toHaveBeenCalledWith({ modelId, seconds, resolution });
   });
@@ -131,7 +98,7 @@ describe("a skill's files", () => {
       ok: true,
       data: { content: content.repeat(limit), limit },
     }));
-    const { run } = set({ skills: true }, { skills: { readFile } });
+    const { run } = set({ skills: { readFile } });
     return { run: (args: ToolArgs) => run("read_skill_file", { id: "a", ...args }), readFile };
   };
 
@@ -154,7 +121,7 @@ describe("a skill's files", () => {
 
 describe("audits", () => {
   it("tell the model how to go on after a whole storyboard passed", async () => {
-    const { run } = set({ audits }, { xijuGuard: { isDuanju: true } });
+    const { run } = set({ audits, xijuGuard: { isDuanju: true } });
     const whole = await run("audit_dialogue", { columns: ["镜号", "台词"], rows: [["1", "好"]] });
     expect(whole.data).toMatchObject({
       scope: "storyboard",
@@ -175,7 +142,7 @@ describe("audits", () => {
       { segment_index: 2 },
     ];
     const xijuGuard = { getAuditedVideoClips: () => clips };
-    const { run } = set({ audits, generation: { video } }, { xijuGuard, callId: "call-1-1" });
+    const { run } = set({ generation: { video }, xijuGuard, callId: "call-1-1" });
     const result = await run("generate_video", { audited: true });
     const asked = video.mock.calls.map(([args, context]) => [
       args.title,
@@ -193,8 +160,8 @@ describe("audits", () => {
       node_ids: ["a", "n"],
       data: { warnings: ["Clip02: 满了"] },
     });
-    expect(
-      (await set({ audits, generation: { video } }).run("generate_video", { audited: true })).error,
-    ).toMatch(/^当前没有可复用/);
+    expect((await set({ generation: { video } }).run("generate_video", { audited: true })).error).toMatch(
+      /^当前没有可复用/,
+    );
   });
 });
