@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll } from "vitest";
+import type { Replica } from "../shell/replica";
+import type { ShellState } from "../shell/state";
 import { type Canvas, type CanvasModule, createCanvas } from "./core/canvas";
 import { coreModules } from "./modules";
 
@@ -24,6 +26,24 @@ const endTimers = ownTimers();
 
 const pageMarkup = (name: string) => readFileSync(join(import.meta.dirname, "..", name), "utf8");
 
+/** The shell while its user looks at the canvas. What a test does not give it does nothing. */
+function quietShell(toasts: string[]): Replica {
+  const given: Partial<Replica> = {
+    showToast: (message) => void toasts.push(message),
+    state: { route: "canvas", chatMentions: [] as unknown[] } as ShellState,
+    modalRoot: Object.assign(document.createElement("div"), { hidden: true }),
+    exportChatHistory: () => [],
+    // Signed in, and able to pay.
+    requireModelLogin: () => true,
+    requireQuota: async () => true,
+    handleModelAuthError: async () => false,
+    handleQuotaShortfall: async () => false,
+  };
+  return new Proxy(given as Replica, {
+    get: (own, name) => (name in own ? Reflect.get(own, name) : () => undefined),
+  });
+}
+
 /**
  * A canvas with its core and basic node kinds over the real markup, for module tests (they run with
  * `// @vitest-environment happy-dom`). `toasts` gathers what the user would read.
@@ -34,16 +54,7 @@ export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts
     .map(pageMarkup)
     .join("");
   const toasts: string[] = [];
-  // Signed in, and able to pay.
-  const account = {
-    requireModelLogin: () => true,
-    requireQuota: async () => true,
-    handleModelAuthError: async () => false,
-    handleQuotaShortfall: async () => false,
-    refreshAccountSession: async () => undefined,
-    openModelCenter: async () => undefined,
-  };
-  window.replica = { ...account, showToast: (message: string) => void toasts.push(message) } as never;
+  window.replica = quietShell(toasts);
   const canvas = createCanvas();
   // Until generation is installed, which most tests do without.
   canvas.modelListFor = () => [];

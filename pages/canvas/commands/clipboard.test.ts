@@ -24,7 +24,6 @@ beforeEach(async () => {
   };
   window.kelvoDesktop = { projects: fakeProjects().projects, clipboard, media } as never;
   ({ canvas, toasts } = testCanvas(...modules));
-  Object.assign(window.replica as object, { state: { route: "canvas" } });
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();
 });

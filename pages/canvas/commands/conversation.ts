@@ -15,14 +15,14 @@ export function installConversation(canvas: Canvas) {
       const media = ["image", "video", "audio"].includes(node.type) && node.src && node.status === "ready";
       if (media) {
         const title = node.title || "画布素材";
-        ui.addChatMention?.({ id: node.id, title, name: title, src: node.src, kind: node.type } as never);
+        ui.addChatMention({ id: node.id, title, name: title, src: node.src, kind: node.type } as never);
         cited += 1;
         continue;
       }
       const text = canvas.nodeTextPayload(node);
       if (!text) continue;
       const title = node.title || (node.type === "table" ? "表格" : "文本");
-      const taken = ui.addChatMention?.({
+      const taken = ui.addChatMention({
         id: node.id,
         title,
         name: `${title}.md`,
@@ -37,7 +37,7 @@ export function installConversation(canvas: Canvas) {
       return;
     }
     input().focus();
-    ui.updateChatSuggestion?.(state.projectName);
+    ui.updateChatSuggestion(state.projectName);
     const messages = canvas.element("chatMessages");
     messages.scrollTop = messages.scrollHeight;
   }
@@ -52,7 +52,7 @@ export function installConversation(canvas: Canvas) {
     if (ui.state.attachmentBusy) {
       // A file that is still being read belongs to this message.
       waiting = true;
-      await ui.attachmentsRead?.();
+      await ui.attachmentsRead();
       waiting = false;
       if (state.projectName !== project) return;
     }
@@ -61,15 +61,15 @@ export function installConversation(canvas: Canvas) {
       canvas.toast(message, "alert");
       field.focus();
     };
-    if (!typed.trim() && !ui.state.chatMentions?.length) return refuse("请输入创作需求或添加附件");
-    if (ui.isChatBusy?.(project) && !ui.takesWords?.(project)) return refuse("这个对话还在生成，请稍候");
+    if (!typed.trim() && !ui.state.chatMentions.length) return refuse("请输入创作需求或添加附件");
+    if (ui.isChatBusy(project) && !ui.takesWords(project)) return refuse("这个对话还在生成，请稍候");
     field.value = "";
-    const sent = await Promise.resolve(ui.sendChatMessage?.(typed.trim())).catch(() => false);
+    const sent = await ui.sendChatMessage(typed.trim()).catch(() => false);
     if (sent || state.projectName !== project) return;
     // What was typed meanwhile is not lost either.
     field.value = [typed, field.value].filter(Boolean).join("\n");
     field.dispatchEvent(new Event("input", { bubbles: true }));
-    ui.updateChatSuggestion?.(project);
+    ui.updateChatSuggestion(project);
     canvas.toast("消息未发送，输入已保留", "alert");
   }
 
@@ -84,14 +84,14 @@ export function installConversation(canvas: Canvas) {
     );
   }
 
-  const pick = (kind: PickerKind) => (button: HTMLElement) => canvas.ui.openComposerPicker?.(kind, button);
+  const pick = (kind: PickerKind) => (button: HTMLElement) => canvas.ui.openComposerPicker(kind, button);
   const actions: Record<string, (button: HTMLElement) => unknown> = {
     auto: pick("version"),
     model: pick("model"),
     skill: pick("skill"),
     slash: pick("skill"),
     mention: pick("mention"),
-    step: () => canvas.ui.toggleStepByStepMode?.(),
+    step: () => canvas.ui.toggleStepByStepMode(),
     add: () => document.getElementById("chatFileInput")?.click(),
     copy: copyConversation,
   };
@@ -112,7 +112,6 @@ export function installConversation(canvas: Canvas) {
     icon: "message",
     menu: "node",
     order: 150,
-    when: () => !!canvas.ui?.addChatMention,
     run: cite,
   });
 }

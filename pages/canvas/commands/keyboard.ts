@@ -82,7 +82,7 @@ export function installKeyboard(canvas: Canvas) {
     { name: "escape", keys: ["Escape"], run: clearSelection },
   );
 
-  const elsewhere = () => canvas.ui?.state?.route !== "canvas" || canvas.ui?.modalRoot?.hidden === false;
+  const elsewhere = () => canvas.ui.state.route !== "canvas" || canvas.ui.modalRoot.hidden === false;
   const hasSelectedText = () => !!getSelection()?.toString().trim();
 
   document.addEventListener("keydown", (event) => {

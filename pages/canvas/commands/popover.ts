@@ -93,7 +93,7 @@ export function installPopover(canvas: Canvas) {
     else if (canvasColor !== undefined) setColor(canvasColor);
     else if (control.hasAttribute("data-open-models")) {
       popover.hidden = true;
-      canvas.ui?.openModelCenter();
+      canvas.ui.openModelCenter();
       return;
     } else return;
     for (const other of control.parentElement?.children ?? [])

@@ -37,7 +37,7 @@ export function installModel(canvas: Canvas) {
   const addActions = new Map<string, () => void>();
 
   function toast(message: string, iconName?: string) {
-    if (canvas.ownerProject() === state.projectName) canvas.ui?.showToast?.(message, iconName);
+    if (canvas.ownerProject() === state.projectName) canvas.ui.showToast(message, iconName);
   }
 
   function joinPendingGroup(node: CanvasNode) {

@@ -11,7 +11,7 @@ declare module "../core/canvas" {
 
 export function installMediaExport(canvas: Canvas) {
   const media = () => canvas.bridge?.media;
-  const defaultDir = () => canvas.ui?.activeFolderExportDir?.(canvas.state.projectName) || undefined;
+  const defaultDir = () => canvas.ui.activeFolderExportDir(canvas.state.projectName) || undefined;
   const lost = (error: unknown) => ({ ok: false as const, canceled: undefined, error });
 
   async function exportMediaNode({ src, title }: CanvasNode) {

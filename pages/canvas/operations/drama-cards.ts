@@ -43,7 +43,7 @@ export function installDramaCards(canvas: Canvas) {
     setFields(node, { height: card.height, text: card.text, dramaClosed: !open });
     if (page.backgroundToolContext) return;
     canvas.renderAll();
-    if (open && !canvas.handsOn() && canvas.ui?.state?.route === "canvas") canvas.revealNode(node);
+    if (open && !canvas.handsOn() && canvas.ui.state.route === "canvas") canvas.revealNode(node);
   }
 
   extend(canvas, {
@@ -56,7 +56,7 @@ export function installDramaCards(canvas: Canvas) {
   const isLive = (node: CanvasNode) =>
     !node.dramaClosed &&
     !!node.dramaDecision &&
-    !!canvas.ui?.liveDramaDecision?.(state.projectName, node.dramaDecision);
+    !!canvas.ui.liveDramaDecision(state.projectName, node.dramaDecision);
 
   hooks.body.add((node) => {
     if (!node.dramaDecision) return undefined;
@@ -69,7 +69,7 @@ export function installDramaCards(canvas: Canvas) {
     for (const host of document.querySelectorAll<HTMLElement>("[data-drama-open]:empty")) {
       const id = host.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
       const decision = canvas.nodeById(id)?.dramaDecision;
-      if (decision) canvas.ui?.mountDramaDecision?.(host, state.projectName, decision);
+      if (decision) canvas.ui.mountDramaDecision(host, state.projectName, decision);
     }
   });
 }

@@ -67,7 +67,8 @@ export async function startPlanning(durationSec = 16) {
 
   const modalRoot = document.body.appendChild(Object.assign(document.createElement("div"), { hidden: true }));
   Object.assign(canvas.ui, {
-    ...{ modalRoot, modalTitle, state: { route: "canvas" } },
+    modalRoot,
+    modalTitle,
     closeModal: () => Object.assign(modalRoot, { hidden: true, innerHTML: "" }),
     openModal: (content: string) =>
       Object.assign(modalRoot, { hidden: false, innerHTML: `<div>${content}</div>` }).firstElementChild,

@@ -15,10 +15,10 @@ export function installProjectDocument(canvas: Canvas) {
   const { state, page } = canvas;
   const editorId = `${timeMark()}-${Math.random().toString(36).slice(2)}`;
 
-  const chatHistoryOf = (projectName: string) => canvas.ui?.exportChatHistory?.(projectName) ?? [];
+  const chatHistoryOf = (projectName: string) => canvas.ui.exportChatHistory(projectName);
 
   function restoreChat(projectName: string, stored: unknown) {
-    if (Array.isArray(stored)) canvas.ui?.restoreChatSession?.(projectName, stored);
+    if (Array.isArray(stored)) canvas.ui.restoreChatSession(projectName, stored);
   }
 
   const hasQuickCutContent = (quickcut: CanvasDocument["quickcut"] | undefined) =>
@@ -47,10 +47,9 @@ export function installProjectDocument(canvas: Canvas) {
   ): CanvasSaveRequest {
     const { nodes, edges, quickcut, counter, zoom, panX, panY } = project;
     const { background, miniMap, edgesVisible, snap } = state;
-    const folderId = canvas.ui?.projectFolderId?.(name);
     return {
       projectName: name,
-      ...(folderId === undefined ? {} : { folderId }),
+      folderId: canvas.ui.projectFolderId(name),
       reason,
       editor: editorId,
       doc: {

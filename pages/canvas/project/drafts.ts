@@ -35,7 +35,7 @@ export function installDrafts(canvas: Canvas) {
   /** Empty until a draft has been shown: before that an empty text box says nothing. */
   let written = "";
   function keepDraft(name: string) {
-    const draft = { text: chatInput()?.value ?? "", mentions: [...(canvas.ui?.state?.chatMentions ?? [])] };
+    const draft = { text: chatInput()?.value ?? "", mentions: [...canvas.ui.state.chatMentions] };
     if ((!written && isEmpty(draft)) || canvas.projectNames.isForgotten(name)) return;
     drafts.set(name, draft);
     const now = JSON.stringify([name, draft]);
@@ -47,9 +47,9 @@ export function installDrafts(canvas: Canvas) {
     const { text, mentions } = drafts.get(name) ?? readDrafts()[name] ?? { text: "", mentions: [] };
     const input = chatInput();
     if (input) input.value = text;
-    canvas.ui?.clearChatMentions?.();
-    canvas.ui?.state?.chatMentions?.push(...mentions);
-    canvas.ui?.resetChatComposerState?.();
+    canvas.ui.clearChatMentions();
+    canvas.ui.state.chatMentions.push(...mentions);
+    canvas.ui.resetChatComposerState();
     written = JSON.stringify([name, { text, mentions }]);
   }
 

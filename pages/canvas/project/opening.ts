@@ -121,7 +121,7 @@ export function installOpening(canvas: Canvas) {
     canvas.hooks.closePanels.run();
   }
 
-  const onCanvasPage = () => canvas.ui?.state?.route === "canvas";
+  const onCanvasPage = () => canvas.ui.state.route === "canvas";
 
   function fitWhenShown() {
     needsFit = !onCanvasPage();
@@ -167,7 +167,7 @@ export function installOpening(canvas: Canvas) {
     autosave.lastFingerprint = changed ? "" : inner(canvas).projectFingerprint();
     autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
     if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);
-    canvas.ui?.renderChatSession?.(state.projectName);
+    canvas.ui.renderChatSession(state.projectName);
     if (interrupted > 0) canvas.hooks.interrupted.run(interrupted);
   }
 
@@ -227,7 +227,7 @@ export function installOpening(canvas: Canvas) {
     adoptProjectDoc(record.doc, record.savedAt);
     loaded();
     canvas.element("chatTitle").textContent = state.projectName;
-    canvas.ui?.onProjectRestored?.(
+    canvas.ui.onProjectRestored(
       state.projectName,
       typeof answer?.folderId === "string" ? answer.folderId : "",
     );
@@ -249,7 +249,7 @@ export function installOpening(canvas: Canvas) {
 
   function afterNavigate() {
     canvas.hooks.entered.run();
-    canvas.ui?.renderCanvasFolderBar?.();
+    canvas.ui.renderCanvasFolderBar();
     requestAnimationFrame(() => {
       const viewport = canvas.element("canvasViewport");
       viewport.scrollTo(0, 0);

@@ -77,9 +77,9 @@ export function installSwitching(canvas: Canvas) {
     const { ui } = canvas;
     const name = state.projectName;
     canvas.element("chatTitle").textContent = name;
-    ui?.renderChatSession?.(name);
-    ui?.updateChatSuggestion?.(name);
-    ui?.renderCanvasFolderBar?.();
+    ui.renderChatSession(name);
+    ui.updateChatSuggestion(name);
+    ui.renderCanvasFolderBar();
   }
 
   function setProject(given = "") {
@@ -91,8 +91,8 @@ export function installSwitching(canvas: Canvas) {
       canvas.hooks.projectShown.run(name);
     }
     refreshConversation();
-    canvas.ui?.syncChatBusyUi?.();
-    canvas.ui?.dispatchQueuedChat?.();
+    canvas.ui.syncChatBusyUi();
+    canvas.ui.dispatchQueuedChat();
   }
 
   /** Another project that this page works on goes by the name; the store may not know it yet. */
@@ -120,14 +120,14 @@ export function installSwitching(canvas: Canvas) {
   function continueInCopy(mark: string, copy: string, projectId: string) {
     const name = canvas.resolveProjectName(mark);
     if (!name) return;
-    canvas.ui?.moveConversation?.(name, copy);
-    canvas.ui?.registerProject?.(copy, [], canvas.ui.projectFolderId?.(name));
+    canvas.ui.moveConversation(name, copy);
+    canvas.ui.registerProject(copy, [], canvas.ui.projectFolderId(name));
     projectNames.renamed(name, copy);
     moveName(name, copy);
     // Its user may have left it before the answer came.
     const held = projectStates.get(copy);
     if (held) held.projectId = projectId;
-    canvas.ui?.showToast?.(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
+    canvas.ui.showToast(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
   }
 
   /** The new name holds at once, so that nobody meets one under which nothing is found; the store may refuse it. */
@@ -220,7 +220,7 @@ export function installSwitching(canvas: Canvas) {
     if (!input) return;
     input.value = text;
     input.dispatchEvent(new Event("input", { bubbles: true }));
-    canvas.ui?.updateChatSuggestion?.(state.projectName);
+    canvas.ui.updateChatSuggestion(state.projectName);
     requestAnimationFrame(() => {
       input.focus();
       input.setSelectionRange(text.length, text.length);

@@ -20,8 +20,7 @@ export function installCover(canvas: Canvas) {
       const isBeneath =
         target === document.body ||
         (area.contains(target) && !target.closest(".canvas-cover, .browser-pane"));
-      const isInFront =
-        holder && canvas.ui?.state?.route === "canvas" && canvas.ui.modalRoot?.hidden !== false;
+      const isInFront = holder && canvas.ui.state.route === "canvas" && canvas.ui.modalRoot.hidden !== false;
       if (isBeneath && isInFront) event.stopPropagation();
     };
     window.addEventListener(type, guard, true);
