@@ -34,7 +34,6 @@ export interface Inner {
 
   /** Puts the reference video's own sound under the node's film. Whatever goes wrong, the film stays as it is. */
   restoreReferenceAudio(node: CanvasNode): Promise<void>;
-  isRestoringAudio(node: CanvasNode): boolean;
 
   /** Registers a run for a node; a run that the node had before ends at its next step. */
   startRun(kind: "generation" | "recover-image" | "resume", nodeId: string, project: string): Run;

@@ -15,7 +15,6 @@ export function installReferenceSound(canvas: Canvas) {
     if (!merge || !reference?.src || !src || node.audioRestored || restoring.has(id)) return;
     const project = canvas.ownerProject();
     restoring.add(id);
-    canvas.renderAll();
     try {
       const answer = await merge({ video: src, source: reference.src, seconds: reference.durationSec || 0 });
       if (!answer.ok) {
@@ -41,12 +40,8 @@ export function installReferenceSound(canvas: Canvas) {
       console.warn("[video] 参考原声回贴失败", error);
     } finally {
       restoring.delete(id);
-      canvas.renderAll();
     }
   }
 
-  extend(inner(canvas), {
-    restoreReferenceAudio: restore,
-    isRestoringAudio: (node) => restoring.has(node.id),
-  });
+  extend(inner(canvas), { restoreReferenceAudio: restore });
 }

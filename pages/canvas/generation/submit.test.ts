@@ -229,7 +229,6 @@ test("the reference's own sound goes to the film it was made for, in the project
   };
   const [kept, renewed] = [film("kelvo-media://media/a.mp4"), film("kelvo-media://media/b.mp4")];
   const restoring = [inner(canvas).restoreReferenceAudio(kept), inner(canvas).restoreReferenceAudio(renewed)];
-  expect(inner(canvas).isRestoringAudio(kept)).toBe(true);
   renewed.src = "kelvo-media://media/newer.mp4";
   canvas.setProject("乙");
   await canvas.whenProjectLoaded();
