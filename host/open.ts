@@ -1,6 +1,4 @@
-import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { pathToFileURL } from "node:url";
 import { findProgram, powershell, type Run } from "./system/run";
 
 export interface Opener {
@@ -8,8 +6,6 @@ export interface Opener {
   external(address: string): Promise<void>;
   /** Opens a file or folder; answers what went wrong, or the empty text. */
   path(path: string): Promise<string>;
-  /** Shows a file in the file manager; answers what went wrong, or the empty text. */
-  showInFolder(path: string): Promise<string>;
 }
 
 const ADDRESSES = /^(https?|mailto):/i;
@@ -39,26 +35,5 @@ export function createOpener(run: Run): Opener {
       if (problem) throw new Error(problem);
     },
     path: open,
-    async showInFolder(path) {
-      if (process.platform === "win32") {
-        const script = `Start-Process explorer.exe -ArgumentList ('/select,"' + $env:HOST_TARGET + '"')`;
-        const { code, stderr } = await powershell(run, script, { HOST_TARGET: path }, { limit: LIMIT });
-        return code === 0 ? "" : stderr;
-      }
-      if (process.platform === "darwin") {
-        const { code, stderr } = await run("/usr/bin/open", ["-R", path], { limit: LIMIT });
-        return code === 0 ? "" : stderr || NOT_POSSIBLE;
-      }
-      const bus = findProgram("dbus-send");
-      if (bus && process.env.DBUS_SESSION_BUS_ADDRESS) {
-        const manager = "org.freedesktop.FileManager1";
-        // A comma would begin the next item of the list.
-        const item = pathToFileURL(path).href.replaceAll(",", "%2C");
-        const args = ["--session", "--print-reply", `--dest=${manager}`, `/${manager.replaceAll(".", "/")}`];
-        args.push(`${manager}.ShowItems`, `array:string:${item}`, "string:");
-        if ((await run(bus, args, { limit: LIMIT })).code === 0) return "";
-      }
-      return open(dirname(path));
-    },
   };
 }

@@ -160,17 +160,29 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
   await page.waitForFunction(() => document.querySelectorAll("#audioVoiceSelect option").length === 3);
 });
 
-test("a prompt that is copied in a browser's tab can be pasted into another", async () => {
-  await show("抄写");
-  await openCard("image", { prompt: "雨夜的港口" });
-  await page.bringToFront();
-  await press("copy-prompt");
-  await page.waitForFunction(() => document.body.textContent?.includes("已复制提示词"));
-  await show("照抄");
-  const [id] = await openCard("image");
-  await page.click("#generationPrompt");
-  await page.keyboard.down("Control");
-  await page.keyboard.press("v");
-  await page.keyboard.up("Control");
-  await becomes(id, { prompt: "雨夜的港口" });
-});
+test.each([
+  ["雨夜的港口", false, "雨夜的港口"],
+  ["像 @HARB", true, /^像 @<ref:[^>]+> +$/],
+])(
+  "the prompt %j that is copied in a browser's tab can be pasted into another",
+  async (typed, named, pasted) => {
+    await show(`抄写${typed}`);
+    await openCard("image");
+    await page.click("#generationPrompt");
+    await page.keyboard.type(typed);
+    if (named) await page.keyboard.press("Enter");
+    await page.bringToFront();
+    await press("copy-prompt");
+    await page.waitForFunction(() => document.body.textContent?.includes("已复制提示词"));
+    await show(`照抄${typed}`);
+    const [id] = await openCard("image");
+    await page.click("#generationPrompt");
+    await page.keyboard.down("Control");
+    await page.keyboard.press("v");
+    await page.keyboard.up("Control");
+    await becomes(id, {
+      prompt: expect.stringMatching(pasted),
+      references: named ? [{ viaPrompt: true }] : [],
+    });
+  },
+);
