@@ -1,5 +1,6 @@
 import type { Box } from "./boxes";
 import { type Canvas, extend } from "./canvas";
+import { NODE_HEADING } from "./constants";
 import type { Drawn } from "./pixels";
 import type { CanvasNode } from "./types";
 
@@ -60,7 +61,7 @@ export function installDerivedPlacement(canvas: Canvas) {
         within: true,
       }) as CanvasNode,
     addDrawingBeside(source, drawn, fields, width = source.width) {
-      const height = Math.round((width * drawn.height) / Math.max(1, drawn.width)) || source.height;
+      const height = Math.round((width * drawn.height) / Math.max(1, drawn.width)) + NODE_HEADING;
       const made = { src: drawn.src, status: "ready", mediaKind: "image", ...fields } as const;
       return canvas.addBeside(source, made, { width, height });
     },

@@ -46,6 +46,18 @@ test("a tool buys one picture beside its source, however often it is pressed, an
   expect(canvas.state.nodes[1].src).toBe("kelvo-media://media/fine.png");
 });
 
+test("drawings from one picture stand close below each other", async () => {
+  const { canvas, source } = await start();
+  const draw = () => {
+    const node = canvas.addDrawingBeside(source, { src: SRC, width: 1600, height: 1000 }, {});
+    // As when its pixels have been seen.
+    canvas.setMediaNodeDisplaySize(node, 1600, 1000);
+    return node;
+  };
+  const [first, second] = [draw(), draw()];
+  expect([second.x, second.y]).toEqual([first.x, first.y + first.height + 30]);
+});
+
 test("a panorama is one step, too, with the hidden picture that is made for it", async () => {
   const { canvas, sent, source } = await start({ image: () => picture("round.png") });
   canvas.openImageTool("panorama-reference", source);

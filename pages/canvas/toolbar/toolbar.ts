@@ -47,7 +47,7 @@ export function installImageToolbar(canvas: Canvas) {
   function toolMarkup(tool: ImageTool, node: CanvasNode, zone: Zone): string {
     const refusal = canvas.toolRefusal(node, tool.id);
     const isOpen = state.imageTool?.id === tool.id;
-    const tooltip = refusal || `${tool.desc}${tool.approximate ? "（通用图生图近似）" : ""}`;
+    const tooltip = refusal || `${tool.label} · ${tool.desc}${tool.approximate ? "（通用图生图近似）" : ""}`;
     const dot = tool.isNew && !layout().seen.includes(tool.id) ? '<i class="image-tool-dot"></i>' : "";
     const look = zone === "bar" ? "button quiet small" : "menu-item";
     return `<button type="button" class="${look}" data-key="${tool.id}" data-image-tool="${tool.id}" title="${escapeHtml(tooltip)}" aria-label="${escapeHtml(tool.label)}" aria-pressed="${isOpen}" aria-disabled="${!!refusal}">${icon(tool.icon)}<span>${escapeHtml(tool.label)}</span>${dot}</button>`;
@@ -55,8 +55,7 @@ export function installImageToolbar(canvas: Canvas) {
 
   function menuMarkup(node: CanvasNode, tools: ImageTool[]): string {
     const rows = tools.map((tool) => toolMarkup(tool, node, "more")).join("");
-    const invitation = side() === "film" ? "将上方工具栏的功能拖到这里收起" : "把上方的工具拖到这里收起";
-    const empty = `<p class="menu-title">${invitation}</p>`;
+    const empty = '<p class="menu-title">将上方工具栏的功能拖到这里收起</p>';
     return `<div class="menu image-tool-more" role="group" aria-label="更多工具"><button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div><div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可调整顺序和位置</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
   }
 
@@ -80,8 +79,8 @@ export function installImageToolbar(canvas: Canvas) {
       ids.map((id) => offered.find((tool) => tool.id === id)).filter((tool) => !!tool);
     const bar = known(layout().pinned).map((tool) => toolMarkup(tool, node, "bar"));
     const isOpen = state.imageToolbarMenu === "more";
-    const more = `<span class="toolbar-drop" data-key="more"><button type="button" class="icon-button small" data-toolbar-more aria-label="更多工具" title="更多工具" aria-haspopup="true" aria-expanded="${isOpen}">${icon("more-h")}</button>${isOpen ? menuMarkup(node, known(layout().more)) : ""}</span>`;
-    return `<div class="image-tool-bar" data-zone="bar">${bar.join("")}</div>${more}${workMarkup(node)}<i class="toolbar-line"></i>${quick.join("")}`;
+    const more = `<span class="toolbar-drop" data-key="more"><button type="button" class="icon-button small" data-toolbar-more aria-label="更多工具" title="更多功能与工具栏顺序" aria-haspopup="true" aria-expanded="${isOpen}">${icon("more-h")}</button>${isOpen ? menuMarkup(node, known(layout().more)) : ""}</span>`;
+    return `<div class="image-tool-bar" data-zone="bar">${bar.join("") || '<span class="toolbar-note">拖动功能到这里</span>'}</div>${more}${workMarkup(node)}<i class="toolbar-line"></i>${quick.join("")}`;
   }
 
   function place() {

@@ -50,7 +50,7 @@ export function installAngleTool(canvas: Canvas) {
         );
       },
       note: (_, { h, v }: Draft) => `${h}° / ${v}°`,
-      send: { label: "生成" },
+      send: { label: "生成多角度图" },
       gestures: hands.gestures,
       controls: [
         ...hands.controls,

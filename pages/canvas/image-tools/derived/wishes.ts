@@ -1,4 +1,4 @@
-import { outpaintOrder, panoramaPrompt, redrawOrder } from "../../../../common/image-tools/orders";
+import { outpaintOrder, panoramaPrompt } from "../../../../common/image-tools/orders";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { hasModelAccess } from "../../generation/access";
@@ -37,7 +37,7 @@ export function installWishTools(canvas: Canvas) {
         controls: [wishControl],
       },
       generation: {
-        prompt: (_, { prompt }: WishDraft) => prompt.trim() && redrawOrder(prompt.trim()),
+        prompt: (_, { prompt }: WishDraft) => prompt.trim(),
       },
     },
     {

@@ -59,7 +59,7 @@ export function installRealismTool(canvas: Canvas) {
 
   function body(node: CanvasNode, draft: RealismDraft): string {
     const { realism, scene, level, confirmRepeat } = draft;
-    const person = `<div class="tool-line"><span>真实人物</span><button type="button" class="switch" role="switch" data-deai-person aria-checked="${realism}" aria-label="真实人物" title="开：按人像五层真实感重建（毛孔 / 碎发 / 眼白 / 肤色不均）；关：不动人脸，产品图和静物用这个"></button></div>`;
+    const person = `<div class="tool-line"><span>真实人物</span><button type="button" class="switch" role="switch" data-deai-person aria-checked="${realism}" aria-label="真实人物" title="开：按人像五层真实感重建（毛孔 / 碎发 / 眼白 / 肤色不均）&#10;关：只去塑料感，不动人脸，产品图和静物用这个"></button></div>`;
     const guess = scene === "auto" ? ` · ${realSceneOf(sceneOf(node, draft)).short}` : "";
     const auto = { value: "auto", label: `自动${guess}`, title: "按节点上的生成提示词自动识别" };
     const choices = realism

@@ -108,11 +108,17 @@ export function installNineReferences(canvas: Canvas) {
         : "",
       many > 0 ? button("upstream", `把连线上游的 ${many} 张也加进来`, "link") : "",
     ];
-    const hint =
+    const [count, hint] =
       refs.length > 0
-        ? "每张图只管一件事：人物图锁脸，场景图锁屋子，画风图锁影调。要更像本人，就把人物特写也加进来。"
-        : "不加图，人物与画风全由文字决定。";
-    return `<div class="nine-refs"><div class="tool-line"><strong>参考图 <small>${refs.length > 0 ? `${refs.length} / ${NINE_REF_LIMIT}` : "纯文字"}</small></strong><div>${adding.join("")}</div></div><div class="nine-strip">${refs.map(tile).join("")}</div><p class="tool-hint">${hint}</p></div>`;
+        ? [
+            `${refs.length} / ${NINE_REF_LIMIT} · 点用途可切换 · 顺序即图1、图2`,
+            "每张图只管一件事：人物图锁脸，场景图锁屋子，画风图锁影调。要更像本人，就把人物特写也加进来。",
+          ]
+        : [
+            "纯文字 · 不加图，人物与画风全由文字决定",
+            "从画布选或上传；也可以先把图连到这个节点上，再点「加入」。",
+          ];
+    return `<div class="nine-refs"><div class="tool-line"><strong>参考图 <small>${count}</small></strong><div>${adding.join("")}</div></div><div class="nine-strip">${refs.map(tile).join("")}</div><p class="tool-hint">${hint}</p></div>`;
   }
 
   const controls: ToolControl<NineGridDraft>[] = [
