@@ -54,6 +54,10 @@ export function countdownBadgeHtml(entry: Waiting): string {
   );
 }
 
+/** The runtime tells after its question how long it waits; cards that are drawn by then get their badge here. */
+export const countdownPlace = ({ id }: QuestionEntry): string =>
+  `<span class="badge accent choice-countdown" role="timer" data-countdown="${escapeHtml(id)}"></span>`;
+
 let countdownTimer: ReturnType<typeof setInterval> | undefined;
 
 /** Keeps the badges of the shown project up to date while anything of it counts down. */

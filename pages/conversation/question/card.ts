@@ -1,7 +1,7 @@
 import type { QuestionOption } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
 import { escapeHtml } from "../../markup";
-import { countdownBadgeHtml } from "../choice/countdown";
+import { countdownBadgeHtml, countdownPlace } from "../choice/countdown";
 import {
   chatChoiceFields,
   choicePad,
@@ -90,7 +90,7 @@ export function questionCard(item: QuestionEntry, around: QuestionCardOptions): 
     optionsMarkup(options, around.onCanvas === true) +
     (item.allowCustom === false ? "" : custom);
   card.innerHTML =
-    `<div class="chat-question-head"><i></i><span>${escapeHtml(header)}</span>${item.answered ? "" : countdownBadgeHtml(item)}</div>` +
+    `<div class="chat-question-head"><i></i><span>${escapeHtml(header)}</span>${item.answered ? "" : countdownBadgeHtml(item) || countdownPlace(item)}</div>` +
     `<p class="chat-question-text">${escapeHtml(item.question)}</p>` +
     (item.answered ? recordLine(item) : controls());
 

@@ -34,7 +34,7 @@ export function installQuestionCard(shell: Shell): void {
       keepDraft: (text) => drafts.set(item, text),
       submit: (answer) => void submitAgentQuestion(item, answer, projectName),
     });
-    if (card.querySelector("[data-countdown]")) ensureCountdownTicker(shell);
+    if (card.querySelector("[data-countdown]:not(:empty)")) ensureCountdownTicker(shell);
     return card;
   }
 

@@ -87,6 +87,9 @@ test("a card on the canvas answers for its own decision alone, and keeps the rec
   expect(card).toMatchObject({ id: "q-1", title: "选大纲", text: "哪一条？", height: 450 });
   const host = document.body.appendChild(document.createElement("div"));
   replica.mountDramaDecision!(host, "甲", card);
+  const wait = { deadline: Date.now() + 30_000, extended: false, autoSelectLabel: "① 账本" };
+  run.tell({ type: "agent:question_deadline", id: "q-1", ...wait });
+  await vi.waitFor(() => expect(host.querySelector(".choice-countdown")!.textContent).toMatch(/后自动选/));
   const take = host.querySelector<HTMLElement>("[data-answer]")!;
   page.setProject("乙");
   take.click();
