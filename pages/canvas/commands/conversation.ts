@@ -36,6 +36,7 @@ export function installConversation(canvas: Canvas) {
       canvas.toast("选中的节点没有可引用的内容", "alert");
       return;
     }
+    ui.openChatPane();
     input().focus();
     ui.updateChatSuggestion(state.projectName);
     const messages = canvas.element("chatMessages");

@@ -29,9 +29,9 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
 
   function cite(node: CanvasNode) {
     const title = node.title || "画布图片";
-    canvas.ui.addChatMention?.({ id: node.id, title, name: title, src: node.src, kind: "image" } as never);
+    canvas.ui.addChatMention({ id: node.id, title, name: title, src: node.src, kind: "image" });
+    canvas.ui.openChatPane();
     canvas.element("chatInput").focus();
-    canvas.ui.updateChatSuggestion?.(canvas.state.projectName);
   }
 
   return [

@@ -14,11 +14,11 @@ export function installRecreationChatTool(canvas: Canvas) {
     const label = title || "参考视频";
     const film = { id, title: label, name: label, src, kind: "video", poster, durationSec } as const;
     // The composer has said why it takes no more.
-    if (ui.addChatMention?.(film, "chat") === false) return false;
-    const hasSkill = ui.trySkillInChat?.(SKILL, { silent: true });
-    ui.openChatPane?.();
+    if (ui.addChatMention(film, "chat") === false) return false;
+    const hasSkill = ui.trySkillInChat(SKILL, { silent: true });
+    ui.openChatPane();
     canvas.element("chatInput").focus();
-    ui.updateChatSuggestion?.(canvas.state.projectName);
+    ui.updateChatSuggestion(canvas.state.projectName);
     const messages = document.getElementById("chatMessages");
     if (messages) messages.scrollTop = messages.scrollHeight;
     canvas.toast(`已将「${label}」放入对话${hasSkill ? "并启用「参考视频复刻」技能" : ""}`);
