@@ -1,0 +1,72 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ToolArgs, ToolResult } from "../main/base/tools/record";
+import { signIn } from "./support/account";
+import { openBoundCanvas } from "./support/bound-canvas";
+import { colourFilm, streamsOf } from "./support/colour-films";
+import { mediaFile } from "./support/hands";
+import { attend } from "./support/production";
+import { type Program, startProgram } from "./support/rig";
+
+let program: Program;
+let page: Page;
+let workspaceRoot: string;
+let workspace: string;
+let film: string;
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = await program.page();
+  await signIn(program, page);
+  workspaceRoot = await openBoundCanvas(program, page, "片场");
+  workspace = await page.evaluate(() => window.canvasDemo!.getProjectName());
+  colourFilm(join(workspaceRoot, "原片.mp4"), "red", 4, { sound: true });
+  film = String((await call("folder_import_to_canvas", { rel: "原片.mp4" })).node_id);
+});
+afterAll(() => program?.dispose());
+
+/** Has the model call one tool, and answers what it was told of the result. */
+async function call(tool: string, args: ToolArgs): Promise<ToolResult & { data: any }> {
+  await program.practice.answer(
+    [{ tool, args }, { reply: "好" }].map((said) => ({ content: JSON.stringify(said) })),
+  );
+  await attend(page, { message: "执行", workspace, workspaceRoot });
+  const { turns } = (await program.practice.lastChat())!;
+  const { text } = turns.findLast(({ text }) => text.startsWith(`[tool:${tool}]`))!;
+  return JSON.parse(text.slice(text.indexOf("{")));
+}
+
+test("a film of the canvas is taken apart, put together and brought into the bound folder", async () => {
+  const still = await call("video_extract_frame", { node_id: film, time: 1 });
+  const sound = await call("video_extract_audio", { node_id: film });
+  const cut = await call("video_edit_local", { node_id: film, action: "slice", start: 1, end: 3 });
+  const voiced = await call("media_mux_ref_audio", {
+    video_node_id: cut.node_id,
+    source_node_id: sound.node_id,
+  });
+  expect(streamsOf(mediaFile(program, voiced.data.mediaUrl))).toMatchObject({ sounds: 1, size: "64x36" });
+
+  await call("canvas_export_media", { node_id: still.node_id, target_path: "samples/" });
+  const take = { node_id: voiced.node_id, target_path: "clips/take-1.mp4" };
+  expect(await call("canvas_export_media", take)).toMatchObject({ ok: true });
+  expect(await call("canvas_export_media", take)).toMatchObject({ ok: false, code: "EXISTS" });
+  expect(readdirSync(join(workspaceRoot, "samples"))).toEqual([expect.stringMatching(/\.png$/)]);
+});
+
+test("people and voices are found, used and taken away again", async () => {
+  const { data } = await call("character_gallery_op", { action: "list", kind: "poses" });
+  const item_id = data.items[0].id;
+  const pose = await call("character_gallery_op", { action: "send_to_canvas", kind: "poses", item_id });
+  expect(existsSync(mediaFile(program, pose.data.src))).toBe(true);
+  await call("character_gallery_op", { action: "import_node", node_id: pose.node_id, name: "小红" });
+  const found = await call("character_gallery_op", { action: "list", query: "小红" });
+  expect(found.data.items).toMatchObject([{ title: "小红" }]);
+
+  const voice = await call("audio_voice_op", { action: "clone", node_id: film, name: "旁白" });
+  const { data: voices } = await call("audio_voice_op", { action: "list" });
+  expect(voices.customVoices).toMatchObject([{ id: voice.data.voiceId, name: "旁白" }]);
+  await call("audio_voice_op", { action: "delete", voice_id: voice.data.voiceId });
+  expect((await call("audio_voice_op", { action: "list" })).data.customVoices).toEqual([]);
+});
