@@ -48,8 +48,7 @@ async function start() {
   const practice = settings.gatewayUrl
     ? undefined
     : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
-  const noDisplay = process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
-  const headless = settings.headless || noDisplay;
+  const { headless } = settings;
   const host = await startHost({
     name: settings.appName,
     id: settings.appId,

@@ -37,7 +37,8 @@ export const settings = {
   /** The separate speech gateway; empty: the same address as the gateway. */
   mossUrl: env.KELVO_MOSS_URL ?? "",
   /** No window opens; the terminal prints an address for any browser. */
-  headless: env.KELVO_HEADLESS === "1",
+  headless:
+    env.KELVO_HEADLESS === "1" || (process.platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY),
   /** The browser that shows the windows; empty: the one that is found. */
   browser: env.KELVO_BROWSER ?? "",
   /** The folder of all stores; empty: the system's place for application data. */

@@ -5,6 +5,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { signIn } from "./support/account";
 import { decide, newCanvas, say } from "./support/hands";
+import { attend } from "./support/production";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -63,16 +64,20 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   expect(existsSync(join(program.userData, "connector-states.json"))).toBe(false);
 });
 
-test("the browser-automation server that comes with the program connects without a download", async () => {
+test("the browser-automation server that comes with the program connects without a download, and finds a browser", async () => {
   const offline = await startProgram({
     npm_config_registry: "http://127.0.0.1:9",
     npm_config_offline: "true",
   });
   onTestFinished(() => offline.dispose());
   const page = await offline.page();
-  const answer: any = await page.evaluate(() =>
-    window.kelvoDesktop!.connectors.connect({ id: "playwright" }),
+  await signIn(offline, page);
+  const look = { tool: "mcp_playwright_browser_snapshot", args: {} };
+  await offline.practice.answer(
+    [{ tool: "connect_connector", args: { id: "playwright" } }, look, { reply: "看过了" }].map((said) => ({
+      content: JSON.stringify(said),
+    })),
   );
-  expect(answer).toMatchObject({ ok: true });
-  expect(answer.data.tools.length).toBeGreaterThan(10);
+  expect(await attend(page, { message: "看看网页", workspace: "网页" })).toMatchObject({ refusals: [] });
+  expect((await offline.practice.lastChat())!.text).toContain("about:blank");
 });

@@ -1,6 +1,8 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, win32 } from "node:path";
+import { findBrowser } from "../../host/browser/find";
+import { settings } from "../settings";
 
 interface ProgramLine {
   command: string;
@@ -20,6 +22,22 @@ export function resolveLocalPlaywrightMcpCli(): string {
 
 const lastSegment = (command: string) => command.trim().split(/[\\/]/).at(-1)!.toLowerCase();
 
+/** Left to itself the server knows only Chrome in its usual place, and not how this computer lets a browser start. */
+function browserSettings(args: string[]): Record<string, string> {
+  const program = findBrowser(settings.browser);
+  // The user's own choice in mcp.json stands.
+  if (
+    !program ||
+    args.some((arg) => /^--(?:browser|executable-path|config|extension|.*endpoint)\b/.test(arg))
+  )
+    return {};
+  return {
+    PLAYWRIGHT_MCP_EXECUTABLE_PATH: program,
+    ...(settings.headless && { PLAYWRIGHT_MCP_HEADLESS: "true" }),
+    ...(process.platform === "linux" && process.getuid?.() === 0 && { PLAYWRIGHT_MCP_SANDBOX: "false" }),
+  };
+}
+
 /** In place of a download: the server that we have ourselves, run by our own Node.js. */
 export function resolveLocalPlaywrightMcpCommand(
   command: string,
@@ -32,7 +50,12 @@ export function resolveLocalPlaywrightMcpCommand(
   const path = script();
   if (!path) return undefined;
   const before = args.slice(0, at).filter((arg) => arg !== "-y" && arg !== "--yes");
-  return { command: process.execPath, args: [path, ...before, ...args.slice(at + 1)], env, local: true };
+  return {
+    command: process.execPath,
+    args: [path, ...before, ...args.slice(at + 1)],
+    env: { ...browserSettings(args), ...env },
+    local: true,
+  };
 }
 
 /** Windows starts no batch file without a shell, so npx and npm are run as what they are: scripts of Node.js. */

@@ -58,7 +58,7 @@ export const mediaTools = [
 ];
 
 const aiToolCredits = async (args: ToolArgs, context: AgentContext) =>
-  context.generation?.creditsForImage({ model: editModel(args, context), refCount: 1, count: 1 }) ?? null;
+  context.generation.creditsForImage({ model: editModel(args, context), refCount: 1, count: 1 });
 
 /** Work on single pictures. */
 export const imageTools = [
@@ -140,7 +140,7 @@ export const imageTools = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: async ({ resolution = "768P" }, { generation }) =>
-      generation ? generation.creditsForVideo({ ...LIVE_FILM, resolution }) : null,
+      generation.creditsForVideo({ ...LIVE_FILM, resolution }),
   }),
   builtIn({
     service: ["imageTools", "inspect"],

@@ -17,7 +17,6 @@ async function submissionCredits(
   args: { node_id: string; model?: string; seconds?: number; resolution?: string },
   context: AgentContext,
 ): Promise<number | null> {
-  if (!context?.generation) return 10;
   const node: Partial<NodeView> =
     nodeIn(await context.canvas.call("canvas_get_node", { id: args.node_id })) ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;
