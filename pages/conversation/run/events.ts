@@ -47,8 +47,10 @@ export function runEventHandlers(shell: Shell): Handlers {
 
   function showResult(event: AgentEventOf<"agent:tool_result">, news: RunNews): void {
     const clock = clockOf(news.run, event.id);
+    // What the user has stopped did not fail.
+    const broken = shell.runRecord(news.project)?.cancelRequested ? "interrupted" : "failed";
     showTool(news, event, {
-      status: event.ok ? "done" : "failed",
+      status: event.ok ? "done" : broken,
       note: undefined,
       elapsedMs: Date.now() - clock.startedAt - clock.pausedMs,
       node_id: event.node_id ?? null,

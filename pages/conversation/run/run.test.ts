@@ -63,6 +63,17 @@ test("runs of two projects go on side by side, and the one out of sight is there
   expect(replica.isChatBusy!("乙")).toBe(true);
 });
 
+test("a call that the user stopped has not failed", async () => {
+  const { replica, runs } = await openPane();
+  void replica.sendChatMessage!("一");
+  await settled();
+  const call = { id: "call-1-1", tool: "video_probe", title: "探测", step: 1 };
+  runs[0].tell({ type: "agent:tool_call", ...call, args: {} });
+  press("#chatStopButton");
+  runs[0].tell({ type: "agent:tool_result", ...call, ok: false, error: "已停止" });
+  expect(list().querySelector(".chat-tool-state")!.textContent).toBe("已中断");
+});
+
 test("what cannot start leaves the message with the user", async () => {
   const { replica, runs } = await openPane();
   replica.addChatMention({ id: "a", kind: "text", title: "说明", text: "字" }, "chat");
