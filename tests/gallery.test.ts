@@ -79,6 +79,18 @@ test("a picture of the canvas becomes a person, and the person the reference of 
   expect([red > 200, green < 50, blue > 200]).toEqual([true, true, true]);
 });
 
+test("somebody who comes with the program is put on a canvas, and cannot be changed", async () => {
+  await openProject(page, "预置");
+  await press("[data-route='characters']");
+  await press("[title='长发女生']");
+  expect(await page.$("[data-delete]")).toBeNull();
+  await press("[data-place]");
+  await page.waitForSelector("#canvasPage [data-node-id] img");
+  const [person] = (await canvas()).nodes;
+  expect(person).toMatchObject({ title: "长发女生", status: "ready" });
+  expect((await sharp(mediaFile(program, person.src)).metadata()).width).toBeGreaterThan(300);
+});
+
 test("people come from files; who is refused stays in the dialog, and adult ones are covered", async () => {
   const files = await Promise.all(
     ["林晚", "内衣模特"].map(async (name, index) => {

@@ -15,7 +15,9 @@ export interface Portrait {
   缩略图: string;
 }
 
-export type ListedPortrait = Portrait & {
+export type ListedPortrait = Omit<Portrait, "custom"> & {
+  /** Absent for those who come with the program: nobody can change them. */
+  custom?: true;
   /** Covered until the hidden mode is open. */
   adult?: boolean;
 };

@@ -26,6 +26,7 @@ const TYPES: Record<string, string> = {
   ".png": "image/png",
   ".webp": "image/webp",
   ".gif": "image/gif",
+  ".json": "application/json",
 };
 
 const sizeOf = (file: string) =>
@@ -95,7 +96,7 @@ export function createGalleryFiles({ userData, stockDir, hosts, fetch }: Gallery
       // Then it names no file either.
     }
     if (host.toLowerCase() === "custom") return customFile(path);
-    const isStock = host.toLowerCase() === "asset" && /^\w+\/[\w-]+\.webp$/.test(path);
+    const isStock = host.toLowerCase() === "asset" && /^(?:\w+\/[\w-]+\.webp|data\/[\w-]+\.json)$/.test(path);
     if (isStock && (await sizeOf(join(stockDir, path))) > 0) return join(stockDir, path);
     throw new Error(`图库资源拉取失败: ${path}`);
   }

@@ -13,6 +13,11 @@ export function createCharacterGallery({
   ...options
 }: { files: ReturnType<typeof createGalleryFiles> } & Omit<PeopleOptions, "ensureCachedFile">) {
   const people = createPeople({ ...options, ...files });
+  const stock = createStock({ ...options, ...files });
+
+  /** Of the user's people, or of those who come with the program. */
+  const copyPortrait = async (person: { id: string }) =>
+    (await stock.copy("portraits", person.id)) ?? people.copyCustomPortrait(person);
 
   function registerIpc({ handle }: MainChannels) {
     const { characterGallery: gallery } = table;
@@ -20,8 +25,8 @@ export function createCharacterGallery({
     handle(gallery.importCustomPortrait, answering(people.importCustomPortrait));
     handle(gallery.updateCustomPortrait, answering(people.updateCustomPortrait));
     handle(gallery.deleteCustomPortrait, answering(people.deleteCustomPortrait));
-    handle(gallery.copyCustomPortrait, answering(people.copyCustomPortrait));
+    handle(gallery.copyCustomPortrait, answering(copyPortrait));
   }
 
-  return { ...files, ...people, stock: createStock({ ...options, ...files }), registerIpc };
+  return { ...files, ...people, stock, registerIpc };
 }

@@ -4,6 +4,7 @@ import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
 import { modalTitle, repaint } from "../shell/markup";
 import { gridMarkup } from "./grid";
 import type { PeopleDialog } from "./import";
+import { stockPeople } from "./stock";
 
 export interface ChoosePerson {
   title: string;
@@ -16,12 +17,16 @@ const NOBODY = `<p class="empty">未匹配到人物，可先去侧边栏「人�
 /** Lets the user choose somebody for another page. */
 export async function openChoice({ shell, gallery }: PeopleDialog, { title, use }: ChoosePerson) {
   try {
-    const people = await dataOf(gallery.listCustomPortraits(), "读取自定义人物库失败");
+    const [own, stock] = await Promise.all([
+      dataOf(gallery.listCustomPortraits(), "读取自定义人物库失败"),
+      stockPeople(),
+    ]);
+    const people = [...own, ...stock];
     const dialog = shell.openModal(
       `${modalTitle(title, "users")}${
         people.length > 0
           ? `<input class="input" type="search" placeholder="搜索人物名称 / 用途..." aria-label="搜索人物" /><div class="person-grid"></div>`
-          : `<div class="empty"><strong>还没有人物</strong><span>先在人物库里导入一张照片</span></div>`
+          : `<p class="empty">当前没有预置人物缩略图，你可以点击下方打开「人物库」创建或挑选角色后再带入画布。</p>`
       }<div class="modal-actions"><button class="button quiet modal-aside" type="button" data-open-page>打开人物库页</button>` +
         `<button class="button" type="button" data-close-modal>关闭</button></div>`,
       { wide: true },

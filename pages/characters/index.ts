@@ -6,6 +6,7 @@ import { type ChoosePerson, openChoice } from "./choice";
 import { gridMarkup, matching, sectionTabs } from "./grid";
 import { type NewPerson, openImport } from "./import";
 import { openPerson } from "./person";
+import { stockPeople } from "./stock";
 
 export interface CharactersPage {
   show(): void;
@@ -26,26 +27,33 @@ function startCharacters(): CharactersPage | undefined {
   const search = element<HTMLInputElement>("characterSearch");
   const files = element<HTMLInputElement>("characterFiles");
   let people: ListedPortrait[] | undefined;
+  let stock: ListedPortrait[] = [];
   let section = "";
 
   function paint() {
     if (!people || page.hidden) return;
     const shown = matching(people, section, search.value);
-    element("characterTools").hidden = people.length === 0;
-    repaint(element("characterSections"), sectionTabs(people, section));
+    const everybody = [...people, ...stock];
+    element("characterTools").hidden = everybody.length === 0;
+    repaint(element("characterSections"), sectionTabs(everybody, section));
     repaint(element("characterGrid"), gridMarkup(shown, shell!.isNsfwUnlocked()));
+    const stockShown = matching(stock, section, search.value);
+    repaint(element("characterStock"), gridMarkup(stockShown, true));
+    element("characterStockTitle").hidden = stockShown.length === 0;
     const empty = element("characterEmpty");
     empty.hidden = shown.length > 0;
     const [title, text] =
       people.length > 0
         ? ["没有找到这个人物", "换一个名称，或者看看别的用途"]
-        : ["还没有人物", "把照片拖到这里，或点「导入人物」。画布上的图片右键就能存进来"];
+        : ["还没有自己的人物", "把照片拖到这里，或点「导入人物」。画布上的图片右键就能存进来"];
     empty.innerHTML = `${icon("users")}<strong>${title}</strong><span>${text}</span>`;
   }
 
   async function refresh() {
     try {
-      people = await dataOf(gallery!.listCustomPortraits(), "读取自定义人物库失败");
+      const own = dataOf(gallery!.listCustomPortraits(), "读取自定义人物库失败");
+      if (stock.length === 0) stock = await stockPeople();
+      people = await own;
       paint();
     } catch (error) {
       shell!.showToast(asText(failureOf(error).message), "alert");
@@ -90,9 +98,9 @@ function startCharacters(): CharactersPage | undefined {
     section = tab.dataset.section!;
     paint();
   });
-  element("characterGrid").addEventListener("click", (event) => {
+  page.addEventListener("click", (event) => {
     const id = (event.target as Element).closest<HTMLElement>("[data-person]")?.dataset.person;
-    const person = people?.find((one) => one.id === id);
+    const person = [...(people ?? []), ...stock].find((one) => one.id === id);
     if (person) openPerson(dialog, person);
   });
 

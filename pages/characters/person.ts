@@ -6,16 +6,19 @@ import { escapeHtml, icon, modalTitle, sourceOf } from "../shell/markup";
 import type { PeopleDialog } from "./import";
 import { sectionChoice } from "./section";
 
+const EDITS =
+  `<div class="modal-aside">` +
+  `<button class="icon-button" type="button" data-rename aria-label="改名" title="改名">${icon("pencil")}</button>` +
+  `<button class="icon-button" type="button" data-delete aria-label="删除" title="删除">${icon("trash")}</button></div>`;
+
 /** Shows somebody, with all that can be done with their picture. */
 export function openPerson(context: PeopleDialog, person: ListedPortrait) {
   const { shell, gallery, changed } = context;
   const { id, 标题: name } = person;
   const dialog = shell.openModal(
     `${modalTitle(name, "user")}<img class="person-full" src="${sourceOf(person.原图)}" alt="${escapeHtml(name)}" />` +
-      `<form>${sectionChoice(person.分区)}</form>` +
-      `<div class="modal-actions"><div class="modal-aside">` +
-      `<button class="icon-button" type="button" data-rename aria-label="改名" title="改名">${icon("pencil")}</button>` +
-      `<button class="icon-button" type="button" data-delete aria-label="删除" title="删除">${icon("trash")}</button></div>` +
+      (person.custom ? `<form>${sectionChoice(person.分区)}</form>` : "") +
+      `<div class="modal-actions">${person.custom ? EDITS : ""}` +
       `<button class="button" type="button" data-talk>${icon("message")}用于对话</button>` +
       `<button class="button primary" type="button" data-place data-autofocus>${icon("image")}放到画布</button></div>`,
     { variant: "person-dialog" },
@@ -65,7 +68,7 @@ export function openPerson(context: PeopleDialog, person: ListedPortrait) {
     requestAnimationFrame(() => document.getElementById(isBegun ? "chatInput" : "homePrompt")?.focus());
   });
 
-  dialog.querySelector("form")!.addEventListener("change", (event) => {
+  dialog.querySelector("form")?.addEventListener("change", (event) => {
     void update({ section: (event.target as HTMLInputElement).value });
   });
   onPress(dialog, "data-rename", () =>
