@@ -37,7 +37,17 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
 
   await page.close();
   await program.restart();
-  expect(await shown(await program.page())).toEqual(said);
+  const again = await program.page();
+  expect(await shown(again)).toEqual(said);
+
+  // Whoever comes back from another page sees what was said last.
+  await again.setViewport({ width: 1440, height: 420 });
+  await again.click("[data-route='home']");
+  await again.click("[data-open-workspace]");
+  await again.waitForFunction(() => {
+    const { scrollHeight, clientHeight, scrollTop } = document.querySelector("#chatMessages")!;
+    return clientHeight > 0 && scrollHeight > clientHeight && scrollHeight - scrollTop - clientHeight < 2;
+  });
 });
 
 test("a wish becomes a picture and then a film with the keyboard alone", async () => {

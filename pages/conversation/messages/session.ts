@@ -46,6 +46,15 @@ function openQuietly(list: HTMLElement): void {
   }, QUIET_MS);
 }
 
+/** A list that is hidden with its page forgets its place, and would begin at its oldest message when it is shown. */
+function endWhenShown(list: HTMLElement): void {
+  let isShown = false;
+  new ResizeObserver(([{ contentRect }]) => {
+    if (!isShown && contentRect.height > 0) scrollChatToBottomIfPinned(list);
+    isShown = contentRect.height > 0;
+  }).observe(list);
+}
+
 /** Draws the shown project's conversation. */
 export function installChatSession(shell: Shell): void {
   const { state } = shell;
@@ -167,5 +176,7 @@ export function installChatSession(shell: Shell): void {
     renderAgentBudget(projectName);
   }
 
+  const list = chatList();
+  if (list) endWhenShown(list);
   Object.assign(shell.replica, { renderChatSession, renderAgentBudget, resetAgentBudget });
 }
