@@ -11,6 +11,10 @@ export class CommandError extends Error {
   }
 }
 
+export function demand(isSo: unknown, complaint: string): asserts isSo {
+  if (!isSo) throw new Error(complaint);
+}
+
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Whether Node.js was started with this module, also through a link. */

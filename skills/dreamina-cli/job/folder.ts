@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { realpathSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { codeOf, readJson, replaceFile } from "../../_shared/files";
+import { demand } from "../../_shared/front";
 
 export const OPERATIONS = [
   "text2image",
@@ -43,10 +44,6 @@ export interface DreaminaRecoveryReceipt {
   localPath: string;
   sha256: string;
   recoveredAt: string;
-}
-
-export function demand(isSo: unknown, complaint: string): asserts isSo {
-  if (!isSo) throw new Error(complaint);
 }
 
 export const isSaid = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";

@@ -2,8 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { linkSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { messageOf } from "../../_shared/front";
-import { demand } from "./folder";
+import { demand, messageOf } from "../../_shared/front";
 import { getOfficial, officialHost } from "./official";
 
 const TARGETS: Record<string, string> = {

@@ -1,5 +1,5 @@
 // The service's own two hosts, the only places from which the client is taken.
-import { demand } from "./folder";
+import { demand } from "../../_shared/front";
 
 export function officialHost(name: "DREAMINA_WEB_HOST" | "DREAMINA_CDN_HOST"): string {
   const host = process.env[name]?.trim().toLowerCase();

@@ -3,14 +3,8 @@ import { randomUUID } from "node:crypto";
 import { copyFileSync, linkSync, lstatSync, rmSync } from "node:fs";
 import { join, parse } from "node:path";
 import { readJson } from "../../_shared/files";
-import {
-  type DreaminaJobState,
-  type DreaminaRecoveryReceipt,
-  demand,
-  isSaid,
-  type Job,
-  openJob,
-} from "./folder";
+import { demand } from "../../_shared/front";
+import { type DreaminaJobState, type DreaminaRecoveryReceipt, isSaid, type Job, openJob } from "./folder";
 import { extensionOf, fileDigest, isResultOf } from "./media";
 import { isReceiptOf } from "./recovery";
 

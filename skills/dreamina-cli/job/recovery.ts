@@ -1,11 +1,11 @@
 // A finished result that was found on the service's web page, bound to the task that the client could not bring to an end.
 import { isAbsolute } from "node:path";
 import { isFile, readJson } from "../../_shared/files";
+import { demand } from "../../_shared/front";
 import { redact } from "./client";
 import {
   type DreaminaJobState,
   type DreaminaRecoveryReceipt,
-  demand,
   isSaid,
   type Job,
   NOT_PRIVATE,

@@ -1,12 +1,11 @@
 // One step of a job. The first step submits it; every later one only asks about that same task.
 import { join } from "node:path";
 import { codeOf, isInside } from "../../_shared/files";
-import { messageOf } from "../../_shared/front";
+import { demand, messageOf } from "../../_shared/front";
 import { type ClientResult, jsonPayloads, redact, runProcess, type TaskFacts, taskFacts } from "./client";
 import {
   type DreaminaJobState,
   type DreaminaRequest,
-  demand,
   isSaid,
   type Job,
   NOT_PRIVATE,

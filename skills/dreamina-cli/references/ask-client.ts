@@ -1,8 +1,8 @@
 // The sub-agent may not start the client itself. This lets it ask the two things that cost nothing.
-import { runAsProgram } from "../../_shared/front";
+import { demand, runAsProgram } from "../../_shared/front";
 import { jsonPayloads, redact, runProcess } from "../job/client";
 import { tellRedacted } from "../job/failure";
-import { demand, OPERATIONS } from "../job/folder";
+import { OPERATIONS } from "../job/folder";
 import { findExecutable } from "../job/readiness";
 
 async function main([wish, ...rest]: string[]) {

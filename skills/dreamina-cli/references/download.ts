@@ -2,10 +2,10 @@
 import { createWriteStream, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { printJson, runAsProgram } from "../../_shared/front";
+import { demand, printJson, runAsProgram } from "../../_shared/front";
 import { textsIn } from "../job/client";
 import { tellRedacted } from "../job/failure";
-import { type DreaminaJobState, demand, type Job, openJob } from "../job/folder";
+import { type DreaminaJobState, type Job, openJob } from "../job/folder";
 import { fittingExtensions } from "../job/media";
 import { runJob } from "../job/run";
 

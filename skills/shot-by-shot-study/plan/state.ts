@@ -1,4 +1,5 @@
 // How a study was made, and whether its times have earned being called measured.
+import { demand } from "../../_shared/front";
 import { type ShotsDoc, shotNo, shotsOf } from "../study/document";
 import { isNumber } from "../study/numbers";
 
@@ -16,10 +17,6 @@ export interface AnalysisState {
 }
 
 const EPSILON = 0.00000001;
-
-function demand(isSo: unknown, complaint: string): asserts isSo {
-  if (!isSo) throw new Error(complaint);
-}
 
 function checkShots(doc: ShotsDoc, isMeasured: boolean, tolerance: number): number {
   let reached = 0;
