@@ -8,10 +8,11 @@ export function installToast(shell: Shell): void {
   const region = document.getElementById("toastRegion");
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function showToast(message: string, iconName = "check"): void {
+  /** What ends in "…" has only begun, and gets no tick. */
+  function showToast(message: string, iconName = /…$/.test(message) ? "loader" : "check"): void {
     if (!region) return;
     clearTimeout(timer);
-    const kind = iconName === "check" ? "" : "notice";
+    const kind = iconName === "check" || iconName === "loader" ? "" : "notice";
     region.innerHTML = `<div class="toast ${kind}">${icon(iconName)}<span>${escapeHtml(message)}</span></div>`;
     timer = setTimeout(() => {
       region.firstElementChild?.classList.add("leaving");

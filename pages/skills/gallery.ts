@@ -44,7 +44,7 @@ export const chipsMarkup = (offered: string[], category: string): string =>
     .map((key) => {
       const isOn = key === category;
       const id = `skills-category-${CATEGORY_ORDER.indexOf(key as (typeof CATEGORY_ORDER)[number])}`;
-      return `<button type="button" class="choice" role="tab" id="${id}" aria-controls="skillsSkillsPanel" aria-selected="${isOn}" tabindex="${isOn ? 0 : -1}" data-category="${key}">${CATEGORY_LABEL[key] ?? key}</button>`;
+      return `<button type="button" role="tab" id="${id}" aria-controls="skillsSkillsPanel" aria-selected="${isOn}" tabindex="${isOn ? 0 : -1}" data-category="${key}">${CATEGORY_LABEL[key] ?? key}</button>`;
     })
     .join("");
 

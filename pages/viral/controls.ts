@@ -27,8 +27,16 @@ export const removeButton = (label: string, action: string, value: string | numb
 export type Options = Iterable<readonly [value: string | number, label: string]>;
 
 /** One of several, all in sight. */
-export const switches = (label: string, action: string, options: Options, current: string, id?: string) =>
-  html`<div class="tabs" role="group" aria-label="${label}"${optional("id", id)}>${[...options].map(
+export const switches = (
+  label: string,
+  action: string,
+  options: Options,
+  current: string,
+  { id, filters = false }: { id?: string /** They choose what a list shows. */; filters?: boolean } = {},
+) =>
+  html`<div class="${filters ? "filters" : "tabs"}" role="group" aria-label="${label}"${optional("id", id)}>${[
+    ...options,
+  ].map(
     ([value, text]) =>
       html`<button type="button" data-act="${action}" data-value="${value}" aria-pressed="${String(value === current)}">${text}</button>`,
   )}</div>`;

@@ -32,7 +32,7 @@ const markup = (folder: FolderMeta) => {
     `<button class="button small" type="button" data-open-dir>${icon("arrow-up-right")}打开目录</button></div>` +
     `<div class="asset-tools"><div class="search-field">${icon("search")}` +
     `<input class="input" type="text" data-autofocus autocomplete="off" spellcheck="false" placeholder="搜索文件名或相对路径" aria-label="搜索文件名或相对路径" /></div>` +
-    `<div class="folder-tabs" role="group" aria-label="素材类型">${filters.join("")}</div></div>` +
+    `<div class="filters" role="group" aria-label="素材类型">${filters.join("")}</div></div>` +
     `<div class="asset-body" aria-live="polite"></div>` +
     `<div class="modal-actions"><button class="button" type="button" data-close-modal>关闭</button></div>`
   );

@@ -66,7 +66,7 @@ export function createLibraryTab(
         [origin, `${label} (${all().filter((one) => one.origin === origin).length})`] as const,
     );
     return html`<div class="viral-heading">
-        ${switches("案例来源", "source", [["all", `全部 (${all().length})`], ...sources], filter.source)}
+        ${switches("案例来源", "source", [["all", `全部 (${all().length})`], ...sources], filter.source, { filters: true })}
         <div class="search-field">${icon("search")}${textField("搜索案例", "query", filter.query, { bare: true, placeholder: "搜商品或场景，例如咖啡杯、通勤" })}</div>
       </div>
       <details class="viral-more"${Object.entries(filter).some(([name, value]) => name !== "source" && name !== "query" && value !== "all") ? " open" : ""}><summary>更多筛选</summary><div class="viral-fields">

@@ -70,7 +70,7 @@ export function studioMarkup(view: StudioView) {
   return html`${groupMarkup(view)}${othersMarkup(view)}
     <div class="viral-heading">
       <h2 id="viralStageTitle" tabindex="-1">${stage.label}<small>${titleOf(desk.state.current)}</small></h2>
-      ${switches("制作步骤", "stage", steps, data.stage, "viralStages")}
+      ${switches("制作步骤", "stage", steps, data.stage, { id: "viralStages" })}
     </div>
     <div class="viral-stage" data-key="${desk.state.current.id} ${data.stage}">${stage.markup(view)}</div>
     ${jobs.length > 0 && html`<section class="viral-stack" id="viralStudioJobs" tabindex="-1"><h2>已提交的视频</h2><ul class="viral-cards">${jobs.map(jobMarkup)}</ul></section>`}`;
