@@ -111,6 +111,8 @@ test.each([
   ],
   ["xiaohongshu", "direct", FILM, "no-ai-box", 0, 0, { ok: false, aiDisclosure: { checked: false } }],
   ["douyin", "preview", FILM, "no-ai-box", 0, 0, { ok: true, message: text("声明未能勾选") }],
+  ["xiaohongshu", "direct", FILM, "captcha", 0, 0, { ok: false, error: text("页面要求人工验证") }],
+  ["shipinhao", "direct", FILM, "folded-ai-box", 1, 1, { ok: true, aiDisclosure: { checked: true } }],
   ["shipinhao", "direct", FILM, "upload-fails", 0, 0, { ok: false, error: "上传素材失败：上传失败，请重试" }],
 ] as const)("%s, %s, %j, fault %s", async (platform, submitMode, files, fault, presses, posts, result) => {
   await program.practice.creatorFault({ platform, fault });
@@ -147,6 +149,22 @@ test("a model that points at the publish button presses nothing", async () => {
   };
   expect(await browserOf(page).publishPost(request)).toMatchObject({ ok: false, error: text("没有勾上") });
   expect(await sinceBefore()).toEqual({ presses: 0, posts: [] });
+});
+
+test("a title field that says nothing of itself is found by a model that looks, or the title leads the text", async () => {
+  const post = { title: "雨后", content: "正文", files: [srcOf("film.mp4")], submitMode: "draft" };
+  for (const platform of ["douyin", "kuaishou"]) {
+    await program.practice.creatorFault({ platform, fault: "bare-title" });
+  }
+  const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
+  await program.practice.answer({ content: JSON.stringify({ x: 160_000 / width, y: 283_000 / height }) });
+  for (const platform of ["douyin", "kuaishou"]) {
+    expect(await browserOf(page).publishPost({ ...post, platform })).toMatchObject({ ok: true });
+  }
+  expect((await sinceBefore()).posts).toMatchObject([
+    { title: "雨后", content: "正文" },
+    { title: "", content: "雨后\n正文" },
+  ]);
 });
 
 test("unseen posts go out one after the other, each from its own space, and leave the user's tab alone", async () => {
@@ -278,6 +296,22 @@ test("the agent publishes only after a yes, and a model that never says done has
     posts: [{ title: "雨", files: [arrived("film.mp4")] }],
   });
   expect((await program.practice.lastChat())!.text).toContain("仍未确认操作完成");
+});
+
+test("who stops the agent while it fills the form in publishes nothing", async () => {
+  const post = { platform: "douyin", files: [srcOf("film.mp4")], title: "雨", submit_mode: "direct" };
+  await program.practice.answer([
+    step("browser_publish_post", { ...post, content: "很长的正文".repeat(300) }),
+  ]);
+  await say(page, "发到抖音");
+  await decide(page);
+  await page.waitForFunction(() =>
+    document.querySelector("#browserAiStatus:not([hidden])")?.textContent?.includes("抖音：填写文案"),
+  );
+  await page.click("#chatStopButton");
+  await hears(page, "已按你的要求停止");
+  await page.waitForSelector("#browserAiStatus[hidden]");
+  expect(await sinceBefore()).toEqual({ presses: 0, posts: [] });
 });
 
 test("the agent reads a page, keeps its picture, uploads after a yes, and puts the pane away", async () => {

@@ -12,7 +12,7 @@ import { fillTemplate } from "./words";
 
 export interface PublisherOptions {
   canvas: RunCanvas;
-  publishSocialPost(request: PublishPostRequest): Promise<PublishPostResult>;
+  publishSocialPost(request: PublishPostRequest, signal?: AbortSignal): Promise<PublishPostResult>;
   /** Asks a language model. */
   ask(request: { system: string; message: string }): Promise<{ content: string }>;
   knowledge: Pick<KnowledgeBase, "upsert">;
@@ -26,6 +26,8 @@ interface PublishOrder {
   films?: Films;
   /** False after a stop or a change of account. */
   mayGoOn(): boolean;
+  /** Ends a post that has not been submitted yet. */
+  signal?: AbortSignal;
 }
 
 export type Publish = (
@@ -114,7 +116,7 @@ export function createPublisher({
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
       const request = { platform, ...works, ...copy, profileId, submitMode, aiGenerated, newTab: index > 0 };
       const result: PublishPostResult = order.mayGoOn()
-        ? await publishSocialPost({ ...request, notifyRenderer: false }).catch((error) => ({
+        ? await publishSocialPost({ ...request, notifyRenderer: false }, order.signal).catch((error) => ({
             ok: false,
             error: reasonOf(error),
           }))

@@ -223,7 +223,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const posts =
       task.autoPublish.enabled && !films?.error
         ? await options
-            .publish(task, { run: result, workspace: outcome.workspace, films, mayGoOn })
+            .publish(task, { run: result, workspace: outcome.workspace, films, mayGoOn, signal })
             .catch((error) => ({ report: "", error: reasonOf(error) }))
         : undefined;
     const error = films?.error || posts?.error || "";

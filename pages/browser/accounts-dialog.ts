@@ -1,6 +1,6 @@
 import { PLATFORM_CONFIG, PLATFORM_ORDER, type PlatformId } from "../../common/platforms";
 import type { ClearRequest, ListedProfile } from "../../common/records/browser";
-import { onPress } from "../shell/dialog-parts";
+import { onPress, whileBusy } from "../shell/dialog-parts";
 import { escapeHtml, modalTitle, repaint } from "../shell/markup";
 import { bindSpaceButtons, loginButton, ofSpace, openAccountPlatformLogin, signInOf } from "./accounts";
 import { complain, loadProfilesData, type Pane, succeeded } from "./context";
@@ -129,8 +129,11 @@ export async function openProfilesModal(pane: Pane) {
     await draw();
     dialog.querySelector<HTMLElement>('[data-part="rename"] input')?.focus();
   });
-  onPress(dialog, "data-delete", async (profileId) => {
-    if (!(await succeeded(pane, browser.deleteProfile({ profileId }), "删除失败"))) return;
+  onPress(dialog, "data-delete", async (profileId, control) => {
+    const removed = await whileBusy(control, () =>
+      succeeded(pane, browser.deleteProfile({ profileId }), "删除失败"),
+    );
+    if (!removed) return;
     confirmClearAll = false;
     shell.showToast("已删除账号空间及其本地 Cookie");
     await draw();

@@ -1,6 +1,16 @@
 /** The pages of the practice creator sites. They look like no real site, and say that they are practice. */
 
-export type CreatorFault = "silent" | "refuse" | "no-ai-box" | "upload-fails";
+export type CreatorFault =
+  | "silent"
+  | "refuse"
+  | "no-ai-box"
+  | "upload-fails"
+  /** The upload is followed by a check that only a person can pass. */
+  | "captcha"
+  /** The AI box lies in a list that opens first. */
+  | "folded-ai-box"
+  /** The title field says nothing of itself. */
+  | "bare-title";
 
 export interface Site {
   name: string;
@@ -63,7 +73,9 @@ const FORM_SCRIPT = `
     files = arrived ? await Promise.all(answers.map((answer) => answer.json())) : [];
     $("progress").textContent = arrived ? "上传成功" : "上传失败，请重试";
     $("fields").hidden = !arrived;
+    if (arrived && $("captcha")) $("captcha").textContent = "请完成安全验证";
   };
+  if ($("declare")) $("declare").onclick = () => ($("declarations").hidden = false);
   for (const mode of ["draft", "direct"]) $(mode).onclick = async () => {
     const text = $("content").value ?? $("content").innerText;
     const post = { mode, title: $("title").value, text, aiGenerated: $("ai")?.checked ?? false, files };
@@ -76,14 +88,20 @@ export function uploadForm({ publish, shadow, editor }: Site, fault?: CreatorFau
   const content = editor
     ? '<div id="content" contenteditable="true" data-placeholder="添加正文"></div>'
     : '<textarea id="content" placeholder="添加作品描述"></textarea>';
+  const aiBox = '<label><input type="checkbox" id="ai">内容由AI生成</label>';
+  const declaration =
+    fault === "folded-ai-box"
+      ? `<button type="button" id="declare">添加声明</button><div id="declarations" hidden>${aiBox}</div>`
+      : aiBox;
+  const titleHint = fault === "bare-title" ? "" : "填写作品标题";
   const form = `<form onsubmit="return false">
     <p><button type="button" id="videoTab">上传视频</button> <button type="button" id="imageTab">上传图文</button></p>
     <label class="pick">选择文件<input type="file" id="file" accept="video/*" hidden></label><p id="progress"></p>
-    <div id="fields" hidden><input id="title" type="text" placeholder="填写作品标题">${content}
+    <div id="fields" hidden><input id="title" type="text" placeholder="${titleHint}">${content}
       <label><input type="checkbox" id="original">原创声明</label>
-      ${fault === "no-ai-box" ? "" : '<label><input type="checkbox" id="ai">内容由AI生成</label>'}
+      ${fault === "no-ai-box" ? "" : declaration}
       <p><button type="button" id="draft">保存草稿</button> <button type="button" id="direct">${publish}</button></p>
-    </div><p id="notice" role="status"></p></form>`;
+    </div>${fault === "captcha" ? '<p id="captcha"></p>' : ""}<p id="notice" role="status"></p></form>`;
   const placed = shadow
     ? `<div id="app"><template shadowrootmode="open">${STYLE}${form}</template></div>`
     : form;

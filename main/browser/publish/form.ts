@@ -23,12 +23,14 @@ export interface FormOptions {
   page: WebPage;
   hands: Hands;
   draft: Draft;
+  /** Throws when the user no longer wants the post. */
+  checkStop(): void;
   /** The last way to find a control: somebody who looks at the page. */
   pointOut(what: string): Promise<Point | undefined>;
 }
 
 /** One creator page, step by step. A step that fails throws why. */
-export function createForm({ page, hands, draft, pointOut }: FormOptions) {
+export function createForm({ page, hands, draft, checkStop, pointOut }: FormOptions) {
   const { platform, postType } = draft;
   const typed: Partial<Record<scripts.FieldName, string>> = {};
 
@@ -69,7 +71,10 @@ export function createForm({ page, hands, draft, pointOut }: FormOptions) {
 
   async function isSignedIn(): Promise<boolean> {
     const end = Date.now() + PAGE_LIMIT;
-    const status = await watchLogin(page, platform, () => Date.now() < end);
+    const status = await watchLogin(page, platform, () => {
+      checkStop();
+      return Date.now() < end;
+    });
     if (status !== "unknown") return status === "signed-in";
     if (page.state.failure) throw new Error(page.state.failure);
     await checkChallenge();
@@ -101,6 +106,7 @@ export function createForm({ page, hands, draft, pointOut }: FormOptions) {
     const hear = await listen();
     await put(index);
     const finished = await until(UPLOAD_LIMIT, async () => {
+      checkStop();
       const { fresh, from, to } = await hear();
       if (to.origin !== from.origin || SIGNED_OUT.address.test(to.pathname))
         throw new Error("页面已经离开上传页");

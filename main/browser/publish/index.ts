@@ -33,6 +33,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     draft: Draft,
     profileId: string,
     request: PublishPostRequest,
+    signal?: AbortSignal,
   ): Promise<PublishPostResult> {
     const { platform, submitMode } = draft;
     const unseen = request.notifyRenderer === false;
@@ -40,6 +41,15 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     let step = "打开发布页";
     let checked = false;
     let pressed = false;
+    /** After the press only the page can say what became of the post. */
+    function checkStop() {
+      if (!pressed) signal?.throwIfAborted();
+    }
+    function begin(name: string) {
+      checkStop();
+      step = name;
+      if (!unseen) core.setAiStatus({ busy: true, tip: `${platform.name}：${name}…` });
+    }
     const result = (outcome: PublishPostResult): PublishPostResult => ({
       ...{ platform: platform.id, profileId, url: tab?.url ?? platform.publishVideoUrl },
       clickedPublish: pressed && submitMode === "direct",
@@ -50,6 +60,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     });
 
     try {
+      begin(step);
       // The space may have been deleted while this post waited for its turn.
       const profile = profiles.getProfile(profileId);
       const mine = (tab = openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
@@ -57,8 +68,11 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);
       const form = createForm({
-        ...{ page, draft },
-        hands: createHumanInputDriver(page, () => unseen || page.gone || view.isViewAttached(mine)),
+        ...{ page, draft, checkStop },
+        hands: createHumanInputDriver(page, () => {
+          checkStop();
+          return unseen || page.gone || view.isViewAttached(mine);
+        }),
         pointOut: (what) => vision.pointOut(mine, what),
       });
       if (!(await form.isSignedIn())) {
@@ -66,14 +80,14 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
         return result({ ok: false, needLogin: true, error });
       }
 
-      step = "上传素材";
+      begin("上传素材");
       await form.upload(async (index) => {
         const put = await uploads.uploadFilesToInput({ files: draft.files, index, tabId: mine.id });
         if (!put.ok) throw new Error(put.error);
       });
-      step = "填写文案";
+      begin("填写文案");
       await form.fill();
-      step = "勾选 AI 生成声明";
+      if (draft.aiGenerated) begin("勾选 AI 生成声明");
       checked = draft.aiGenerated && (await form.declareAi());
       const undeclared = draft.aiGenerated && !checked;
       if (submitMode === "preview") {
@@ -85,7 +99,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       }
       if (undeclared) throw new Error(`页面上的声明没有勾上，因此没有${BUTTON_NAMES[submitMode]}`);
 
-      step = BUTTON_NAMES[submitMode];
+      begin(BUTTON_NAMES[submitMode]);
       if (!(await form.submit(submitMode, confirmTimeout, () => (pressed = true)))) {
         return result({
           ok: false,
@@ -98,21 +112,28 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       if (unseen) core.closeTab(mine.id);
       return done;
     } catch (error) {
+      if (signal?.aborted && !pressed) return result({ ok: false, error: "已停止，这条作品没有提交" });
       const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
       return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
     } finally {
       if (tab) tab.held = false;
+      if (!unseen) core.setAiStatus({ busy: false });
     }
   }
 
-  /** One at a time; never fails. The account is the one that was meant when it was asked, not when its turn came. */
-  async function publishPost(request: PublishPostRequest): Promise<PublishPostResult> {
+  /**
+   * One at a time; never fails. The account is the one that was meant when it was asked, not when its turn came.
+   * `signal` stops it for as long as nothing has been submitted.
+   */
+  async function publishPost(request: PublishPostRequest, signal?: AbortSignal): Promise<PublishPostResult> {
     try {
       const draft = normalizeDraft(request, core.platforms, core.places);
       const { id } = profiles.getProfile(request.profileId);
       const asked = cancels;
       return await inTurn(async () =>
-        asked === cancels ? publish(draft, id, request) : refused("内置浏览器已关闭，这条作品没有发布"),
+        asked === cancels
+          ? publish(draft, id, request, signal)
+          : refused("内置浏览器已关闭，这条作品没有发布"),
       );
     } catch (error) {
       return refused(error);

@@ -151,14 +151,15 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
   const publish = defineTool({
     ...declared.PUBLISH,
     async run(args, context): Promise<ToolResult> {
-      const result = await browser.publishSocialPost({
+      const post = {
         ...{ platform: args.platform, postType: args.post_type, profileId: args.profile },
         ...{ title: args.title, content: args.content, tags: distinctTexts(listOf(args.tags)) },
         files: await collectMediaSources(args, context.canvas),
         submitMode: args.submit_mode ?? "preview",
         aiGenerated: args.ai_generated === true,
         notifyRenderer: !context.unattended,
-      });
+      };
+      const result = await browser.publishSocialPost(post, context.signal);
       if (result.ok) return { ok: true, data: result };
       const { needLogin, platform, profileId, url } = result;
       return {

@@ -82,7 +82,7 @@ export function createWeixinLogin({ service, onBound, onChanged }: LoginOptions)
           token,
           botId,
           userId: asText(answer.ilink_user_id),
-          baseUrl: followed(service, answer.baseurl),
+          baseUrl: followed(service, answer.baseurl || baseUrl),
         };
       }
       if (status.includes("need_verifycode")) {

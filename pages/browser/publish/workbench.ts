@@ -86,7 +86,11 @@ export async function renderPublishWorkbench(
     if (isHandoff(draft)) field("ai").checked = draft.aiGenerated === true;
     const isWriting = writing.has(draft);
     Object.assign(field("write"), { disabled: isWriting, textContent: isWriting ? "生成中…" : "✨ AI 帮写" });
-    Object.assign(field("submit"), { disabled: publishing.has(draft), textContent: submitLabel(draft) });
+    const isFilling = publishing.has(draft);
+    Object.assign(field("submit"), {
+      disabled: isFilling,
+      textContent: isFilling ? "填写中…" : submitLabel(draft),
+    });
   }
 
   function paint() {
