@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Frame, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
+import { choosePath } from "./support/boxes";
 import { colourFilm, coloursOf, streamsOf } from "./support/colour-films";
 import { mediaFile, openProject, say } from "./support/hands";
 import { editorOf, openEditor } from "./support/quickcut";
@@ -152,6 +153,44 @@ test("a cut is made by hand, exported twice, and is the same after a restart", {
     postMessage({ source: "quickcut", type: "change", payload: { tracks: [] } }, "*"),
   );
   expect(await shown(await editorOf(page), "v1")).toEqual(pictures);
+});
+
+test("a film is cut from its own toolbar, with one from the list and one from the disk", async () => {
+  await lay("取材", "red.mp4", "blue.mp4");
+  await page.evaluate(() => {
+    const { canvasDemo } = window;
+    canvasDemo!.select([canvasDemo!.getState().nodes[1].id]);
+  });
+  await page.locator('[data-image-tool="clip"]').click();
+  const editor = await editorOf(page);
+  const own = [
+    [0, 2],
+    [2, 2],
+  ];
+  expect(await shown(editor, "v1")).toEqual(own);
+  expect(await editor.$eval(".track.v1 .clip", ({ textContent }) => textContent)).toContain("blue.mp4");
+
+  const drag = async (track: string) => {
+    const { x, y } = (await (await editor.$(".asset"))!.boundingBox())!;
+    await page.mouse.move(x + 9, y + 9);
+    await page.mouse.down();
+    await page.mouse.move(await xOf(editor, 5), await yOf(editor, `.track.${track} .lane`), { steps: 5 });
+    await page.mouse.move(await xOf(editor, 6), await yOf(editor, `.track.${track} .lane`), { steps: 2 });
+    await page.mouse.up();
+  };
+  await drag("a1");
+  await editor.waitForSelector(".toast ::-p-text(A1 只放音频)");
+  await drag("v1");
+  await expect.poll(() => shown(editor, "v1")).toEqual([...own, [6, 2]]);
+
+  const film = join(program.userData, "本机 片.mp4");
+  colourFilm(film, "green", 1);
+  await editor.click("#import");
+  await choosePath(page, film, "导入");
+  await editor.waitForSelector(".asset ::-p-text(本机 片.mp4)");
+  // The keys are the editor's again.
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".quickcut-frame", { hidden: true });
 });
 
 test("an export goes on without its editor, and lands in its own project", async () => {

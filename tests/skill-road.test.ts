@@ -7,10 +7,11 @@ import { findProgram } from "../host/system/run";
 import { signIn } from "./support/account";
 import { openBoundCanvas } from "./support/bound-canvas";
 import { say } from "./support/hands";
+import { openPanel, projectWithPicture } from "./support/panels";
 import { startProgram } from "./support/rig";
 import { makeStudyFilm } from "./support/study-film";
 
-test("the packaged program studies a film through the conversation, on a computer without Node.js", async () => {
+test("the packaged program studies a film and opens a panel, on a computer without Node.js", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-shipped-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const env = { ...process.env, KELVO_DIST: join(folder, "dist"), KELVO_RELEASE: folder };
@@ -41,4 +42,7 @@ test("the packaged program studies a film through the conversation, on a compute
   expect(table).toMatch(/S01.*0–4.1s.*S02.*4.1–7s.*S03.*7–10s/s);
   const paid = Object.entries(await program.practice.paid()).filter(([, count]) => count > 0);
   expect(paid.map(([kind]) => kind)).toEqual(["chat"]);
+
+  await projectWithPicture(page, "面板");
+  await openPanel(page, "multi-shot");
 }, 900_000);

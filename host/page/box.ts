@@ -25,7 +25,7 @@ function messageBox(question: MessageQuestion, answer: (button: number) => void)
 
 /** Shows what the host asks, above everything else in the page and untouched by its styles. */
 export function installBoxes(wire: HostWire) {
-  const shown = new Map<string, HTMLElement>();
+  const shown = new Map<string, { frame: HTMLElement; box: HTMLDialogElement }>();
 
   function show(id: string, question: Question) {
     const answer = (value: unknown) => wire.call(ANSWER, { id, answer: value });
@@ -50,7 +50,7 @@ export function installBoxes(wire: HostWire) {
       frame.addEventListener(type, (event) => event.stopPropagation());
     }
     document.documentElement.append(frame);
-    shown.set(id, frame);
+    shown.set(id, { frame, box });
     box.showModal();
     focus();
   }
@@ -68,7 +68,10 @@ export function installBoxes(wire: HostWire) {
   );
   wire.listen(WITHDRAW, ({ id }) => {
     withdrawn.add(id);
-    shown.get(id)?.remove();
+    const { frame, box } = shown.get(id) ?? {};
+    // Only a box that is closed gives the focus back to where the user was.
+    box?.close();
+    frame?.remove();
     shown.delete(id);
   });
 }

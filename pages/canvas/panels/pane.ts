@@ -99,7 +99,7 @@ export function createPluginPane(canvas: Canvas, closed: () => void) {
   canvas.element("pluginPaneExit").addEventListener("click", () => closePluginPane());
   toggle.addEventListener("click", () => {
     const hide = !isWorkbenchChatHidden();
-    if (!hide) canvas.ui.openChatPane?.();
+    if (!hide) canvas.ui.openChatPane();
     setWorkbenchChatHidden(hide);
   });
   // The conversation also steps aside by a button of its own.
