@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { signIn } from "./support/account";
 import { decide, hears, say } from "./support/hands";
-import { frameIn, projectWithPicture } from "./support/panels";
+import { frameIn, pressIn, projectWithPicture } from "./support/panels";
 import { startProgram } from "./support/rig";
 import { openBrowser, openScreen } from "./support/screen";
 
@@ -65,6 +65,12 @@ test.skipIf(!screen)(
     await holder.bringToFront();
     await holder.click("#panelRun");
     await expect.poll(ready).toBe(2);
+    // What is chosen on the canvas goes to the panel, in its own window.
+    const panel = await frameIn(holder);
+    await panel.click('[aria-label="新建创作"]');
+    await pressIn(panel, "上传");
+    await page.locator("[data-pick]").click();
+    await panel.waitForSelector('.is-loaded > [alt="tracking-multiview-uploaded"]');
     const refusal = await holder.evaluate(() =>
       window.hostWire!.call("kelvo:plugin:list").catch(({ message }) => message),
     );

@@ -58,16 +58,18 @@ export function createHubOperations(options: HubOptions): Operations {
       surface,
     );
 
+  /** The user answers there, and comes back to a panel that has a window of its own. */
+  async function inMainWindow({ window }: Surface, ask: () => Promise<unknown>) {
+    if (window) options.showMainWindow();
+    return ask().finally(() => window?.focus());
+  }
+
   return {
     ...store("storage"),
     ...store("config"),
     "canvas.incoming": (surface, { type }) => panelCanvas.ask("incoming", { types: type }, surface),
-    "canvas.pickAsset"(surface, { type, multiple, maxCount }) {
-      if (surface.window) options.showMainWindow();
-      return panelCanvas
-        .ask("pickAsset", { types: type, multiple, maxCount }, surface)
-        .finally(() => surface.window?.focus());
-    },
+    "canvas.pickAsset": (surface, { type, multiple, maxCount }) =>
+      inMainWindow(surface, () => panelCanvas.ask("pickAsset", { types: type, multiple, maxCount }, surface)),
     "canvas.insertImage": (surface, payload) =>
       insert("insertImage", surface, { ...payload, source: checked(payload.source) }),
     "canvas.insertVideo": (surface, payload) =>
@@ -81,10 +83,7 @@ export function createHubOperations(options: HubOptions): Operations {
     "dag.state": runs.state,
     "files.upload": (_, payload) => files.upload(payload),
     "files.writeToPluginDir": ({ id }, payload) => files.writeToPluginDir(id, payload),
-    "files.pickDocument"(surface) {
-      if (surface.window) options.showMainWindow();
-      return files.pickDocument();
-    },
+    "files.pickDocument": (surface) => inMainWindow(surface, files.pickDocument),
     "files.extractDocument": (_, payload) => files.extractDocument(payload),
     async "models.list"(): Promise<HubModel[]> {
       const catalogue = await gateway.listModels().catch(() => undefined);

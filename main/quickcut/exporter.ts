@@ -106,7 +106,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
           if (signal?.aborted) throw error;
           log(`[quickcut] 导出失败 ${reasonOf(error)}`);
           const detail = reasonOf(error).split("\n").slice(-2).join(" ");
-          const reason = /No space left/.test(detail) ? `磁盘空间不足。${detail}` : detail;
+          const reason = /No space left/.test(detail) ? "磁盘空间不足，腾出空间后再导出" : detail;
           throw new MediaError(`导出失败（${encoder.name}）：${reason.slice(0, 240)}`, "EXPORT_FAILED");
         });
       if (!existsSync(file) || (await stat(file)).size === 0)

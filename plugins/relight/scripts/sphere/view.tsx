@@ -64,7 +64,10 @@ export function SphereView({ studio, state, t }: { studio: Studio; state: Studio
         hasTurned = !!last;
         if (last || far >= DEAD_ZONE) last = move;
       },
-      () => (hasTurned ? dispatch({ type: "UPDATE_LIGHTS_BATCH", updates: shown.bake() }) : clicked?.()),
+      () => {
+        if (hasTurned) dispatch({ type: "UPDATE_LIGHTS_BATCH", updates: shown.bake() });
+        else if (!last) clicked?.();
+      },
     );
   }
 
