@@ -108,6 +108,8 @@ export const settings = {
     "gemini-4-hydrogen": env.PROMPT_OPTIMIZE_REASONING_EFFORT || "high",
     "grok-4.7-build-fast": env.PROMPT_OPTIMIZE_GROK_EFFORT || "high",
   } as Record<string, string>,
+  /** The chat model that is asked first to write idea cards; empty: the run's own. */
+  ideaModel: env.KELVO_IDEA_MODEL ?? "",
   videoReferenceImageMaxBytes: 31_457_280,
   /** Room for one reference video of 64 MB as text, and some pictures. */
   videoRequestMaxBytes: 96 * 1024 * 1024,

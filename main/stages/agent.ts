@@ -21,7 +21,7 @@ export type AgentStage = StoresStage & ReturnType<typeof startAgent>;
 
 /** The agent, with its way to the canvas and the tools of all services so far. */
 export function startAgent(earlier: StoresStage) {
-  const { host, life, mainWindow, userData, appRoot, log, channels, runtimes, gateway } = earlier;
+  const { host, life, mainWindow, settings, userData, appRoot, log, channels, runtimes, gateway } = earlier;
   const { materials, gallery, documents, mediaTools, videoTools, videoSplit, sight, skills, chat } = earlier;
   const { projects, projectMoves, generations, workspace, folders, knowledge } = earlier;
   const connectors = createConnectors({ channels, openUrl: host.open.external, userData, log });
@@ -38,7 +38,7 @@ export function startAgent(earlier: StoresStage) {
   answerGenerations(channels, generations, generation.paidPictures.awaited);
   const commandRunner = createCommandRunner({ runtimes });
   const dramaFlow = createDramaFlows({ saveMedia: mediaTools.save });
-  const ideaFlow = createIdeaFlows({ userData, log });
+  const ideaFlow = createIdeaFlows({ userData, ideaModel: settings.ideaModel, log });
   const agent = registerAgentIpc({
     channels,
     host,

@@ -13,6 +13,7 @@ import {
 import { entryOf } from "../study/markup";
 import {
   CAMERA_MOVES,
+  COLORS,
   columnOf,
   labelOf,
   RHYTHM_ROLES,
@@ -71,9 +72,8 @@ export function pageConfig(doc: ShotsDoc, context: StudyContext, lang: Lang) {
       trans: columnOf(TRANSITIONS, lang),
       rhythms: columnOf(RHYTHM_ROLES, lang),
     },
-    rhythmColors: columnOf(RHYTHM_ROLES, "color"),
+    ...COLORS,
     hasRhythm: shotsOf(doc).some((shot) => shot.rhythm),
-    colors: columnOf(SHOT_SIZES, "color"),
     filters: filterList(doc, lang, words),
     words,
   };

@@ -5,6 +5,7 @@ import { markOf, validate } from "../study/validate";
 import {
   CAMERA_MOVES,
   labelOf,
+  labelsOf,
   RHYTHM_ROLES,
   SHOT_CATEGORIES,
   SHOT_SIZES,
@@ -49,19 +50,22 @@ export function renderMd(doc: ShotsDoc, context: StudyContext = {}): string {
     t.text,
     t.audio,
   ];
-  const shots = shotsOf(doc).map((shot) => [
-    shot.id,
-    `${fmtTime(shot.start)}—${fmtTime(shot.end)}`,
-    shot.seconds,
-    labelOf(SHOT_SIZES, shot.size, lang),
-    labelOf(SHOT_CATEGORIES, shot.category, lang),
-    labelOf(CAMERA_MOVES, shot.camera, lang),
-    shot.frame,
-    shot.rhythm ? labelOf(RHYTHM_ROLES, shot.rhythm, lang) + t.colon + textOf(shot.rhythmNote) : "",
-    listOf(shot.subjects).join(t.listSep),
-    shot.onscreenText,
-    shot.audio,
-  ]);
+  const shots = shotsOf(doc).map((shot) => {
+    const labels = labelsOf(shot, lang);
+    return [
+      shot.id,
+      `${fmtTime(shot.start)}—${fmtTime(shot.end)}`,
+      shot.seconds,
+      labels.size,
+      labels.category,
+      labels.camera,
+      shot.frame,
+      shot.rhythm ? labels.rhythm + t.colon + textOf(shot.rhythmNote) : "",
+      listOf(shot.subjects).join(t.listSep),
+      shot.onscreenText,
+      shot.audio,
+    ];
+  });
   const { meta } = doc;
 
   return [

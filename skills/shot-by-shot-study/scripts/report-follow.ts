@@ -32,7 +32,11 @@ function followCurrentShot(video: HTMLElement, cards: HTMLElement, tools: HTMLEl
     });
   }
 
-  new MutationObserver(queue).observe(cards, { subtree: true, childList: true, attributeFilter: ["class"] });
+  new MutationObserver((changes) => {
+    // In the other layout the card stands elsewhere.
+    if (changes.some(({ type, target }) => type === "attributes" && target === cards)) followed = undefined;
+    queue();
+  }).observe(cards, { subtree: true, childList: true, attributeFilter: ["class"] });
   for (const event of ["timeupdate", "seeked", "loadedmetadata", "play", "ended"])
     video.addEventListener(event, queue);
   box.addEventListener("change", () => follow(true));

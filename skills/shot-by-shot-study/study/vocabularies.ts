@@ -90,3 +90,24 @@ export const labelOf = (table: Vocabulary, key: unknown, lang?: string | null): 
 /** One field of every row, by key. */
 export const columnOf = <Row, Field extends keyof Row>(table: Record<string, Row>, field: Field) =>
   Object.fromEntries(Object.entries(table).map(([key, row]) => [key, row[field]]));
+
+const TABLES = {
+  size: SHOT_SIZES,
+  category: SHOT_CATEGORIES,
+  camera: CAMERA_MOVES,
+  transitionIn: TRANSITIONS,
+  rhythm: RHYTHM_ROLES,
+};
+type Field = keyof typeof TABLES;
+
+/** What the keys of one shot are called. */
+export const labelsOf = (shot: Partial<Record<Field, string>>, lang?: string | null) =>
+  Object.fromEntries(
+    Object.entries(TABLES).map(([field, table]) => [field, labelOf(table, shot[field as Field], lang)]),
+  ) as Record<Field, string>;
+
+/** In which both pages draw a shot, by its size and its rhythm role. */
+export const COLORS = {
+  colors: columnOf(SHOT_SIZES, "color"),
+  rhythmColors: columnOf(RHYTHM_ROLES, "color"),
+};

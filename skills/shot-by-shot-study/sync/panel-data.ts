@@ -13,20 +13,12 @@ import {
 import { readSkillFile } from "../study/files";
 import { esc, scriptJson } from "../study/markup";
 import { fmtTime } from "../study/numbers";
-import {
-  CAMERA_MOVES,
-  columnOf,
-  labelOf,
-  RHYTHM_ROLES,
-  SHOT_CATEGORIES,
-  SHOT_SIZES,
-  TRANSITIONS,
-} from "../study/vocabularies";
+import { COLORS, labelsOf } from "../study/vocabularies";
 import type { LayoutPlan } from "./layout";
 
 const WORDS = {
   zh: { headShot: "镜头", headFrame: "关键帧", headDesc: "画面", rhythm: "节奏", subjects: "主体" },
-  en: { headShot: "Shot", headFrame: "Keyframe", headDesc: "Frame", rhythm: "Rhythm", subjects: "Subjects" },
+  en: { headShot: "Shot", headFrame: "Still", headDesc: "Frame", rhythm: "Rhythm", subjects: "Subjects" },
 };
 
 export type PanelData = ReturnType<typeof panelData>;
@@ -44,31 +36,32 @@ export function panelData(
     words: WORDS[lang === "en" ? "en" : "zh"],
     frameDir,
     cast: Object.fromEntries(castOf(doc).map(({ id, name }) => [id, name])),
-    colors: columnOf(SHOT_SIZES, "color"),
-    rhythmColors: columnOf(RHYTHM_ROLES, "color"),
-    shots: shotsOf(doc).map((shot) => ({
-      id: shot.id,
-      start: Number(shot.start),
-      end: Number(shot.end),
-      seconds: Number(shot.seconds),
-      size: labelOf(SHOT_SIZES, shot.size, lang),
-      sizeKey: shot.size,
-      category: labelOf(SHOT_CATEGORIES, shot.category, lang),
-      camera: labelOf(CAMERA_MOVES, shot.camera, lang),
-      transition:
-        shot.transitionIn && shot.transitionIn !== "cut" ? labelOf(TRANSITIONS, shot.transitionIn, lang) : "",
-      frame: textOf(shot.frame),
-      subjects: listOf(shot.subjects).map((id) => castName(doc, id)),
-      onscreenText: textOf(shot.onscreenText),
-      audio: textOf(shot.audio),
-      motion: shot.motion ?? null,
-      rhythm: shot.rhythm ? labelOf(RHYTHM_ROLES, shot.rhythm, lang) : "",
-      rhythmKey: textOf(shot.rhythm),
-      rhythmNote: textOf(shot.rhythmNote),
-      thumb: frameDir && frameExists[`${shot.id}a`] ? join(frameDir, `${shot.id}a.jpg`) : "",
-      startText: fmtTime(shot.start),
-      endText: fmtTime(shot.end),
-    })),
+    ...COLORS,
+    shots: shotsOf(doc).map((shot) => {
+      const labels = labelsOf(shot, lang);
+      return {
+        id: shot.id,
+        start: Number(shot.start),
+        end: Number(shot.end),
+        seconds: Number(shot.seconds),
+        size: labels.size,
+        sizeKey: shot.size,
+        category: labels.category,
+        camera: labels.camera,
+        transition: shot.transitionIn && shot.transitionIn !== "cut" ? labels.transitionIn : "",
+        frame: textOf(shot.frame),
+        subjects: listOf(shot.subjects).map((id) => castName(doc, id)),
+        onscreenText: textOf(shot.onscreenText),
+        audio: textOf(shot.audio),
+        motion: shot.motion ?? null,
+        rhythm: shot.rhythm ? labels.rhythm : "",
+        rhythmKey: textOf(shot.rhythm),
+        rhythmNote: textOf(shot.rhythmNote),
+        thumb: frameDir && frameExists[`${shot.id}a`] ? join(frameDir, `${shot.id}a.jpg`) : "",
+        startText: fmtTime(shot.start),
+        endText: fmtTime(shot.end),
+      };
+    }),
   };
 }
 
