@@ -85,16 +85,17 @@ const call = (
 
 async function agreed(
   { confirm, runId }: Work,
-  tool: AgentTool,
-  id: string,
-  args: ToolArgs,
-  credits: number | null,
+  { name: tool, title, sideEffect }: AgentTool,
+  request: { id: string; args: ToolArgs; credits: number | null; about?: string },
 ) {
-  const { name, title, sideEffect } = tool;
-  return (
-    (await confirm({ id, runId, tool: name, title, args, editableFields: [], sideEffect, credits })) === true
-  );
+  const { about, ...asked } = request;
+  // The same question for every shot would look as if the answer had not been heard.
+  const named = about ? `${title} · ${about}` : title;
+  return (await confirm({ ...asked, runId, tool, title: named, editableFields: [], sideEffect })) === true;
 }
+
+const agreedToShot = (work: Work, { callId: id, args, node, price: credits }: Shot) =>
+  agreed(work, work.submit, { id, args, credits, about: node.title });
 
 const priced = async ({ submit, context }: Work, shot: Shot): Promise<Shot> => ({
   ...shot,
@@ -127,7 +128,11 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
   const spare = work.left - paidFor(first) - totalOf(later);
   const args = { video_node_id: first.node.id };
   const isWanted = autoExtractVoices && audioMode !== "music" && hearers.length > 0 && spare >= VOICE_CREDITS;
-  if (!extract || !isWanted || !(await agreed(work, extract, "film-voices", args, VOICE_CREDITS))) {
+  if (
+    !extract ||
+    !isWanted ||
+    !(await agreed(work, extract, { id: "film-voices", args, credits: VOICE_CREDITS }))
+  ) {
     return { credits: 0, line: "" };
   }
   const taken = await call(work, extract, args, "film-voices");
@@ -152,9 +157,8 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
   }
   if (totalOf(voiced) - totalOf(hearers) > Math.max(0, spare - credits))
     return takeBack("带上音色后积分不够");
-  for (const [index, { callId, args: dearer, price }] of voiced.entries()) {
-    const isCovered =
-      price === hearers[index]!.price || (await agreed(work, work.submit, callId, dearer, price));
+  for (const [index, shot] of voiced.entries()) {
+    const isCovered = shot.price === hearers[index]!.price || (await agreedToShot(work, shot));
     if (!isCovered) return takeBack("新的价格没有得到同意");
   }
   for (const [index, shot] of hearers.entries()) shot.price = voiced[index]!.price;
@@ -210,8 +214,8 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
         error: `${shots.length} 段视频没有提交生成：${needed}。可以提高任务的积分上限，或在画布上手动生成`,
       };
     }
-    for (const { callId, args, price } of shots) {
-      if (await agreed(work, submit, callId, args, price)) continue;
+    for (const shot of shots) {
+      if (await agreedToShot(work, shot)) continue;
       return { ...nothing, error: "视频没有提交生成：没有得到同意" };
     }
 
