@@ -38,7 +38,8 @@ export interface Film {
   codec: string;
 }
 
-const PROBE_MS = 20_000;
+/** Reading a header takes a moment; only a drive that no longer answers, not a busy machine, takes this long. */
+const PROBE_MS = 3 * 60_000;
 const CONVERT_MS = 15 * 60_000;
 const CONVERT_MS_PER_SECOND = 20_000;
 /** More at once only take the processor from each other, and from the user. */
@@ -105,12 +106,12 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
   async function run(
     program: string,
     args: string[],
-    { timeout, ...options }: Omit<Conversion, "onProgress" | "seconds"> & { timeout: number },
+    options: Omit<Conversion, "onProgress" | "seconds" | "quick"> & { timeout: number; background: boolean },
   ) {
-    const { signal, cwd, onLine, onBytes } = options;
+    const { timeout, background, signal, cwd, onLine, onBytes } = options;
     if (signal?.aborted) throw cancelled();
     const { code, stdout, stderr, timedOut } = await runProgram(program, args, {
-      ...{ timeout, signal, cwd, onBytes, keep: 100_000, background: true },
+      ...{ timeout, signal, cwd, onBytes, keep: 100_000, background },
       onOutput: onLine && byLine(onLine),
     });
     if (signal?.aborted) throw cancelled();
@@ -123,7 +124,8 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const entries =
       "format=duration:stream=codec_type,codec_name,width,height,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
     const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
-    const { format, streams = [] } = JSON.parse(await run(ffprobePath(), ask, { timeout: PROBE_MS }));
+    const said = await run(ffprobePath(), ask, { timeout: PROBE_MS, background: false });
+    const { format, streams = [] } = JSON.parse(said);
     // The cover of a song is no film.
     const picture = streams.find(
       (one: Fields) => one.codec_type === "video" && !at(one, "disposition", "attached_pic"),
@@ -154,7 +156,10 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const timeout = Math.max(CONVERT_MS, seconds * CONVERT_MS_PER_SECOND);
     const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
     const work = () =>
-      run(ffmpegPath(), [...quiet, ...args], { ...options, timeout, ...(told && { onLine: progress }) });
+      run(ffmpegPath(), [...quiet, ...args], {
+        ...{ ...options, timeout, background: true },
+        ...(told && { onLine: progress }),
+      });
     return quick ? work() : inLane(work, options.signal);
   }
 

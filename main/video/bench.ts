@@ -50,6 +50,8 @@ export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
     const hint = "重装应用，或在系统里安装 ffmpeg";
     need(ffmpeg.available(), "找不到内置 ffmpeg", "NO_FFMPEG", hint);
     const film = await ffmpeg.inspect(file).catch((error) => {
+      // Stopped, or out of time: that says nothing about the file.
+      if (error instanceof MediaError) throw error;
       throw new MediaError("这个文件不是能播放的视频或音频", "BAD_MEDIA", error.message);
     });
     return { file, ...film };

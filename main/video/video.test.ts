@@ -3,6 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
 import { runProgram } from "../base/run-program";
+import { MediaError } from "../media/errors";
 import { createLanes } from "../media/ffmpeg";
 import { type CropRequest, cropPlan } from "./edits";
 import { sheetPlan } from "./second-frames";
@@ -367,6 +368,13 @@ describe("cuts", () => {
     expect([detail.cutCandidates, detail.cuts]).toEqual([[3], undefined]);
     await expect(tools.scanShots({ url: at("gone.mp4") })).rejects.toMatchObject({ code: "EMPTY_MEDIA" });
     expect((await tools.scanShots({ url: at("red.mp4") })).cuts).toEqual([]);
+  });
+
+  it("are not looked for in vain: a machine that is too busy to read the film says so", async () => {
+    const late = new MediaError("处理超时，视频可能太长", "TOOL_TIMEOUT");
+    const busy = filmTools({ inspect: () => Promise.reject(late) });
+    await run("-f", "lavfi", "-i", "sine=duration=0.1", join(busy.mediaDir, "any.wav"));
+    await expect(busy.tools.scanShots({ url: busy.at("any.wav") })).rejects.toBe(late);
   });
 
   const scores = (...peaks: [number, number][]) => {

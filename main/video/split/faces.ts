@@ -21,7 +21,8 @@ export interface FaceCheck {
 /** Null whenever it did not work: the cast is then recognised without it. */
 export type CheckFaces = (paths: string[], signal?: AbortSignal) => Promise<FaceCheck | null>;
 
-const CV_ANALYZE_TIMEOUT_MS = 25_000;
+/** It takes seconds; a busy machine may need many times as long, and a cast without it is worse. */
+const CV_ANALYZE_TIMEOUT_MS = 120_000;
 const CV_MIN_FACE_AREA = 0.001;
 const MAX_ANSWER = 16_000_000;
 
