@@ -133,8 +133,8 @@ export const settings = {
   /** From where the character gallery may fetch pictures that a canvas names; none unless somebody says so. */
   galleryHosts: (env.KELVO_GALLERY_HOSTS ?? "").split(/\s+/).filter(Boolean),
 
-  /** How long the faces of a film's frames may take to count. */
-  faceCheckTimeout: number("KELVO_FACE_TIMEOUT_MS", 25_000),
+  /** How long the faces of a film's frames may take to count: seconds, or many times as long on a busy machine. */
+  faceCheckTimeout: number("KELVO_FACE_TIMEOUT_MS", 120_000),
   /** The built panel plugins, when they are not the application's own; and how long one may take to open. */
   pluginDir: env.KELVO_PLUGIN_DIR ?? "",
   panelOpenLimit: number("KELVO_PANEL_OPEN_MS", 15_000),

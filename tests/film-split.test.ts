@@ -4,7 +4,7 @@ import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
 beforeAll(async () => {
-  program = await startProgram({ KELVO_FACE_TIMEOUT_MS: "120000" });
+  program = await startProgram();
 });
 afterAll(() => program?.dispose());
 

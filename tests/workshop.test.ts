@@ -40,7 +40,7 @@ async function reload() {
 }
 
 beforeAll(async () => {
-  program = await startProgram({ KELVO_FACE_TIMEOUT_MS: "120000" });
+  program = await startProgram();
   page = await program.page();
   await signIn(program, page);
 });

@@ -21,13 +21,11 @@ export interface FaceCheck {
 /** Null whenever it did not work: the cast is then recognised without it. */
 export type CheckFaces = (paths: string[], signal?: AbortSignal) => Promise<FaceCheck | null>;
 
-/** It takes seconds; a busy machine may need many times as long, and a cast without it is worse. */
-const CV_ANALYZE_TIMEOUT_MS = 120_000;
 const CV_MIN_FACE_AREA = 0.001;
 const MAX_ANSWER = 16_000_000;
 
 /** Counts faces in a process of its own, which would else hold this one still for seconds. */
-export function createFaceCheck({ script, timeout }: { script: string; timeout?: number }): CheckFaces {
+export function createFaceCheck({ script, timeout }: { script: string; timeout: number }): CheckFaces {
   return async function analyzeFramesLocalCv(files, signal) {
     const request: FaceRequest = { paths: files.filter(Boolean), minArea: CV_MIN_FACE_AREA };
     if (request.paths.length === 0) return null;
@@ -35,7 +33,7 @@ export function createFaceCheck({ script, timeout }: { script: string; timeout?:
       const { code, stdout } = await runProgram(process.execPath, [script], {
         input: JSON.stringify(request),
         env: inheritedEnv(),
-        timeout: timeout || CV_ANALYZE_TIMEOUT_MS,
+        timeout,
         keep: MAX_ANSWER,
         signal,
       });

@@ -20,8 +20,9 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
   )
     return;
   try {
-    await window.kelvoBrowserPane?.open();
-    window.kelvoBrowserPane?.handToPublish({
+    const pane = window.kelvoBrowserPane!;
+    await pane.open();
+    pane.handToPublish({
       ...{ title: title || name, content: caption, tags: hashtags },
       selectedNodes: [{ src: job.videoUrl, kind: "video" }],
     });
@@ -34,14 +35,12 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
 }
 
 /** The user looks the task over and saves it there. */
-export function createDailyScheduleFromStudio({ shell, warn }: Workshop, data: SegmentData) {
-  const schedules = window.kelvoSchedulesPage;
-  if (!schedules) return warn("定时任务暂不可用");
+export function createDailyScheduleFromStudio({ shell }: Workshop, data: SegmentData) {
   const { productName, sellingPoints, marketMode, language, imageModelId, videoModelId } = data;
   const strategy =
     marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
   shell.navigate("schedules");
-  schedules.openTaskModal({
+  window.kelvoSchedulesPage!.openTaskModal({
     ...{ isTemplate: true, kind: "agent", model: data.adaptModelId, imageModelId, videoModelId },
     name: `每日爆款复刻 · ${[...(data.template?.categoryLabel || productName || "我的热卖品")].slice(0, 18).join("")}`,
     prompt: [

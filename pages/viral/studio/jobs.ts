@@ -102,15 +102,18 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
   async function pollPendingVideoJobs({ atStart = false } = {}) {
     if (isPolling) return;
     isPolling = true;
-    const pending = () => jobs.filter((job) => !isSettled(job));
-    if (atStart || pending().some(({ taskId }) => !taskId)) await reconcile().catch(() => undefined);
-    for (const job of pending()
-      .filter(({ taskId }) => taskId)
-      .slice(0, POLLED_AT_ONCE)) {
-      const task = await bridge.mirabo.task(job.taskId).catch(() => undefined);
-      if (task) report(job, task);
+    try {
+      const pending = () => jobs.filter((job) => !isSettled(job));
+      if (atStart || pending().some(({ taskId }) => !taskId)) await reconcile().catch(() => undefined);
+      for (const job of pending()
+        .filter(({ taskId }) => taskId)
+        .slice(0, POLLED_AT_ONCE)) {
+        const task = await bridge.mirabo.task(job.taskId).catch(() => undefined);
+        if (task) report(job, task);
+      }
+    } finally {
+      isPolling = false;
     }
-    isPolling = false;
   }
 
   bridge.generations.onChanged(({ job }) => hearLedger(job));

@@ -59,7 +59,7 @@ function jobMarkup({ id, title, modelLabel, resolution, seconds, state, videoUrl
     <div class="viral-heading"><strong>${title}</strong>${badge(label, look)}</div>
     <p class="field-hint">${modelLabel} · ${resolution} · ${seconds} 秒</p>
     ${error && html`<p class="field-error">${error}</p>`}
-    ${!!(videoUrl && window.kelvoBrowserPane) && button("去发布", "publish", { value: id, look: "small" })}
+    ${!!videoUrl && button("去发布", "publish", { value: id, look: "small" })}
   </li>`;
 }
 
