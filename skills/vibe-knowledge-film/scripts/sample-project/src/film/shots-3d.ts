@@ -44,7 +44,9 @@ function showField(t: number, opacity: number): void {
     const t0 = 6.75 + 0.07 * d + 0.25 * r;
     // The hero coin stands in the middle; its double waits far below the floor.
     const { y, rx, wob } = hero ? { y: -50, rx: 0, wob: 0 } : toss(t, t0, t0 + 1.05, 1.1, 2, res);
-    pose.position.set(x, y - 0.3 * (1 - grown), z);
+    // Neighbours overlap. At one height their faces would show through each other.
+    const lift = 0.05 * ((0.618 * i) % 1);
+    pose.position.set(x, y - 0.3 * (1 - grown) + lift, z);
     pose.rotation.set(rx, yaw, wob, "YXZ");
     pose.scale.setScalar(grown + 0.0001);
     pose.updateMatrix();

@@ -71,14 +71,21 @@ export const FIELD_LAYOUT = times(17 * 11, (n) => {
     yaw: fieldChance() * 6.28,
   };
 });
-export const field = new THREE.InstancedMesh(
-  coin.geometry,
-  coin.material.map((material) => material.clone()),
-  FIELD_LAYOUT.length,
+const fieldOf = (materials: THREE.Material[]) => {
+  const coins = new THREE.InstancedMesh(coin.geometry, materials, FIELD_LAYOUT.length);
+  // Its bounds would be those of whichever frame came first.
+  return Object.assign(coins, {
+    frustumCulled: false,
+    boundingSphere: new THREE.Sphere(new THREE.Vector3(), 13),
+  });
+};
+export const field = fieldOf(coin.material.map((material) => material.clone()));
+// Drawn first, and only into the depth buffer: no coin of a faded field shows what lies under it.
+const fieldDepth = fieldOf(
+  coin.material.map((material) => Object.assign(material.clone(), { colorWrite: false })),
 );
-// Its bounds would be those of whichever frame came first.
-field.frustumCulled = false;
-field.boundingSphere = new THREE.Sphere(new THREE.Vector3(), 13);
+fieldDepth.instanceMatrix = field.instanceMatrix;
+field.add(fieldDepth);
 
 export const die = new THREE.Mesh(new RoundedBoxGeometry(1, 1, 1, 5, 0.12), [3, 4, 1, 6, 2, 5].map(dieFace));
 
