@@ -37,9 +37,12 @@ function soundArgs({ music, count, fps }: Film): string[] {
   return [...stretch, "-i", resolve(music.file), ...mapped, "-af", "apad", "-t", length];
 }
 
-const pictureArgs = (preset: string, crf: string) => [
-  ...["-c:v", "libx264", "-preset", preset, "-crf", crf, "-vf", "scale=out_range=tv,format=yuv420p"],
-  ...["-color_range", "tv", "-movflags", "+faststart"],
+/** The agent's commands are ended after five minutes, and an encode cannot be continued: a long film must be quick. */
+const LONG_FILM = 1000;
+
+const pictureArgs = ({ count }: Film, preset: string, crf: string) => [
+  ...["-c:v", "libx264", "-preset", count > LONG_FILM ? "veryfast" : preset, "-crf", crf],
+  ...["-vf", "scale=out_range=tv,format=yuv420p", "-color_range", "tv", "-movflags", "+faststart"],
 ];
 
 async function runFfmpeg(
@@ -72,7 +75,7 @@ export function encodeFolder(folder: string, film: Film): Promise<void> {
   const pattern = join(resolve(folder).replaceAll("%", "%%"), "f%05d.jpg");
   const input = ["-stats", "-framerate", String(film.fps), "-i", pattern];
   return replacing(film.out, (draft) =>
-    runFfmpeg(film.ffmpeg, [...input, ...soundArgs(film), ...pictureArgs("slow", "17"), draft]),
+    runFfmpeg(film.ffmpeg, [...input, ...soundArgs(film), ...pictureArgs(film, "slow", "17"), draft]),
   );
 }
 
@@ -86,6 +89,6 @@ export function encodeDrawn(draw: (index: number) => Promise<Buffer>, film: Film
     }
   }
   return replacing(film.out, (draft) =>
-    runFfmpeg(film.ffmpeg, [...input, ...soundArgs(film), ...pictureArgs("medium", "18"), draft], feed),
+    runFfmpeg(film.ffmpeg, [...input, ...soundArgs(film), ...pictureArgs(film, "medium", "18"), draft], feed),
   );
 }
