@@ -36,6 +36,15 @@ test("options that ask for something else stand apart, unless there is nothing e
   expect(split("换一批", "重抽", "查看全部")).toEqual([3, 0]);
 });
 
+test("a closed card tells what its badge does not", async () => {
+  const fields = [
+    { label: "子标签", value: "痛点破局" },
+    { label: "主体载体", value: "磨穿的棉手套" },
+  ];
+  await openQuestion({ options: some(3, (label) => option(label, "", { badge: "痛点破局", fields })) });
+  expect(texts(".choice-card summary small")).toEqual(Array(3).fill("磨穿的棉手套"));
+});
+
 test("a question takes the place of the text box, and one key answers it", async () => {
   const { answerQuestion, page } = await openQuestion({ options: [...some(2), option("01 家庭伦理")] });
   const composer = document.querySelector("#chatComposer")!;

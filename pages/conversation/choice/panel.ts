@@ -34,7 +34,8 @@ function listMarkup(options: QuestionOption[], layout: ChoiceLayout): string {
 /** Cards to compare; one is open at a time. */
 function wallMarkup(options: QuestionOption[]): string {
   const cards = options.map((option, index) => {
-    const [hook, ...fields] = chatChoiceFields(option);
+    // The badge has said it already; the closed card has room for one line.
+    const [hook, ...fields] = chatChoiceFields(option).filter(({ value }) => value !== option.badge);
     const line = escapeHtml(hook ? hook.value : option.description);
     const text = hook && option.description ? `<p>${escapeHtml(option.description)}</p>` : "";
     return (
