@@ -11,9 +11,14 @@ it.each([
   ["每月十五号上午十点", { mode: "monthly", dayOfMonth: 15, time: "10:00" }],
   ["每隔30分钟", { mode: "interval", intervalMinutes: 30 }],
   ["每两个小时", { mode: "interval", intervalMinutes: 120 }],
+  ["每隔一个半小时", { mode: "interval", intervalMinutes: 90 }],
+  ["半小时后", { mode: "once", runAt: "2026-12-27T08:31:00.000Z" }],
+  ["5分钟以后画一张", { mode: "once", runAt: "2026-12-27T08:06:00.000Z" }],
+  ["大后天 8:00", { mode: "once", runAt: new Date(2026, 11, 30, 8).toISOString() }],
+  ["每天早上9点和晚上9点", undefined],
   ["以后再说", undefined],
 ])("reads %s", (text, schedule) => {
-  expect(scheduleFromWords(text)).toEqual(schedule);
+  expect(scheduleFromWords(text, new Date("2026-12-27T08:00:20Z"))).toEqual(schedule);
 });
 
 it("fills templates in the task's own zone", () => {

@@ -54,12 +54,21 @@ const DIGITS: Record<string, number> = {
   天: 0,
 };
 const NUMBER = "(\\d+|[零〇一二两三四五六七八九十]+)";
+/** "30分钟", "两个小时", "半小时", "一个半小时". */
+const SPAN = `${NUMBER}?\\s*个?(半)?个?\\s*(分钟|小时)`;
+const EVERY = new RegExp(`每(?:隔|过)?\\s*${SPAN}`);
+const LATER = new RegExp(`${SPAN}(?:之|以)?后`);
 
 function readNumber(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
   const [tens, ones] = text.split("十");
   if (ones === undefined) return [...text].reduce((sum, digit) => sum * 10 + DIGITS[digit]!, 0);
   return (tens ? DIGITS[tens]! : 1) * 10 + (ones ? DIGITS[ones]! : 0);
+}
+
+function minutesIn([, amount, half, unit]: RegExpExecArray): number {
+  const whole = amount ? readNumber(amount) : half ? 0 : 1;
+  return Math.ceil((whole + (half ? 0.5 : 0)) * (unit === "小时" ? 60 : 1));
 }
 
 function readTime(text: string): string | undefined {
@@ -79,12 +88,17 @@ function readTime(text: string): string | undefined {
 
 /** Reads the usual ways to name a time; undefined for words that it does not know. */
 export function scheduleFromWords(text: string, now = new Date()): Partial<ScheduleSpec> | undefined {
-  const time = readTime(text);
-  const every = new RegExp(`每(?:隔|过)?\\s*${NUMBER}?\\s*(?:个)?(分钟|小时)`).exec(text);
-  if (every) {
-    const amount = every[1] ? readNumber(every[1]) : 1;
-    return { mode: "interval", intervalMinutes: every[2] === "小时" ? amount * 60 : amount };
+  const every = EVERY.exec(text);
+  if (every) return { mode: "interval", intervalMinutes: minutesIn(every) };
+  const later = LATER.exec(text);
+  if (later) {
+    // Fields count in whole minutes; the one that has begun would be over too soon.
+    const minute = Math.ceil(now.getTime() / 60_000) + minutesIn(later);
+    return { mode: "once", runAt: new Date(minute * 60_000).toISOString() };
   }
+  // Of several times one would be kept, and nobody told.
+  if ((text.match(/\d[:：]\d|[\d零〇一二两三四五六七八九十]\s*[点时]/g) ?? []).length > 1) return undefined;
+  const time = readTime(text);
   if (/工作日/.test(text)) return { mode: "weekly", weekdays: [1, 2, 3, 4, 5], time };
   if (/周末/.test(text)) return { mode: "weekly", weekdays: [0, 6], time };
   const range = /(?:周|星期|礼拜)([一二三四五六日天])(?:到|至)(?:周|星期|礼拜)?([一二三四五六日天])/.exec(
@@ -100,7 +114,9 @@ export function scheduleFromWords(text: string, now = new Date()): Partial<Sched
   const month = new RegExp(`每个?月\\s*${NUMBER}\\s*[号日]`).exec(text);
   if (month) return { mode: "monthly", dayOfMonth: readNumber(month[1]!), time };
   const ahead = /后天/.test(text)
-    ? 2
+    ? /大后天/.test(text)
+      ? 3
+      : 2
     : /明天|明早|明晚/.test(text)
       ? 1
       : /今天|今晚/.test(text)
