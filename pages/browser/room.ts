@@ -25,7 +25,7 @@ export function createRoom(shell: Replica) {
 
   toggle.addEventListener("click", () => {
     const hide = !isChatHidden();
-    if (!hide) shell.openChatPane?.();
+    if (!hide) shell.openChatPane();
     setChatHidden(hide);
   });
   // The conversation also steps aside by a button of its own.

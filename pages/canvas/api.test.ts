@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { wholeBridge } from "../../tests/support/bridge";
 import { createCanvasApi } from "./api";
 import { fakeProjects, testCanvas } from "./canvas.fixture";
 import type { Canvas } from "./core/canvas";
@@ -13,7 +14,7 @@ const media = { export: vi.fn(), exportLive: vi.fn(), importFiles: vi.fn() };
 beforeEach(async () => {
   vi.resetAllMocks();
   disk = fakeProjects();
-  window.kelvoDesktop = { projects: disk.projects, media, pathForFile: () => "" } as never;
+  window.kelvoDesktop = wholeBridge({ projects: disk.projects, media, pathForFile: () => "" });
   ({ canvas, toasts } = testCanvas(...modules));
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();

@@ -20,7 +20,7 @@ async function writeInBrowser({ text, html }: Copied): Promise<boolean> {
 
 /** The main process writes without the window needing the focus. */
 const writeInProgram = async (copied: Copied): Promise<boolean> =>
-  (await window.kelvoDesktop?.clipboard?.write(copied).catch(() => undefined))?.ok === true;
+  (await window.kelvoDesktop?.clipboard.write(copied).catch(() => undefined))?.ok === true;
 
 const isOwnWindow = () => "ownWindow" in document.documentElement.dataset;
 
@@ -34,7 +34,7 @@ export async function writeClipboard(copied: Copied): Promise<boolean> {
 
 /** The same for a picture of the media folder; `draw` makes the PNG that a browser's tab has to hand on itself. */
 export async function writePicture(image: string, draw: () => Promise<Blob>): Promise<boolean> {
-  const answer = await window.kelvoDesktop?.clipboard?.write({ image }).catch(() => undefined);
+  const answer = await window.kelvoDesktop?.clipboard.write({ image }).catch(() => undefined);
   // What is no picture to the program is written as a text.
   const isHeld = answer?.ok === true && answer.data.kind !== "text";
   if (!isHeld || isOwnWindow()) return isHeld;

@@ -1,6 +1,7 @@
 import { vi } from "vitest";
 import { assemble } from "../../build/markup.mjs";
 import type { Replica } from "../../pages/shell/replica";
+import { wholeBridge } from "./bridge";
 
 interface Surroundings {
   /** Local storage as an earlier visit left it; everything but text is stored as JSON. */
@@ -34,7 +35,10 @@ export async function openPage({ stored = {}, desktop, canvas }: Surroundings = 
     localStorage.setItem(key, typeof value === "string" ? value : JSON.stringify(value));
   }
   document.body.innerHTML = assemble("shell/markup.html");
-  Object.assign(window, { kelvoDesktop: desktop, canvasDemo: canvas && wholeCanvas(canvas) });
+  Object.assign(window, {
+    kelvoDesktop: desktop && wholeBridge(desktop),
+    canvasDemo: canvas && wholeCanvas(canvas),
+  });
   vi.resetModules();
   await import("../../pages/shell/index");
   return window.replica!;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
@@ -22,7 +23,7 @@ beforeEach(async () => {
   const media = {
     save: async () => ({ ok: true, data: { mediaUrl: "kelvo-media://media/screenshot-1.png" } }),
   };
-  window.kelvoDesktop = { projects: fakeProjects().projects, clipboard, media } as never;
+  window.kelvoDesktop = wholeBridge({ projects: fakeProjects().projects, clipboard, media });
   ({ canvas, toasts } = testCanvas(...modules));
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();

@@ -38,4 +38,4 @@ export function wasNeverAnswered(error: unknown): boolean {
 
 /** For when the picture is on disk in its project. Should this not arrive, the program only keeps a note too long. */
 export const pictureLanded = (canvas: Canvas, ticket: string) =>
-  void canvas.bridge?.mirabo.imagesLanded?.(ticket).catch(() => undefined);
+  void canvas.bridge?.mirabo.imagesLanded(ticket).catch(() => undefined);

@@ -1,4 +1,5 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { extend } from "../core/canvas";
 import { installOrphanCheck } from "../project/orphans";
@@ -34,7 +35,7 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
       onChanged: () => () => undefined,
     },
   };
-  window.kelvoDesktop = page as never;
+  window.kelvoDesktop = wholeBridge(page);
   const { canvas, toasts } = testCanvas(installOrphanCheck, ...generationModules);
   // Of the floors above, which a test of generation does not install.
   extend(canvas, {

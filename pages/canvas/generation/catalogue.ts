@@ -78,7 +78,7 @@ export function installCatalogue(canvas: Canvas) {
       const lists = mergeCatalog(await request());
       if (!isNews()) return catalog;
       Object.assign(catalog, lists, { loaded: true, error: "" });
-      canvas.ui?.syncGatewayAudioModels?.(catalog.audio);
+      canvas.ui.syncGatewayAudioModels(catalog.audio);
     } catch (error) {
       catalog.error = (error as Error)?.message ? friendlyMessage(error) : "模型目录读取失败";
     }

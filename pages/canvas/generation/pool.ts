@@ -81,7 +81,7 @@ export function installPool(canvas: Canvas) {
   const pool = createGenerationPool();
   extend(canvas, {
     async syncGenerationLimit() {
-      const config = await canvas.bridge?.mirabo?.config?.().catch(() => undefined);
+      const config = await canvas.bridge?.mirabo.config().catch(() => undefined);
       if (!config) return undefined;
       const { keyCount, keyConcurrency, mossKeyCount, mossKeyConcurrency } = config;
       const isDirect = (config.mossRoute as string) === "direct";

@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, test } from "vitest";
 import type { ImportedItem } from "../../../common/records/media";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
@@ -38,7 +39,7 @@ beforeEach(async () => {
         : { ok: false, error: { message: item.error, code: "IMPORT_FAILED" } };
     },
   };
-  window.kelvoDesktop = { projects: disk.projects, media, pathForFile: () => "" } as never;
+  window.kelvoDesktop = wholeBridge({ projects: disk.projects, media, pathForFile: () => "" });
   ({ canvas, toasts } = testCanvas(...modules));
   // Nothing is loaded here.
   Object.assign(canvas, { probeMediaSize: async () => undefined });
@@ -125,7 +126,7 @@ test("files that arrive after the project was switched land where they were drop
 function choose(...files: File[]) {
   const input = canvas.element<HTMLInputElement>("canvasFileInput");
   const pathForFile = (file: File) => `/home/${file.name}`;
-  window.kelvoDesktop = { ...window.kelvoDesktop, pathForFile } as never;
+  window.kelvoDesktop = wholeBridge({ ...window.kelvoDesktop, pathForFile });
   Object.defineProperty(input, "files", { value: files, configurable: true });
   input.dispatchEvent(new Event("change"));
 }

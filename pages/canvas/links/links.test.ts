@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
@@ -36,7 +37,7 @@ beforeEach(async () => {
   const videoTools = {
     audio: async () => done({ mediaUrl: "kelvo-media://media/s.m4a", durationSec: 64.6 }),
   };
-  window.kelvoDesktop = { projects: disk.projects, media, videoTools } as never;
+  window.kelvoDesktop = wholeBridge({ projects: disk.projects, media, videoTools });
   ({ canvas, toasts } = testCanvas(...modules));
   Object.assign(canvas, {
     grabPoster: async () => "data:image/jpeg;base64,",

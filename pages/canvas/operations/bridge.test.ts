@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
@@ -18,11 +19,11 @@ beforeEach(async () => {
   disk = fakeProjects();
   const waiting = new Map<string, (answer: any) => void>();
   let hear: (request: any) => void = () => {};
-  window.kelvoDesktop = {
+  window.kelvoDesktop = wholeBridge({
     projects: disk.projects,
     onCanvasToolRequest: (listener: any) => void (hear = listener),
     sendCanvasToolResult: ({ requestId, ...answer }: any) => waiting.get(requestId)?.(answer),
-  } as never;
+  });
   let counter = 0;
   ask = (request) =>
     new Promise((resolve) => {

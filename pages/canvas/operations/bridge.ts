@@ -72,7 +72,7 @@ export function installToolBridge(canvas: Canvas) {
   extend(canvas, {
     bindToolBridge() {
       const { bridge } = canvas;
-      bridge?.onCanvasToolRequest?.(async (request) => {
+      bridge?.onCanvasToolRequest(async (request) => {
         const { requestId } = request ?? {};
         if (!requestId) return;
         const result = await answer(request).catch((error) => failed(request, error));
@@ -80,7 +80,7 @@ export function installToolBridge(canvas: Canvas) {
       });
       // What a start restores behind the library says nothing of where the user works.
       let isEntered = false;
-      const tell = () => isEntered && bridge?.tellCanvasProject?.({ projectName: state.projectName });
+      const tell = () => isEntered && bridge?.tellCanvasProject({ projectName: state.projectName });
       canvas.hooks.projectShown.add(tell);
       canvas.hooks.entered.add(() => {
         isEntered = true;

@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { modalTitle } from "../../shell/markup";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { modules } from "../modules";
@@ -58,11 +59,11 @@ export async function startPlanning(durationSec = 16) {
         },
       ]),
     );
-  window.kelvoDesktop = {
+  window.kelvoDesktop = wholeBridge({
     projects: fakeProjects().projects,
     videoTools: group(tools),
     mirabo: group(gateway),
-  } as never;
+  });
   const { canvas, toasts } = testCanvas(...modules);
 
   const modalRoot = document.body.appendChild(Object.assign(document.createElement("div"), { hidden: true }));

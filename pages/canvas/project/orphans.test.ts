@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
+
 import { expect, test, vi } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { installOrphanCheck } from "./orphans";
 
 test("only a generation that nobody follows is given up, and not before a second look", async () => {
   vi.useFakeTimers();
-  window.kelvoDesktop = { projects: fakeProjects().projects } as never;
+  window.kelvoDesktop = wholeBridge({ projects: fakeProjects().projects });
   const { canvas } = testCanvas(installOrphanCheck);
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
@@ -15,7 +16,7 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 beforeEach(async () => {
   disk = fakeProjects();
-  window.kelvoDesktop = { projects: disk.projects } as never;
+  window.kelvoDesktop = wholeBridge({ projects: disk.projects });
   ({ canvas, toasts } = testCanvas());
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();

@@ -305,7 +305,7 @@ export function installSaving(canvas: Canvas) {
       event.preventDefault();
   });
   // Closing the window waits for this.
-  canvas.bridge?.beforeClose?.(() =>
+  canvas.bridge?.beforeClose(() =>
     Promise.all(
       [state.projectName, ...unsavedElsewhere().map(([name]) => name)].map((name) =>
         flushProjectSaveFor(name, "unload"),

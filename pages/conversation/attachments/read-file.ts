@@ -63,7 +63,7 @@ async function pathOf(file: File): Promise<string> {
 }
 
 async function readDocument(file: File): Promise<ChatAttachment> {
-  const extract = window.kelvoDesktop?.doc?.extract;
+  const extract = window.kelvoDesktop?.doc.extract;
   const path = extract && (await pathOf(file));
   if (extract && path) {
     const answer = await dataOf(extract(path), "未知原因").catch((error) => {

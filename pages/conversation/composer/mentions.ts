@@ -106,7 +106,7 @@ export function installMentions(shell: Shell): void {
 
   async function refreshFolderAssetsCache(folderId: string, force = false): Promise<FolderAsset[]> {
     const folder = shell.folderById(folderId);
-    const listAssets = window.kelvoDesktop?.workspace?.listAssets;
+    const listAssets = window.kelvoDesktop?.workspace.listAssets;
     if (!folder || folder.exists === false || !listAssets) return [];
     const known = state.folderAssetsCache[folderId] ?? { fetchedAt: 0, items: [], loading: false };
     if (known.loading || (!force && Date.now() - known.fetchedAt < FRESH_MS)) return known.items;

@@ -31,7 +31,7 @@ export function installSkillCatalogue(shell: Shell): void {
   const skills: SkillEntry[] = [];
 
   async function loadSkills(): Promise<boolean> {
-    const answer = await window.kelvoDesktop?.skills?.list().catch(() => undefined);
+    const answer = await window.kelvoDesktop?.skills.list().catch(() => undefined);
     if (!answer?.ok) return false;
     const entries = answer.data.map((card) => ({
       ...card,

@@ -65,7 +65,7 @@ function openSkillTemplateModal(shell: Shell, id: string, markdown: string): voi
   );
   if (!dialog) return;
   const place = dialog.querySelector(".skill-place")!;
-  void window.kelvoDesktop?.skills?.place?.({ id }).then((file) => (place.textContent = file));
+  void window.kelvoDesktop?.skills.place({ id }).then((file) => (place.textContent = file));
   onPress(dialog, "data-copy-skill", async () => {
     const field = dialog.querySelector("textarea")!;
     if (await copyPlainText(field.value)) {

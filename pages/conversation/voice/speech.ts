@@ -27,7 +27,7 @@ export const openingError = (error: unknown): Error =>
 
 /** Why this page cannot listen at all; empty when it can. */
 export function speechObstacle(): string {
-  if (!window.kelvoDesktop?.mirabo?.transcribe) return "语音输入仅在桌面端可用";
+  if (!window.kelvoDesktop?.mirabo.transcribe) return "语音输入仅在桌面端可用";
   if (!navigator.mediaDevices?.getUserMedia) return "这台设备没有可用的麦克风接口";
   return typeof MediaRecorder === "undefined" ? "当前环境不支持录音" : "";
 }

@@ -97,7 +97,7 @@ export function installLegal(shell: Shell): void {
       shell.paintAbout();
     });
     element("legalDecline")!.addEventListener("click", () => {
-      const quit = window.kelvoDesktop?.app?.quit;
+      const quit = window.kelvoDesktop?.app.quit;
       if (quit) quit().catch(() => shell.showToast("没能退出，请直接关闭窗口", "alert"));
       else leave();
     });

@@ -6,7 +6,7 @@ export function installFolderAttachments(shell: Shell): void {
   Object.assign(shell, {
     async importFolderAssetToChat(asset, scope = shell.defaultAttachmentScope()) {
       if (!asset?.absPath) return false;
-      const importFiles = window.kelvoDesktop?.media?.importFiles;
+      const importFiles = window.kelvoDesktop?.media.importFiles;
       if (!importFiles) {
         shell.showToast("当前环境不支持导入本地文件", "alert");
         return false;

@@ -14,7 +14,7 @@ export function installLibraryActions(shell: Shell): void {
 
   async function openOnDisk(place: { folderId: string } | { dirPath: string }): Promise<void> {
     const refused = { ok: false as const, error: "" };
-    const answer = await window.kelvoDesktop?.workspace?.openDir(place).catch(() => refused);
+    const answer = await window.kelvoDesktop?.workspace.openDir(place).catch(() => refused);
     if (answer && !answer.ok) shell.showToast(answer.error || "打开目录失败", "alert");
   }
 

@@ -123,7 +123,7 @@ export function installCanvasProjects(shell: Shell): void {
     if (!folder?.collapsed) return;
     folder.collapsed = false;
     shell.persistFolders();
-    window.kelvoDesktop?.workspace?.updateFolder({ id, collapsed: false }).catch(() => {});
+    window.kelvoDesktop?.workspace.updateFolder({ id, collapsed: false }).catch(() => {});
   }
 
   async function createCanvasInFolder(folderId = "", { silent = false } = {}): Promise<string> {

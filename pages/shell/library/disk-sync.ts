@@ -8,7 +8,7 @@ export function installDiskSync(shell: Shell): void {
   const { state } = shell;
 
   async function syncFoldersFromDisk(): Promise<number> {
-    const answer = await window.kelvoDesktop?.workspace?.folders?.().catch(() => null);
+    const answer = await window.kelvoDesktop?.workspace.folders().catch(() => null);
     if (!answer?.ok || !Array.isArray(answer.data)) return 0;
     state.folders = answer.data;
     shell.foldersSyncedFromDisk = true;
@@ -82,7 +82,7 @@ export function installDiskSync(shell: Shell): void {
 
   async function syncProjectsFromDisk(): Promise<number> {
     const before = new Set(state.projects.map((project) => project.name));
-    const answer = await window.kelvoDesktop?.projects?.list?.().catch(() => null);
+    const answer = await window.kelvoDesktop?.projects.list().catch(() => null);
     const rows = answer?.projects ?? [];
 
     let added = 0;

@@ -34,7 +34,7 @@ function installClicks(shell: Shell, area: HTMLElement): void {
     folder.collapsed = !folder.collapsed;
     shell.persistFolders();
     shell.renderRecentProjects();
-    window.kelvoDesktop?.workspace?.updateFolder({ id, collapsed: folder.collapsed }).catch(() => {});
+    window.kelvoDesktop?.workspace.updateFolder({ id, collapsed: folder.collapsed }).catch(() => {});
   }
 
   type Action = [attribute: string, run: (value: string, button: HTMLElement) => unknown, stops?: "stops"];

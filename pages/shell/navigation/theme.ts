@@ -24,7 +24,7 @@ export function installTheme(shell: Shell): void {
     const empty = document.getElementById("emptyImage") as HTMLImageElement | null;
     if (empty) empty.src = shell.ASSETS[dark ? "emptyDark" : "emptyLight"];
     store(THEME_KEY, state.theme);
-    window.kelvoDesktop?.plugins?.syncTheme({ theme: dark ? "dark" : "light" });
+    window.kelvoDesktop?.plugins.syncTheme({ theme: dark ? "dark" : "light" });
   }
 
   toggle?.addEventListener("click", () => setTheme(state.theme === "dark" ? "light" : "dark"));

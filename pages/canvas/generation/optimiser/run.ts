@@ -32,7 +32,7 @@ export function installOptimizeRuns(canvas: Canvas) {
   function listen() {
     if (isListening) return;
     isListening = true;
-    canvas.bridge?.mirabo?.onOptimizeEvent?.((event) => {
+    canvas.bridge?.mirabo.onOptimizeEvent((event) => {
       const live = [...runs.values()].find((one) => one.id === event.id);
       if (!live) return;
       noteEvent(live, event);
