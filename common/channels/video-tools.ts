@@ -134,7 +134,8 @@ export const videoTools = {
   tailClip: work<TailClipRequest, TailClip>("tail-clip"),
   stitch: other<StitchRequest, FilmFile & StitchFacts>("stitch"),
 
-  shots: work<{ maxShots?: number; detail?: boolean }, ShotScan>("shots"),
+  /** `seconds`: only so much of the beginning is looked at. */
+  shots: work<{ maxShots?: number; detail?: boolean; seconds?: number }, ShotScan>("shots"),
   /** The first 12 times. */
   frames: work<{ times: number[] }, { frames: ShotFrame[] }>("frames"),
   /** The model that looks is paid, in these three. */

@@ -56,7 +56,7 @@ export function createDeconstructTab(
     });
     if (!node) return;
     toast("已打开画布并展开 Plevik 复刻泳道");
-    return window.canvasDemo?.plevik.start(node.id);
+    return window.canvasDemo!.plevik.start(node.id);
   }
 
   const editing =

@@ -44,7 +44,7 @@ function videoMarkup({ video, transcript }: Study) {
     <div><strong>${title || "参考视频"}</strong><p class="field-hint">${facts.filter(Boolean).join(" · ")}</p></div>
     <div class="viral-row">
       ${small("导出 MP4", "export")}${small("提取原声音频", "sound")}${small("本机 2x 超分", "upscale")}
-      ${!!window.canvasDemo?.plevik && small("展开到画布 Plevik 泳道", "recreate")}
+      ${small("展开到画布 Plevik 泳道", "recreate")}
     </div>
     ${
       transcript?.text &&

@@ -46,7 +46,10 @@ const lookAt = (canvas: Canvas, url: string, window: AnalysisWindow) =>
 
 /** Of the first `duration` seconds only. */
 async function analyzeLongformClip(canvas: Canvas, url: string, duration: number, { tell }: Telling) {
-  const scan = await dataOf(videoToolsOf(canvas).shots({ url }), "").catch(() => undefined);
+  // A scan names only the clearest cuts, so none may come from what is not planned.
+  const scan = await dataOf(videoToolsOf(canvas).shots({ url, seconds: duration }), "").catch(
+    () => undefined,
+  );
   const sceneCuts = (scan?.cuts ?? []).filter((cut) => cut < duration);
   const windows = longformAnalysisWindows(duration, sceneCuts);
   tell(`分段看画面（${windows.length} 段 / ${windows.flatMap(longformWindowTimes).length} 帧）…`);
