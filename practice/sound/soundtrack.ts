@@ -4,9 +4,12 @@ import type { Line } from "./transcript";
 
 const LEAD = 0.4;
 
-/** What is said in a film: the quoted words of its prompt, spoken fast enough to fit. */
+/** Between quotation marks, or marked as dialogue, there perhaps after its speaker. */
+const SPOKEN = /[“「『"]([^”」』"\n]{3,200})[”」』"]|<d>(?:\[[^\]]*\])?\s*([^<\n]{2,200})<\/d>/g;
+
+/** What is said in a film: the spoken words of its prompt, fast enough to fit. */
 export function lineIn(prompt: string, seconds: number): Line | null {
-  const quotes = [...prompt.matchAll(/[“「『"]([^”」』"\n]{3,200})[”」』"]/g)].map(([, quote]) => quote);
+  const quotes = [...prompt.matchAll(SPOKEN)].map(([, quote, marked]) => quote ?? marked);
   const text = quotes
     .filter((quote) => /[\u4e00-\u9fff]{2}|\w+ \w+/.test(quote))
     .map((quote) => (/[。！？!?.]$/.test(quote) ? quote : `${quote}。`))
