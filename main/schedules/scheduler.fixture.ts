@@ -17,6 +17,7 @@ export function schedulerOver(
     onSettingsChanged: () => {},
     onProjectSync: () => {},
     keepAwake: () => false,
+    hasActiveChannels: () => false,
     log: () => {},
     ...surroundings,
   });

@@ -20,7 +20,7 @@ export interface SchedulerOptions extends ExecutionOptions {
   onChanged(snapshot: ScheduleSnapshot): void;
   onSettingsChanged(settings: ScheduleSettings): void;
   /** Whether a chat bot waits for messages. */
-  hasActiveChannels?(): boolean;
+  hasActiveChannels(): boolean;
   now?: () => number;
   retryWait?: number;
   stagger?: number;
@@ -221,7 +221,7 @@ export function createScheduler(options: SchedulerOptions) {
     /** Whether closing the window leaves the program in the tray. */
     shouldMinimizeToTray(): boolean {
       if (!file.settings.trayKeepAlive) return false;
-      if (running.size > 0 || options.hasActiveChannels?.()) return true;
+      if (running.size > 0 || options.hasActiveChannels()) return true;
       return !file.globalPaused && file.tasks.some((task) => task.enabled);
     },
   };
