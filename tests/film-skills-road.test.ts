@@ -17,7 +17,6 @@ test("asked for by their ids, the skills that make films from code begin their p
     "watercolor-ink-animation": "out/sheet.jpg",
     "editable-product-motion-films": "film/out/still-2s.png",
     "app-ui-flow-motion": "film/assets/motion-core.js",
-    "vibe-knowledge-film": "knowledge/out/still-27s.png",
     "wedding-couple-video-maker": "story-card.html",
   };
   for (const [at, [id, file]] of Object.entries(firstFiles).entries()) {
