@@ -30,7 +30,8 @@ export interface Job {
 
 const HARD_TIMEOUT = 30 * 60_000;
 const IDLE_TIMEOUT = 5 * 60_000;
-const PROBE_TIMEOUT = 120_000;
+/** A busy machine needs many times as long as a free one. */
+const PROBE_TIMEOUT = 10 * 60_000;
 /** Only the picture is asked about, and a model looks at it through the gateway. */
 const PICTURE_ONLY = ["--lang", "zh", "--no-stems", "--no-asr", "--no-vlm", "--workers", "2"];
 

@@ -74,6 +74,10 @@ test("the one named last speaks, and gets the voice on their line once", () => {
   expect(bound).toMatch(
     /tall; locked voice reference: @<ref:v0>\n.*眼镜; locked voice reference: @<ref:v1>\n[\s\S]*旧的\n<Audio 3>（女主.*\n<Audio 4>（阿远.*\n\ndetailed/,
   );
+  const brief = SPOKEN.replace(/(?<=retention_analysis:)\n.*/, " 无");
+  expect(bindLockedVoicesToPrompt(brief, voices, 7500)).toMatch(
+    /analysis: 无\n<Audio 1>（女主.*\n<Audio 2>（阿远/,
+  );
   expect([
     bindLockedVoicesToPrompt(bound, voices, 7500),
     bindLockedVoicesToPrompt(SPOKEN, voices, 300),

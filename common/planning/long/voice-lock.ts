@@ -23,15 +23,16 @@ interface Voice {
 
 const NOBODY = /场景空镜|产品|Keyframe|Featured product|Empty.*environment/i;
 
-/** Rewrites the entries of a field that stand on lines of their own. Nothing when there is no such field. */
+/** Rewrites the entries of a field. Nothing when there is no such field, or its subjects have no lines of their own. */
 export function withEntries(
   text: string,
   field: string,
   rewrite: (lines: string[]) => string[],
 ): string | undefined {
   const following = REFERENCE_FIELDS.slice(REFERENCE_FIELDS.indexOf(field) + 1).join("|");
+  const alone = field === "subject_definitions" ? "(?=\\n)" : "";
   const block = new RegExp(
-    `((?:^|\\n)${field}\\s*[:：][^\\S\\n]*)(?=\\n)([\\s\\S]*?)(?=\\s*\\n(?:${following})\\s*[:：]|\\s*$)`,
+    `((?:^|\\n)${field}\\s*[:：][^\\S\\n]*)${alone}([\\s\\S]*?)(?=\\s*\\n(?:${following})\\s*[:：]|\\s*$)`,
     "i",
   );
   if (!block.test(text)) return undefined;
