@@ -91,6 +91,15 @@ describe("a stitched film", () => {
     expect(await run("-v", "warning", "-i", made.filePath, "-f", "null", "-")).toBe("");
   });
 
+  it("has no line of black beside a clip whose sides were rounded", async () => {
+    await film("narrow.mp4", { colours: ["red"], size: "178x320" });
+    const request = { clips: [{ url: at("narrow.mp4") }], width: 180, height: 320 };
+    const { filePath } = await tools.stitchClips(request);
+    const edge = ["-frames:v", "1", "-vf", "crop=2:2:178:160", "-pix_fmt", "rgb24", "-f", "rawvideo"];
+    await run("-y", "-i", filePath, ...edge, join(root, "edge"));
+    expect(readFileSync(join(root, "edge"))[0]).toBeGreaterThan(200);
+  });
+
   it("fades, and has a track under the whole of it that is as long as the picture", async () => {
     const request = { clips, transition: 0.5, audioUrl: at("red.mp4"), keepClipAudio: false };
     const made = await tools.stitchClips(request);

@@ -1,7 +1,7 @@
 import { from } from "../../media/ffmpeg";
 import { H264 } from "../bench";
 import { LIMITER, RATE } from "./sound";
-import type { Clip, Piece } from "./timeline";
+import { type Clip, isOfShape, type Piece } from "./timeline";
 
 export interface Film {
   clips: Clip[];
@@ -32,11 +32,14 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
     const read = Math.min(((lead + length) / fps) * speed + 0.5, end - at);
     inputs.push("-ss", at.toFixed(4), "-t", read.toFixed(4), ...from(source.file));
 
+    // Nobody wants a line of black along the side of a film.
+    const fitted = isOfShape(source, size)
+      ? `scale=${box}:flags=lanczos`
+      : `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos,pad=${box}:(ow-iw)/2:(oh-ih)/2`;
     const picture = [
       speed < 1 && `setpts=PTS/${speed}`,
       `fps=${fps}:start_time=0`,
-      `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos`,
-      `pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1,format=yuv420p`,
+      `${fitted},setsar=1,format=yuv420p`,
       `tpad=stop_mode=clone:stop=-1,trim=start_frame=${lead}:end_frame=${lead + length}`,
       lead > 0 && `setpts=PTS-STARTPTS,fps=${fps}:eof_action=pass`,
       "settb=AVTB",

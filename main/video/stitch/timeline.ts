@@ -78,10 +78,16 @@ export function stretchesOf(clips: Clip[], fps: number) {
   return stretches;
 }
 
+type Sides = Pick<Source, "width" | "height">;
+
+/** Models round the sides of what they make, so films of one shape differ by a few pixels. */
+export const isOfShape = (one: Sides, other: Sides) =>
+  Math.abs((one.width * other.height) / (one.height * other.width) - 1) < 0.02;
+
 /** The largest clip of the first one's shape; a side that was asked for rules. */
-export function frameSize(sources: Pick<Source, "width" | "height">[], { width = 0, height = 0 } = {}) {
+export function frameSize(sources: Sides[], { width = 0, height = 0 } = {}) {
   const ratio = sources[0].width / sources[0].height;
-  const alike = sources.filter((one) => Math.abs(one.width / one.height / ratio - 1) < 0.02);
+  const alike = sources.filter((one) => isOfShape(one, sources[0]));
   const largest = Math.min(MAX_SIDE, Math.max(...alike.map((one) => one.width)));
   const wide = width || (height ? height * ratio : largest);
   const even = (side: number) => Math.min(MAX_SIDE, Math.max(16, Math.round(side / 2) * 2));
