@@ -54,6 +54,8 @@ export function installPlannerCopies(canvas: Canvas) {
     );
     const isInside = (node: CanvasNode) => groups.has(node.parentId ?? "");
     for (const node of made) {
+      // These titles name a place in the plan, and prompts quote them.
+      if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
       for (const mark of PLANNER_MARKS.filter((name) => node[name])) {
         if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
         else delete node[mark];

@@ -74,6 +74,7 @@ describe("laying", () => {
       null,
     ]);
     expect(canvas.nodeById(bench(copy.id).shots[0].plevikShot.dialogueNodeId)?.parentId).toBe(copy.id);
+    expect(bench(copy.id).slots.map(({ title }) => title)).toEqual(bench().slots.map(({ title }) => title));
 
     canvas.state.selected = new Set([bench().shots[0].id]);
     canvas.duplicateSelected();
