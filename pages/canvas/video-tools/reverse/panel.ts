@@ -67,7 +67,7 @@ function promptTab(result: ReversePromptResult, view: ReverseView): string {
   const { prompts, firstFrameUrl, credits } = result;
   const note = NOTES[format === "h3" ? h3Mode : format];
   const cost = credits === null ? "" : ` · 本次消耗 ${credits} 积分`;
-  const formats = options("提示词格式", "data-reverse-format", format, FORMATS);
+  const formats = `<div class="tool-line">${options("提示词格式", "data-reverse-format", format, FORMATS)}${copyButton("active", "复制提示词")}</div>`;
   const foot = `<p class="tool-hint">${note}${cost}</p>`;
   if (format === "i2v") {
     const part = (label: string, what: "firstFrame" | "i2v", copy: string) =>
@@ -83,7 +83,7 @@ function promptTab(result: ReversePromptResult, view: ReverseView): string {
   const text = activeReversePromptText(result, view);
   const h3 = h3Mode === "ref" ? "H3 Ref2VA 六字段" : "H3 T2VA 三字段";
   const heading = format === "h3" ? h3 : "时间戳分镜提示词";
-  return `${formats}${modes}<div class="tool-line"><span>${heading} · ${text.length} 字</span>${copyButton("active", "复制提示词")}</div>${textBox(heading, text, 9)}${foot}`;
+  return `${formats}${modes}<div class="tool-line"><span>${heading} · ${text.length} 字</span></div>${textBox(heading, text, 9)}${foot}`;
 }
 
 function howTab(
