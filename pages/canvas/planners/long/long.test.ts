@@ -264,6 +264,12 @@ test("the batch leaves tail bridges out, and puts back a frame that gets no new 
   const pictures = canvas.videoImageReferences(shots()[0]).map(({ src }) => src);
   expect([pictures[0], pictures.includes(before[0].src!)]).toEqual([frames()[0].src, false]);
   expect(frames()[0].title).toBe("第 1 段起点帧");
+
+  // A project that was closed in between still has the old picture in the shot's own copy.
+  const [copy] = shots()[0].references;
+  copy.src = before[0].src!;
+  canvas.hooks.opening.run(canvas.state.nodes);
+  expect(copy.src).toBe(frames()[0].src);
 });
 
 test("a copied film draws its own pictures and gets its own master", async () => {
