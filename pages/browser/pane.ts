@@ -106,6 +106,7 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
 
   function setShown(shown: boolean) {
     root.hidden = !shown;
+    root.parentElement?.classList.toggle("is-browsing", shown);
     opener.setAttribute("aria-pressed", String(shown));
     room.showChat();
     setSubnav();

@@ -60,14 +60,16 @@ export function installPointer(canvas: Canvas) {
     const press = { x: event.clientX, y: event.clientY };
     const { panX, panY } = state;
     let moved = false;
-    viewport.classList.add("is-panning");
     rightPressed = event.button === 2;
     waitingMenu = undefined;
     const gesture: Gesture = {
       pointerId: event.pointerId,
       move(now) {
         if (!moved && distance(now, press) < PANE_CLICK_DISTANCE) return;
-        if (!moved) canvas.gesture.capture(now.pointerId);
+        if (!moved) {
+          canvas.gesture.capture(now.pointerId);
+          viewport.classList.add("is-panning");
+        }
         moved = true;
         state.panX = panX + now.clientX - press.x;
         state.panY = panY + now.clientY - press.y;

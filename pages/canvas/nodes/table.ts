@@ -4,6 +4,12 @@ import { normalizeTableData } from "../core/tables";
 import type { CanvasNode } from "../core/types";
 
 export function installTableNodes(canvas: Canvas) {
+  const stick = ({ target }: Event) => {
+    const isTable = target instanceof Element && target.matches(".node-table");
+    if (isTable) target.classList.toggle("is-scrolled", target.scrollTop > 0);
+  };
+  canvas.element("canvasNodes").addEventListener("scroll", stick, { capture: true, passive: true });
+
   canvas.kinds.add({
     type: "table",
     title: "表格",

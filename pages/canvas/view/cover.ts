@@ -41,8 +41,12 @@ export function installCover(canvas: Canvas) {
         });
       }
       area.append(overlay);
+      area.classList.add("is-covered");
       return () => {
-        if (holder?.overlay === overlay) holder = undefined;
+        if (holder?.overlay === overlay) {
+          holder = undefined;
+          area.classList.remove("is-covered");
+        }
         overlay.remove();
       };
     },

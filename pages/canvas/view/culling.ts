@@ -1,6 +1,7 @@
 import type { Canvas } from "../core/canvas";
 import { holdsEditor } from "../core/node-element";
 import type { CanvasNode, CanvasState } from "../core/types";
+import { SETTLE_MS } from "./view";
 
 /** So much of the view's size around it stays ready. */
 export const NEAR = 0.6;
@@ -20,15 +21,33 @@ export function distanceFromView(
   );
 }
 
-/** Spares the browser the nodes that cannot be seen. They stay in the page, with their scroll places and playing clips. */
+/**
+ * Spares the browser the nodes that cannot be seen. They stay in the page, with their scroll places and playing clips.
+ * Each change costs a moving view a frame, so it is made when the view comes to rest or reaches what is not ready.
+ */
 export function installCulling(canvas: Canvas) {
   const { state } = canvas;
   let requested = false;
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  /** What is ready, in the world. */
+  let ready = { left: 0, top: 0, right: 0, bottom: 0 };
+
+  function seenWorld(margin: number) {
+    const { width, height } = canvas.viewportBox();
+    const { zoom, panX, panY } = state;
+    return {
+      left: (-panX - width * margin) / zoom,
+      top: (-panY - height * margin) / zoom,
+      right: (width * (1 + margin) - panX) / zoom,
+      bottom: (height * (1 + margin) - panY) / zoom,
+    };
+  }
 
   function cull() {
     requested = false;
     const view = canvas.viewportBox();
     if (!view.width) return;
+    ready = seenWorld(NEAR);
     for (const node of state.nodes) {
       const out = distanceFromView(node, state, view) > NEAR;
       const element = canvas.nodeElement(node.id);
@@ -43,6 +62,13 @@ export function installCulling(canvas: Canvas) {
     requested = true;
     requestAnimationFrame(cull);
   }
-  canvas.hooks.viewMoved.add(request);
-  canvas.hooks.nodesDrawn.add(request);
+  canvas.hooks.viewMoved.add(() => {
+    const { left, top, right, bottom } = seenWorld(0);
+    const isReady = left >= ready.left && top >= ready.top && right <= ready.right && bottom <= ready.bottom;
+    clearTimeout(resting);
+    resting = setTimeout(request, SETTLE_MS);
+    if (!isReady) request();
+  });
+  // At once: what was never laid out need not be.
+  canvas.hooks.nodesDrawn.add(cull);
 }

@@ -1,7 +1,7 @@
 import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { MAX_ZOOM, MIN_ZOOM } from "../core/constants";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, CanvasState } from "../core/types";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -22,52 +22,88 @@ declare module "../core/canvas" {
 
 const REVEAL_MARGIN = 24;
 const GROUND_CELL = 24;
+/** As the stylesheet has it. */
+const GROUND_MARGIN = 240;
+/** Zoomed out by more, a painted world would cost more to complete than to paint anew. */
+const WIDE_SCALE = 0.6;
+/** Zoomed in by more, it looks blurred, and that not for long. */
+const SHARP_SCALE = 2;
+const BLUR_MS = 400;
 export const SETTLE_MS = 120;
+
+type View = Pick<CanvasState, "zoom" | "panX" | "panY">;
 
 export function installView(canvas: Canvas) {
   const { state, page } = canvas;
   const viewport = canvas.viewportBox;
   let shownPercent = 0;
 
+  const surface = canvas.element("canvasViewport");
   const world = canvas.element("canvasWorld");
+  const slide = canvas.element("canvasSlide");
+  const ground = canvas.element("canvasGround");
   let seen = true;
-  let later: ReturnType<typeof setTimeout> | undefined;
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  /** The views for which the nodes and the ground were last painted. */
+  let painted: View = { zoom: 1, panX: 0, panY: 0 };
+  let paintedAt = 0;
+  let grounded: View = { zoom: 0, panX: 0, panY: 0 };
 
-  function placeWorld() {
-    clearTimeout(later);
-    later = undefined;
-    world.style.transform = `translate(${state.panX}px, ${state.panY}px) scale(${state.zoom})`;
+  function paintWorld() {
+    const { zoom, panX, panY } = state;
+    painted = { zoom, panX, panY };
+    paintedAt = performance.now();
+    slide.style.transform = "";
+    world.style.transform = `translate(${panX}px, ${panY}px) scale(${zoom})`;
   }
 
-  function placeLater() {
-    clearTimeout(later);
-    later = setTimeout(placeWorld, SETTLE_MS);
+  function paintGround() {
+    const { zoom, panX, panY } = state;
+    grounded = { zoom, panX, panY };
+    const cell = GROUND_CELL * Math.max(zoom, 0.5);
+    ground.style.transform = "";
+    ground.style.backgroundPosition = `${panX + GROUND_MARGIN}px ${panY + GROUND_MARGIN}px`;
+    ground.style.backgroundSize = `${cell}px ${cell}px`;
   }
 
-  let shifting: ReturnType<typeof setTimeout> | undefined;
-  let placed = { zoom: 1, panX: 0, panY: 0 };
-
-  /** A view that only shifts moves a finished picture; at a new scale everything must be drawn anew. */
-  function markShift(now: typeof placed) {
-    const shifts = seen && now.zoom === placed.zoom && (now.panX !== placed.panX || now.panY !== placed.panY);
-    const zooms = now.zoom !== placed.zoom;
-    placed = now;
-    if (!shifts && !zooms) return;
-    clearTimeout(shifting);
-    world.classList.toggle("is-shifting", shifts);
-    if (shifts) shifting = setTimeout(() => world.classList.remove("is-shifting"), 4 * SETTLE_MS);
+  function rest() {
+    clearTimeout(resting);
+    resting = undefined;
+    surface.classList.remove("is-moving");
+    paintWorld();
+    paintGround();
   }
 
+  /** Moves what is painted; it is painted anew where it would not reach, or has been blurred for long. */
+  function slideWorld() {
+    const scale = state.zoom / painted.zoom;
+    const isBlurred = scale > SHARP_SCALE && performance.now() - paintedAt > BLUR_MS;
+    if (scale < WIDE_SCALE || isBlurred) return paintWorld();
+    const x = state.panX - painted.panX * scale;
+    const y = state.panY - painted.panY * scale;
+    slide.style.transform = `translate(${x}px, ${y}px) scale(${scale})`;
+  }
+
+  function slideGround() {
+    const x = state.panX - grounded.panX;
+    const y = state.panY - grounded.panY;
+    if (state.zoom !== grounded.zoom || Math.max(Math.abs(x), Math.abs(y)) > GROUND_MARGIN) paintGround();
+    else ground.style.transform = `translate(${x}px, ${y}px)`;
+  }
+
+  let placed: View = { zoom: 1, panX: 0, panY: 0 };
   function applyTransform() {
     const { zoom, panX, panY } = state;
-    markShift({ zoom, panX, panY });
-    if (!seen) placeLater();
-    else placeWorld();
-    // Set on the element itself: an inherited property would restyle every node at every step.
-    const ground = canvas.element("canvasViewport").style;
-    const cell = GROUND_CELL * Math.max(zoom, 0.5);
-    ground.backgroundPosition = `${panX}px ${panY}px`;
-    ground.backgroundSize = `${cell}px ${cell}px`;
+    const isScaled = zoom !== placed.zoom;
+    if (isScaled || panX !== placed.panX || panY !== placed.panY) {
+      placed = { zoom, panX, panY };
+      surface.classList.add("is-moving");
+      if (seen) slideWorld();
+      slideGround();
+      clearTimeout(resting);
+      // What was only shifted is as sharp as ever, and the hand may go on.
+      resting = setTimeout(rest, zoom === painted.zoom ? 4 * SETTLE_MS : SETTLE_MS);
+    }
     const percent = Math.round(zoom * 100);
     if (percent !== shownPercent) {
       shownPercent = percent;
@@ -144,15 +180,15 @@ export function installView(canvas: Canvas) {
     applyTransform();
   }
 
-  // A press must find the nodes where they are shown.
-  canvas
-    .element("canvasViewport")
-    .addEventListener("pointerdown", () => later && placeWorld(), { capture: true });
+  // A press must find the nodes where they are shown; behind a drawing they do not follow every step.
+  surface.addEventListener("pointerdown", () => !seen && resting && rest(), { capture: true });
+
+  paintGround();
 
   extend(canvas, {
     setWorldSeen(now) {
       seen = now;
-      placeWorld();
+      paintWorld();
     },
     applyTransform,
     zoomAt,
