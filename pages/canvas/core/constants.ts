@@ -42,7 +42,7 @@ export const GROUP_COLORS = [
 ] as const;
 
 /** Of split storyboards; nobody picks it. */
-const SPLIT_COLOR = { id: "teal", swatch: "#35a3a0" };
+export const SPLIT_COLOR = { id: "teal", swatch: "#35a3a0" };
 
 export const GROUP_FRAME_COLORS: Record<string, { fill: string; stroke: string }> = Object.fromEntries(
   [...GROUP_COLORS.filter((color) => color.swatch), SPLIT_COLOR].map(({ id, swatch }) => [

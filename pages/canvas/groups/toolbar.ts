@@ -1,6 +1,6 @@
 import { icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
-import { GROUP_COLORS } from "../core/constants";
+import { GROUP_COLORS, SPLIT_COLOR } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "./groups";
 import { inner } from "./inner";
@@ -23,7 +23,8 @@ export function installGroupToolbar(canvas: Canvas) {
     `<button type="button" data-group-action="${action}" aria-label="${label}" title="${label}" ${extra}>${content}</button>`;
 
   function markup(group: CanvasNode) {
-    const color = GROUP_COLORS.find(({ id }) => id === (group.groupColor || "reset")) ?? GROUP_COLORS[0];
+    const colors = [...GROUP_COLORS, SPLIT_COLOR];
+    const color = colors.find(({ id }) => id === group.groupColor) ?? GROUP_COLORS[0];
     const swatch = (value: string) =>
       `<i class="swatch" style="background:${value || "var(--surface-3)"}"></i>`;
     const open = (menu: string) => `class="button quiet small" aria-expanded="${state.groupMenu === menu}"`;

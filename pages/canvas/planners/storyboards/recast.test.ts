@@ -55,3 +55,23 @@ test("a deleted frame can be painted again, and a copy's shots are fed by the co
   expect(sent.video[0].prompt).toContain("你好呀");
   expect(shots().map(({ status }) => status)).toEqual(["empty", "empty", "empty"]);
 });
+
+test("the storyboard that an agent lays is recast by the same two buttons", async () => {
+  const { canvas, source, sent, press, agree, told } = await startPlanning(16);
+  const frames = [0, 8].map((start) => ({ start, end: start + 8, mediaUrl: media(`${start}.png`) }));
+  const plan = { source_id: source.id, frames, cast: { roles: ["甲"] }, durationSec: 16 };
+  await canvas.operations.get("canvas_apply_split_plan")!.run(plan, {} as never);
+  const [card] = canvas.state.nodes.filter((node) => node.splitSlot?.kind === "role");
+  canvas.addSubjectMembers(card, [{ src: media("face.png") }]);
+  canvas.renderAll();
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await told("已出 2 张");
+  await press("[data-split-run]");
+  await agree("开始生成");
+  await expect.poll(() => sent.video).toHaveLength(2);
+  expect(sent.video.map(({ refImages }) => refImages)).toEqual(
+    [1, 2].map((count) => [media(`drawn-${count}.png`)]),
+  );
+  expect(sent.video[0].prompt).toContain("参考 @图1");
+});
