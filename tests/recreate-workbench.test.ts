@@ -2,6 +2,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ADVERT_LINES } from "../practice/drawing/advert";
 import { mediaFile, openProject } from "./support/hands";
+import { editorOf } from "./support/quickcut";
 import { COLOURS, colourAt, factsOf, handsOn, referenceColours, startRecreating } from "./support/recreation";
 import type { Program } from "./support/rig";
 
@@ -72,7 +73,7 @@ test("a film is re-created by hand, and every step is paid once", async () => {
   await agree("优化待处理的 2 段");
   await agree("确认生成 2 段");
   await press("[data-plevik-stitch]");
-  await toast("已缝合 3 段成片");
+  await says("[data-plevik-stitch]", "重新缝合");
 
   const done = await bench();
   expect(done.shots[2].prompt).toContain(`快来，${ADVERT_LINES[2]}`);
@@ -86,6 +87,13 @@ test("a film is re-created by hand, and every step is paid once", async () => {
     seconds: expect.closeTo(24, 1),
   });
   expect([4, 12, 20].map((time) => colourAt(master, { time }))).toEqual(COLOURS);
+
+  // Its segments and its source are seen in it already.
+  await press("[data-plevik-open-editor]");
+  const editor = await editorOf(page);
+  const clips = await editor.$$eval(".track .clip", (all) => all.map(({ textContent }) => textContent));
+  expect(clips).toEqual([expect.stringContaining("复刻成片")]);
+  await editor.locator("#close").click();
 }, 300_000);
 
 test("nothing is paid twice or lost to a second press, a failed download, another project or a reload", async () => {
