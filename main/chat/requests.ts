@@ -22,7 +22,8 @@ const ALLOWED = new Set([
 ]);
 
 const HISTORY_MAX = 32;
-const TEXT_MAX = 12_000;
+/** Of a longer text, or part of a message, only the beginning is sent. */
+export const TEXT_MAX = 12_000;
 
 /** Results of the agent's tools are longer than what people write, and must stay whole. */
 const LONG_TEXTS: [beginnings: string[], cap: number][] = [

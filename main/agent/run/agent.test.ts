@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
+import type { ChatTextPart } from "../../../common/chat";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import { buildChatMessages } from "../../chat/requests";
 import type { GenerationTools } from "../types";
 import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
 
@@ -74,6 +76,20 @@ test("the first step sees the message with its attachments, the conversation, an
     "- 文本「说明.txt」：",
     "要下雨",
   ]);
+});
+
+test("a long message and the attachments behind long documents reach the model", async () => {
+  const { run, requests } = startAgent();
+  const attachments = ["上集", "下集"].map((name) => ({
+    ...{ id: "file-1", kind: "text", name },
+    text: "雨".repeat(30_000),
+  }));
+  await run([{ reply: "好" }], { message: `${"风".repeat(15_000)}完`, attachments });
+  const { messages } = await buildChatMessages({ rawMessages: requests[0].rawMessages }, []);
+  const text = (messages.at(-1)!.content as ChatTextPart[]).map((part) => part.text).join("");
+  expect(text).toContain("风完");
+  expect(text.match(/雨+/g)).toEqual(Array(2).fill("雨".repeat(12_000)));
+  expect(text).toMatch(/「下集」：\n雨+…（已截断）$/);
 });
 
 test.each([

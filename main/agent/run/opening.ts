@@ -1,5 +1,7 @@
 import type { ChatPart } from "../../../common/chat";
 import type { AgentAttachment } from "../../../common/records/agent";
+import { cutTo } from "../../../common/values";
+import { TEXT_MAX } from "../../chat/requests";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
 import type { AgentServices, Message } from "./state";
 import { truncate } from "./texts";
@@ -18,19 +20,29 @@ const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 /** Empty for an attachment that is no node of the canvas. */
 export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
 
+/** Whole, however long: what the user wrote, and the attachments behind a long document. */
+function textParts(text: string): ChatPart[] {
+  const part = cutTo(text, TEXT_MAX);
+  const rest = text.slice(part.length);
+  return [{ type: "text", text: part }, ...(rest ? textParts(rest) : [])];
+}
+
 /** The user's message with all that came with it, as a model can read it. */
 export async function openingMessage(
   services: AgentServices,
   message: string,
   attachments: AgentAttachment[],
 ): Promise<Message> {
-  if (attachments.length === 0) return { role: "user", content: message };
+  const say = (text: string, images: ChatPart[] = []): Message => {
+    const isShort = images.length === 0 && text.length <= TEXT_MAX;
+    return { role: "user", content: isShort ? text : [...textParts(text), ...images] };
+  };
+  if (attachments.length === 0) return say(message);
   const seen = await Promise.all(attachments.map((attachment) => look(services, attachment)));
   const list = seen.map(({ line }) => line).join("\n");
   const text = `${message || "请查看这些附件。"}\n\n附件：\n${list}`;
   const images = seen.flatMap(({ image }) => (image ? [image] : []));
-  if (images.length === 0) return { role: "user", content: text };
-  return { role: "user", content: [{ type: "text", text }, ...images] };
+  return say(text, images);
 }
 
 /** What one attachment says of itself, and how it looks. */
