@@ -5,7 +5,6 @@ import { failureOf } from "../common/values";
 import { startHost, takeInstanceLock } from "../host";
 import { removeUnfinished } from "./base/json-files";
 import { userDataFolder } from "./base/user-data";
-import { startServices } from "./services";
 import { botServices, settings } from "./settings";
 import { installErrorLog } from "./shell/error-log";
 import { createLife } from "./shell/life";
@@ -78,6 +77,8 @@ async function start() {
     if (process.platform !== "darwin") host.lifecycle.quit();
   });
   try {
+    // Read while the browser starts: it is most of the program, and the window needs none of it.
+    const { startServices } = await import("./services");
     // The keychain may ask the person first; what it seals cannot be read before.
     await host.secrets.opened;
     if (practice) {
