@@ -34,9 +34,12 @@ export interface ProgramOptions {
   shell?: boolean;
 }
 
+/** A third of what others get. At a tenth, a film that somebody waits for takes for ever on a busy computer. */
+const BEHIND_OTHERS = process.platform === "win32" ? constants.priority.PRIORITY_BELOW_NORMAL : 5;
+
 function stepBack(pid: number | undefined) {
   try {
-    if (pid) setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+    if (pid) setPriority(pid, BEHIND_OTHERS);
   } catch {
     // It has ended already, or the system does not allow it.
   }

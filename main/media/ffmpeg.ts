@@ -18,6 +18,8 @@ export interface Work {
 export interface Conversion extends Work {
   /** Done in a moment, and never made to wait for long work. */
   quick?: boolean;
+  /** Leaves the processor to others. On a busy computer what is quick would then take minutes. */
+  background?: boolean;
   /** How long the result plays; the work may take its time accordingly. */
   seconds?: number;
   cwd?: string;
@@ -147,7 +149,10 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
   }
 
   /** The last argument is a file that does not exist yet. */
-  function convert(args: string[], { seconds = 0, quick, onProgress, ...options }: Conversion = {}) {
+  function convert(
+    args: string[],
+    { seconds = 0, quick, background = !quick, onProgress, ...options }: Conversion = {},
+  ) {
     const progress = (line: string) => {
       const [, done] = /^out_time_us=(\d+)/.exec(line) ?? [];
       if (done && seconds > 0) onProgress?.(Math.min(1, Number(done) / 1e6 / seconds));
@@ -157,7 +162,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
     const work = () =>
       run(ffmpegPath(), [...quiet, ...args], {
-        ...{ ...options, timeout, background: true },
+        ...{ ...options, timeout, background },
         ...(told && { onLine: progress }),
       });
     return quick ? work() : inLane(work, options.signal);

@@ -34,7 +34,11 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     const scale = `scale='min(${width},iw)':'ow/dar'`;
     await ffmpeg.convert(
       ["-threads", "1", ...from(file), "-vf", scale, "-frames:v", "1", "-q:v", "4", "-f", "mjpeg", "pipe:1"],
-      { quick: true, signal: AbortSignal.timeout(FRAME_MS), onBytes: (bytes) => void chunks.push(bytes) },
+      {
+        // A page full of films asks for hundreds.
+        ...{ quick: true, background: true, signal: AbortSignal.timeout(FRAME_MS) },
+        onBytes: (bytes) => void chunks.push(bytes),
+      },
     );
     if (chunks.length === 0) throw new Error("no frame");
     return Buffer.concat(chunks);
