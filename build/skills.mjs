@@ -23,6 +23,8 @@ const root = dirname(here);
 const RECIPE = "skill.build.json";
 const SHARED = "_shared";
 const STAMPS = ".stamps.json";
+/** The form that does more for a release than for a start. */
+const LONGER = "examples";
 const NOT_SHIPPED = /\.tsx?$|\.d\.mts$|\.(?:test|fixture)\.[^/]*$|(?:^|\/)(?:fixtures|__pycache__)\//;
 
 /** The files below a folder, relative to it and with forward slashes. */
@@ -80,9 +82,18 @@ export async function buildSkills(sources, targets, { release = false } = {}) {
     ...pathsBelow(join(here, "skill-forms")),
     join(root, "package-lock.json"),
   ];
-  const ground = stampOf([...tools, ...pathsBelow(join(sources, SHARED))], String(release));
+  const ground = stampOf([...tools, ...pathsBelow(join(sources, SHARED))]);
   const before = readJson(join(targets, STAMPS));
-  const stamps = Object.fromEntries(ids.map((id) => [id, stampOf(pathsBelow(join(sources, id)), ground)]));
+  const stampOfSkill = (id) => {
+    const files = pathsBelow(join(sources, id));
+    const short = stampOf(files, ground);
+    const { steps = [] } = readJson(join(sources, id, RECIPE));
+    if (!steps.some(({ form }) => form === LONGER)) return short;
+    const whole = stampOf(files, `${ground} release`);
+    // A start takes what a release has made.
+    return release || before[id] === whole ? whole : short;
+  };
+  const stamps = Object.fromEntries(ids.map((id) => [id, stampOfSkill(id)]));
   const stale = ids.filter((id) => before[id] !== stamps[id] || !existsSync(join(targets, id)));
   if (stale.length === 0) return [];
 

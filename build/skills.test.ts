@@ -36,7 +36,7 @@ test("a skill is built when it has changed, ships no sources, and its script run
   });
   expect([run.stdout, run.status]).toEqual(["只有一份\n", 2]);
 
-  expect(await buildSkills(sources, built)).toEqual([]);
+  expect(await buildSkills(sources, built, { release: true })).toEqual([]);
   write("two/SKILL.md", "二，改过");
   expect(await buildSkills(sources, built)).toEqual(["two"]);
   write("_shared/more.ts", "");

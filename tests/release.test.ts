@@ -1,13 +1,30 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { findProgram } from "../host/system/run";
+import { signIn } from "./support/account";
+import { openBoundCanvas } from "./support/bound-canvas";
+import { say } from "./support/hands";
+import { TEST_LIMIT } from "./support/limits";
+import { openPanel, projectWithPicture } from "./support/panels";
 import { type Program, startProgram } from "./support/rig";
+import { makeStudyFilm } from "./support/study-film";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-release-"));
 const site = createServer((request, response) => response.end(release[request.url!.split("?")[0]]));
@@ -36,7 +53,7 @@ const processes = (path: string) =>
 
 async function endAll(path: string) {
   for (const id of processes(path)) process.kill(id, "SIGKILL");
-  await vi.waitFor(() => expect(processes(path)).toEqual([]), 5000);
+  await vi.waitFor(() => expect(processes(path)).toEqual([]));
 }
 
 const versionOf = async (page: Page) => (await page.evaluate(() => window.kelvoDesktop!.app.info())).version;
@@ -44,11 +61,13 @@ const versionOf = async (page: Page) => (await page.evaluate(() => window.kelvoD
 async function install(page: Page) {
   await page.evaluate(() => window.kelvoDesktop!.updater.check());
   const info = () => page.evaluate(() => window.kelvoDesktop!.updater.info());
-  await vi.waitFor(async () => expect((await info()).status).toBe("downloaded"), 20_000);
+  await vi.waitFor(async () => expect((await info()).status).toBe("downloaded"));
   expect((await page.evaluate(() => window.kelvoDesktop!.updater.install())).error).toBe("");
 }
 
 beforeAll(async () => {
+  // Only what a release adds is then built anew.
+  cpSync(join(import.meta.dirname, "../dist"), join(folder, "dist"), { recursive: true });
   resources = pack("1.0.0");
   const archive = readFileSync(join(pack("1.1.0"), "app.asar"));
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
@@ -63,12 +82,44 @@ beforeAll(async () => {
     { KELVO_UPDATE_FEED: `${origin}/latest.json`, KELVO_UPDATE_PLATFORM: "win32" },
     { script: join(resources, "start.mjs") },
   );
-}, 900_000);
+  // Two releases are built here.
+}, 2 * TEST_LIMIT);
 afterAll(async () => {
   site.close();
   await program?.dispose();
   await endAll(folder);
   rmSync(folder, { recursive: true, force: true });
+});
+
+test("the packaged program studies a film and opens a panel, on a computer without Node.js", async () => {
+  // The explainer's pages are too slow to build for a start, so only a release has them.
+  const example = join(folder, "dist/skills/interactive-explainer-animations/examples/rocket-engine");
+  expect(readdirSync(example)).toEqual(
+    expect.arrayContaining(["rocket-engine.html", "rocket-engine-light.html"]),
+  );
+  const PATH = join(folder, "bin");
+  mkdirSync(PATH);
+  for (const tool of ["ffmpeg", "ffprobe"]) symlinkSync(findProgram(tool)!, join(PATH, tool));
+  const program = await startProgram({ PATH }, { script: join(resources, "start.mjs") });
+  onTestFinished(() => program.dispose());
+
+  const page = await program.page();
+  await signIn(program, page);
+  const bound = await openBoundCanvas(program, page, "我的 片场");
+  makeStudyFilm(join(bound, "样片.mp4"));
+  await say(page, "加载技能 shot-by-shot-study，给 样片.mp4 拉片");
+  await page.waitForSelector(".chat-subtask");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
+  const history = await page.evaluate(() => window.replica!.exportChatHistory!());
+  expect(JSON.stringify(history.at(-1))).toContain("样片.mp4 共 3 镜");
+  expect(existsSync(join(bound, "report-1/index.html"))).toBe(true);
+  const table = await page.$eval(".canvas-node table", (table) => table.textContent);
+  expect(table).toMatch(/S01.*0–4.1s.*S02.*4.1–7s.*S03.*7–10s/s);
+  const paid = Object.entries(await program.practice.paid()).filter(([, count]) => count > 0);
+  expect(paid.map(([kind]) => kind)).toEqual(["chat"]);
+
+  await projectWithPicture(page, "面板");
+  await openPanel(page, "multi-shot");
 });
 
 test("an update survives a power cut, takes the old version's place, and gives way to it when it is damaged", async () => {
@@ -85,7 +136,7 @@ test("an update survives a power cut, takes the old version's place, and gives w
   await install(page);
   await program.ended();
   const log = join(program.userData, "updates/update-apply.log");
-  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toContain("已重新拉起应用"), 20_000);
+  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toContain("已重新拉起应用"));
   expect(processes(resources)).not.toEqual([]);
   await endAll(resources);
   await program.restart();
