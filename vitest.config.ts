@@ -1,30 +1,38 @@
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
+import { PATIENCE, TEST_LIMIT } from "./tests/support/limits.ts";
 
-// A poll ends as soon as its state is there; the limit only has to outlast a busy machine.
-const expect = { poll: { timeout: 60_000 } };
-const setupFiles = ["tests/support/patience.ts"];
+const limits = {
+  testTimeout: TEST_LIMIT,
+  hookTimeout: TEST_LIMIT,
+  expect: { poll: { timeout: PATIENCE } },
+  setupFiles: ["tests/support/patience.ts"],
+};
+
+/** The skills' tests render films. Begun last, one of them would keep all others waiting. */
+class SkillsFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const rank = ({ moduleId }: TestSpecification) => (moduleId.includes("/skills/") ? 0 : 1);
+    return (await super.sort(files)).sort((one, other) => rank(one) - rank(other));
+  }
+}
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: SkillsFirst },
     projects: [
       {
         test: {
+          ...limits,
           name: "modules",
           include: ["{common,host,main,pages,practice,plugins,skills,build}/**/*.test.ts"],
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
-          expect,
-          setupFiles,
         },
       },
       {
         test: {
+          ...limits,
           name: "browser",
           include: ["tests/**/*.test.ts"],
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
-          expect,
-          setupFiles,
           // Every file starts a program and a browser of its own; more at once only makes all of them slow.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },

@@ -29,6 +29,8 @@ const status = run(
   "--reporter=default",
   "--reporter=json",
   `--outputFile.json=${report}`,
+  // In a program that hangs every test would wait for its limit.
+  "--bail=10",
   ...process.argv.slice(2),
 );
 try {

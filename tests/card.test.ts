@@ -7,7 +7,7 @@ import { type Program, startProgram } from "./support/rig";
 let program: Program;
 let page: Page;
 beforeAll(async () => {
-  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
+  program = await startProgram();
   page = await program.page();
   await signIn(program, page);
 });

@@ -63,7 +63,7 @@ test("a wish becomes a picture and then a film with the keyboard alone", async (
   const made = (type: string) =>
     page.waitForFunction(
       (type) => window.canvasDemo!.getState().nodes.some((node) => node.type === type && node.src),
-      { timeout: 60_000 },
+      {},
       type,
     );
   await page.waitForFunction(() => document.activeElement?.id === "homePrompt");

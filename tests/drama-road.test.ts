@@ -87,10 +87,10 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
   await page.evaluate(() => window.canvasDemo!.fit());
   await hands.press("[data-lf-run]");
   await hands.agree("并发生成 2 段");
-  await expect.poll(async () => (await hands.master())?.src, { timeout: 200_000 }).toBeTruthy();
+  await expect.poll(async () => (await hands.master())?.src).toBeTruthy();
   expect(factsOf(mediaFile(program, (await hands.master()).src)).seconds).toBeCloseTo(30, 0);
   expect(await program.practice.paid()).toMatchObject({ image: 7, video: 2 });
-}, 300_000);
+});
 
 test("without pauses the host asks twice; a film ordered first is refused, and a card that is turned down comes again", async () => {
   const { video } = await program.practice.paid();

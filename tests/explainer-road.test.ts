@@ -14,6 +14,6 @@ test("asked for by its id, the explainer skill puts its kit into the bound folde
   const bound = await openBoundCanvas(program, page, "讲解 图");
   await say(page, "加载技能 interactive-explainer-animations");
   await page.waitForSelector(".chat-subtask");
-  await page.waitForFunction(() => !window.replica!.isChatBusy!(), { timeout: 120_000 });
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
   expect(["kit/audit.mjs", "pump.html"].filter((name) => !existsSync(join(bound, name)))).toEqual([]);
 });

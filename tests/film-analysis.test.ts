@@ -129,7 +129,7 @@ test("a film on the canvas is read once, is still read after a restart, and give
   const before = await chats();
   await openTool();
   await page.locator("[data-tool-send]").click();
-  await page.waitForSelector("[data-reverse-tab]", { timeout: 150_000 });
+  await page.waitForSelector("[data-reverse-tab]");
   const paid = await program.practice.paid();
   expect(paid).toMatchObject({ chat: before + 1, transcription: 1 });
   const { shots } = (await nodes())[0].videoReverseData!;

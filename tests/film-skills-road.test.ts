@@ -22,8 +22,8 @@ test("asked for by their ids, the skills that make films from code begin their p
   for (const [at, [id, file]] of Object.entries(firstFiles).entries()) {
     await say(page, `加载技能 ${id}`);
     await page.waitForFunction((count) => document.querySelectorAll(".chat-subtask").length > count, {}, at);
-    await page.waitForFunction(() => !window.replica!.isChatBusy!(), { timeout: 150_000 });
+    await page.waitForFunction(() => !window.replica!.isChatBusy!());
     expect([id, existsSync(join(bound, file))]).toEqual([id, true]);
   }
   expect(await sharp(join(bound, "out/sheet.jpg")).metadata()).toMatchObject({ width: 1920, height: 720 });
-}, 600_000);
+});

@@ -11,7 +11,7 @@ let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
+  program = await startProgram();
   page = await program.page();
   await signIn(program, page);
 });

@@ -134,7 +134,7 @@ test("a photo comes to life although the program was killed meanwhile, and is pa
   page = await program.page();
   await page.evaluate((project) => window.replica!.openWorkspace(project), PROJECT);
   const live = async () => (await nodes())[0]?.live?.outputs.length;
-  await expect.poll(live, { timeout: 90_000, interval: 500 }).toBe(1);
+  await expect.poll(live, { interval: 500 }).toBe(1);
   expect((await nodes()).at(-1)).toMatchObject({ type: "video", hidden: true });
   expect(await paid("video")).toBe(1);
 });

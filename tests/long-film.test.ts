@@ -9,7 +9,6 @@ import { type Program, startProgram } from "./support/rig";
 let program: Program;
 let page: Page;
 let hands: ReturnType<typeof longHands>;
-const SLOW = { timeout: 240_000, interval: 250 };
 const IDEA = "两个朋友在秋天的旧书店里找一本书";
 
 beforeAll(async () => {
@@ -38,7 +37,7 @@ test("an idea of 45 seconds becomes one film, whose second shot goes on from the
   await agree("铺到画布");
   await press("[data-lf-run]");
   await agree("开始混合生成 (4 段)");
-  await expect.poll(bar, SLOW).toContain("复看：技术项全部通过");
+  await expect.poll(bar).toContain("复看：技术项全部通过");
 
   expect(await paid()).toEqual({ chat: 1, image: 4, speech: 2, video: 4 });
   const films = await program.practice.films();
@@ -70,7 +69,7 @@ test("an idea of 45 seconds becomes one film, whose second shot goes on from the
   await press("[data-lf-review]");
   await page.waitForSelector(".long-review img[alt='第 4 段']");
   await agree("关闭");
-}, 400_000);
+});
 
 test("a second press, a failed shot, another project and a reload cost nothing twice", async () => {
   const { press, agree, says, toast } = hands;
@@ -98,15 +97,15 @@ test("a second press, a failed shot, another project and a reload cost nothing t
   });
   await toast("还有任务在跑");
   await openProject(page, "别处");
-  await expect.poll(async () => (await paid()).video, SLOW).toBe(1);
+  await expect.poll(async () => (await paid()).video).toBe(1);
   expect(await hands.nodes()).toEqual([]);
 
   await openProject(page, "重跑");
-  await expect.poll(bar, SLOW).toContain("重跑 · 2");
+  await expect.poll(bar).toContain("重跑 · 2");
   await press("[data-lf-run]");
   await says(".modal", "其中 1 段上次失败");
   await agree("开始混合生成 (2 段)");
-  await page.waitForSelector(".stitch-progress", SLOW);
+  await page.waitForSelector(".stitch-progress");
   await page.reload();
   await openProject(page, "重跑");
   const film = await hands.stitch();
@@ -117,7 +116,7 @@ test("a second press, a failed shot, another project and a reload cost nothing t
     Array(3).fill([3, 1]),
   );
   expect(await hands.marked("longformMaster")).toHaveLength(1);
-}, 400_000);
+});
 
 test("a plan that is made while the user is elsewhere waits for them, also when the model's answers are of no use", async () => {
   const paid = await hands.tally();

@@ -69,7 +69,7 @@ test("an upright film is shot anew under its own sound, takes music, and loses a
   await agree("铺到画布 · 3 段");
   await press("[data-lf-run]");
   await agree("并发生成 3 段");
-  await expect.poll(async () => (await hands.master()).src, { timeout: 240_000, interval: 250 }).toBeTruthy();
+  await expect.poll(async () => (await hands.master()).src, { interval: 250 }).toBeTruthy();
 
   expect((await program.practice.films()).map(({ seconds }) => seconds).sort()).toEqual([8, 9, 9]);
   const whole = file((await hands.master()).src);
@@ -104,7 +104,7 @@ test("an upright film is shot anew under its own sound, takes music, and loses a
   expect([SCENES[0], SCENES[2]]).toMatchObject(scenesAt(shorter, [0, 8.4]));
   expect(levelAt(shorter, 2, MUSIC)).toBeLessThan(levelAt(shorter, 7, MUSIC) / 2);
   await says(".long-bar", "技术项全部通过");
-}, 400_000);
+});
 
 const SCRIPT = "秋天的早晨，街角的面包店总是第一个亮灯，老板把刚出炉的面包一个个摆上架子。".repeat(9);
 const STRUCTURED = ["推门进来", "坐到窗边", "翻开笔记", "望向街道"]
@@ -157,7 +157,7 @@ test.each([
     await page.evaluate((id) => window.canvasDemo!.longform.open(id), id);
     await agree(next);
     for (const version of [1, 2]) {
-      await page.waitForSelector("#longfilmPlanBody", { timeout: 120_000 });
+      await page.waitForSelector("#longfilmPlanBody");
       await (await page.$("[data-long-accept]"))?.click();
       await agree("铺到画布");
       await says(".long-bar", `计划 v${version}`);
@@ -182,7 +182,6 @@ test.each([
       audioUrl: reading.src,
     });
   },
-  300_000,
 );
 
 test.each([

@@ -18,7 +18,7 @@ let page: Page;
 beforeAll(async () => {
   gateway = await startLastingGateway();
   practice = gateway.practice;
-  program = await startProgram({ ...gateway.env, KELVO_GENERATION_INTERVAL_MS: "0" });
+  program = await startProgram(gateway.env);
   page = await program.page();
   await signIn({ practice }, page);
   await showCanvas();
@@ -53,8 +53,8 @@ const submit = (id: string, times = 1) =>
   );
 const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
   page.evaluate((id) => window.canvasDemo!.getState().nodes.find((node) => node.id === id), id);
-const becomes = (id: string, expected: Partial<CanvasNode>, timeout = 30_000) =>
-  expect.poll(() => nodeOf(id), { timeout, interval: 200 }).toMatchObject(expected);
+const becomes = (id: string, expected: Partial<CanvasNode>) =>
+  expect.poll(() => nodeOf(id), { interval: 200 }).toMatchObject(expected);
 
 /** The program has the submission; before that, nobody could know of it after a reload. */
 async function isSent(id: string) {
@@ -188,7 +188,7 @@ test("a film whose task was known lands after a kill, paid once", async () => {
   await killAndReturn();
   await becomes(id, { resumed: true });
   await practice.hold(false);
-  await becomes(id, { status: "ready", mediaKind: "video" }, 60_000);
+  await becomes(id, { status: "ready", mediaKind: "video" });
   expect(await paid("video")).toBe(before + 1);
 });
 
@@ -202,7 +202,7 @@ test("a film whose task was still unknown is never bought twice", async () => {
   await isSent(reloaded);
   await page.reload();
   await showCanvas();
-  await becomes(reloaded, { status: "ready" }, 60_000);
+  await becomes(reloaded, { status: "ready" });
 
   // Nobody hears of this one: the user decides.
   void submit(killed).catch(() => undefined);
@@ -223,7 +223,7 @@ test("a program that is asked to end waits for the task of a film that it has ju
   await isSent(id);
   await program.quit();
   await killAndReturn();
-  await becomes(id, { status: "ready" }, 60_000);
+  await becomes(id, { status: "ready" });
   expect(await paid("video")).toBe(before + 1);
 });
 

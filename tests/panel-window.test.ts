@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { signIn } from "./support/account";
 import { decide, hears, say } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { frameIn, pressIn, projectWithPicture } from "./support/panels";
 import { startProgram } from "./support/rig";
 import { openBrowser, openScreen } from "./support/screen";
@@ -44,7 +45,7 @@ test.skipIf(!screen)(
     });
     const pageAt = async (origin: string) =>
       (await (
-        await browser.waitForTarget((one) => one.url().startsWith(`http://${origin}.`), { timeout: 90_000 })
+        await browser.waitForTarget((one) => one.url().startsWith(`http://${origin}.`), { timeout: PATIENCE })
       ).page())!;
     const page = await pageAt("main");
     await page.waitForFunction(() => window.canvasDemo);
@@ -81,5 +82,4 @@ test.skipIf(!screen)(
       page.evaluate(async () => (await window.kelvoDesktop!.plugins.list()).data.filter((one) => one.open));
     await expect.poll(open).toEqual([]);
   },
-  240_000,
 );

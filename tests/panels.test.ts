@@ -230,26 +230,22 @@ test.each([
 test.each([
   ["itself", "用多角度面板生成一张图片"],
   ["through the panel's agent", "用多角度面板生成一张图片，交给面板助手"],
-])(
-  "the agent generates %s, and only after a yes",
-  async (how, wish) => {
-    await projectWithPicture(page, how);
-    const before = await paid();
-    await say(page, wish);
-    // Reading has asked nothing.
-    expect(await decide(page, "Reject")).toMatch(/angle\.generate.*消耗点数/s);
-    await hears(page, "没有生成，也没有扣费");
-    expect([await cards(), await paid()]).toEqual([[], before]);
+])("the agent generates %s, and only after a yes", async (how, wish) => {
+  await projectWithPicture(page, how);
+  const before = await paid();
+  await say(page, wish);
+  // Reading has asked nothing.
+  expect(await decide(page, "Reject")).toMatch(/angle\.generate.*消耗点数/s);
+  await hears(page, "没有生成，也没有扣费");
+  expect([await cards(), await paid()]).toEqual([[], before]);
 
-    await say(page, wish);
-    await decide(page);
-    await hears(page, "图片会陆续出现在画布上");
-    await expect.poll(statuses).toEqual(["ready"]);
-    expect(await paid()).toBe(before + 1);
-    expect(JSON.stringify(await program.practice.lastChat())).toMatch(/<editor_state instance=.*hasImage/);
-  },
-  180_000,
-);
+  await say(page, wish);
+  await decide(page);
+  await hears(page, "图片会陆续出现在画布上");
+  await expect.poll(statuses).toEqual(["ready"]);
+  expect(await paid()).toBe(before + 1);
+  expect(JSON.stringify(await program.practice.lastChat())).toMatch(/<editor_state instance=.*hasImage/);
+});
 
 test("a plugin reaches no channel, no file outside the media and no values of another plugin", async () => {
   await openProject(page, "好奇");

@@ -52,7 +52,7 @@ afterAll(() => program?.dispose());
 test("a panorama turns under the pointer and is left as it was looked at", async () => {
   await openProject(page, "环视");
   const id = await addPanorama(page);
-  const showsRed = () => vi.waitFor(async () => expect(await seen(id)).toBe("red"), 5000);
+  const showsRed = () => vi.waitFor(async () => expect(await seen(id)).toBe("red"));
   await showsRed();
   const box = (await (await page.$(`[data-panorama-node="${id}"]`))!.boundingBox())!;
   const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2 };

@@ -77,9 +77,7 @@ async function exportFilm(editor: Frame) {
   await editor.$eval("#exportClose", (button) => (button as HTMLElement).click());
 }
 
-test("a cut is made by hand, exported twice, and is the same after a restart", {
-  timeout: 300_000,
-}, async () => {
+test("a cut is made by hand, exported twice, and is the same after a restart", async () => {
   const errors: unknown[] = [];
   page.on("pageerror", (error) => errors.push(error));
   await lay("短片", "red.mp4", "blue.mp4", "tone.wav");
@@ -203,7 +201,7 @@ test("an export goes on without its editor, and lands in its own project", async
   await openProject(page, "乙");
   expect(await films("甲")).toEqual([]);
 
-  await expect.poll(async () => (await films("甲")).length, { timeout: 150_000 }).toBe(1);
+  await expect.poll(async () => (await films("甲")).length).toBe(1);
   expect(coloursOf(file((await films("甲"))[0].src))).toBe("blue 240");
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
 });

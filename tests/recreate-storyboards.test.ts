@@ -64,7 +64,7 @@ test("a film is split and recast, each face in its own shots; a storyboard of it
   await says("[data-replicate-run]:disabled", "已出片");
   await expectUprightFilms("replicate");
   expect(await paid()).toMatchObject({ transcription: 1, chat: 1, image: 3, video: 6 });
-}, 300_000);
+});
 
 test("a film that cannot be read lays nothing and costs nothing", async () => {
   const before = await paid();

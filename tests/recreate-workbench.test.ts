@@ -94,7 +94,7 @@ test("a film is re-created by hand, and every step is paid once", async () => {
   const clips = await editor.$$eval(".track .clip", (all) => all.map(({ textContent }) => textContent));
   expect(clips).toEqual([expect.stringContaining("复刻成片")]);
   await editor.locator("#close").click();
-}, 300_000);
+});
 
 test("nothing is paid twice or lost to a second press, a failed download, another project or a reload", async () => {
   const { press, says, agree, toast, bench } = hands;
@@ -157,7 +157,7 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   await press("[data-plevik-repaint-one]");
   await toast("已合成 1 段");
   expect(await paid()).toMatchObject({ image: image + 2, video: 3 });
-}, 300_000);
+});
 
 test("a brief that was just typed rewrites the lines at the first press", async () => {
   await page.evaluate(() => window.canvasDemo!.fit());

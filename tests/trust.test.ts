@@ -6,7 +6,7 @@ import { type Program, startProgram } from "./support/rig";
 let program: Program;
 let page: Page;
 beforeAll(async () => {
-  program = await startProgram({ KELVO_GENERATION_INTERVAL_MS: "0" });
+  program = await startProgram();
   page = await program.page();
   await page.evaluate(() => window.replica!.navigate("canvas"));
 });

@@ -2,15 +2,12 @@ import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { storedAddress } from "../common/addresses";
 import { signIn } from "./support/account";
 import { choosePath } from "./support/boxes";
 import { mediaFile } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
-
-vi.setConfig({ testTimeout: 240_000 });
-const LONG = { timeout: 180_000 };
 
 let program: Program;
 let page: Page;
@@ -18,14 +15,12 @@ let page: Page;
 const press = (action: string, value?: string) =>
   page
     .locator(`#viralPage [data-act="${action}"]${value ? `[data-value="${value}"]` : ""}:not([disabled])`)
-    .setTimeout(LONG.timeout)
     .click();
 const fill = (field: string, text: string) => page.locator(`#viralPage [data-field="${field}"]`).fill(text);
 const shown = (selector = "#viralPage") =>
   page.$eval(selector, (region) => region.textContent).catch(() => "");
-const says = (text: string) => expect.poll(shown, LONG).toContain(text);
-const toasts = (text: string) =>
-  expect.poll(() => shown(".toast-region"), { ...LONG, interval: 50 }).toContain(text);
+const says = (text: string) => expect.poll(shown).toContain(text);
+const toasts = (text: string) => expect.poll(() => shown(".toast-region"), { interval: 50 }).toContain(text);
 const values = (field: string) =>
   page.$$eval(`[data-field="${field}"]`, (all) => all.map((one) => (one as HTMLInputElement).value));
 const videos = async () => (await program.practice.paid()).video ?? 0;
@@ -78,7 +73,7 @@ test("a link becomes a template, and the template a film that is paid for once",
   await fill("productName", "保温杯");
   await fill("sellingPoints", "单手就能打开");
   await press("adapt");
-  await page.waitForSelector('[data-field="shotSpoken"]', LONG);
+  await page.waitForSelector('[data-field="shotSpoken"]');
   expect((await values("shotSpoken"))[0]).toContain("保温杯");
 
   await press("stage", "generate");
@@ -100,7 +95,7 @@ test("a link becomes a template, and the template a film that is paid for once",
     .toBe(1);
   await reload();
   await says("本段已提交");
-  const player = await page.waitForSelector("#viralStudioJobs video", LONG);
+  const player = await page.waitForSelector("#viralStudioJobs video");
   await player!.evaluate((film) => Object.assign(film, { muted: true }).play());
   await page.waitForFunction(
     () => document.querySelector<HTMLVideoElement>("#viralStudioJobs video")!.currentTime > 0,
@@ -122,7 +117,7 @@ test("after a lost reply no single press pays again", async () => {
   await press("quote");
   await program.practice.fail({ path: "/v1/videos/generations", method: "POST", lose: "reply", times: 1 });
   await press("confirm");
-  await page.waitForSelector("#viralStudioJobs .field-error", LONG);
+  await page.waitForSelector("#viralStudioJobs .field-error");
   expect([await page.$('[data-act="confirm"]'), await videos()]).toEqual([null, 2]);
 });
 
@@ -135,8 +130,8 @@ test("a keyframe and a take that are on their way at a reload reach their segmen
   await expect.poll(async () => (await program.practice.paid()).speech).toBe(1);
   await reload();
   await program.practice.hold(false);
-  await page.waitForSelector(".viral-keyframe :checked", LONG);
-  await page.waitForSelector('[data-key="voice"] audio', LONG);
+  await page.waitForSelector(".viral-keyframe :checked");
+  await page.waitForSelector('[data-key="voice"] audio');
   expect(await program.practice.paid()).toMatchObject({ image: 1, speech: 1 });
 });
 

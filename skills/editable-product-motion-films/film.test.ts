@@ -114,7 +114,7 @@ test("the preview plays alone and requests nothing, and its archive renders with
     stderr: "the film did not start: cannot load gone.js\n",
   });
   expect(await factsOf(film)).toMatchObject({ seconds: 2 });
-}, 240_000);
+});
 
 test("a studio is started once, serves its film alone, and is stopped only by its own film", async () => {
   const { root, at, write } = testFolder();

@@ -70,7 +70,7 @@ test("every scene and 3-D shot draws the same bytes in either order", async () =
     await brightestAt(17, "gl", 3),
   ]).toEqual([0, 0, 255]);
   expect(errors).toEqual([]);
-}, 400_000);
+});
 
 test("a stretch becomes a film with short music, and bad input leaves it and its frames", async () => {
   const { at, read, write, render } = await sampleProject();
@@ -100,7 +100,7 @@ test("a stretch becomes a film with short music, and bad input leaves it and its
   }
   expect(await factsOf(at("out/a.mp4"))).toEqual({ size: "320x180", seconds: 2, hasSound: true });
   expect(readdirSync(at("out/frames")).filter((name) => name.endsWith(".jpg"))).toHaveLength(4);
-}, 400_000);
+});
 
 test("the charts tell what the coin and the die show", async () => {
   const { seq10, p10, pts, paths, highlight, hl_diff, dice_first, dice_mean } = (await sampleProject()).read(

@@ -26,7 +26,7 @@ export async function startLastingGateway() {
   });
   return {
     /** What a program needs to use it. */
-    env: { KELVO_GATEWAY_URL: `${origin}/v1`, KELVO_GENERATION_INTERVAL_MS: "0" },
+    env: { KELVO_GATEWAY_URL: `${origin}/v1` },
     practice: remoteControl(async () => origin, token),
     stop() {
       gateway.kill();

@@ -41,7 +41,7 @@ export function longHands(program: Program, page: Page) {
       await page.waitForFunction(
         (before) =>
           window.canvasDemo!.getState().nodes.findLast((node) => node.longformMaster)?.src !== before,
-        { timeout: 120_000 },
+        {},
         before,
       );
       return (await film())!;

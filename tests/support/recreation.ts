@@ -73,12 +73,12 @@ export function handsOn(page: Page) {
     page.waitForFunction(
       (selector, text) =>
         [...document.querySelectorAll(selector)].some((one) => one.textContent?.includes(text)),
-      { timeout: 60_000 },
+      {},
       selector,
       text,
     );
   async function press(selector: string) {
-    await page.waitForSelector(`${selector}:not(:disabled)`, { timeout: 60_000 });
+    await page.waitForSelector(`${selector}:not(:disabled)`);
     await page.evaluate(() => window.canvasDemo!.fit());
     await page.locator(selector).click();
   }

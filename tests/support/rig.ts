@@ -5,6 +5,7 @@ import { delimiter, dirname, join, resolve } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { LEGAL_VERSION } from "../../main/shell/legal/docs";
 import { type RemoteControl, remoteControl } from "../../practice/control";
+import { PATIENCE } from "./limits";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
 export interface Program {
@@ -87,7 +88,7 @@ export async function startProgram(
   let printed = "";
 
   async function waitForOutput(pattern: RegExp): Promise<RegExpMatchArray> {
-    const end = Date.now() + 90_000;
+    const end = Date.now() + PATIENCE;
     for (;;) {
       const match = printed.match(pattern);
       if (match) return match;
@@ -103,6 +104,8 @@ export async function startProgram(
         KELVO_HEADLESS: "1",
         KELVO_USER_DATA: userData,
         KELVO_PRACTICE_TOKEN: PRACTICE_TOKEN,
+        KELVO_PRACTICE_SMALL_FILMS: "1",
+        KELVO_GENERATION_INTERVAL_MS: "0",
         ...env,
       },
       stdio: ["ignore", "pipe", "pipe", ...(canvasCalls ? ["ipc" as const] : [])],
@@ -153,8 +156,7 @@ export async function startProgram(
     waitForOutput,
     async page() {
       const page = await browser.newPage();
-      // A wait ends with its state; the limit only has to outlast a busy machine.
-      page.setDefaultTimeout(90_000);
+      page.setDefaultTimeout(PATIENCE);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
       await page.goto(address, { waitUntil: "load" });
       return page;

@@ -17,16 +17,12 @@ export const browserOf = (page: Page) =>
 export const stateOf = async (page: Page) => (await browserOf(page).state()).data;
 
 export const toastSays = (page: Page, text: string) =>
-  page.waitForFunction(
-    (text) => document.querySelector(".toast")?.textContent?.includes(text),
-    { timeout: 90_000 },
-    text,
-  );
+  page.waitForFunction((text) => document.querySelector(".toast")?.textContent?.includes(text), {}, text);
 
 /** Waits until the pane shows a loaded page whose address has these words. */
 export async function paneShows(page: Page, address: string) {
   const loaded = { isLoading: false, activeUrl: expect.stringContaining(address) };
-  await vi.waitFor(async () => expect(await stateOf(page)).toMatchObject(loaded), 60_000);
+  await vi.waitFor(async () => expect(await stateOf(page)).toMatchObject(loaded));
   await page.waitForSelector("#browserBody > canvas:not([hidden])");
 }
 
@@ -45,7 +41,7 @@ export async function signInAt(page: Page, platform: string) {
   await paneShows(page, `${platform}.localhost`);
   expect((await stateOf(page)).activeUrl).toContain("/login");
   await clickWeb(page, ...SIGN_IN_BUTTON);
-  await vi.waitFor(async () => expect((await stateOf(page)).activeUrl).not.toContain("/login"), 60_000);
+  await vi.waitFor(async () => expect((await stateOf(page)).activeUrl).not.toContain("/login"));
 }
 
 /** A space's browser writes into the data folder until it has ended. */

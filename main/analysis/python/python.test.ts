@@ -50,7 +50,7 @@ it("says so when there is no engine at all", async () => {
   await expect(engines({ pythonSources: [] })(() => {})).rejects.toMatchObject({ code: "NO_ENGINE" });
 });
 
-it("installs only pinned files, once, into a Python of its own", { timeout: 300_000 }, async ({ skip }) => {
+it("installs only pinned files, once, into a Python of its own", async ({ skip }) => {
   skip(!hasPython, "no Python with venv on this machine");
   mkdirSync(join(source, "ozodo_video"), { recursive: true });
   writeFileSync(join(source, "ozodo_video/__init__.py"), "");

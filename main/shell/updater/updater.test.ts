@@ -242,8 +242,8 @@ test("an archive is staged beside the running one, and the program quits once", 
   await Promise.all([updater.call("install"), updater.call("install")]);
   expect(readFileSync(join(folder, "app.asar.new"), "utf8")).toBe(FILE);
   const updates = join(updater.userData, "updates");
-  await vi.waitFor(() => expect(existsSync(join(updates, "args"))).toBe(true), 5000);
-  await vi.waitFor(() => expect(updater.quit).toHaveBeenCalledTimes(1), 2000);
+  await vi.waitFor(() => expect(existsSync(join(updates, "args"))).toBe(true));
+  await vi.waitFor(() => expect(updater.quit).toHaveBeenCalledTimes(1));
   expect(JSON.parse(readFileSync(join(updates, "args"), "utf8"))).toEqual([
     "1.1.0",
     "1.0.0",

@@ -57,7 +57,7 @@ describe("the page", () => {
   beforeAll(async () => {
     const { code, stdout } = await build("arcade-cabinet/build", "--audit");
     expect([code, stdout.trim().split("\n").at(-1)], stdout).toEqual([0, "audit passed"]);
-  }, 300_000);
+  });
 
   async function cabinet(calm = false) {
     const figure = await open(PAGE, { calm });

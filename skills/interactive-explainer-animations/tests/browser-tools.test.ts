@@ -37,9 +37,7 @@ beforeAll(async () => {
 beforeEach(() => void mkdirSync(temporary, { recursive: true }));
 afterEach(() => expect.poll(browsersLeft).toEqual([]));
 
-const BUSY = { timeout: 180_000 };
-
-describe("capture", BUSY, () => {
+describe("capture", () => {
   test("saves the card at the pixel ratio, after keys, and again later", async () => {
     const run = await tool(
       "capture",
@@ -106,7 +104,7 @@ describe("capture", BUSY, () => {
   });
 });
 
-describe("drive", BUSY, () => {
+describe("drive", () => {
   const drive = (page: string, actions: unknown[], ...more: string[]) => {
     folder.write("actions.json", JSON.stringify(actions));
     return tool("drive", page, "--actions", "actions.json", ...more);
@@ -184,7 +182,7 @@ describe("drive", BUSY, () => {
   });
 });
 
-test("lines finds the ends that float, also below the fold, and rings them", BUSY, async () => {
+test("lines finds the ends that float, also below the fold, and rings them", async () => {
   const cover = (x: number, opacity: number) =>
     `<rect x="${x}" y="1880" width="30" height="40" fill-opacity="${opacity}"/>`;
   const body = [

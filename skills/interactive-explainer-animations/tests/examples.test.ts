@@ -42,7 +42,7 @@ const FIGURES = [
 describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {
   const pageOf = (ending = "") => `examples/${script.split("/")[0]}/${name}${ending}.html`;
 
-  test("builds and is clean", { timeout: 600_000 }, async () => {
+  test("builds and is clean", async () => {
     for (const [ending, flags] of [
       ["", []],
       ["-light", ["--light"]],

@@ -3,7 +3,7 @@ import { kitFolder } from "./folder.fixture";
 
 const folder = kitFolder();
 
-test("the turntable of the references passes both audits", { timeout: 600_000 }, async () => {
+test("the turntable of the references passes both audits", async () => {
   const { stdout, code } = await folder.node(["references/turntable.mjs", "--audit", "--verify"]);
   expect(stdout).toMatch(/\naudit passed\nseparation: 0\n.*\nturn audit passed\n$/s);
   expect(stdout).toMatch(

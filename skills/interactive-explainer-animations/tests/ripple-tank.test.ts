@@ -11,7 +11,7 @@ const at = (frequency: number, spacing = 50) => stateOf(frequency, spacing, DATA
 
 beforeAll(async () => {
   for (const flags of [[], ["--light"]]) expect((await build("ripple-tank/build", ...flags)).code).toBe(0);
-}, 300_000);
+});
 
 test.each([
   [8, 28.662, 0.2293, 0.2187, 1.167, 0.1369, 0.299, [2, 4, 6]],
@@ -101,23 +101,19 @@ test("keys and pointer tune the tank, which speaks its state and shows its patte
   ]);
 });
 
-test.each(["", "-light"])(
-  "the lamp throws crests on the paper a wavelength apart%s",
-  { timeout: 300_000 },
-  async (ending) => {
-    const figure = await open(PAGE.replace(".html", `${ending}.html`), { webgl: true, calm: true });
-    expect(await figure.attribute(".rt-stage", "data-gl")).toBe("");
-    await figure.step(1 / 30);
-    const shot = await figure.shot();
-    const { magnification } = DATA.optics;
-    const { lambdaMm } = at(16);
-    /** On the line midway between the dippers, this many wavelengths from both. */
-    function brightness(wavelengths: number) {
-      const x = DATA.xs + Math.sqrt((lambdaMm * (wavelengths + DATA.phase / (2 * Math.PI))) ** 2 - 25 ** 2);
-      const [across, down] = iso([x * magnification, 0, 0.3], DATA.P);
-      return shot.at(across / DATA.W, down / DATA.H)[0];
-    }
-    for (const crest of [9, 10, 11, 12])
-      expect(brightness(crest) - brightness(crest + 0.5)).toBeGreaterThan(20);
-  },
-);
+test.each(["", "-light"])("the lamp throws crests on the paper a wavelength apart%s", async (ending) => {
+  const figure = await open(PAGE.replace(".html", `${ending}.html`), { webgl: true, calm: true });
+  expect(await figure.attribute(".rt-stage", "data-gl")).toBe("");
+  await figure.step(1 / 30);
+  const shot = await figure.shot();
+  const { magnification } = DATA.optics;
+  const { lambdaMm } = at(16);
+  /** On the line midway between the dippers, this many wavelengths from both. */
+  function brightness(wavelengths: number) {
+    const x = DATA.xs + Math.sqrt((lambdaMm * (wavelengths + DATA.phase / (2 * Math.PI))) ** 2 - 25 ** 2);
+    const [across, down] = iso([x * magnification, 0, 0.3], DATA.P);
+    return shot.at(across / DATA.W, down / DATA.H)[0];
+  }
+  for (const crest of [9, 10, 11, 12])
+    expect(brightness(crest) - brightness(crest + 0.5)).toBeGreaterThan(20);
+});

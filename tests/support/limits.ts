@@ -1,0 +1,4 @@
+/** A wait ends with its state. Its limit only has to outlast a busy machine, and to end what hangs. */
+export const PATIENCE = 180_000;
+/** A test has several waits. */
+export const TEST_LIMIT = 480_000;
