@@ -98,6 +98,15 @@ export function installResumption(canvas: Canvas) {
     return inflight?.nodes.some((one) => one.nodeId === nodeId) === true;
   }
 
+  const beside = () =>
+    new Interrupted("这个节点正在另一个窗口里生成", "到那个窗口等结果，再点生成会重复扣费");
+
+  /** A window that waits for a busy gateway submits again and again, and has no task in between. */
+  const withoutTask = async (run: Run) =>
+    (await run.isOnlyOne())
+      ? new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成")
+      : beside();
+
   /** There is neither a job nor a recorded task. */
   async function lastResort(run: Run) {
     if (await isUnderWay(run.nodeId)) {
@@ -106,7 +115,7 @@ export function installResumption(canvas: Canvas) {
       canvas.toast("上次的提交还在进行，正在等它返回任务号（不会重新生成）");
       const job = await waitForGenerationJob(run);
       if (job) return takeUp(run, job);
-      if (run.isCurrent()) throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
+      if (run.isCurrent()) throw await withoutTask(run);
       return;
     }
     const node = run.node();
@@ -116,7 +125,7 @@ export function installResumption(canvas: Canvas) {
       const job = jobOf(run, await inner(canvas).generationJobs(run.nodeId));
       if (job) return takeUp(run, job);
       // The request had left when the program ended: the gateway may have taken it, and charged it.
-      throw new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成");
+      throw await withoutTask(run);
     }
     if ((node.autoResumeCount ?? 0) >= 1) {
       canvas.traceResume("auto:skip", `${node.id} already retried`);
@@ -135,9 +144,7 @@ export function installResumption(canvas: Canvas) {
 
   /** Nothing was ever sent, so it is sent now: once, which is on disk before it happens. */
   async function resubmit(run: Run) {
-    if (!(await run.isOnlyOne())) {
-      throw new Interrupted("这个节点正在另一个窗口里生成", "到那个窗口等结果，再点生成会重复扣费");
-    }
+    if (!(await run.isOnlyOne())) throw beside();
     let isCounted = false;
     const landed = await run.land(
       "auto-resume",
