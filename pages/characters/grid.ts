@@ -11,7 +11,7 @@ export function matching(people: ListedPortrait[], section: string, search: stri
 export function sectionTabs(people: ListedPortrait[], current: string): string {
   const tab = (value: string, name: string) =>
     `<button type="button" data-section="${value}" aria-pressed="${value === current}">` +
-    `<span>${name}</span><small>${matching(people, value, "").length}</small></button>`;
+    `<span>${name} (${matching(people, value, "").length})</span></button>`;
   return tab("", "全部") + PORTRAIT_SECTIONS.map((section) => tab(section, section)).join("");
 }
 

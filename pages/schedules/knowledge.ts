@@ -63,12 +63,12 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
     const { categories, counts } = snapshot;
     const filters = [{ id: "all" as const, label: "全部" }, ...categories].map(
       ({ id, label }) =>
-        `<button class="choice" type="button" data-category="${id}" aria-pressed="${id === category}">${escapeHtml(label)} ${counts[id]}</button>`,
+        `<button type="button" data-category="${id}" aria-pressed="${id === category}"><span>${escapeHtml(label)} (${counts[id]})</span></button>`,
     );
     const cards = answer.filtered.map((entry) => entryMarkup(entry, categories));
     if (cards.length === MAX_SHOWN)
       cards.push(`<p class="field-hint">只列出最近的 ${MAX_SHOWN} 条，更早的请搜索。</p>`);
-    repaint(panel.querySelector(".choices"), filters.join(""));
+    repaint(panel.querySelector(".filters"), filters.join(""));
     repaint(panel.querySelector(".knowledge-list"), cards.join("") || EMPTY);
   }
 

@@ -23,7 +23,7 @@ export interface Choice {
 /** One line of a list from which the user picks. */
 export const choiceMarkup = ({ attribute, value, lead, name, note, current }: Choice): string =>
   `<button class="pick" type="button" ${attribute}="${escapeHtml(value)}" ${current ? 'aria-current="true" data-autofocus' : ""}>` +
-  `<span class="pick-lead">${lead}</span><span class="pick-text"><strong>${escapeHtml(name)}${current ? "（当前）" : ""}</strong>` +
+  `<span class="pick-lead">${lead}</span><span class="pick-text"><strong title="${escapeHtml(name)}">${escapeHtml(name)}${current ? "（当前）" : ""}</strong>` +
   `<small title="${escapeHtml(note)}">${escapeHtml(note)}</small></span>${icon(current ? "check" : "arrow-right", "pick-mark")}</button>`;
 
 export const cancelButton = `<button class="button" type="button" data-close-modal>取消</button>`;

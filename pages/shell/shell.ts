@@ -41,6 +41,7 @@ interface Library {
   moveProjectRuntimeState(fromName: string, toName: string): void;
   /** The name of the project on the canvas, which is in the library afterwards. */
   ensureCanvasProject(): string;
+  keepCanvasCovers(): void;
   saveCanvasProjectOnExit(): void;
   /** Shows a bound folder, or a directory inside one, in the system's file manager. */
   openOnDisk(place: { folderId: string } | { dirPath: string }): Promise<void>;

@@ -52,6 +52,15 @@ export function installMediaNodes(canvas: Canvas) {
   const visual = (node: CanvasNode) =>
     node.src && node.status !== "empty" ? mediaView(node) : placeholder(node);
 
+  /** Its file was moved or deleted. Neither event bubbles. */
+  const markMissing = (event: Event) => {
+    const picture = event.target as Element;
+    if (picture.matches("img[data-source]"))
+      picture.parentElement?.classList.toggle("is-missing", event.type === "error");
+  };
+  for (const type of ["error", "load"])
+    canvas.element("canvasNodes").addEventListener(type, markMissing, true);
+
   canvas.kinds.add({
     type: "image",
     title: "图片",

@@ -20,7 +20,7 @@ export function installFarView(canvas: Canvas) {
   const { state } = canvas;
   const viewport = canvas.element("canvasViewport");
   const surface = canvas.element<HTMLCanvasElement>("canvasFar");
-  const color = themeColors(viewport);
+  const color = themeColors(viewport, request);
   let far = false;
   let requested = 0;
   let settling: ReturnType<typeof setTimeout> | undefined;

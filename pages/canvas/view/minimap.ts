@@ -98,7 +98,7 @@ export function installMiniMap(canvas: Canvas) {
   const firstSeen = new Map<string, number>();
   const fade = { opacity: 0, target: 0, from: 0, startedAt: 0 };
 
-  const color = themeColors(frameElement);
+  const color = themeColors(frameElement, renderMiniMap);
 
   function view(): Box {
     const { width, height } = canvas.viewportBox();

@@ -1,5 +1,9 @@
-/** Colours of the theme for what is drawn by hand; asked of the styles once a theme, since asking costs a restyle. */
-export function themeColors(element: Element): (name: string) => string {
+/**
+ * Colours of the theme for what is drawn by hand; asked of the styles once a theme, since asking costs a
+ * restyle. `changed` draws anew for another theme.
+ */
+export function themeColors(element: Element, changed: () => void): (name: string) => string {
+  new MutationObserver(changed).observe(document.documentElement, { attributeFilter: ["data-theme"] });
   let theme: string | undefined;
   let known = new Map<string, string>();
   return (name) => {

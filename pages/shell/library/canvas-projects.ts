@@ -78,15 +78,27 @@ export function installCanvasProjects(shell: Shell): void {
     return shell.projectByName(shown) ? shown : shell.registerProject(shown);
   }
 
+  const shownCovers = () =>
+    (canvas()?.projectAssets() ?? [])
+      .filter((asset) => asset.kind === "image" && isStorableCover(asset.src))
+      .slice(0, MAX_COVERS)
+      .map((asset) => asset.src);
+
+  /** Before another project comes onto the canvas. Having been looked at changes no project's time. */
+  function keepCanvasCovers(): void {
+    const project = shell.projectByName((canvas()?.getProjectName() ?? "").trim());
+    const covers = shownCovers();
+    if (!project || covers.length === 0) return;
+    project.covers = covers;
+    shell.persistProjects();
+  }
+
   function saveCanvasProjectOnExit(): void {
     const name = (canvas()?.getProjectName() ?? "").trim();
     if (!name) return;
     void canvas()?.flushSave("leave");
     if (name === PLACEHOLDER_PROJECT) return;
-    const covers = (canvas()?.projectAssets() ?? [])
-      .filter((asset) => asset.kind === "image" && isStorableCover(asset.src))
-      .slice(0, MAX_COVERS)
-      .map((asset) => asset.src);
+    const covers = shownCovers();
     const project = shell.projectByName(name);
     if (!project) {
       shell.registerProject(name, covers);
@@ -158,6 +170,7 @@ export function installCanvasProjects(shell: Shell): void {
     moveProjectRuntimeState,
     expandFolder,
     ensureCanvasProject,
+    keepCanvasCovers,
     saveCanvasProjectOnExit,
     createProjectFile,
     createCanvasInFolder,

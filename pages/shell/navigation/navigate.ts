@@ -60,6 +60,7 @@ export function installNavigate(shell: Shell): void {
   function openWorkspace(rawName: string): void {
     const name = String(rawName ?? "").trim();
     if (!name) return;
+    if (state.route === "canvas") shell.keepCanvasCovers();
     canvas()?.setProject(name);
     navigate("canvas");
   }

@@ -61,7 +61,9 @@ export function installDeleteProjects(shell: Shell): void {
       openDeleteModal(projects[0], onDone);
       return;
     }
-    const names = projects.slice(0, NAMES_SHOWN).map(({ name }) => `<li>${escapeHtml(name)}</li>`);
+    const names = projects
+      .slice(0, NAMES_SHOWN)
+      .map(({ name }) => `<li title="${escapeHtml(name)}">${escapeHtml(name)}</li>`);
     const more = projects.length - NAMES_SHOWN;
     if (more > 0) names.push(`<li>另有 ${more} 个项目</li>`);
     confirmRemoval(shell, {

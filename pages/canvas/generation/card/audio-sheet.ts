@@ -51,7 +51,7 @@ const select = (attributes: string, current: unknown, list: (string | number)[][
 
 function slider(node: CanvasNode, name: Setting, label: string, [min, max, step]: number[]) {
   const value = escapeHtml(node[name] ?? min);
-  return `<label class="field"><span>${label}<output>${value}</output></span><input type="range" data-audio-param="${name}" min="${min}" max="${max}" step="${step}" value="${value}" /></label>`;
+  return `<label class="field"><span>${label}<output>${value}</output></span><input type="range" aria-label="${label}" data-audio-param="${name}" min="${min}" max="${max}" step="${step}" value="${value}" /></label>`;
 }
 
 const check = (node: CanvasNode, name: Setting, label: string) =>
@@ -141,7 +141,7 @@ export function installAudioSheet(canvas: Canvas) {
     );
     const vector = EMOTIONS.map(([name, label]) => {
       const value = Number(node.audioEmotionVector?.[name]) || 0;
-      return `<label class="field"><span>${label}<output>${value.toFixed(1)}</output></span><input type="range" data-audio-vector="${name}" min="0" max="1" step="0.1" value="${value}" /></label>`;
+      return `<label class="field"><span>${label}<output>${value.toFixed(1)}</output></span><input type="range" aria-label="${label}" data-audio-vector="${name}" min="0" max="1" step="0.1" value="${value}" /></label>`;
     });
     const sliders =
       node.audioEmotionMode === EMOTION_FROM_VECTOR

@@ -45,9 +45,9 @@ export function openLongformBgmModal(canvas: Canvas, group: LongNode) {
     icon: "audio",
     body: `${paragraph("缝合后全局铺底一条背景音乐，默认开启人声闪避，避免分段生成时每段 BGM 断档跳拍。")}
       <div class="long-form">
-        <label class="field"><span class="field-heading">从画布选择<output data-bgm-title></output></span><select class="input" data-bgm-choice>${options.join("")}</select></label>
+        <label class="field"><span class="field-heading">从画布选择<output data-bgm-title></output></span><select class="input" data-bgm-choice aria-label="从画布选择">${options.join("")}</select></label>
         <div class="field-heading"><span>或导入本地音乐文件 <small>MP3 / WAV / AAC / M4A</small></span><label class="button small long-file">选择本地音频<input type="file" accept="audio/*" data-bgm-file /></label></div>
-        <label class="field"><span class="field-heading">配乐音量<output data-bgm-percent></output></span><input type="range" min="10" max="50" step="1" value="${clamp(Math.round(bgmVolume * 100), 10, 50)}" data-bgm-volume /></label>
+        <label class="field"><span class="field-heading">配乐音量<output data-bgm-percent></output></span><input type="range" aria-label="配乐音量" min="10" max="50" step="1" value="${clamp(Math.round(bgmVolume * 100), 10, 50)}" data-bgm-volume /></label>
         <label class="check"><input type="checkbox" data-bgm-ducking${bgmDucking ? " checked" : ""} />对白/人声说话时自动闪避压低配乐</label>
       </div>`,
     actions: [

@@ -53,7 +53,7 @@ export function installToolPanel(canvas: Canvas) {
       ? `<button type="button" class="button ${send.isWarning?.(node, draft) ? "warning" : "primary"} small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(typeof send.label === "string" ? send.label : send.label(node, draft))}</button>`
       : "";
     const told = note?.(node, draft);
-    return `<footer>${canvas.toolModelMarkup(tool, draft)}<p>${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
+    return `<footer>${canvas.toolModelMarkup(tool, draft)}<p title="${escapeHtml(told ?? "")}">${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
   }
 
   function markup(open: OpenTool): string {
@@ -82,6 +82,19 @@ export function installToolPanel(canvas: Canvas) {
       frame = { left, top, ...size };
     }
   }
+
+  function measure() {
+    Object.assign(size, {
+      width: panel.offsetWidth || size.width,
+      height: panel.offsetHeight || size.height,
+    });
+  }
+
+  // A smaller window makes the panel smaller too.
+  new ResizeObserver(() => {
+    measure();
+    place();
+  }).observe(panel);
 
   /** News must not cover what is being set. */
   const keepNewsAway = (isOpen: boolean) =>
@@ -114,10 +127,7 @@ export function installToolPanel(canvas: Canvas) {
     const focused = document.activeElement;
     if (hadKeyboard && (!panel.contains(focused) || focused?.matches(":disabled")))
       panel.focus({ preventScroll: true });
-    Object.assign(size, {
-      width: panel.offsetWidth || size.width,
-      height: panel.offsetHeight || size.height,
-    });
+    measure();
     place();
     open.tool.panel.drawn?.(open.node, open.draft, panel);
   }

@@ -13,7 +13,7 @@ export interface Range {
 /** A slider with its value; where it passes zero there is a mark. */
 export function rangeRow({ label, field, min, max, step = 1, unit = "°" }: Range, value: number): string {
   const zero = min < 0 ? `<i style="left:${((-min / (max - min)) * 100).toFixed(2)}%"></i>` : "";
-  return `<label class="range-row"><span>${label}</span><output>${value}${unit}</output><span class="range-track">${zero}<input type="range" data-range="${field}" min="${min}" max="${max}" step="${step}" value="${value}" /></span></label>`;
+  return `<label class="range-row"><span>${label}</span><output>${value}${unit}</output><span class="range-track">${zero}<input type="range" aria-label="${label}" data-range="${field}" min="${min}" max="${max}" step="${step}" value="${value}" /></span></label>`;
 }
 
 /** Makes a panel's sliders set their fields. */
