@@ -83,8 +83,8 @@ const GONE_WAIT = 500;
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
-const fits = (name: string, filters: FileFilter[]) => {
-  const extensions = filters.flatMap((filter) => filter.extensions.map((one) => one.toLowerCase()));
+const fits = (name: string, filter?: FileFilter) => {
+  const extensions = filter?.extensions.map((one) => one.toLowerCase()) ?? [];
   return (
     extensions.length === 0 ||
     extensions.includes("*") ||
@@ -92,7 +92,7 @@ const fits = (name: string, filters: FileFilter[]) => {
   );
 };
 
-async function listFolder(path: string, filters: FileFilter[]): Promise<FolderListing> {
+async function listFolder(path: string, filter?: FileFilter): Promise<FolderListing> {
   const folder = resolve(path);
   const listing: FolderListing = { path: folder, parent: dirname(folder), folders: [], files: [] };
   try {
@@ -100,7 +100,7 @@ async function listFolder(path: string, filters: FileFilter[]): Promise<FolderLi
       if (entry.name.startsWith(".")) continue;
       const link = entry.isSymbolicLink() ? await stat(join(folder, entry.name)).catch(() => null) : entry;
       if (link?.isDirectory()) listing.folders.push(entry.name);
-      else if (link?.isFile() && fits(entry.name, filters)) listing.files.push(entry.name);
+      else if (link?.isFile() && fits(entry.name, filter)) listing.files.push(entry.name);
     }
   } catch {
     return { ...listing, error: "无法打开这个文件夹" };
@@ -228,10 +228,10 @@ export function createDialogs({ server, channels, windows, chooser }: DialogsOpt
     if (!refused.error && !refused.exists) asked.settle(answer.paths);
     return refused;
   });
-  channels.handleAll(LIST, ({ id, path }, page) => {
+  channels.handleAll(LIST, ({ id, path, filter }, page) => {
     const question = askedOf(id, page)?.question;
     if (!question || question.kind === "message") throw new Error("没有打开的选择框");
-    return listFolder(String(path), question.filters);
+    return listFolder(String(path), question.filters[Number(filter)]);
   });
   channels.handleAll(CREATE, async ({ id, path }, page) => {
     const question = askedOf(id, page)?.question;

@@ -65,6 +65,27 @@ test("the chooser gives only paths that exist and asks before it replaces a file
   await choosePath(page, join(files, "a.txt"), "打开");
   expect(await picked).toEqual([join(files, "a.txt")]);
 
+  writeFileSync(join(files, "b.png"), "");
+  const offered = [
+    { name: "图片", extensions: ["png"] },
+    { name: "所有文件", extensions: ["*"] },
+  ];
+  const picture = host.dialogs.pickFiles({ defaultPath: files, filters: offered });
+  const lists = (names: string) =>
+    page.waitForFunction(
+      (names) =>
+        [...(document.querySelector("host-box")?.shadowRoot?.querySelectorAll("[data-kind=file]") ?? [])]
+          .map((row) => row.textContent)
+          .join() === names,
+      {},
+      names,
+    );
+  await lists("b.png");
+  await (await page.waitForSelector("host-box >>> select"))!.select("所有文件");
+  await lists("a.txt,b.png");
+  await pressButton(page, "取消");
+  expect(await picture).toEqual([]);
+
   let saved: string | null | undefined;
   const saving = host.dialogs.saveFile({ defaultPath: join(files, "a.txt") }).then((path) => (saved = path));
   await pressButton(page, "保存");

@@ -18,6 +18,10 @@ export function chooserBox(
   const path = element("input", { name: "path", value: folder, spellcheck: false });
   const name = element("input", { name: "name", value: question.name, spellcheck: false });
   const list = element("div", { role: "listbox" });
+  const filter = element("select", { name: "filter" });
+  filter.ariaLabel = "文件类型";
+  filter.append(...question.filters.map(({ name }) => element("option", { textContent: name })));
+  filter.onchange = () => void go(folder);
   const problem = element("p", { className: "problem" });
   const up = element("button", { type: "button", textContent: "上一级", name: "up" });
   const create = element("button", { type: "button", textContent: "新建文件夹", name: "create" });
@@ -75,7 +79,11 @@ export function chooserBox(
     complain("");
     replace = "";
     const before = path.value;
-    const listing: FolderListing = await wire.call(LIST, { id, path: wanted });
+    const listing: FolderListing = await wire.call(LIST, {
+      id,
+      path: wanted,
+      filter: filter.selectedIndex,
+    });
     if (listing.error) {
       complain(listing.error);
       return;
@@ -178,7 +186,8 @@ export function chooserBox(
   if (question.kind === "save") {
     form.append(element("div", { className: "row" }, element("label", { textContent: "文件名" }), name));
   }
-  form.append(element("footer", {}, problem, ...(question.create ? [create] : []), cancel, accept));
+  const extras = [...(question.filters.length > 1 ? [filter] : []), ...(question.create ? [create] : [])];
+  form.append(element("footer", {}, problem, ...extras, cancel, accept));
   const box = element("dialog", { className: "chooser" }, form);
   box.setAttribute("aria-label", question.title);
   void go(folder);

@@ -23,6 +23,7 @@ export interface ChooserQuestion {
   multiple: boolean;
   /** Whether new folders may be made. */
   create: boolean;
+  /** The first one is in force until the person takes another. */
   filters: FileFilter[];
 }
 

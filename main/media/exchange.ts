@@ -94,14 +94,20 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     kinds?: MediaFileKind[];
   } = {}): Promise<PickedFiles> {
     const asked = KINDS.filter((kind) => !kinds?.length || kinds.includes(kind));
+    const filters = asked.map((kind) => ({
+      name: KIND_NAMES[kind],
+      extensions: [...MEDIA_EXTENSIONS[kind]],
+    }));
+    // Choosers begin with the first one, which must not hide a picture because films are taken too.
+    if (filters.length > 1) {
+      const name = filters.map((filter) => filter.name).join("、");
+      filters.unshift({ name, extensions: filters.flatMap((filter) => filter.extensions) });
+    }
     const paths = await dialogs.pickFiles({
       title: title || "选择要导入的素材",
       buttonLabel: "导入",
       multiple: true,
-      filters: [
-        ...asked.map((kind) => ({ name: KIND_NAMES[kind], extensions: [...MEDIA_EXTENSIONS[kind]] })),
-        { name: "所有文件", extensions: ["*"] },
-      ],
+      filters: [...filters, { name: "所有文件", extensions: ["*"] }],
     });
     const files: PickedFiles["files"] = [];
     for (const path of paths) {

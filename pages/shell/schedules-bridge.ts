@@ -61,10 +61,10 @@ export function installSchedulesBridge(shell: Shell): void {
     });
     // Who has asked also hears what waited for a page, and needs the canvas to keep it.
     const ask = () =>
-      schedules.list().then(
-        (answer) => paintBadge(answer.data),
-        () => {},
-      );
+      schedules
+        .list()
+        .then((answer) => paintBadge(answer.data))
+        .catch(() => {});
     if (document.readyState === "complete") void ask();
     else document.addEventListener("DOMContentLoaded", ask, { once: true });
   }
