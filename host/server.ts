@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream, createWriteStream, statSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { basename, extname, join, sep } from "node:path";
+import { basename, extname, join, resolve, sep } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as WebStream } from "node:stream/web";
@@ -33,6 +33,8 @@ export interface HostServer {
   cookie(): { name: string; value: string; domain: string; path: string; httpOnly: true; sameSite: "Strict" };
   /** Asked when a page of a window comes without the key: a promise holds the request until it has one. */
   onStranger(wait: (window: string) => Promise<void> | undefined): void;
+  /** Whether a page has sent this file: nobody writes to such a copy any more. */
+  isSentCopy(path: string): boolean;
   onSocket(listener: (socket: WebSocket, origin: string, window: string) => void): void;
   close(): Promise<void>;
 }
@@ -281,6 +283,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       url.searchParams.set("key", key);
       return url.href;
     },
+    isSentCopy: (path) => resolve(path).startsWith(picked + sep),
     onSocket: (listener) => void socketListeners.push(listener),
     async close() {
       for (const socket of sockets.clients) socket.terminate();

@@ -17,7 +17,7 @@ import { createSoundTools } from "./sound";
 
 export interface MediaOptions extends Pick<MaterialOptions, "galleryFile" | "appDir"> {
   core: Pick<GatewayCore, "media" | "requests" | "config">;
-  host: Pick<Host, "dialogs" | "clipboard" | "pictures">;
+  host: Pick<Host, "dialogs" | "clipboard" | "pictures" | "server">;
   runtimes: Pick<Runtimes, "ffmpegPath">;
   ffmpeg: Ffmpeg;
   linkService: LinkService;
@@ -54,7 +54,7 @@ export function createMediaTools(options: MediaOptions) {
     return { ...service, hasKey: isReady, gateway: isReady, gatewayUrl: gateway.address() };
   };
   return {
-    ...createLibrary({ folder, extractDocumentText }),
+    ...createLibrary({ folder, extractDocumentText, isSentCopy: host.server.isSentCopy }),
     ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
     ...createLinks({ folder, gateway, ytdlp, fetch }),
     ...createSoundTools({ folder, materials, ffmpeg }),

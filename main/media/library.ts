@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, stat, writeFile } from "node:fs/promises";
+import { copyFile, link, stat, writeFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { SavedMediaFile } from "../../common/gateway";
 import {
@@ -21,6 +21,8 @@ export type ExtractDocumentText = (path: string) => Promise<DocumentText>;
 export interface LibraryOptions {
   folder: Pick<MediaFolder, "addFile">;
   extractDocumentText: ExtractDocumentText;
+  /** Copies that belong to nobody else need no second one. */
+  isSentCopy?(path: string): boolean;
   /** The largest file that is copied into the media folder. */
   importMaxBytes?: number;
 }
@@ -37,7 +39,12 @@ const sizeOfFile = async (path: string) => {
 };
 
 /** Puts files and data into the media folder. */
-export function createLibrary({ folder, extractDocumentText, importMaxBytes = IMPORT_MAX }: LibraryOptions) {
+export function createLibrary({
+  folder,
+  extractDocumentText,
+  isSentCopy = () => false,
+  importMaxBytes = IMPORT_MAX,
+}: LibraryOptions) {
   const tooLarge = "文件超过 1 GB";
 
   async function save({ data, prefix, ext }: SaveMediaRequest): Promise<SavedMediaFile> {
@@ -51,9 +58,10 @@ export function createLibrary({ folder, extractDocumentText, importMaxBytes = IM
   const takeCopy = (path: string) => {
     const extension = extname(path);
     const name = mediaName(basename(path, extension), extension);
-    return folder.addFile(name, (filePath) =>
-      copyFile(path, filePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
-    );
+    return folder.addFile(name, (filePath) => {
+      const copy = () => copyFile(path, filePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      return isSentCopy(path) ? link(path, filePath).catch(copy) : copy();
+    });
   };
 
   async function importDocument(path: string, name: string): Promise<ImportedItem> {
