@@ -33,11 +33,12 @@ const PATTERNS: [Background, string][] = [
   ["dots", "点阵"],
   ["grid", "网格"],
 ];
+const DARK = "#17171a";
 const COLORS: [string, string][] = [
   ["", "默认"],
   ["#f2f2f5", "浅灰"],
   ["#eef1f6", "冷色"],
-  ["#17171a", "深色"],
+  [DARK, "深色"],
 ];
 
 export function installPopover(canvas: Canvas) {
@@ -80,6 +81,9 @@ export function installPopover(canvas: Canvas) {
   function setColor(color: string) {
     viewport.dataset.settingsColor = color;
     viewport.style.backgroundColor = color;
+    viewport.style.setProperty("--canvas", color || null);
+    if (color) viewport.dataset.ground = color === DARK ? "dark" : "light";
+    else delete viewport.dataset.ground;
   }
 
   popover.addEventListener("click", (event) => {

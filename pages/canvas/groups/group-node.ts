@@ -32,7 +32,7 @@ export function installGroupNodes(canvas: Canvas) {
       return {
         className: `group-node${group.collapsed ? " is-collapsed" : ""}`,
         attributes: { "data-group-fill": frame ? group.groupColor : "" },
-        style: frame ? `background:${frame.fill};border-color:${frame.stroke}` : "",
+        style: frame ? `--group-fill:${frame.fill};border-color:${frame.stroke}` : "",
       };
     },
     parts: (group) => [
