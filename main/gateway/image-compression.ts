@@ -14,6 +14,21 @@ const FFMPEG_MS = 30_000;
 export const toDataUrl = (bytes: Uint8Array, type: string) =>
   `data:${type};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64")}`;
 
+/**
+ * Phones only note which side of a photo is up. Not every model reads the note, and what the user has painted over
+ * lies on the photo as it is seen.
+ */
+export async function upright(photo: Uint8Array, type: string): Promise<Uint8Array> {
+  if (type !== "image/jpeg") return photo;
+  try {
+    const { default: sharp } = await import("sharp");
+    const { orientation = 1 } = await sharp(photo).metadata();
+    return orientation > 1 ? await sharp(photo).autoOrient().jpeg({ quality: 92 }).toBuffer() : photo;
+  } catch {
+    return photo;
+  }
+}
+
 /** From the best looking to the smallest; transparency is given up only when it does not fit. */
 const attempts = (alpha: boolean, maxSide: number) => [
   alpha ? { png: true, side: maxSide } : { quality: 88, side: maxSide },
@@ -44,21 +59,6 @@ export function createImageCompression(ffmpegPath: () => string) {
       return await readFile(output);
     } finally {
       await rm(folder, { recursive: true, force: true });
-    }
-  }
-
-  /**
-   * Phones only note which side of a photo is up. Not every model reads the note, and what the user has painted over
-   * lies on the photo as it is seen.
-   */
-  async function upright(photo: Uint8Array, type: string): Promise<Uint8Array> {
-    if (type !== "image/jpeg") return photo;
-    try {
-      const { default: sharp } = await import("sharp");
-      const { orientation = 1 } = await sharp(photo).metadata();
-      return orientation > 1 ? await sharp(photo).autoOrient().jpeg({ quality: 92 }).toBuffer() : photo;
-    } catch {
-      return photo;
     }
   }
 
@@ -111,5 +111,5 @@ export function createImageCompression(ffmpegPath: () => string) {
     return result;
   }
 
-  return { compress, compressFile, upright };
+  return { compress, compressFile };
 }

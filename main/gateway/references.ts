@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { trimmedText } from "../../common/values";
-import { createImageCompression, type ImageBudget, toDataUrl } from "./image-compression";
+import { createImageCompression, type ImageBudget, toDataUrl, upright } from "./image-compression";
 import { localPathFromValue } from "./local-paths";
 
 export interface ReferencesOptions {
@@ -82,7 +82,7 @@ const fileSizeOf = (file: string) =>
  * without duplicates. What names no medium of the kind is left out; a file that cannot be read fails the whole list.
  */
 export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: ReferencesOptions) {
-  const { compress, compressFile, upright } = createImageCompression(ffmpegPath);
+  const { compress, compressFile } = createImageCompression(ffmpegPath);
   const localPath = (value: string) => localPathFromValue(value, { appDir, mediaDir: mediaDir() });
 
   /** Resolves one value after another; `resolve` answers undefined for what is to be left out. */

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, extname, join } from "node:path";
 import { runProgram } from "../base/run-program";
-import { toDataUrl } from "../gateway/image-compression";
+import { toDataUrl, upright } from "../gateway/image-compression";
 import { createFfmpeg, from } from "./ffmpeg";
 import { type Materials, temporaryFile } from "./material";
 
@@ -80,7 +80,8 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     if (small && /^\.jpe?g$/.test(extension)) {
       const bytes = await readFile(filePath);
       // A download of an unknown type bears this extension too.
-      if (bytes[0] === 0xff && bytes[1] === 0xd8) return toDataUrl(bytes, "image/jpeg");
+      if (bytes[0] === 0xff && bytes[1] === 0xd8)
+        return toDataUrl(await upright(bytes, "image/jpeg"), "image/jpeg");
     }
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) {
