@@ -48,6 +48,24 @@ test("only files that lie directly in the folder are served", async () => {
   expect([empty.status, empty.headers.get("content-length")]).toEqual([200, "0"]);
 });
 
+test("a film that is still being written is no medium yet, and a start removes what the last one left", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-media-"));
+  const { addFile } = createMediaFolder(folder);
+  await new Promise<void>((written) => {
+    void addFile("film.mp4", (file) => {
+      writeFileSync(file, "half");
+      written();
+      return new Promise(() => undefined);
+    });
+  });
+  expect(readdirSync(folder)).toEqual([expect.not.stringMatching(/^film/)]);
+  const next = createMediaFolder(folder);
+  await next.addFile("film.mp4", async (file) => writeFileSync(file, "whole"));
+  await expect(next.addFile("film.mp4", async (file) => writeFileSync(file, "other"))).rejects.toThrow();
+  await expect.poll(() => readdirSync(folder)).toEqual(["film.mp4"]);
+  expect(readFileSync(join(folder, "film.mp4"), "utf8")).toBe("whole");
+});
+
 test("a result is fetched again after passing failures and saved once", async () => {
   const replies = [{ status: 503 }, { body: "" }, { body: "film" }];
   const { url } = await startGateway(() => replies.shift());

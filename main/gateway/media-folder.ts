@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { link, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { Readable } from "node:stream";
 import { failureOf } from "../../common/values";
@@ -45,27 +45,44 @@ function rangeOf(header: string | null, total: number): { start: number; end: nu
   return { start, end: Math.min(end, total - 1) };
 }
 
+const UNFINISHED = ".part-";
+
+/** What an earlier start was writing when it ended. */
+async function removeUnfinished(folder: string, own: string) {
+  for (const name of await readdir(folder)) {
+    if (name.startsWith(UNFINISHED) && !name.startsWith(own)) await rm(join(folder, name));
+  }
+}
+
 /** The one flat folder of all media files, and the scheme through which pages see it. */
 export function createMediaFolder(folder: string) {
-  /** Makes one new file: `write` fills it, and fails when there is one of that name already. */
+  const unfinished = `${UNFINISHED}${randomBytes(3).toString("hex")}-`;
+  void removeUnfinished(folder, unfinished).catch(() => undefined);
+
+  /** Makes one new file, which `write` fills; fails when there is one of that name already. */
   async function addFile(
     name: string,
     write: (filePath: string) => Promise<unknown>,
   ): Promise<SavedMediaFile> {
-    const filePath = join(folder, name);
+    const [part, filePath] = [join(folder, unfinished + name), join(folder, name)];
     try {
       await mkdir(folder, { recursive: true });
-      await write(filePath);
+      await write(part);
+      await link(part, filePath).catch((error) => {
+        if (error.code === "EEXIST") throw error;
+        // Not every file system has links.
+        return rename(part, filePath);
+      });
       return { name, filePath, mediaUrl: mediaAddress(name), bytes: (await stat(filePath)).size };
     } catch (error) {
       const { code, syscall, message } = failureOf(error);
-      // A full disk leaves half a file behind, which nobody would ever ask for.
-      if (code !== "EEXIST") await rm(filePath, { force: true }).catch(() => undefined);
       if (!syscall) throw error;
       throw new MiraboError(`无法写入媒体文件夹（${code ?? message}）`, {
         code: "MEDIA_WRITE_FAILED",
         hint: "检查磁盘空间和文件夹权限后重试",
       });
+    } finally {
+      await rm(part, { force: true }).catch(() => undefined);
     }
   }
 

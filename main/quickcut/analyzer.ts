@@ -17,6 +17,8 @@ interface Options extends Pick<ExporterOptions, "ffmpeg" | "pictures" | "log"> {
 
 const STRIP_MS = 25_000;
 const SAMPLES_MS = 20_000;
+/** Of a longer film only the key frames are looked at: to decode all of it takes minutes. */
+const SHORT_FILM_SECONDS = 60;
 const NOTHING: Analysis = {
   duration: 0,
   width: 0,
@@ -77,7 +79,7 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
   const running = new Map<string, Promise<Analysis>>();
 
   /** Empty when it fails. */
-  async function printed(what: string, file: string, args: string[], limit: number): Promise<Buffer> {
+  async function printed(what: string, args: string[], limit: number): Promise<Buffer> {
     const chunks: Uint8Array[] = [];
     const work = {
       quick: true,
@@ -85,7 +87,7 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
       onBytes: (bytes: Uint8Array) => void chunks.push(bytes),
     };
     try {
-      await ffmpeg.convert([...from(file), ...args, "pipe:1"], work);
+      await ffmpeg.convert([...args, "pipe:1"], work);
       return Buffer.concat(chunks);
     } catch (error) {
       log(`[quickcut] ${what} 提取失败 ${reasonOf(error)}`);
@@ -95,8 +97,12 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
 
   function strip(file: string, { cols, frameW, frameH, duration }: Sprite) {
     const rate = ((cols + 0.4) / Math.max(0.2, duration)).toFixed(4);
-    const filters = `fps=${rate},scale=${frameW}:${frameH}:flags=fast_bilinear,tile=${cols}x1`;
-    return printed("sprite", file, ["-vf", filters, "-frames:v", "1", "-q:v", "7", "-f", "mjpeg"], STRIP_MS);
+    const isLong = duration > SHORT_FILM_SECONDS;
+    // The last key frame stands for all that follows it.
+    const filters = `${isLong ? "tpad=stop=-1:stop_mode=clone," : ""}fps=${rate},scale=${frameW}:${frameH}:flags=fast_bilinear,tile=${cols}x1`;
+    const reading = [...(isLong ? ["-skip_frame", "nokey"] : []), ...from(file)];
+    const drawing = ["-vf", filters, "-frames:v", "1", "-q:v", "7", "-f", "mjpeg"];
+    return printed("sprite", [...reading, ...drawing], STRIP_MS);
   }
 
   async function analyzeFile(src: string, kind: string, file: string): Promise<Analysis> {
@@ -120,7 +126,8 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
     const isHeard = duration > 0 && (kind === "audio" || (kind === "video" && film.hasSound));
     const [jpeg, samples] = await Promise.all([
       sprite && strip(file, sprite),
-      isHeard && printed("waveform", file, ["-vn", "-ac", "1", "-ar", "2000", "-f", "s16le"], SAMPLES_MS),
+      isHeard &&
+        printed("waveform", [...from(file), "-vn", "-ac", "1", "-ar", "2000", "-f", "s16le"], SAMPLES_MS),
     ]);
     const peaks = samples ? extractWaveformPeaks(samples, clamp(Math.round(duration * 12), 24, 320)) : [];
     const record = { duration, width, height, hasAudio: film.hasSound, sprite, peaks };

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
@@ -384,6 +384,7 @@ describe("cuts", () => {
     const busy = filmTools({ inspect: () => Promise.reject(late) });
     await run("-f", "lavfi", "-i", "sine=duration=0.1", join(busy.mediaDir, "any.wav"));
     await expect(busy.tools.scanShots({ url: busy.at("any.wav") })).rejects.toBe(late);
+    rmSync(busy.root, { recursive: true });
   });
 
   const scores = (...peaks: [number, number][]) => {
