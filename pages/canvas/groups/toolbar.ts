@@ -67,7 +67,9 @@ export function installGroupToolbar(canvas: Canvas) {
     const height = toolbar.offsetHeight || 34;
     const left = Math.max(8, Math.min(group.x * state.zoom + state.panX, area.clientWidth - width - 8));
     toolbar.style.left = `${left}px`;
-    const top = Math.max(8, group.y * state.zoom + state.panY - height - 10);
+    const bars = area.querySelector<HTMLElement>(".canvas-topbar");
+    const topRoom = 8 + (bars ? bars.offsetTop + bars.offsetHeight : 0);
+    const top = Math.max(topRoom, group.y * state.zoom + state.panY - height - 10);
     toolbar.style.top = `${top}px`;
     // Its menus leave the group in sight where they can.
     toolbar.classList.toggle("opens-up", top > MENU_ROOM);
