@@ -189,6 +189,11 @@ test("a film is cut from its own toolbar, with one from the list and one from th
   // The keys are the editor's again.
   await page.keyboard.press("Escape");
   await page.waitForSelector(".quickcut-frame", { hidden: true });
+
+  // One thing at a time stands in the canvas's place.
+  await openEditor(page);
+  await page.click("#chatBrowserButton");
+  await page.waitForFunction(() => !document.querySelector(".quickcut-frame"));
 });
 
 test("an export goes on without its editor, and lands in its own project", async () => {

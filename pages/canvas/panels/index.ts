@@ -12,7 +12,7 @@ export function installWorkbench(canvas: Canvas) {
   const picker = createAssetPicker(canvas);
   const pane = createPluginPane(canvas, picker.dismiss);
   canvas.imageTools.add(...pluginTools(canvas, pane));
-  window.kelvoClosePluginWorkbench = () => void pane.closePluginPane();
+  window.kelvoClosePluginWorkbench = () => canvas.uncover();
 
   /** The user may be on another page of the window. */
   function comeToCanvas() {

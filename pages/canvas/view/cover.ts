@@ -7,6 +7,8 @@ declare module "../core/canvas" {
      * time: `close` is called when another takes its place. Answers how to take it away.
      */
     cover(overlay: HTMLElement, close: () => void): () => void;
+    /** Closes what holds the canvas. */
+    uncover(): void;
   }
 }
 
@@ -27,6 +29,7 @@ export function installCover(canvas: Canvas) {
   }
 
   extend(canvas, {
+    uncover: () => holder?.close(),
     cover(overlay, close) {
       holder?.close();
       window.kelvoBrowserPane?.close();
