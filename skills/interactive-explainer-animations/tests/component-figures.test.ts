@@ -47,10 +47,10 @@ test.each([
     expect(folder.read(`examples/${name}/live.mjs`)).toMatch(/^"use client";/);
     await writeHost(folder, name, component, { theme: "light", entry: "figure.tsx" });
 
-    const figure = await host(name, component, { width: 390 });
+    const figure = await host(name, component, { width: 360 });
     expect(await figure.readout()).toBe(readout);
     expect(await figure.ask('document.querySelector(".iso-caption").textContent')).toContain(caption);
-    expect(await figure.ask("document.documentElement.scrollWidth")).toBeLessThanOrEqual(390);
+    expect(await figure.ask("document.documentElement.scrollWidth")).toBeLessThanOrEqual(360);
     expect(await figure.ask(OUTSIDE_THE_VIEW)).toEqual([]);
     const lines = await folder.node(["scripts/lines.mjs", `${name}-dark.html`, "--wait", "0"]);
     expect(lines.code, lines.stdout + lines.stderr).toBe(0);

@@ -60,10 +60,10 @@ describe.each(FIGURES)("$name", ({ name, script, line, readout }) => {
     const body = (theme: string) => `<body class="iso" data-theme="${theme}">`;
     expect(dark !== light && dark.replace(body("dark"), body("light")) === light).toBe(true);
 
-    const figure = await open(pageOf(), { width: 390 });
+    const figure = await open(pageOf(), { width: 360 });
     expect(await figure.readout()).toBe(readout);
     await figure.step(0.2);
-    expect(await figure.ask("document.documentElement.scrollWidth")).toBeLessThanOrEqual(390);
+    expect(await figure.ask("document.documentElement.scrollWidth")).toBeLessThanOrEqual(360);
     expect(await figure.ask(OUTSIDE_THE_VIEW)).toEqual([]);
 
     const lines = await folder.node(["scripts/lines.mjs", pageOf(), "--wait", "0", "--no-webgl"]);

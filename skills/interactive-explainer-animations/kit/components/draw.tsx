@@ -1,20 +1,20 @@
 // The kit's markup as components. The page that shows them loads iso.css.
 import type { CSSProperties, ReactNode } from "react";
-import { pathOf, type SolidPaths, tenth } from "../geometry/path-text";
+import type { SolidPaths } from "../geometry/path-text";
 import type { Flat } from "../geometry/vectors";
 import { classes, flag } from "../iso/markup";
 import { type KeyMark, type LegendKey, swatchPaths } from "../iso/plate";
 import {
   type Dot,
   type DotStyle,
+  dotShapes,
   type FaceTextStyle,
   type LineStyle,
   lineAttributes,
-  pulseDelay,
   type SolidStyle,
   solidLayers,
   type WireStyle,
-  wireEnds,
+  wireShape,
 } from "../iso/styles";
 import { Stage } from "./live";
 
@@ -50,41 +50,35 @@ export function Line({ d, ...style }: LineStyle & { d: string }) {
 export function Wire({
   from,
   to,
-  via = [],
-  tone = "lo",
+  via,
   ends,
-  size = 1.2,
+  size,
+  tone = "lo",
   ...style
 }: WireStyle & { from: Flat; to: Flat }) {
+  const { d, caps } = wireShape(from, to, { via, ends, size });
   return (
     <g className="iso-wire" data-tone={tone}>
-      <Line d={pathOf([from, ...via, to])} tone={tone} {...style} />
-      {wireEnds(from, to, ends).map(([x, y], index) => (
+      <Line d={d} tone={tone} {...style} />
+      {caps.map((cap, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: an end is its place in the list
-        <circle key={index} className="iso-wire-end" cx={tenth(x)} cy={tenth(y)} r={size} />
+        <circle key={index} {...propsOf(cap)} />
       ))}
     </g>
   );
 }
 
-export function Dots({
-  points,
-  size = 0.5,
-  tone = "mid",
-  pulse = false,
-}: DotStyle & { points: readonly Dot[] }) {
+export function Dots({ points, tone = "mid", ...style }: DotStyle & { points: readonly Dot[] }) {
   return (
     <g className="iso-dots" data-tone={tone}>
-      {points.map(([x, y, alpha = 1], index) => (
+      {dotShapes(points, style).map(({ circle, alpha, delay }, index) => (
         <circle
           // biome-ignore lint/suspicious/noArrayIndexKey: a dot is its place in the list
           key={index}
-          cx={tenth(x)}
-          cy={tenth(y)}
-          r={size}
-          fillOpacity={alpha < 1 ? Math.max(0, alpha) : undefined}
-          data-pulse={flag(pulse)}
-          style={pulse ? ({ "--pulse-at": pulseDelay(index) } as CSSProperties) : undefined}
+          {...circle}
+          fillOpacity={alpha}
+          data-pulse={flag(delay)}
+          style={delay ? ({ "--pulse-at": delay } as CSSProperties) : undefined}
         />
       ))}
     </g>

@@ -1,19 +1,19 @@
 import { fixed } from "../geometry/numbers";
-import { pathOf, type SolidPaths, tenth } from "../geometry/path-text";
+import type { SolidPaths } from "../geometry/path-text";
 import type { Flat } from "../geometry/vectors";
 import { type Attributes, byOpacity, classes, element, escaped, flag, leaf } from "./markup";
 import {
   type Dot,
   type DotStyle,
+  dotShapes,
   type FaceTextStyle,
   type LineStyle,
   lineAttributes,
-  pulseDelay,
   type SolidStyle,
   solidLayers,
   type Theme,
   type WireStyle,
-  wireEnds,
+  wireShape,
 } from "./styles";
 import { ISO_CSS } from "./theme";
 
@@ -41,18 +41,13 @@ export function solidSvg(paths: SolidPaths, style: SolidStyle = {}): string {
 export const lineSvg = (d: string, style: LineStyle = {}): string =>
   d ? leaf("path", lineAttributes(d, style)) : "";
 
-export function dotsSvg(
-  dots: readonly Dot[],
-  { size = 0.5, tone = "mid", pulse = false }: DotStyle = {},
-): string {
-  const circles = dots.map(([x, y, alpha = 1], index) =>
+export function dotsSvg(dots: readonly Dot[], { tone = "mid", ...style }: DotStyle = {}): string {
+  const circles = dotShapes(dots, style).map(({ circle, alpha, delay }) =>
     leaf("circle", {
-      cx: tenth(x),
-      cy: tenth(y),
-      r: size,
-      "fill-opacity": alpha < 1 && fixed(Math.max(0, alpha), 2),
-      "data-pulse": flag(pulse),
-      style: pulse && `--pulse-at:${pulseDelay(index)}`,
+      ...circle,
+      "fill-opacity": alpha === undefined ? undefined : fixed(alpha, 2),
+      "data-pulse": flag(delay),
+      style: delay && `--pulse-at:${delay}`,
     }),
   );
   return element("g", { class: "iso-dots", "data-tone": tone }, circles);
@@ -70,13 +65,12 @@ export function fadedSvg(list: readonly Faded[], style: LineStyle = {}): string 
 export function wireSvg(
   from: Flat,
   to: Flat,
-  { via = [], tone = "lo", dotted, dashed, flow, ends, size = 1.2 }: WireStyle = {},
+  { tone = "lo", dotted, dashed, flow, ...style }: WireStyle = {},
 ): string {
+  const { d, caps } = wireShape(from, to, style);
   return element("g", { class: "iso-wire", "data-tone": tone }, [
-    lineSvg(pathOf([from, ...via, to]), { tone, dotted, dashed, flow }),
-    ...wireEnds(from, to, ends).map(([x, y]) =>
-      leaf("circle", { class: "iso-wire-end", cx: tenth(x), cy: tenth(y), r: size }),
-    ),
+    lineSvg(d, { tone, dotted, dashed, flow }),
+    ...caps.map((cap) => leaf("circle", cap)),
   ]);
 }
 

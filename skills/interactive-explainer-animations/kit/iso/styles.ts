@@ -1,5 +1,5 @@
 // What a solid, a line and a wire are made of, as attributes: the emitters write them as text, the components as elements.
-import type { SolidPaths } from "../geometry/path-text";
+import { pathOf, type SolidPaths, tenth } from "../geometry/path-text";
 import type { Flat } from "../geometry/vectors";
 import { classes, flag } from "./markup";
 
@@ -96,9 +96,30 @@ export function lineAttributes(
   };
 }
 
-export function wireEnds(from: Flat, to: Flat, ends: WireStyle["ends"] = "both"): Flat[] {
-  return { both: [from, to], from: [from], to: [to], none: [] }[ends] ?? [];
+const circleAt = ([x, y]: Dot, r: number) => ({ cx: tenth(x), cy: tenth(y), r });
+
+export function wireShape(
+  from: Flat,
+  to: Flat,
+  { via = [], ends = "both", size = 1.2 }: Pick<WireStyle, "via" | "ends" | "size">,
+) {
+  const capped: Flat[] = { both: [from, to], from: [from], to: [to], none: [] }[ends] ?? [];
+  return {
+    d: pathOf([from, ...via, to]),
+    caps: capped.map((end) => ({ class: "iso-wire-end", ...circleAt(end, size) })),
+  };
 }
 
-/** Neighbours blink out of step. */
-export const pulseDelay = (index: number): string => `${(index * 137) % 1600}ms`;
+export const dotShapes = (
+  dots: readonly Dot[],
+  { size = 0.5, pulse = false }: Pick<DotStyle, "size" | "pulse">,
+) =>
+  dots.map((dot, index) => {
+    const [, , alpha = 1] = dot;
+    return {
+      circle: circleAt(dot, size),
+      alpha: alpha < 1 ? Math.max(0, alpha) : undefined,
+      // Neighbours blink out of step.
+      delay: pulse ? `${(index * 137) % 1600}ms` : undefined,
+    };
+  });

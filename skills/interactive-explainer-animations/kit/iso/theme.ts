@@ -103,7 +103,9 @@ box-shadow:0 0 0 1px var(--iso-mid);--iso-paper:var(--iso-card)}
 .iso-swatch[data-mark] path.iso-swatch-crease{stroke:var(--iso-lo)}
 @keyframes iso-flow{to{stroke-dashoffset:-32}}
 @keyframes iso-pulse{0%{opacity:.18}12%{opacity:1}40%,100%{opacity:.18}}
-@media (max-width:560px){.iso-plate{padding:48px 12px 70px}.iso-plate-corner[data-corner="hint"]{bottom:18px}}
+@media (max-width:560px){.iso-plate{padding:48px 12px 70px}.iso-plate-corner[data-corner="hint"]{bottom:18px}
+.iso-plate-corner[data-corner="hint"],.iso-plate-corner[data-corner="title"]{line-height:1.3;white-space:normal;text-wrap:balance}
+.iso-plate-corner[data-corner="title"]{max-width:calc(100% - 44px);text-align:right}}
 @media (prefers-reduced-motion:reduce){.iso-line[data-flow],.iso-dots circle[data-pulse]{animation:none}}
 `;
 

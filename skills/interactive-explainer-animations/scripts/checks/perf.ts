@@ -14,7 +14,10 @@ async function secondsSpent(tab: Tab): Promise<Record<string, number>> {
 
 async function timedRun(tab: Tab) {
   const before = await secondsSpent(tab);
-  const run = await tab.inPage("figure").drive(FRAMES, STEP);
+  const figure = tab.inPage("figure");
+  await figure.drive(FRAMES, STEP);
+  let run = await figure.outcome();
+  while (!run) run = await figure.outcome();
   const after = await secondsSpent(tab);
   const perFrame = (name: string) => ((after[`${name}Duration`] - before[`${name}Duration`]) * 1000) / FRAMES;
   return {

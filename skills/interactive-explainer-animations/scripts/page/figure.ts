@@ -41,9 +41,9 @@ function inNextFrame<Result>(work: (time: number) => Result): Promise<Result> {
 }
 
 /** Turns a group on by one step on every frame of the page. */
-export async function drive(frames: number, step: number, group?: string) {
+async function turnOn(frames: number, step: number) {
   const { C, live } = figureOf();
-  const name = group ?? C.scene().groups.find(({ kind }) => kind === "turn")?.name;
+  const name = C.scene().groups.find(({ kind }) => kind === "turn")?.name;
   if (!name) throw new Error("this figure has no turn group");
   const start = Number(C.values[name] ?? 0);
   const records = [];
@@ -65,3 +65,14 @@ export async function drive(frames: number, step: number, group?: string) {
     live: live.reduce((count, svg) => count + svg.querySelectorAll("*").length, 0),
   };
 }
+
+let run: ReturnType<typeof turnOn> | undefined;
+
+/** Hundreds of throttled frames outlast the time that one request may take: ask for the `outcome` until it is there. */
+export function drive(frames: number, step: number): void {
+  run = turnOn(frames, step);
+  // Whoever asks for the outcome hears of it.
+  run.catch(() => {});
+}
+
+export const outcome = () => Promise.race([run, new Promise<undefined>((late) => setTimeout(late, 20_000))]);
