@@ -45,6 +45,8 @@ const MAX_TEXT = 120_000;
 const CELL = { width: 380, height: 330 };
 const CLEARANCE = 20;
 const REVEAL_MS = 420;
+/** A long film is on its way for a while. */
+const NOTICE_MS = 2000;
 
 const columnsFor = (count: number) => (count <= 4 ? Math.min(count, 2) : 3);
 
@@ -90,6 +92,15 @@ export function installImport(canvas: Canvas) {
   }
 
   async function importSingleFile(file: FileEntry): Promise<ImportResult> {
+    const notice = setInterval(() => canvas.toast(`正在导入 ${file.name}…`), NOTICE_MS);
+    try {
+      return await take(file);
+    } finally {
+      clearInterval(notice);
+    }
+  }
+
+  async function take(file: FileEntry): Promise<ImportResult> {
     const kind = dropKindOf(file);
     if (!kind) return { ok: false, error: `${file.name || "这个文件"} 类型不支持` };
     const { bridge } = canvas;
@@ -215,7 +226,8 @@ export function installImport(canvas: Canvas) {
           }
         });
       } catch (error) {
-        failures.push(`${file.name || "文件"}：${failureOf(error).message || "读取失败"}`);
+        const [name, reason] = [file.name || "文件", failureOf(error).message || "读取失败"];
+        failures.push(reason.startsWith(name) ? reason : `${name}：${reason}`);
       }
     }
 
