@@ -1,7 +1,7 @@
 import type { Canvas } from "../core/canvas";
 import { holdsEditor } from "../core/node-element";
 import type { CanvasNode, CanvasState } from "../core/types";
-import { SETTLE_MS } from "./view";
+import { whenStill } from "./stillness";
 
 /** So much of the view's size around it stays ready. */
 export const NEAR = 0.6;
@@ -28,7 +28,7 @@ export function distanceFromView(
 export function installCulling(canvas: Canvas) {
   const { state } = canvas;
   let requested = false;
-  let resting: ReturnType<typeof setTimeout> | undefined;
+  const rest = whenStill(request);
   /** What is ready, in the world. */
   let ready = { left: 0, top: 0, right: 0, bottom: 0 };
 
@@ -47,6 +47,11 @@ export function installCulling(canvas: Canvas) {
     requested = false;
     const view = canvas.viewportBox();
     if (!view.width) return;
+    // Behind the drawing of the far view nothing is laid out anyway.
+    if (canvas.element("canvasViewport").classList.contains("is-far")) {
+      ready = { left: 0, top: 0, right: 0, bottom: 0 };
+      return;
+    }
     ready = seenWorld(NEAR);
     for (const node of state.nodes) {
       const out = distanceFromView(node, state, view) > NEAR;
@@ -65,8 +70,7 @@ export function installCulling(canvas: Canvas) {
   canvas.hooks.viewMoved.add(() => {
     const { left, top, right, bottom } = seenWorld(0);
     const isReady = left >= ready.left && top >= ready.top && right <= ready.right && bottom <= ready.bottom;
-    clearTimeout(resting);
-    resting = setTimeout(request, SETTLE_MS);
+    rest.moved();
     if (!isReady) request();
   });
   // At once: what was never laid out need not be.

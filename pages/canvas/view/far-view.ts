@@ -2,9 +2,9 @@ import type { Canvas } from "../core/canvas";
 import { GROUP_FRAME_COLORS, NODE_HEADING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { distanceFromView } from "./culling";
+import { whenStill } from "./stillness";
 import { createStills, stillSource } from "./stills";
 import { themeColors } from "./theme-colors";
-import { SETTLE_MS } from "./view";
 
 /** Below this scale nobody reads a card, and this many cards cost more as elements than as a drawing. */
 const FAR_ZOOM = 0.3;
@@ -23,7 +23,7 @@ export function installFarView(canvas: Canvas) {
   const color = themeColors(viewport, request);
   let far = false;
   let requested = 0;
-  let settling: ReturnType<typeof setTimeout> | undefined;
+  const rest = whenStill(request);
   let drawn = { zoom: 1, panX: 0, panY: 0, partly: false };
   /** The drawn nodes by the picture that they wait for. */
   let blank = new Map<string, CanvasNode[]>();
@@ -169,8 +169,7 @@ export function installFarView(canvas: Canvas) {
     surface.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px) scale(${scale})`;
     const spent = scale < 0.6 || scale > 1.8 || Math.abs(x) > width * MARGIN || Math.abs(y) > height * MARGIN;
     if (spent) request();
-    clearTimeout(settling);
-    settling = setTimeout(request, SETTLE_MS);
+    rest.moved();
   }
 
   canvas.hooks.viewMoved.add(follow);

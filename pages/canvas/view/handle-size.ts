@@ -1,5 +1,5 @@
 import type { Canvas } from "../core/canvas";
-import { SETTLE_MS } from "./view";
+import { whenStill } from "./stillness";
 
 /** Below this scale a text is not written in but moved about. */
 const SMALL_ZOOM = 0.5;
@@ -12,16 +12,13 @@ export function installHandleSize(canvas: Canvas) {
   const world = canvas.element("canvasWorld");
   const viewport = canvas.element("canvasViewport");
   let shown = 1;
-  let resting: ReturnType<typeof setTimeout> | undefined;
-  canvas.hooks.viewMoved.add(() => {
+  const rest = whenStill(() => {
     const { zoom } = canvas.state;
     viewport.classList.toggle("is-small", zoom < SMALL_ZOOM);
     const size = 2 ** Math.floor(0.3 - Math.log2(zoom));
-    clearTimeout(resting);
     if (size === shown) return;
-    resting = setTimeout(() => {
-      shown = size;
-      world.style.setProperty("--handle", String(size));
-    }, SETTLE_MS);
+    shown = size;
+    world.style.setProperty("--handle", String(size));
   });
+  canvas.hooks.viewMoved.add(() => rest.moved());
 }

@@ -4,7 +4,7 @@ import type { Canvas } from "../core/canvas";
 import { NODE_HEADING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { distanceFromView, NEAR } from "./culling";
-import { SETTLE_MS } from "./view";
+import { whenStill } from "./stillness";
 
 /** From this width on the screen a film's controls can be used, and a GIF is seen to move. */
 const USABLE_WIDTH = 200;
@@ -21,7 +21,7 @@ export function installPreviews(canvas: Canvas) {
   const viewport = canvas.element("canvasViewport");
   const wanted = new WeakMap<Media, string>();
   let isAsked = false;
-  let resting: ReturnType<typeof setTimeout> | undefined;
+  const rest = whenStill(showMedia);
 
   const mediaOf = (node: CanvasNode | undefined) =>
     node?.src ? canvas.nodeElement(node.id)?.querySelector<Media>("[data-source]") : undefined;
@@ -79,19 +79,19 @@ export function installPreviews(canvas: Canvas) {
     const hasStill = isNear && !isSharpest && (poster || hasPreview);
     show(media, hasStill ? servedPreview(poster || source, poster ? width : (width ?? 1024)) : "");
     const staysPlayer = isNear && (!hasPreview || (isLarge && media.controls));
-    if (!resting) setPlayer(media, isChosen(node) || isUsable || staysPlayer);
+    if (!rest.isAwaited) setPlayer(media, isChosen(node) || isUsable || staysPlayer);
   }
 
   function showAll() {
     isAsked = false;
     const view = canvas.viewportBox();
     const isFar = viewport.classList.contains("is-far");
-    if (!view.width || (isFar && resting)) return;
+    if (!view.width || (isFar && rest.isAwaited)) return;
     const placed = state.nodes.flatMap((node) => {
       const distance = isFar ? Number.POSITIVE_INFINITY : distanceFromView(node, state, view);
       // While the view moves, only what comes into it blank is served.
-      const media = (!resting || distance < NEAR) && mediaOf(node);
-      return media && !(resting && wanted.get(media)) ? { node, media, distance } : [];
+      const media = (!rest.isAwaited || distance < NEAR) && mediaOf(node);
+      return media && !(rest.isAwaited && wanted.get(media)) ? { node, media, distance } : [];
     });
     // The browser loads in the order in which it is asked.
     for (const { node, media, distance } of placed.sort((a, b) => a.distance - b.distance || 0))
@@ -108,11 +108,7 @@ export function installPreviews(canvas: Canvas) {
     const now = `${state.zoom} ${state.panX} ${state.panY}`;
     if (now !== seen) {
       seen = now;
-      clearTimeout(resting);
-      resting = setTimeout(() => {
-        resting = undefined;
-        showMedia();
-      }, SETTLE_MS);
+      rest.moved();
     }
     showMedia();
   });

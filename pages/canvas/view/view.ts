@@ -2,6 +2,7 @@ import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { MAX_ZOOM, MIN_ZOOM } from "../core/constants";
 import type { CanvasNode, CanvasState } from "../core/types";
+import { whenStill } from "./stillness";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -29,7 +30,6 @@ const WIDE_SCALE = 0.6;
 /** Zoomed in by more, it looks blurred, and that not for long. */
 const SHARP_SCALE = 2;
 const BLUR_MS = 400;
-export const SETTLE_MS = 120;
 
 type View = Pick<CanvasState, "zoom" | "panX" | "panY">;
 
@@ -43,7 +43,7 @@ export function installView(canvas: Canvas) {
   const slide = canvas.element("canvasSlide");
   const ground = canvas.element("canvasGround");
   let seen = true;
-  let resting: ReturnType<typeof setTimeout> | undefined;
+  const rest = whenStill(repaint);
   /** The views for which the nodes and the ground were last painted. */
   let painted: View = { zoom: 1, panX: 0, panY: 0 };
   let paintedAt = 0;
@@ -66,9 +66,8 @@ export function installView(canvas: Canvas) {
     ground.style.backgroundSize = `${cell}px ${cell}px`;
   }
 
-  function rest() {
-    clearTimeout(resting);
-    resting = undefined;
+  function repaint() {
+    rest.stop();
     surface.classList.remove("is-moving");
     paintWorld();
     paintGround();
@@ -97,12 +96,12 @@ export function installView(canvas: Canvas) {
     const isScaled = zoom !== placed.zoom;
     if (isScaled || panX !== placed.panX || panY !== placed.panY) {
       placed = { zoom, panX, panY };
-      surface.classList.add("is-moving");
+      // Adding what is there already would still have all nodes asked for their style.
+      surface.classList.toggle("is-moving", true);
       if (seen) slideWorld();
       slideGround();
-      clearTimeout(resting);
       // What was only shifted is as sharp as ever, and the hand may go on.
-      resting = setTimeout(rest, zoom === painted.zoom ? 4 * SETTLE_MS : SETTLE_MS);
+      rest.moved(zoom === painted.zoom ? 4 : 1);
     }
     const percent = Math.round(zoom * 100);
     if (percent !== shownPercent) {
@@ -181,7 +180,7 @@ export function installView(canvas: Canvas) {
   }
 
   // A press must find the nodes where they are shown; behind a drawing they do not follow every step.
-  surface.addEventListener("pointerdown", () => !seen && resting && rest(), { capture: true });
+  surface.addEventListener("pointerdown", () => !seen && rest.isAwaited && repaint(), { capture: true });
 
   paintGround();
 
