@@ -75,7 +75,7 @@ export function addPart<Part extends TurnPart>(scene: SceneRecord, part: Part, r
 
 export function mustBeInScene(scene: SceneRecord, part: TurnPart) {
   if (part?.dead) refuse(`${whoIs(part)} has been split; use its halves`);
-  if (!scene.parts.includes(part)) refuse(`part ${part?.name} is not of this scene`);
+  if (!scene.parts.includes(part)) refuse(`part ${part?.name ?? part} is not of this scene`);
 }
 
 export const localOf = ({ group }: Pick<PartBase, "group">, point: Point3): Point3 =>
