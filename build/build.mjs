@@ -1,6 +1,6 @@
 // Bundles the main process, the pages and the practice gateway into dist/.
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { buildFaceScript } from "./faces.mjs";
@@ -51,7 +51,20 @@ for (const name of existsSync(dist) ? readdirSync(dist) : []) {
 }
 mkdirSync(join(dist, "pages"), { recursive: true });
 
-await Promise.all([
+const [hashed] = await Promise.all([
+  // A file that has its content's hash in its name is kept by the browser, and a script there compiled as well.
+  build({
+    ...shared,
+    entryPoints: { ...pageEntries, style: join(pages, "style.css") },
+    outdir: join(dist, "pages"),
+    entryNames: "[name]-[hash]",
+    metafile: true,
+    minify: true,
+    target: "chrome120",
+    format: "iife",
+    loader: { ".svg": "dataurl", ".txt": "text" },
+    external: ["/assets/*"],
+  }),
   buildSkills(join(root, "skills"), join(dist, "skills")),
   buildPlugins(root, join(dist, "plugins")),
   build({
@@ -91,13 +104,14 @@ await Promise.all([
     ...shared,
     entryPoints: { wire: join(root, "host/page/wire.ts"), frame: join(root, "host/page/frame.ts") },
     outdir: join(dist, "host"),
+    minify: true,
     target: "chrome120",
     format: "iife",
     loader: { ".css": "text" },
   }),
   build({
     ...shared,
-    entryPoints: { ...pageEntries, "quickcut/editor": join(pages, "quickcut/editor.ts") },
+    entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.ts") },
     outdir: join(dist, "pages"),
     target: "chrome120",
     format: "iife",
@@ -105,7 +119,7 @@ await Promise.all([
   }),
   build({
     ...shared,
-    entryPoints: { style: join(pages, "style.css"), "quickcut/editor": join(pages, "quickcut/editor.css") },
+    entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.css") },
     outdir: join(dist, "pages"),
     target: "chrome120",
     loader: { ".svg": "dataurl" },
@@ -113,7 +127,20 @@ await Promise.all([
   }),
 ]);
 
-for (const page of ["index.html", "quickcut/index.html"])
-  writeFileSync(join(dist, "pages", page), assemble(page));
-cpSync(join(pages, "panel/index.html"), join(dist, "pages/panel.html"));
+const named = new Map(
+  Object.keys(hashed.metafile.outputs)
+    .map((file) => basename(file))
+    .map((file) => [file.replace(/-\w+(?=\.\w+$)/, ""), file]),
+);
+const markups = {
+  "index.html": "index.html",
+  "panel.html": "panel/index.html",
+  "quickcut/index.html": "quickcut/index.html",
+};
+for (const [page, markup] of Object.entries(markups)) {
+  const html = assemble(markup).replace(/(?<==")\/([\w-]+\.\w+)(?=")/g, (path, file) =>
+    named.has(file) ? `/${named.get(file)}` : path,
+  );
+  writeFileSync(join(dist, "pages", page), html);
+}
 cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });

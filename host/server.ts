@@ -6,7 +6,7 @@ import { basename, extname, join, resolve, sep } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as WebStream } from "node:stream/web";
-import { type WebSocket, WebSocketServer } from "ws";
+import type { WebSocket, WebSocketServer } from "ws";
 import { listenOnLoopback } from "./loopback";
 
 export type SchemeHandler = (request: Request) => Promise<Response> | Response;
@@ -92,7 +92,12 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   void removeOldCopies(picked).catch(() => undefined);
 
   const server = createServer();
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
+  let sockets: Promise<WebSocketServer> | undefined;
+  /** Read on first use: that takes longer than all the rest of the start, and a page needs its window first. */
+  async function openSockets() {
+    const { WebSocketServer } = await import("ws");
+    return new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
+  }
   // The page's storage hangs on its origin, so the ports of earlier starts are tried first, in their order.
   const kept = (await readFile(portFile, "utf8").catch(() => "")).split(/\s+/).map(Number);
   const known = kept.filter((port) => Number.isInteger(port) && port > 0 && port < 65536);
@@ -259,9 +264,13 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       return;
     }
     const window = url.searchParams.get("window") ?? "";
-    sockets.handleUpgrade(request, socket, head, (opened) => {
-      for (const listener of socketListeners) listener(opened, origin, window);
-    });
+    socket.on("error", () => undefined);
+    sockets ??= openSockets();
+    void sockets.then((ready) =>
+      ready.handleUpgrade(request, socket, head, (opened) => {
+        for (const listener of socketListeners) listener(opened, origin, window);
+      }),
+    );
   });
 
   return {
@@ -286,7 +295,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     isSentCopy: (path) => resolve(path).startsWith(picked + sep),
     onSocket: (listener) => void socketListeners.push(listener),
     async close() {
-      for (const socket of sockets.clients) socket.terminate();
+      for (const socket of (await sockets)?.clients ?? []) socket.terminate();
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();
       await closed;

@@ -44,9 +44,6 @@ async function start() {
   for (const folder of [userData, join(userData, "projects")]) removeUnfinished(folder);
   if (settings.archive) void removeOldVersions(userData, appRoot).catch(() => undefined);
 
-  const practice = settings.gatewayUrl
-    ? undefined
-    : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
   const { headless } = settings;
   const host = await startHost({
     name: settings.appName,
@@ -73,6 +70,9 @@ async function start() {
   const life = createLife({ host, timeout: settings.quitCleanupTimeout, log });
   mainWindow = createMainWindow({ host, life, log });
   mainWindow.show();
+  const practice = settings.gatewayUrl
+    ? undefined
+    : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
   host.windows.onAllClosed(() => {
     if (process.platform !== "darwin") host.lifecycle.quit();
   });

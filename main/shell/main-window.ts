@@ -23,6 +23,9 @@ const POLICY = [
   "frame-ancestors 'none'",
 ].join("; ");
 
+/** The build names these files by their content, so that another content is another address. */
+const HASHED = /^\/\w+-[A-Z0-9]{8}\.(?:js|css)$/;
+
 /** The window may open while the services still start: its page comes when there is somebody to answer it. */
 export function servePages(
   host: Host,
@@ -35,6 +38,8 @@ export function servePages(
     const response = await (serveOthers(request) ?? serveFolder(folder, request));
     if (response.headers.get("content-type")?.startsWith("text/html")) {
       response.headers.set("content-security-policy", POLICY);
+    } else if (response.ok && HASHED.test(new URL(request.url).pathname)) {
+      response.headers.set("cache-control", "private, max-age=31536000, immutable");
     }
     return response;
   });
