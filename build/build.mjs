@@ -6,7 +6,7 @@ import { build } from "esbuild";
 import { buildFaceScript } from "./faces.mjs";
 import { assemble } from "./markup.mjs";
 import { buildPlugins } from "./plugins.mjs";
-import { buildSkills } from "./skills.mjs";
+import { buildSkills, filesBelow, stampOf } from "./skills.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const dist = resolve(root, process.env.KELVO_DIST ?? "dist");
@@ -46,101 +46,120 @@ const nodeEntries = {
 
 /** Folders whose own build knows what is out of date. */
 const KEPT = ["skills", "plugins"];
-for (const name of existsSync(dist) ? readdirSync(dist) : []) {
-  if (!KEPT.includes(name)) rmSync(join(dist, name), { recursive: true });
-}
-mkdirSync(join(dist, "pages"), { recursive: true });
+const SOURCES = ["assets", "build", "common", "host", "main", "pages", "practice", "skills", "tests"];
+const files = [
+  ...["package.json", "package-lock.json", "tsconfig.json"],
+  ...SOURCES.flatMap((folder) => filesBelow(join(root, folder)).map((name) => join(folder, name))),
+];
+const stamp = stampOf(
+  files.map((name) => join(root, name)),
+  version,
+);
+const record = join(dist, ".stamps.json");
 
-const [hashed] = await Promise.all([
-  // A file that has its content's hash in its name is kept by the browser, and a script there compiled as well.
-  build({
-    ...shared,
-    entryPoints: { ...pageEntries, style: join(pages, "style.css") },
-    outdir: join(dist, "pages"),
-    entryNames: "[name]-[hash]",
-    metafile: true,
-    minify: true,
-    target: "chrome120",
-    format: "iife",
-    loader: { ".svg": "dataurl", ".txt": "text" },
-    external: ["/assets/*"],
-  }),
+async function buildProgram() {
+  for (const name of existsSync(dist) ? readdirSync(dist) : []) {
+    if (!KEPT.includes(name)) rmSync(join(dist, name), { recursive: true });
+  }
+  mkdirSync(join(dist, "pages"), { recursive: true });
+
+  const [hashed] = await Promise.all([
+    // A file that has its content's hash in its name is kept by the browser, and a script there compiled as well.
+    build({
+      ...shared,
+      entryPoints: { ...pageEntries, style: join(pages, "style.css") },
+      outdir: join(dist, "pages"),
+      entryNames: "[name]-[hash]",
+      metafile: true,
+      minify: true,
+      target: "chrome120",
+      format: "iife",
+      loader: { ".svg": "dataurl", ".txt": "text" },
+      external: ["/assets/*"],
+    }),
+    build({
+      ...shared,
+      entryPoints: Object.fromEntries(Object.entries(nodeEntries).filter(([, file]) => existsSync(file))),
+      outdir: dist,
+      platform: "node",
+      target: "node20",
+      format: "esm",
+      packages: "external",
+      // What is imported on demand is then also loaded on demand, with the packages that it uses.
+      splitting: true,
+      chunkNames: "shared/[name]-[hash]",
+      loader: { ".txt": "text", ".md": "text", ".html": "text" },
+    }),
+    build({
+      ...shared,
+      entryPoints: { "launcher/start": join(root, "main/launcher.ts") },
+      outdir: dist,
+      outExtension: { ".js": ".mjs" },
+      platform: "node",
+      target: "node20",
+      format: "esm",
+    }),
+    build({
+      ...shared,
+      entryPoints: { "main/update-apply-helper": join(root, "main/shell/updater/apply-helper.ts") },
+      outdir: dist,
+      outExtension: { ".js": ".cjs" },
+      platform: "node",
+      target: "node20",
+      format: "cjs",
+      sourcemap: false,
+    }),
+    buildFaceScript(shared, join(dist, "faces")),
+    build({
+      ...shared,
+      entryPoints: { wire: join(root, "host/page/wire.ts"), frame: join(root, "host/page/frame.ts") },
+      outdir: join(dist, "host"),
+      minify: true,
+      target: "chrome120",
+      format: "iife",
+      loader: { ".css": "text" },
+    }),
+    build({
+      ...shared,
+      entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.ts") },
+      outdir: join(dist, "pages"),
+      target: "chrome120",
+      format: "iife",
+      loader: { ".svg": "dataurl", ".txt": "text" },
+    }),
+    build({
+      ...shared,
+      entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.css") },
+      outdir: join(dist, "pages"),
+      target: "chrome120",
+      loader: { ".svg": "dataurl" },
+      external: ["/assets/*"],
+    }),
+  ]);
+
+  const named = new Map(
+    Object.keys(hashed.metafile.outputs)
+      .map((file) => basename(file))
+      .map((file) => [file.replace(/-\w+(?=\.\w+$)/, ""), file]),
+  );
+  const markups = {
+    "index.html": "index.html",
+    "panel.html": "panel/index.html",
+    "quickcut/index.html": "quickcut/index.html",
+  };
+  for (const [page, markup] of Object.entries(markups)) {
+    const html = assemble(markup).replace(/(?<==")\/([\w-]+\.\w+)(?=")/g, (path, file) =>
+      named.has(file) ? `/${named.get(file)}` : path,
+    );
+    writeFileSync(join(dist, "pages", page), html);
+  }
+  cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });
+  // Last, so that a build which broke off is done again.
+  writeFileSync(record, stamp);
+}
+
+await Promise.all([
   buildSkills(join(root, "skills"), join(dist, "skills")),
   buildPlugins(root, join(dist, "plugins")),
-  build({
-    ...shared,
-    entryPoints: Object.fromEntries(Object.entries(nodeEntries).filter(([, file]) => existsSync(file))),
-    outdir: dist,
-    platform: "node",
-    target: "node20",
-    format: "esm",
-    packages: "external",
-    // What is imported on demand is then also loaded on demand, with the packages that it uses.
-    splitting: true,
-    chunkNames: "shared/[name]-[hash]",
-    loader: { ".txt": "text", ".md": "text", ".html": "text" },
-  }),
-  build({
-    ...shared,
-    entryPoints: { "launcher/start": join(root, "main/launcher.ts") },
-    outdir: dist,
-    outExtension: { ".js": ".mjs" },
-    platform: "node",
-    target: "node20",
-    format: "esm",
-  }),
-  build({
-    ...shared,
-    entryPoints: { "main/update-apply-helper": join(root, "main/shell/updater/apply-helper.ts") },
-    outdir: dist,
-    outExtension: { ".js": ".cjs" },
-    platform: "node",
-    target: "node20",
-    format: "cjs",
-    sourcemap: false,
-  }),
-  buildFaceScript(shared, join(dist, "faces")),
-  build({
-    ...shared,
-    entryPoints: { wire: join(root, "host/page/wire.ts"), frame: join(root, "host/page/frame.ts") },
-    outdir: join(dist, "host"),
-    minify: true,
-    target: "chrome120",
-    format: "iife",
-    loader: { ".css": "text" },
-  }),
-  build({
-    ...shared,
-    entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.ts") },
-    outdir: join(dist, "pages"),
-    target: "chrome120",
-    format: "iife",
-    loader: { ".svg": "dataurl", ".txt": "text" },
-  }),
-  build({
-    ...shared,
-    entryPoints: { "quickcut/editor": join(pages, "quickcut/editor.css") },
-    outdir: join(dist, "pages"),
-    target: "chrome120",
-    loader: { ".svg": "dataurl" },
-    external: ["/assets/*"],
-  }),
+  existsSync(record) && readFileSync(record, "utf8") === stamp ? undefined : buildProgram(),
 ]);
-
-const named = new Map(
-  Object.keys(hashed.metafile.outputs)
-    .map((file) => basename(file))
-    .map((file) => [file.replace(/-\w+(?=\.\w+$)/, ""), file]),
-);
-const markups = {
-  "index.html": "index.html",
-  "panel.html": "panel/index.html",
-  "quickcut/index.html": "quickcut/index.html",
-};
-for (const [page, markup] of Object.entries(markups)) {
-  const html = assemble(markup).replace(/(?<==")\/([\w-]+\.\w+)(?=")/g, (path, file) =>
-    named.has(file) ? `/${named.get(file)}` : path,
-  );
-  writeFileSync(join(dist, "pages", page), html);
-}
-cpSync(join(root, "assets"), join(dist, "pages/assets"), { recursive: true });
