@@ -33,11 +33,20 @@ async function sentSince(before: number, count: number) {
   return (await program.practice.botSent()).slice(before);
 }
 
+/** Half a day away: the tests start their tasks, no clock does. */
+const schedule = {
+  mode: "daily",
+  time: `${String((new Date().getHours() + 12) % 24).padStart(2, "0")}:00`,
+} as const;
+
 const runTask = (input: TaskInput) =>
-  page.evaluate(async (input) => {
-    const { schedules } = window.kelvoDesktop!;
-    await schedules.runNow({ id: (await schedules.create(input)).data!.id });
-  }, input);
+  page.evaluate(
+    async (input) => {
+      const { schedules } = window.kelvoDesktop!;
+      await schedules.runNow({ id: (await schedules.create(input)).data!.id });
+    },
+    { schedule, ...input },
+  );
 
 beforeAll(async () => {
   program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "8000" });
@@ -120,7 +129,7 @@ test("a film of four shots is made in order, keeps its voices, becomes a draft, 
   await signInAt(page, "douyin");
   await page.evaluate(() => window.kelvoBrowserPane!.close());
   await openTab("tasks");
-  await page.evaluate(() => {
+  await page.evaluate((schedule) => {
     const pipeline = { videoResolution: "480P" };
     const prompt = "做一条四个镜头的短片，每个 4 秒，讲早餐";
     window.kelvoSchedulesPage!.openTaskModal({
@@ -129,8 +138,9 @@ test("a film of four shots is made in order, keeps its voices, becomes a draft, 
       prompt,
       maxCredits: 500,
       pipeline,
+      schedule,
     });
-  });
+  }, schedule);
   for (const box of ["autoRenderVideo", "publishEnabled"]) await press(`[name='${box}']`);
   await press("[name='platform'][value='douyin']");
   await shows("[data-login-state='douyin']", "已登录");
