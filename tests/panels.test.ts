@@ -239,6 +239,8 @@ test.each([
   await hears(page, "没有生成，也没有扣费");
   expect([await cards(), await paid()]).toEqual([[], before]);
 
+  // What is said while a run still ends is not sent.
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
   await say(page, wish);
   await decide(page);
   await hears(page, "图片会陆续出现在画布上");

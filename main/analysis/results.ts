@@ -50,6 +50,8 @@ export function createResults(media: Pick<MediaFolder, "mediaDir" | "addFile">) 
       const file = typeof picture === "string" ? resolve(path, picture) : "";
       if (!isWithin(path, file) || !existsSync(file)) return "";
       const name = basename(`${prefix}-${basename(file)}`);
+      // The review has shown some of them already.
+      await rm(join(media.mediaDir(), name), { force: true });
       return (await media.addFile(name, (copy) => copyFile(file, copy))).mediaUrl;
     },
     remove: () => remove(path),
