@@ -12,12 +12,15 @@ export function isStructuredVideoPrompt(text: string | undefined): boolean {
   return ANY_HEADER.test(prompt) || /\[shot\s*\d+\]/i.test(prompt) || /@<ref:[^>]+>/.test(prompt);
 }
 
-export function extractStructuredSections(text: string | undefined): {
+export function extractStructuredSections(
+  text: string | undefined,
+  fields = REFERENCE_FIELDS,
+): {
   hasHeaders: boolean;
   sections: Record<string, string>;
 } {
   const prompt = (text ?? "").replaceAll("\r", "").trim();
-  const headers = [...prompt.matchAll(header(REFERENCE_FIELDS, "gim"))];
+  const headers = [...prompt.matchAll(header(fields, "gim"))];
   const sections: Record<string, string> = {};
   headers.forEach((found, place) => {
     const body = prompt.slice(found.index + found[0].length, headers[place + 1]?.index);

@@ -50,7 +50,9 @@ export function extractSubjectActorAlias(line: string): string {
   return name.length < 2 || name.length > 24 || words.NOT_A_NAME.test(name) ? "" : name;
 }
 
-function kindOf(line: string, head: string, subject: number): SubjectKind {
+function kindOf(written: string, head: string, subject: number): SubjectKind {
+  // A person's line may well say that the picture's background is of no use.
+  const line = written.replace(/不(?:提供|包含)[^，,。；;]*/g, "");
   if (words.KEYFRAME_LINE.test(line)) return "keyframe";
   if (isSceneSubjectText(line) && !words.PERSON_IN_SCENE.test(head + line.slice(0, 32))) return "scene";
   const isProduct = words.PRODUCT_LINE.test(line) || (subject === 4 && !words.PERSON_LINE.test(line));

@@ -31,7 +31,7 @@ export const SCENE = any(
   ],
   [
     "scene anchor",
-    "empty\\s.*(?:room|office|hotel|courtyard|corridor|kitchen)",
+    "empty\\s.*(?:room|office|hotel|courtyard|corridor|kitchen|scene)",
     "interior backdrop",
     "background anchor",
     "environment",
@@ -55,7 +55,10 @@ export const PRODUCT_LINE = any(
 );
 /** The fourth subject is the product by custom, unless its line speaks of a person. */
 export const PERSON_LINE = any(
-  ["角色白底", ...ROLES, "定妆照", "瓜子脸", "桃花眼", "心形脸", "西装", "礼服", "短裙"],
+  [
+    ...["角色", "人物", ...ROLES, "定妆照", "瓜子脸", "桃花眼", "心形脸", "西装", "礼服", "短裙"],
+    ...["长相", "五官", "发型", "岁", "男人", "女人", "男孩", "女孩", "老人"],
+  ],
   [...ENGLISH_ROLES, "character", "portrait"],
 );
 export const NOT_A_NAME = any(

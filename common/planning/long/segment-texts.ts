@@ -5,29 +5,38 @@ import type { SubjectMap } from "../subject-map";
 export interface SegmentContent {
   body: string;
   showsProduct: boolean;
+  /** Another segment does, and this one must not hint at it. */
+  hidesProduct: boolean;
   isPureMacro: boolean;
 }
 
 const tag = (subject: number) => `<Subject ${subject}>`;
 const CLEAN = "画面干净无任何字幕，无背景音乐。";
+const INDOORS = /室(?!外)|厅|房|店|馆|廊|玄关|沙发|茶几|桌|room|kitchen|office|hotel|interior|indoor/i;
 
 export function buildSegmentSummary(
   definitions: string[],
   subjects: number[],
   map: SubjectMap,
-  { body, showsProduct, isPureMacro }: SegmentContent,
+  { body, showsProduct, hidesProduct, isPureMacro }: SegmentContent,
 ): string {
   const tagsOf = (kind: Set<number>) => subjects.filter((subject) => kind.has(subject)).map(tag);
   const [[product], [scene]] = [tagsOf(map.productSubjects), tagsOf(map.sceneSubjects)];
   if (isPureMacro) {
-    return `[参考生成] 局部手部与 ${product ?? "产品实物"} 近距微距实拍，浅景深虚化桌面背景，不出现全身站立人物；保持产品水平横放、固有外观印刷字样与手部质感清晰一致，${CLEAN}`;
+    const [beside, print] =
+      showsProduct || hidesProduct
+        ? [`与 ${product ?? "产品实物"} `, "产品水平横放、固有外观印刷字样与"]
+        : ["", ""];
+    return `[参考生成] 局部手部${beside}近距微距实拍，浅景深虚化桌面背景，不出现全身站立人物；保持${print}手部质感清晰一致，${CLEAN}`;
   }
   const names = [...new Set(subjects.flatMap((subject) => map.actorBySubject.get(subject) ?? []))].join("、");
   const people = tagsOf(map.charSubjects).join("、");
+  const inside = INDOORS.test([body, ...definitions].join("\n")) ? "室内" : "";
+  const around = /茶几|客厅|沙发/.test(body) ? "围绕茶几" : "";
   return [
     `[参考生成] 将 ${people && names ? `${people}（${names}）` : people || names || "出镜人物"} `,
-    scene ? `置于 ${scene} 室内环境中，` : "保持一致真实室内环境，",
-    /坐[下进到在]|落座/.test(body) ? "人物已就座并围绕茶几自然互动，" : "",
+    scene ? `置于 ${scene} ${inside}环境中，` : `保持一致真实${inside}环境，`,
+    /坐[下进到在]|落座/.test(body) ? `人物已就座并${around}自然互动，` : "",
     showsProduct
       ? `清晰展现 ${product ?? "产品"} 水平横放姿态与实测细节，严格保留原有品牌圆章、文字与纹理，不出现竖立或侧立变形。`
       : "画面与桌面干净无任何商品及产品包装露出。",
@@ -57,15 +66,15 @@ const joined = (sentences: string[]) =>
 
 export function cleanSegmentSoundscape(
   text: string,
-  { body, showsProduct, isPureMacro }: SegmentContent,
+  { body, hidesProduct, isPureMacro }: SegmentContent,
 ): string {
   if (!text.trim()) return "";
   const isCrisp = /脆裂|碎屑|破洞|撕|破损|纸屑|抽出/.test(body);
   const rubs = /搓揉|揉搓|拉扯|摩擦|按压|擦拭/.test(body);
   const unheard = [
-    !showsProduct && !isCrisp && PRODUCT_SOUND,
+    hidesProduct && !isCrisp && PRODUCT_SOUND,
     !isCrisp && /纸屑|碎渣|碎屑|脆裂/,
-    !rubs && !showsProduct && /搓揉|揉搓/,
+    !rubs && hidesProduct && /搓揉|揉搓/,
     isPureMacro && /高跟鞋|脚步声/,
   ];
   const kept = sentencesOf(text)
@@ -77,15 +86,20 @@ export function cleanSegmentSoundscape(
   return joined(kept) || usual;
 }
 
-export function cleanSegmentMusic(text: string, showsProduct: boolean, index: number): string {
+export function cleanSegmentMusic(
+  text: string,
+  { showsProduct, hidesProduct }: SegmentContent,
+  index: number,
+): string {
   if (!text.trim()) return "";
   const isOver = (clause: string) =>
+    showsProduct &&
     index > 0 &&
     clause.startsWith("前") &&
     OPENING_WINDOW.test(clause) &&
     !/商品|产品|反转|转折/.test(clause);
   const kept = sentencesOf(text)
-    .filter((clause) => !(showsProduct ? isOver(clause) : PRODUCT_MUSIC.test(clause)))
+    .filter((clause) => !isOver(clause) && !(hidesProduct && PRODUCT_MUSIC.test(clause)))
     .map((clause) => clause.replace(OPENING_WINDOW, ""));
   const usual = showsProduct
     ? "转折瞬间音乐骤停 0.5 秒制造真空停顿，随后切入荒诞轻快的日剧式木琴与短促铜管反转收尾。"

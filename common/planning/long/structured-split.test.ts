@@ -39,6 +39,38 @@ test("each segment of an advert has only its own subjects, clocks and sounds", (
   expect(macro).toMatch(/局部手部与 <Subject 4>[\s\S]*木琴/);
 });
 
+test("a prompt without references stays one, and each segment has its sounds once", () => {
+  const prompt = `integrated_multimodal_description: 小巷，傍晚。[Shot 1] 老人蹲着。[Shot 2] At 00:09.000, 猫走来。
+
+overall_soundscape: 海面波浪的低响。
+
+non_diegetic_music: 轻快的钢琴。`;
+  const sounds = "overall_soundscape: 海面波浪的低响。\n\nnon_diegetic_music: 轻快的钢琴。";
+  const segments = splitStructuredPromptLocally({ prompt, target: 20, modelMax: 15 })!;
+  expect(segments.map((segment) => segment.prompt)).toEqual(
+    ["老人蹲着。", "猫走来。"].map(
+      (shot) => `integrated_multimodal_description: 小巷，傍晚。 [Shot 1] ${shot}\n\n${sounds}`,
+    ),
+  );
+});
+
+test("a film that sells nothing gets no product, no room and no shot of the whole film into its segments", () => {
+  const prompt = `subject_definitions:
+<Subject 1> 来自 @图1 的骑手，提供长相和头盔，不提供背景和站姿。
+<Subject 4> 来自 @图4 的角色，阿福
+
+retention_analysis:
+<Subject 1> [Shot 1][Shot 2] fully_preserved，长相不变。
+
+detailed_description: [Shot 1] <Subject 1> 坐在摩托上冲过山口。[Shot 2] At 00:09.000, <Subject 4> 追上 <Subject 1>。`;
+  const [first, second] = splitStructuredPromptLocally({ prompt, target: 20, modelMax: 15 })!;
+  expect(first.prompt).toContain("将 <Subject 1>（骑手） 保持一致真实环境，人物已就座并自然互动，");
+  expect(second.prompt).toMatch(
+    /将 <Subject 4>、<Subject 1>（阿福、骑手）[\s\S]*<Subject 1> 本段内 fully_preserved/,
+  );
+  expect(first.prompt + second.prompt).not.toMatch(/室内|茶几|清晰展现/);
+});
+
 test.each([
   ["one shot", "[Shot 1] 走", 12, null],
   ["by its clocks", "[Shot 1] 走 [Shot 2] At 00:04.000, 停", 12, [4, 8]],
@@ -56,7 +88,7 @@ test("a long segment loses its retention part, and none of its shots", () => {
   expect([first.includes("retention_analysis"), first.includes("怎么办")]).toEqual([false, true]);
 });
 
-const PLAIN = { body: "", showsProduct: false, isPureMacro: false };
+const PLAIN = { body: "", showsProduct: false, hidesProduct: true, isPureMacro: false };
 test.each([
   [extractDialogueFromShotBody("<d>[S1] 你好呀</d> “再见”"), "你好呀"],
   [extractDialogueFromShotBody("“OK” “N/A” “你好。” 「再见」 “再见”"), "你好。再见"],
@@ -75,5 +107,12 @@ test.each([
     cleanSegmentSoundscape("抽纸声；", { ...PLAIN, isPureMacro: true }),
     "极近距离贴麦环境微响与呼吸克制停顿。",
   ],
-  [cleanSegmentMusic("前5秒低频铺垫。前5秒产品登场，鼓点加入。", true, 1), "产品登场，鼓点加入。"],
+  [
+    cleanSegmentMusic(
+      "前5秒低频铺垫。前5秒产品登场，鼓点加入。",
+      { ...PLAIN, showsProduct: true, hidesProduct: false },
+      1,
+    ),
+    "产品登场，鼓点加入。",
+  ],
 ])("reading %#", (read, expected) => expect(read).toEqual(expected));

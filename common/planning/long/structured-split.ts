@@ -1,6 +1,7 @@
 import { promptMarkers } from "../../models/prompt-tokens";
 import { extractStructuredSections } from "../../models/structured-prompt";
 import { sum } from "../../values";
+import { TEXT_ONLY_FIELDS } from "../prompt-format";
 import { formatShotClock } from "../seconds";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../subject-map";
 import type { DirectorShot } from "./director-plan";
@@ -28,10 +29,15 @@ export type SplitBeat = Pick<
 const CLEAN_ENDING =
   /(?:画面干净[，,]?\s*仅有真实场景物体与人物|The\s+entire\s+frame\s+stays\s+optically\s+clean)[^\n。.]*[。.]?$/i;
 const CLOCK_LEAD = /^At\s+((?:\d{1,2}:)?\d{1,2}:\d{2}(?:\.\d+)?)\s*[,，:：]?\s*/i;
-const SHOT_RANGE = /[（(]\s*(?:仅?\s*出现[在于]\s*)?\[Shot\s*\d+\]\s*[至\-–~到]\s*\[Shot\s*\d+\][）)]/gi;
+/** Shots by their numbers in the whole film, as a rule in brackets. */
+const SHOTS = String.raw`\[Shot\s*\d+\](?:\s*[至\-–~到、,，]?\s*\[Shot\s*\d+\])*`;
+const BRACKETED_SHOTS = new RegExp(String.raw`[（(]\s*(?:仅?\s*出现[在于]\s*)?${SHOTS}\s*[）)]`, "gi");
 
-const productsOf = ({ productSubjects }: SubjectMap) =>
-  productSubjects.size > 0 ? [...productSubjects] : [4];
+/** By custom the fourth subject, unless it is somebody or some place. */
+function productsOf({ productSubjects, charSubjects, sceneSubjects }: SubjectMap): number[] {
+  if (productSubjects.size > 0) return [...productSubjects];
+  return charSubjects.has(4) || sceneSubjects.has(4) ? [] : [4];
+}
 
 function readShot(written: string, position: number, map: SubjectMap) {
   const lead = CLOCK_LEAD.exec(written);
@@ -55,13 +61,21 @@ type Shot = ReturnType<typeof readShot> & { span: number };
 
 function readPrompt(prompt: string) {
   const { hasHeaders, sections } = extractStructuredSections(prompt);
-  const told = sections.detailed_description || prompt.replaceAll("\r", "");
+  const { integrated_multimodal_description: withoutReferences } = extractStructuredSections(
+    prompt,
+    TEXT_ONLY_FIELDS,
+  ).sections;
+  const told = sections.detailed_description || withoutReferences || prompt.replaceAll("\r", "");
   const [prefix, ...bodies] = told.split(SHOT_MARK).map((part) => part.trim());
   const suffix = CLEAN_ENDING.exec(bodies.at(-1) ?? "")?.[0] ?? "";
   if (suffix) bodies.push((bodies.pop() ?? "").slice(0, -suffix.length).trim());
   const map = parseSubjectDefinitionsMap(sections.subject_definitions);
   const shots = bodies.map((body, at) => readShot(body, at, map)).filter(({ body }) => body);
-  return { hasHeaders, sections, prefix, suffix, map, shots };
+  return {
+    ...{ sections, prefix, suffix, map, shots },
+    layout: told === withoutReferences ? "text only" : hasHeaders ? "with references" : "plain",
+    isAdvert: shots.some(({ showsProduct }) => showsProduct) || /产品|商品|product/i.test(prompt),
+  };
 }
 type Whole = ReturnType<typeof readPrompt>;
 
@@ -78,7 +92,7 @@ function subjectsOf(shots: Shot[], body: string, isPureMacro: boolean, { map, se
 }
 
 function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) {
-  const { hasHeaders, sections, map, prefix, suffix } = whole;
+  const { layout, sections, map, prefix, suffix } = whole;
   const spans = segmentSpans(shots, seconds);
   const body = shots
     .map(
@@ -88,13 +102,10 @@ function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) 
     .join(" ");
   const isPureMacro = shots.every(({ isMacro }) => isMacro) && !isWideRoomText(body);
   const subjects = subjectsOf(shots, body, isPureMacro, whole);
-  const content = {
-    body,
-    isPureMacro,
-    showsProduct: productsOf(map).some((subject) => subjects.includes(subject)),
-  };
+  const showsProduct = productsOf(map).some((subject) => subjects.includes(subject));
+  const content = { body, isPureMacro, showsProduct, hidesProduct: whole.isAdvert && !showsProduct };
   const detail = [prefix, body, suffix].filter(Boolean).join(" ");
-  if (!hasHeaders) return { ...content, prompt: detail };
+  if (layout === "plain") return { ...content, prompt: detail };
 
   const tokens = promptMarkers(body).map(({ refId }) => refId);
   const isSmallCast = linesOf(sections.subject_definitions).length <= 9;
@@ -109,19 +120,23 @@ function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) 
     );
   }
   const definitions = linesOf(sections.subject_definitions).filter(belongs);
-  const fields = [
+  const described = [
     ["subject_definitions:\n", definitions.join("\n")],
     ["summary: ", buildSegmentSummary(definitions, subjects, map, content)],
     [
       "retention_analysis:\n",
-      linesOf(sections.retention_analysis).filter(belongs).join("\n").replace(SHOT_RANGE, "（本段内）"),
+      linesOf(sections.retention_analysis)
+        .filter(belongs)
+        .join("\n")
+        .replace(BRACKETED_SHOTS, "（本段内）")
+        .replace(new RegExp(SHOTS, "gi"), "本段内"),
     ],
     ["detailed_description: ", detail],
+  ];
+  const fields = [
+    ...(layout === "text only" ? [["integrated_multimodal_description: ", detail]] : described),
     ["overall_soundscape: ", cleanSegmentSoundscape(sections.overall_soundscape ?? "", content)],
-    [
-      "non_diegetic_music: ",
-      cleanSegmentMusic(sections.non_diegetic_music ?? "", content.showsProduct, index),
-    ],
+    ["non_diegetic_music: ", cleanSegmentMusic(sections.non_diegetic_music ?? "", content, index)],
   ].filter(([, text]) => text);
   const written = (kept: string[][]) => kept.map((field) => field.join("")).join("\n\n");
   const isLong = written(fields).length > 3200;
