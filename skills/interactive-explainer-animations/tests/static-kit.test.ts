@@ -83,6 +83,7 @@ test("fades that are longer than their line share it, and a ramp is named after 
 test.each([
   [K.topTicks(-6, 0, 1, 5, 0, 0, [1, 2], P), 5, 2],
   [K.sideTicks(0.5, 10, 1, 5, 0, 0, [1, 2], P, "y"), 8, 2],
+  [K.topTicks(2.1, 3, 0.3, 10, 0, 0, [1, 2], P), 3, 1],
   [K.radialTicks(0, 0, 9, 60, 5, 0, [1, 2], P), 48, 12],
   [K.radialTicks(0, 0, 9, 10, 5, 0, [1, 2], P, 0, Math.PI), 8, 3],
 ])("ticks are counted from zero, case %#", ({ minor, major }, minors, majors) => {
@@ -191,6 +192,12 @@ describe("a route is cut into chunks", () => {
     for (const { points, from, to, ends } of pieces) {
       expect(G.pathLength(points)).toBeCloseTo(to - from + 0.5 * ends.filter((real) => !real).length);
     }
+  });
+
+  test("and no ring is drawn at a loop's seam that does not stand there", () => {
+    const rings = { pitch: 5, phase: 4.5, steps: 1, fade: null };
+    const pieces = T.tubePieces(loop, 1, P, { closed: true, spacing: 2, rings });
+    expect(pieces.map((piece) => piece.rings.length)).toEqual([5, 5]);
   });
 
   test("where it passes through a clamp", () => {

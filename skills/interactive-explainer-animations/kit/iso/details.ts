@@ -122,7 +122,8 @@ function straightTicks(
   draw: (at: number, length: number) => string,
 ): Ticks {
   const ticks = { minor: "", major: "" };
-  for (let index = Math.ceil(from / step), at = index * step; at <= to + 1e-9; at += step, index++) {
+  // 2.1 / 0.3 is a little above 7, and the tick at the very start must not be lost to that.
+  for (let index = Math.ceil(from / step - 1e-9), at = index * step; at <= to + 1e-9; at += step, index++) {
     addTick(ticks, index, every, lengths, (length) => draw(at, length));
   }
   return ticks;

@@ -81,6 +81,18 @@ export function tubePieces(
   const looped = closed && !gaps.length;
   const onRoute = (at: number) => (looped ? ((at % total) + total) % total : clamp(at, 0, total));
   const screenAt = (at: number) => project(pointAlong(line, onRoute(at)));
+  /** A loop's chunk that reaches over the seam shows the rings that stand there, which belong to the other end. */
+  const ringsIn = (lo: number, hi: number, real: [boolean, boolean], options: RingOptions) =>
+    (looped ? [0, total, -total] : [0]).flatMap((turn) =>
+      ringsOf(
+        line,
+        total,
+        radiusAt,
+        P,
+        { lo: Math.max(0, lo + turn), hi: Math.min(total, hi + turn), real },
+        options,
+      ),
+    );
   const reach = Math.max(0.05, Math.min(spacing, total / 4) * 0.5);
 
   const partOf = (from: number, to: number) => {
@@ -134,7 +146,7 @@ export function tubePieces(
           shine: pathOf(ribbon.stripe("shine", stripeFrames), true),
           shade: pathOf(ribbon.stripe("shade", stripeFrames), true),
           edges: joinPaths(ribbon.edges.map((edge) => pathOf(edge))),
-          rings: rings ? ringsOf(line, total, radiusAt, P, { lo, hi, real: [!open0, !open1] }, rings) : [],
+          rings: rings ? ringsIn(lo, hi, [!open0, !open1], rings) : [],
           ringTone: rings?.tone ?? "lo",
           wide,
           mid: pointAlong(line, (from + to) / 2),
