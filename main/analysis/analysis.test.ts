@@ -132,7 +132,12 @@ describe("a review", () => {
       { "apply-review": 1 },
       { used: true, shots: 1, credits: 2, reason: "看图超时，只给了确定性结论" },
     ],
-    [[new Error("文本额度不足")], {}, { used: false, reason: "账户额度不足，已保留本地分析结果" }],
+    [
+      [new Error("文本额度已用完，请补充后再试")],
+      {},
+      { used: false, reason: "账户额度不足，已保留本地分析结果" },
+    ],
+    [[new Error("暂时无法核对账户额度")], {}, { reason: "看图复核中断：暂时无法核对账户额度" }],
     [[], { review: 1 }, { credits: 0, reason: "复核任务生成失败，只给确定性结论" }],
     [[], { "apply-review": 2 }, { used: false, credits: 8, reason: "看图判断没能并入，只给确定性结论" }],
   ])("that goes wrong gives a reason (%#)", async (replies, exits, note) => {

@@ -35,7 +35,11 @@ const REVIEWER = "Kelvo 逆向视频";
 
 const REASONS: [RegExp, string][] = [
   [/NO_KEY|尚未配置|no api key/i, "没有可用的模型 Key，只给了确定性结论"],
-  [/积分|余额|额度|balance|insufficient|quota/i, "账户额度不足，已保留本地分析结果"],
+  // "暂时无法核对账户额度" is no sign that it has run out.
+  [
+    /积分|余额|额度(?:不足|不够|已?用[完尽]|耗尽)|balance|insufficient|quota/i,
+    "账户额度不足，已保留本地分析结果",
+  ],
   [/timeout|超时|ETIMEDOUT/i, "看图超时，只给了确定性结论"],
   [/NO_IMAGE|读不出这些画面/, "画面读不出来，只给了确定性结论"],
 ];

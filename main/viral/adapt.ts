@@ -1,5 +1,6 @@
 import { extractJsonObject } from "../../common/lenient-json";
 import { promptFormatIssue } from "../../common/planning/prompt-format";
+import { spokenLine } from "../../common/planning/replicate/dialogue";
 import { fitShotsToDuration, workshopClipSeconds } from "../../common/planning/replicate/timing";
 import { compileH3Prompt } from "../../common/planning/workshop/product-prompt";
 import type { Adapted, AdaptRequest, PublishCopy } from "../../common/records/viral";
@@ -65,9 +66,10 @@ export async function adaptPromptWithAi(
   );
   const reply = await chat({ model, system: ADAPT_SYSTEM, message, attachments, maxTokens: 4000 });
   const told = extractJsonObject(reply.content) ?? {};
-  const shots = fitShotsToDuration(normalizeShots(told.shots), seconds);
-  const written = textOf(told.h3VideoPrompt);
-  const isUsable = shots.length > 0 || !promptFormatIssue(written);
+  const written = normalizeShots(told.shots).map((shot) => ({ ...shot, spoken: spokenLine(shot.spoken) }));
+  const shots = fitShotsToDuration(written, seconds);
+  const prompt = textOf(told.h3VideoPrompt);
+  const isUsable = shots.length > 0 || !promptFormatIssue(prompt);
   need(isUsable, "模型没有给出可用的分镜，请重试或换个模型", "ADAPT_UNUSABLE");
   const look = lookOf(told);
   const refImages = pictures.map(({ kind }) => ({ kind }));
@@ -75,7 +77,7 @@ export async function adaptPromptWithAi(
     ...look,
     shots,
     h3VideoPrompt:
-      shots.length > 0 ? compileH3Prompt({ ...look, shots, seconds, productName, refImages }) : written,
+      shots.length > 0 ? compileH3Prompt({ ...look, shots, seconds, productName, refImages }) : prompt,
     keyframePrompt: textOf(told.keyframePrompt),
     title: textOf(told.title),
     publishCopy: copyOf(told.publishCopy),

@@ -15,6 +15,12 @@ const linesOf = (dialogue: string | undefined) =>
     .map((line) => line.replace(/[ \t]+/g, " ").trim())
     .filter(Boolean);
 
+const NO_LINE =
+  /^(?:[^:：]{1,14}[:：])?\s*[（(【[]?\s*(?:(?:无|没有)(?:台词|对白|对话|口播|旁白|人声)|无|n\/a)\s*[）)】\]]?\s*[。.]?$/i;
+
+/** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
+export const spokenLine = (line: string) => (NO_LINE.test(line.trim()) ? "" : line);
+
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);
   const entries = lines.flatMap((written) => {

@@ -1,6 +1,7 @@
 import { outermostObject } from "../../lenient-json";
 import { asNumber, cleanText, cutTo, isGiven, isRecord } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
+import { spokenLine } from "./dialogue";
 
 /* Asking a model for new lines at the source's rhythm, and reading its answer. */
 
@@ -86,7 +87,7 @@ export function parseRewriteJson(reply: string | undefined): RewriteReply | null
     const isNumbered = isGiven(index) && Number.isFinite(Number(index));
     return {
       index: isNumbered ? Number(index) : at,
-      text: cleanText(text),
+      text: spokenLine(cleanText(text)),
       beat: cutTo(cleanText(beat), 80),
     };
   });

@@ -90,6 +90,7 @@ describe("a rewrite", () => {
       '好的\n```JSON\n{"shots":[{"index":"2","text":" a\\nb "},{"text":"c"}]}\n```\n```{}```',
       ["2 a b", "1 c"],
     ],
+    ['{"shots":[{"text":"（无台词）"},{"text":"甲：无"},{"text":"无糖的"}]}', ["0 ", "1 ", "2 无糖的"]],
     ['{"shots":[]}', undefined],
     ['{"shots":[{}]} 或 {"shots":[{}]}', undefined],
   ])("is read from %j", (reply, lines) => {

@@ -1,3 +1,4 @@
+import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import { stretchesOf } from "../../../common/planning/seconds";
 import { sanitizeH3Text, trimEndPunct, withinQuotes } from "../../../common/planning/workshop/clauses";
 import type { ProbedShot } from "../../../common/records/decomposition";
@@ -157,7 +158,11 @@ export function normalizeShots(answer: Fields, findings: Findings, last: number)
       subjectAction: safeText(180, shot.subjectAction, "主体保持连贯动作"),
       environmentMotion: safeText(120, shot.environmentMotion, "背景光线与空气保持自然微动"),
       lightingMood: safeText(80, shot.lightingMood, summary.lightingAndColor),
-      spoken: firstText(220, shot.spoken, lines.map(({ text }) => text).join(" ")),
+      spoken: firstText(
+        220,
+        spokenLine(firstText(220, shot.spoken)),
+        lines.map(({ text }) => text).join(" "),
+      ),
       audioCue: firstText(80, shot.audioCue),
       thumbUrl: "",
     };

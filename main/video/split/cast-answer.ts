@@ -1,4 +1,5 @@
 import { outermostObject } from "../../../common/lenient-json";
+import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
 import { clamp, cutTo, isRecord, listOf } from "../../../common/values";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
@@ -62,7 +63,7 @@ function analysisOf(given: unknown): CastAnalysis | null {
   if (!isRecord(given)) return null;
   const spoken = (value: unknown) => {
     const lines = textOf(value).split(/[\r\n]/);
-    const said = lines.map((line) => oneLine(line)).filter(Boolean);
+    const said = lines.map((line) => spokenLine(oneLine(line))).filter(Boolean);
     return cutTo(said.join("\n"), 240);
   };
   const visuals = listOf(given.shotVisuals).map((text) => oneLine(text, 80));

@@ -88,7 +88,7 @@ describe("a model's cast", () => {
       analysis: {
         shotRoles: ["", "收尾"],
         shotVisuals: ["", " "],
-        shotDialogues: ["", "甲： 好\r\n\r\n乙：行"],
+        shotDialogues: ["（无台词）", "甲： 好\r\n\r\n乙：行"],
       },
     });
     expect(scenes).toEqual([
