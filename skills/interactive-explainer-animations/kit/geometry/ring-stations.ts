@@ -34,8 +34,9 @@ export function ringSegments(
   { pitch = 3, twist = 0, cross = false, phase = 0, steps = 16 }: RingOptions,
 ): [RingSample, RingSample][] {
   const margin = twist ? 0 : Math.min(0.35 * pitch, (hi - lo) / 2);
-  const start = real[0] ? lo + margin : lo;
-  const end = real[1] ? hi - margin : hi;
+  // A chunk's overlap can reach past the route, where no ring stands.
+  const start = Math.max(0, real[0] ? lo + margin : lo);
+  const end = Math.min(total, real[1] ? hi - margin : hi);
   if (end <= start) return [];
   const hands = twist && cross ? [1, -1] : [1];
   // Windings lean in from stations outside the span.

@@ -81,17 +81,10 @@ export function tubePieces(
   const looped = closed && !gaps.length;
   const onRoute = (at: number) => (looped ? ((at % total) + total) % total : clamp(at, 0, total));
   const screenAt = (at: number) => project(pointAlong(line, onRoute(at)));
-  /** A loop's chunk that reaches over the seam shows the rings that stand there, which belong to the other end. */
+  /** Over its seam a loop shows the rings of its other end. */
   const ringsIn = (lo: number, hi: number, real: [boolean, boolean], options: RingOptions) =>
     (looped ? [0, total, -total] : [0]).flatMap((turn) =>
-      ringsOf(
-        line,
-        total,
-        radiusAt,
-        P,
-        { lo: Math.max(0, lo + turn), hi: Math.min(total, hi + turn), real },
-        options,
-      ),
+      ringsOf(line, total, radiusAt, P, { lo: lo + turn, hi: hi + turn, real }, options),
     );
   const reach = Math.max(0.05, Math.min(spacing, total / 4) * 0.5);
 
