@@ -1,3 +1,4 @@
+import { hasField } from "../../models/structured-prompt";
 import { lastTagNumber } from "../prompt-format";
 import {
   buildRefRetentionLine,
@@ -42,9 +43,12 @@ export function appendContinuationToStructuredPrompt(
   { tailFrameRef, tailClipRef }: { tailFrameRef?: H3Reference; tailClipRef?: H3Reference } = {},
 ): string {
   let text = prompt.replaceAll("\r", "").trim();
+  const defines = hasField(text, "subject_definitions");
   let number = lastTagNumber(text, "Subject");
   const [frameTag, clipTag] = [tailFrameRef, tailClipRef].map((ref) => {
     if (!ref || text.includes(formatMarker(ref))) return undefined;
+    // A number that stands for nothing would tell the model nothing.
+    if (!defines) return formatMarker(ref);
     const tag = `<Subject ${++number}>`;
     const definition = buildRefSubjectLine(tag, ref);
     text = withEntry(

@@ -64,6 +64,14 @@ describe("a segment's prompt", () => {
     expect(promptFormatIssue(once, [{}])).toBe("");
     expect(continued(once)).toBe(once);
   });
+
+  it("without definitions, names what it continues by itself, once", () => {
+    const continued = (prompt: string) =>
+      compileLongfilmH3Prompt({ shot: { prompt }, refs: tail, isContinuation: true, rawStructured: true });
+    const once = continued("integrated_multimodal_description: 小巷。[Shot 1] 老人站起来。");
+    expect(once).toMatch(/\[Shot 1\] 紧接 @<ref:[^>]+> 结尾瞬间.*对齐 @<ref:last%20frame> /);
+    expect(continued(once)).toBe(once);
+  });
 });
 
 it("keeps voices, then the video, then the most needed pictures", () => {
