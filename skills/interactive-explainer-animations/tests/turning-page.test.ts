@@ -334,6 +334,21 @@ describe("a shader layer", () => {
     expect(problems).toEqual([]);
   });
 
+  test("takes a cover of fewer polygons into shorter arrays", async () => {
+    const { run } = await open("table.html");
+    const seen = await run(`${MOUNTS.svg} figure.set(290);
+      const cover = figure.cover("roller.a", { polygons: 3 });
+      const canvas = stage.appendChild(document.createElement("canvas"));
+      const { gl, draw } = glLayer({ canvas, view: [480, 320], camera: glCamera(data.P), uniforms: ["uCoverCount"],
+        fragment: "uniform float uCoverCount[3]; void main() { gl_FragColor = vec4(uCoverCount[0], uCoverCount[1], uCoverCount[2], 255.0) / 255.0; }" });
+      draw(cover);
+      const pixel = new Uint8Array(4);
+      gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+      return { cover: [...cover.uCoverCount], pixel: [...pixel.subarray(0, 3)] }`);
+    expect(seen.cover[0]).toBeGreaterThan(3);
+    expect(seen.pixel).toEqual(seen.cover);
+  });
+
   test("is in an export that is made some frames later, which is XML and shows the figure", async () => {
     const { run, shot } = await open("table.html");
     await run(`${LAYER} show(170); for (let i = 0; i < 4; i++) await new Promise(requestAnimationFrame)`);

@@ -63,24 +63,26 @@ function linked(gl: WebGLRenderingContext, fragment: string, onError: (log: stri
 function uniformSetter(gl: WebGLRenderingContext, program: WebGLProgram, names: string[]) {
   const places = new Map(names.map((name) => [name, gl.getUniformLocation(program, name)]));
   const widths: Record<number, number> = { [gl.FLOAT_VEC2]: 2, [gl.FLOAT_VEC3]: 3, [gl.FLOAT_VEC4]: 4 };
+  const withoutIndex = (name: string) => name.replace(/\[\d+\]$/, "");
+  // The declared type decides: four numbers may be one vec4 or four floats of an array.
   const elementWidth = new Map<string, number>();
   for (let i = 0; i < gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS); i++) {
     const { name, type } = gl.getActiveUniform(program, i)!;
-    elementWidth.set(name.replace(/\[0\]$/, ""), widths[type] ?? 1);
+    elementWidth.set(withoutIndex(name), widths[type] ?? 1);
   }
   return (values: Uniforms = {}) => {
     for (const [name, value] of Object.entries(values)) {
       const place = places.get(name);
-      if (!place) continue;
       const list =
         value instanceof Float32Array
           ? value
           : Float32Array.from(typeof value === "number" ? [value] : value);
-      const width = list.length > 4 ? (elementWidth.get(name) ?? 1) : list.length;
-      if (width === 1) gl.uniform1fv(place, list);
-      else if (width === 2) gl.uniform2fv(place, list);
+      if (!place || !list.length) continue;
+      const width = elementWidth.get(withoutIndex(name));
+      if (width === 2) gl.uniform2fv(place, list);
       else if (width === 3) gl.uniform3fv(place, list);
       else if (width === 4) gl.uniform4fv(place, list);
+      else gl.uniform1fv(place, list);
     }
   };
 }
