@@ -2,6 +2,7 @@ import { promptMarkers } from "../../models/prompt-tokens";
 import { extractStructuredSections } from "../../models/structured-prompt";
 import { sum } from "../../values";
 import { TEXT_ONLY_FIELDS } from "../prompt-format";
+import { promptPartsOf } from "../prompt-parts";
 import { formatShotClock } from "../seconds";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../subject-map";
 import type { DirectorShot } from "./director-plan";
@@ -146,12 +147,32 @@ function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) 
   };
 }
 
+const handoffOf = (index: number, count: number) =>
+  index < count - 1 ? "硬切衔接下一段人物与场景" : "情绪高点硬切收束";
+
+/** Of a film that was read back in parts, each is a prompt of its own already. */
+function splitParts(prompt: string, modelMax: number): SplitBeat[] | null {
+  const parts = promptPartsOf(prompt);
+  if (parts.length < 2) return null;
+  return parts.flatMap(({ seconds, text }, index) => {
+    const whole = {
+      ...{ seconds, prompt: text, line: extractDialogueFromShotBody(text) },
+      ...{ purpose: `第 ${index + 1} 段`, visualChange: "", handoff: handoffOf(index, parts.length) },
+    };
+    const shorter =
+      seconds > modelMax && splitStructuredPromptLocally({ prompt: text, target: seconds, modelMax });
+    return shorter || [whole];
+  });
+}
+
 /** Null when the prompt has fewer than two shots. */
 export function splitStructuredPromptLocally(asked: {
   prompt: string;
   target: number;
   modelMax: number;
 }): SplitBeat[] | null {
+  const parts = splitParts(asked.prompt, asked.modelMax);
+  if (parts) return parts;
   const whole = readPrompt(asked.prompt);
   if (whole.shots.length < 2) return null;
   const total = Math.max(4, Math.round(asked.target) || 30);
@@ -172,7 +193,7 @@ export function splitStructuredPromptLocally(asked: {
       line: extractDialogueFromShotBody(body),
       purpose: `第 ${index + 1} 段 · ${showsProduct ? shown : "纯剧情冲突蓄水（无产品露出）"}`,
       visualChange: `含 ${shots.length} 个子镜头，已重算段内 00:00 起时间轴${isPureMacro ? "（纯微距隔离全景）" : ""}`,
-      handoff: index < groups.length - 1 ? "硬切衔接下一段人物与场景" : "情绪高点硬切收束",
+      handoff: handoffOf(index, groups.length),
     };
   });
 }

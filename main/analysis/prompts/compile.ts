@@ -1,3 +1,4 @@
+import { joinPromptParts } from "../../../common/planning/prompt-parts";
 import { formatShotClock } from "../../../common/planning/seconds";
 import { trimEndPunct as bare, h3Fields, withinQuotes } from "../../../common/planning/workshop/clauses";
 import type {
@@ -111,15 +112,6 @@ function seedance({ seconds, shots }: Segment, { meta, summary, ...dna }: VideoD
   ].join("\n");
 }
 
-const joined = (segments: PromptSegment[]) =>
-  segments
-    .map(({ index, startSec, endSec, seconds, text }) =>
-      segments.length === 1
-        ? text
-        : `【第 ${index} 段 · ${startSec.toFixed(1)}s–${endSec.toFixed(1)}s（${seconds}秒）】\n${text}`,
-    )
-    .join("\n\n");
-
 /** Every form of prompt out of one reading; no model is asked for any of them. */
 export function compileReversePrompts(dna: VideoDna): ReversePromptResult["prompts"] {
   const planned = groupShotsIntoSegments(dna.shots, dna.meta.analyzeEndSec);
@@ -130,9 +122,9 @@ export function compileReversePrompts(dna: VideoDna): ReversePromptResult["promp
     });
   const segments = { h3T2va: written(h3T2va), h3Ref2va: written(h3Ref2va), seedance: written(seedance) };
   return {
-    h3T2va: joined(segments.h3T2va),
-    h3Ref2va: joined(segments.h3Ref2va),
-    seedance: joined(segments.seedance),
+    h3T2va: joinPromptParts(segments.h3T2va),
+    h3Ref2va: joinPromptParts(segments.h3Ref2va),
+    seedance: joinPromptParts(segments.seedance),
     firstFrame: dna.firstFrameImagePrompt,
     i2v: dna.i2vMotionPrompt,
     segments,

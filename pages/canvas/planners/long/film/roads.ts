@@ -10,6 +10,7 @@ import { type IdeaBeat, ideaRows, leastSegments } from "../../../../../common/pl
 import { referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
+import { promptPartsOf } from "../../../../../common/planning/prompt-parts";
 import { failureOf } from "../../../../../common/values";
 import { closeDialog } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
@@ -45,7 +46,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   const film = { idea: prompt, target, modelMax, mode, isStructured: isStructuredVideoPrompt(prompt) };
   const local: IdeaBeat[] =
     (film.isStructured && splitStructuredPromptLocally({ prompt, target, modelMax })) || [];
-  const least = leastSegments(film);
+  const least = promptPartsOf(prompt).length || leastSegments(film);
   let [beats, storyBible] = [local, draft.storyBible];
 
   if (local.length < least) {
