@@ -83,3 +83,19 @@ test("the one named last speaks, and gets the voice on their line once", () => {
     bindLockedVoicesToPrompt(SPOKEN, voices, 300),
   ]).toEqual([bound, SPOKEN]);
 });
+
+test("a definition without a colon names its person, and a picture's file name nobody", () => {
+  const prompt = `subject_definitions:
+<Subject 1> 来自 @<ref:a> 的短发女人，提供长相，不提供背景
+<Subject 2> 来自 @<ref:b> 的店员，提供长相
+
+detailed_description: [Shot 1] <Subject 1> 说：「一杯热的」 [Shot 2] <Subject 2> 说：「马上来」`;
+  const nodes = [
+    { id: "a", title: "image-17.png" },
+    { id: "b", title: "林夏.png" },
+  ];
+  expect(extractVoiceLockRolesFromPrompt(prompt, nodes).map(({ name }) => name)).toEqual([
+    "短发女人",
+    "林夏",
+  ]);
+});

@@ -38,10 +38,11 @@ const NO_PERSON = /empty\b.*\b(?:environment|plate|room)|Keyframe reference|Feat
 const GENERIC =
   /^(?:|.{25,}|tall|about\s*\d+|protagonist|antagonist|(?:supporting )?character|(?:wo)?man|(?:fe)?male)$/i;
 
-/** "@图2_角色_女主白底" is 女主. */
+/** "@图2_角色_女主白底" is 女主; a picture that has only its file's name is nobody. */
 export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
   (node?.title || node?.name || "")
     .trim()
+    .replace(/^[^\p{Script=Han}]*\.[a-z]\w{2,3}$|\.[a-z]\w{2,3}$/iu, "")
     .replace(/^@?图\s*\d+[_\s·:-]*/, "")
     .replace(/^(?:角色|人物)[_\s·:-]*(?:\d+[_\s·:-]*)?/, "")
     .replace(/(?:白底|定妆|全身)$/, "")
@@ -49,7 +50,8 @@ export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): 
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]) {
   return linesOf(definitions).flatMap((line) => {
-    const [, subject, told] = /<Subject\s*(\d+)>[^:：]*[:：]\s*(.+)/i.exec(line) ?? [];
+    // The colon may be missing, and a picture's marker holds one of its own.
+    const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(line) ?? [];
     if (!told) return [];
     const cleaned = cleanSubjectRoleDesc(told);
     // What it is stands behind the picture that it comes from.
