@@ -24,6 +24,9 @@ function scene() {
 const box = (T: TurnScene, name: string | undefined, [x, y, z]: Vec, [w, d, h]: Vec, more = {}) =>
   T.prism({ name, group: "table", plan: { x, y, w, d, r: 0 }, z, h, ...more });
 
+const lengthOf = (line: [number, number][]) =>
+  line.reduce((sum, [x, y], i) => sum + (i ? Math.hypot(x - line[i - 1][0], y - line[i - 1][1]) : 0), 0);
+
 /** The built scene in one pose. */
 function shown(T: TurnScene, values: Values, previous?: number[]) {
   const prepared = TURN.prepare(JSON.parse(JSON.stringify(T.data)));
@@ -195,6 +198,29 @@ describe("a split", () => {
         expect(linesOf(shown(T, { table }).d(1, "edge")).map(({ length }) => length)).toEqual([2, 2]);
     },
   );
+
+  test.each([
+    ["along", [0, 1, 0]],
+    ["across", [0, 0, 1]],
+  ] as [string, Vec][])("%s a bevelled block leaves its lines as they were", (_, n) => {
+    const lines = (cut: boolean) => {
+      const T = scene();
+      T.group("lid", { parent: "table", hinge: { point: [0, 20, 0], axis: [1, 0, 0], range: [0, 40] } });
+      for (const [group, y] of Object.entries({ table: 0, lid: 20 })) {
+        const part = box(T, group, [0, y, 0], [9, 14, 8], { group, bevel: 1.5 });
+        if (cut) T.split(part, { n, d: n[1] ? y + 5 : 5 });
+      }
+      T.build();
+      return [0, 100, 200, 300].map((table) => {
+        const { d } = shown(T, { table, lid: 25 });
+        const roles = ["edge", "crease", ...Array.from({ length: 6 }, (__, slot) => `v${slot}`)];
+        const drawn = T.parts.flatMap(({ id }) => roles.flatMap((role) => linesOf(d(id, role) ?? "")));
+        return drawn.reduce((sum, line) => sum + lengthOf(line), 0);
+      });
+    };
+    const whole = lines(false);
+    for (const [i, length] of lines(true).entries()) expect(Math.abs(length - whole[i])).toBeLessThan(0.2);
+  });
 });
 
 describe("the build", () => {

@@ -23,8 +23,10 @@ export interface PrismShape extends Body {
   inset: Flat[] | null;
   /** The corners at s0, then those at s1. */
   corners: Point3[];
-  /** By corner: the cuts on which it lies. */
+  /** By corner: the cuts on which it lies. Another half goes on there, so a line would cross one body. */
   onCuts: number[][] | null;
+  cutEnds: boolean[];
+  cutSides: boolean[];
   /** By side; side i runs from corner i to the next. */
   normals: Point3[];
   hasFace: boolean[];
@@ -37,23 +39,44 @@ export const FLOOR: AxisFrame = { o: [0, 0, 0], a: [0, 0, 1], u: [1, 0, 0], v: [
 const PLAN_BANDS = [0.25, 0.5, 0.75];
 const FACING = 1e-6;
 
+/** Whether some cut holds all these corners. */
+const onOneCut = ({ onCuts }: Pick<PrismShape, "onCuts">, corners: number[]) =>
+  !!onCuts?.[corners[0]].some((cut) => corners.every((corner) => onCuts[corner].includes(cut)));
+
 export function preparePrism({ spec, details }: PartOf<"prism">): PrismShape {
   const { F, s0, s1 } = spec.up ? { F: FLOOR, s0: spec.z0, s1: spec.z1 } : spec;
   const ring = pointsOf(spec.ring, spec.ring.length / 2);
   const { normals: plan, faces } = edgeNormals(ring);
   const normals = plan.map(([x, y]) => add3(mul3(F.u, x), mul3(F.v, y)));
+  const n = ring.length;
   const corners = [s0, s1].flatMap((s) => ring.map(([x, y]) => placeIn(F, s, x, y)));
+  const cuts = spec.cuts ?? [];
+  const onCuts = cuts.length
+    ? corners.map((p) => cuts.flatMap((cut, at) => (liesOnCut(p, cut, F) ? [at] : [])))
+    : null;
+  const rims = [0, n].map((end) => times(n, (i) => end + i));
+  const cutSides = ring.map((_, i) => onOneCut({ onCuts }, [i, n + ((i + 1) % n)]));
+  const bisector = (i: number): Flat => {
+    const [x, y] = [plan.at(i - 1)![0] + plan[i][0], plan.at(i - 1)![1] + plan[i][1]];
+    const length = Math.hypot(x, y) || 1;
+    return [x / length, y / length];
+  };
   const inward = ([x, y]: Flat, i: number): Flat => {
-    const [bx, by] = [plan.at(i - 1)![0] + plan[i][0], plan.at(i - 1)![1] + plan[i][1]];
-    const reach = spec.bevel / (Math.hypot(bx, by) || 1);
-    return [x - bx * reach, y - by * reach];
+    let [bx, by] = bisector(i);
+    const before = (i + n - 1) % n;
+    if (cutSides[before] !== cutSides[i]) {
+      // The line runs on into the other half, as far from its side as at the side's other end.
+      const [side, other] = cutSides[i] ? [before, before] : [i, (i + 1) % n];
+      const depth = bisector(other)[0] * plan[side][0] + bisector(other)[1] * plan[side][1];
+      [bx, by] = [plan[side][0] * depth, plan[side][1] * depth];
+    }
+    return [x - bx * spec.bevel, y - by * spec.bevel];
   };
   const axes = [F.a];
   for (const normal of normals)
     if (axes.every((kept) => Math.abs(dot3(kept, normal)) < 0.9995)) axes.push(normal);
-  const cuts = spec.cuts ?? [];
   return {
-    n: ring.length,
+    n,
     up: !!spec.up,
     F,
     s0,
@@ -61,11 +84,11 @@ export function preparePrism({ spec, details }: PartOf<"prism">): PrismShape {
     ring,
     inset: spec.bevel ? ring.map(inward) : null,
     corners,
-    onCuts: cuts.length
-      ? corners.map((p) => cuts.flatMap((cut, at) => (liesOnCut(p, cut, F) ? [at] : [])))
-      : null,
+    onCuts,
+    cutEnds: rims.map((rim) => onOneCut({ onCuts }, rim)),
+    cutSides,
     normals,
-    hasFace: faces,
+    hasFace: faces.map((face, i) => face && !cutSides[i]),
     sharp: plan.map(([x, y], i) => x * plan.at(i - 1)![0] + y * plan.at(i - 1)![1] < Math.cos(0.35)),
     seams: (details?.seams ?? []) as number[],
     cloud: Float64Array.from(corners.flat()),
@@ -115,6 +138,7 @@ function bevelLines(
   aV: number,
   rim: Flat[],
 ): FadedLine[] {
+  if (run.cutEnds[aV >= 0 ? 1 : 0]) return [];
   const s = aV >= 0 ? run.s1 : run.s0;
   const inset = run.inset!.map(([x, y]) => screenOf(cam, placeIn(run.F, s, x, y)));
   const capAlpha = run.up ? 1 : smooth(0.02, 0.2, Math.abs(aV));
@@ -123,8 +147,8 @@ function bevelLines(
   for (const [i, alpha] of alphas.entries()) {
     const before = alphas.at(i - 1)!;
     // Where the bevel ends, a short line joins it to the rim.
-    const end = alpha * (1 - before) + before * (1 - alpha);
-    if (alpha > 0.01)
+    const end = run.cutSides[i] || run.cutSides.at(i - 1) ? 0 : alpha * (1 - before) + before * (1 - alpha);
+    if (alpha > 0.01 && !run.cutSides[i])
       lines.push({ d: pointsPath([inset[i], inset[(i + 1) % run.n]], false), alpha, key: 2 * i });
     if (end > 0.01) lines.push({ d: pointsPath([inset[i], rim[i]], false), alpha: end, key: 2 * i + 1 });
   }
@@ -139,11 +163,11 @@ export function emitPrism(run: RunOf<"prism">, cam: TurnCamera, frame: TurnFrame
   const [far, near] = aV >= 0 ? [0, n] : [n, 0];
   const front = frontCorners(facing);
   const endRing = (end: number) => screen.slice(end, end + n);
-  const frontRim = (end: number) =>
-    pointsPath(
-      front.map((corner) => screen[end + corner]),
-      false,
-    );
+  const frontRim = (end: number) => {
+    const rim = front.map((corner) => screen[end + corner]);
+    const isCut = (j: number) => onOneCut(run, [end + front[j], end + front[j + 1]]);
+    return onCuts ? brokenPath(rim, (j) => j === rim.length - 1 || isCut(j)) : pointsPath(rim, false);
+  };
 
   // Along the far end under the visible sides, and back around the near end.
   const around = front.length
@@ -158,9 +182,7 @@ export function emitPrism(run: RunOf<"prism">, cam: TurnCamera, frame: TurnFrame
   const silhouette = around.map((corner) => screen[corner]);
   frame.d[role.fill] = pointsPath(silhouette, true);
   frame.d[role.edge] = onCuts
-    ? brokenPath(silhouette, (j) =>
-        onCuts[around[j]].some((cut) => onCuts[around[(j + 1) % around.length]].includes(cut)),
-      )
+    ? brokenPath(silhouette, (j) => onOneCut(run, [around[j], around[(j + 1) % around.length]]))
     : frame.d[role.fill];
   setOutline(frame, silhouette, Infinity);
 
@@ -177,7 +199,7 @@ export function emitPrism(run: RunOf<"prism">, cam: TurnCamera, frame: TurnFrame
     frame.w[face] = sliverWidth(sideWidth(screen[n + i], screen[n + next], screen[i]));
   }
 
-  const endSeen = Math.abs(aV) > FACING;
+  const endSeen = Math.abs(aV) > FACING && !run.cutEnds[near ? 1 : 0];
   if (run.up) {
     const { m } = cam;
     setMatrix(frame, role.top, [m[0], m[3], m[1], m[4], ...screenOf(cam, [0, 0, run.s1])]);
@@ -194,7 +216,7 @@ export function emitPrism(run: RunOf<"prism">, cam: TurnCamera, frame: TurnFrame
   if (role.crease !== undefined) {
     let crease = "";
     for (let i = 0; !run.up && i < n; i++) {
-      if (run.sharp[i] && facing[i] > FACING && facing.at(i - 1)! > FACING)
+      if (run.sharp[i] && facing[i] > FACING && facing.at(i - 1)! > FACING && !onOneCut(run, [i, n + i]))
         crease += pointsPath([screen[i], screen[n + i]], false);
     }
     frame.d[role.crease] = run.up ? frontRim(n) : crease + (endSeen ? frontRim(near) : "");
