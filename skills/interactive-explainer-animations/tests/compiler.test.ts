@@ -199,16 +199,21 @@ describe("a split", () => {
     },
   );
 
-  test.each([
-    ["along", [0, 1, 0]],
-    ["across", [0, 0, 1]],
-  ] as [string, Vec][])("%s a bevelled block leaves its lines as they were", (_, n) => {
+  const block = (T: TurnScene, group: string, y: number) =>
+    box(T, group, [0, y, 0], [9, 14, 8], { group, bevel: 1.5 });
+  const capsule = (T: TurnScene, group: string, y: number) =>
+    T.round({ name: group, group, F: { o: [0, y, 4], a: X.a }, s0: 0, s1: 9, r: 4, ends: ["dome", "dome"] });
+  test.each<[string, typeof block | typeof capsule, Vec]>([
+    ["along a bevelled block", block, [0, 1, 0]],
+    ["across a bevelled block", block, [0, 0, 1]],
+    ["across a capsule", capsule, [1, 0, 0]],
+  ])("%s leaves its lines as they were", (_, declare, n) => {
     const lines = (cut: boolean) => {
       const T = scene();
       T.group("lid", { parent: "table", hinge: { point: [0, 20, 0], axis: [1, 0, 0], range: [0, 40] } });
       for (const [group, y] of Object.entries({ table: 0, lid: 20 })) {
-        const part = box(T, group, [0, y, 0], [9, 14, 8], { group, bevel: 1.5 });
-        if (cut) T.split(part, { n, d: n[1] ? y + 5 : 5 });
+        const part = declare(T, group, y);
+        if (cut) T.split(part, { n, d: rays.dot(n, [4, y + 5, 5]) });
       }
       T.build();
       return [0, 100, 200, 300].map((table) => {

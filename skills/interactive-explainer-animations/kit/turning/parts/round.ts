@@ -98,30 +98,45 @@ function domeLimb(geo: FrameGeometry, { s, r, sign }: RoundRim): Flat[] {
   });
 }
 
-/** The outline in stretches, each with whether it is the rim of a cut end. */
-function outlineOf({ rims }: RoundShape, geo: FrameGeometry): [points: Flat[], cut: boolean][] {
+/** The outline, and by edge whether it lies on the rim of a cut end. */
+function outlineOf({ rims }: RoundShape, geo: FrameGeometry): { outline: Flat[]; cut: boolean[] } {
   const [start, finish] = rims;
   const domes = rims.filter(isDome);
-  if (domes.length === 2) return [[[...domeLimb(geo, finish), ...domeLimb(geo, start)], false]];
-  if (domes.length)
-    return [[tightHull([...rimOf(geo, start), ...rimOf(geo, finish), ...domeLimb(geo, domes[0])]), false]];
+  if (domes.length === 2) return { outline: [...domeLimb(geo, finish), ...domeLimb(geo, start)], cut: [] };
+  if (domes.length) {
+    // In halves, so that the points where the sides begin are among them.
+    const ends = rims.map((rim) =>
+      [-0.5, 0.5].flatMap((turn) => {
+        const from = geo.view.phi + turn * Math.PI;
+        return rimOf(geo, rim, { from, to: from + Math.PI });
+      }),
+    );
+    const outline = tightHull([...ends.flat(), ...domeLimb(geo, domes[0])]);
+    const onCut = new Set(ends.filter((_, at) => rims[at].cut).flat());
+    return {
+      outline,
+      cut: outline.map((p, j) => onCut.has(p) && onCut.has(outline[(j + 1) % outline.length])),
+    };
+  }
 
   const cosine = limbCosine(geo, start.nr, start.na);
   const faces = (rim: RoundRim) => rim.sign * geo.view.a > 0;
   if (Math.abs(cosine) >= 1) {
     const rim = cosine <= -1 !== faces(start) ? start : finish;
-    return [[rimOf(geo, rim).slice(0, -1), rim.cut]];
+    const outline = rimOf(geo, rim).slice(0, -1);
+    return { outline, cut: outline.map(() => rim.cut) };
   }
   const [low, high] = [geo.view.phi - Math.acos(cosine), geo.view.phi + Math.acos(cosine)];
   // An end that faces the viewer shows its far side, the other its near side.
-  const [first, second] = rims.map((rim) =>
+  const arcs = rims.map((rim) =>
     rimOf(geo, rim, faces(rim) ? { from: high, to: low + TAU } : { from: low, to: high }),
   );
-  if (faces(start) === faces(finish)) second.reverse();
-  return [
-    [first, start.cut],
-    [second, finish.cut],
-  ];
+  if (faces(start) === faces(finish)) arcs[1].reverse();
+  // The joins between the two arcs are the sides, which are drawn even when both ends are cut.
+  return {
+    outline: arcs.flat(),
+    cut: arcs.flatMap((arc, at) => arc.map((_, j) => rims[at].cut && j + 1 < arc.length)),
+  };
 }
 
 export function emitRound(run: RunOf<"round">, cam: TurnCamera, frame: TurnFrame) {
@@ -137,16 +152,9 @@ export function emitRound(run: RunOf<"round">, cam: TurnCamera, frame: TurnFrame
   }
   setSheets(frame, run, sheets);
 
-  const stretches = outlineOf(run, geo);
-  const outline = stretches.length > 1 ? stretches[0][0].concat(stretches[1][0]) : stretches[0][0];
+  const { outline, cut } = outlineOf(run, geo);
   frame.d[role.fill] = frame.d[role.edge] = pointsPath(outline, true);
-  if (stretches.some(([, cut]) => cut)) {
-    // The joins between two stretches are the sides, which are drawn even when both ends are cut.
-    const skipped = stretches.flatMap(([points, cut]) =>
-      points.map((_, j) => cut && (j + 1 < points.length || stretches.length === 1)),
-    );
-    frame.d[role.edge] = brokenPath(outline, (edge) => skipped[edge]);
-  }
+  if (cut.includes(true)) frame.d[role.edge] = brokenPath(outline, (edge) => cut[edge]);
   setOutline(frame, outline);
   emitEnds(frame, run, geo, rims, run.capCount);
   emitSeams(frame, run, geo, run.seams);
