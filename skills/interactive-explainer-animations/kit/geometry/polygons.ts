@@ -98,6 +98,17 @@ export function edgeNormals(ring: readonly Plane[]): { normals: Plane[]; faces: 
   };
 }
 
+/** By corner, the outward direction halfway between its two edges. An edge without length is passed over. */
+export function cornerNormals({ normals, faces }: ReturnType<typeof edgeNormals>): Plane[] {
+  return normals.map((normal, i) => {
+    const before = normals.at(i - 1)!;
+    const after = faces[i] ? normal : normals[(i + 1) % normals.length];
+    const [x, y] = [before[0] + after[0], before[1] + after[1]];
+    const length = Math.hypot(x, y) || 1;
+    return [x / length, y / length];
+  });
+}
+
 export function distanceToEdge([x, y]: Flat, a: Flat, b: Flat): number {
   const dx = b[0] - a[0];
   const dy = b[1] - a[1];

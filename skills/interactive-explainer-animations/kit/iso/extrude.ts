@@ -1,7 +1,7 @@
 import { type Projection, towardViewer } from "../geometry/camera";
 import { clamp, times } from "../geometry/numbers";
 import { pathOf, type SolidPaths } from "../geometry/path-text";
-import { along, convexHull, edgeNormals, oriented, runsOf } from "../geometry/polygons";
+import { along, convexHull, cornerNormals, edgeNormals, oriented, runsOf } from "../geometry/polygons";
 import type { Flat, Plane } from "../geometry/vectors";
 import { lifted } from "./placing";
 import { circleRing, type Plan, roundedPlan } from "./plans";
@@ -33,7 +33,8 @@ export function extrude(
   P: Projection,
   { convex = true, bevel = 0 }: ExtrudeOptions = {},
 ): SolidPaths {
-  const { normals, faces } = edgeNormals(ring);
+  const edges = edgeNormals(ring);
+  const { normals, faces } = edges;
   const facing = facingEdges(normals, P);
   const front = runsOf(facing);
   const top = lifted(ring, z + height, P);
@@ -68,12 +69,8 @@ export function extrude(
     shades,
   };
   if (bevel > 0) {
-    const moved = ring.map(([x, y], i): Plane => {
-      const nx = normals[before(i)][0] + normals[i][0];
-      const ny = normals[before(i)][1] + normals[i][1];
-      const length = Math.hypot(nx, ny) || 1;
-      return [x - (nx / length) * bevel, y - (ny / length) * bevel];
-    });
+    const outward = cornerNormals(edges);
+    const moved = ring.map(([x, y], i): Plane => [x - outward[i][0] * bevel, y - outward[i][1] * bevel]);
     const inner = lifted(moved, z + height, P);
     paths.bevel = front
       .map((run) => pathOf(run.map((i, j) => (j && j < run.length - 1 ? inner[i] : top[i]))))

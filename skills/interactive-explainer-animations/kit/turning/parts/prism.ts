@@ -1,7 +1,7 @@
 import { type AxisFrame, placeIn } from "../../geometry/frames";
 import { BANDS } from "../../geometry/light";
 import { times } from "../../geometry/numbers";
-import { edgeNormals } from "../../geometry/polygons";
+import { cornerNormals, edgeNormals } from "../../geometry/polygons";
 import { add3, dot3, type Flat, mul3, type Point3 } from "../../geometry/vectors";
 import type { PartOf } from "../data";
 import { sliverWidth, smooth, toneLevel } from "../levels";
@@ -46,7 +46,8 @@ const onOneCut = ({ onCuts }: Pick<PrismShape, "onCuts">, corners: number[]) =>
 export function preparePrism({ spec, details }: PartOf<"prism">): PrismShape {
   const { F, s0, s1 } = spec.up ? { F: FLOOR, s0: spec.z0, s1: spec.z1 } : spec;
   const ring = pointsOf(spec.ring, spec.ring.length / 2);
-  const { normals: plan, faces } = edgeNormals(ring);
+  const edges = edgeNormals(ring);
+  const { normals: plan, faces } = edges;
   const normals = plan.map(([x, y]) => add3(mul3(F.u, x), mul3(F.v, y)));
   const n = ring.length;
   const corners = [s0, s1].flatMap((s) => ring.map(([x, y]) => placeIn(F, s, x, y)));
@@ -56,18 +57,14 @@ export function preparePrism({ spec, details }: PartOf<"prism">): PrismShape {
     : null;
   const rims = [0, n].map((end) => times(n, (i) => end + i));
   const cutSides = ring.map((_, i) => onOneCut({ onCuts }, [i, n + ((i + 1) % n)]));
-  const bisector = (i: number): Flat => {
-    const [x, y] = [plan.at(i - 1)![0] + plan[i][0], plan.at(i - 1)![1] + plan[i][1]];
-    const length = Math.hypot(x, y) || 1;
-    return [x / length, y / length];
-  };
+  const outward = cornerNormals(edges);
   const inward = ([x, y]: Flat, i: number): Flat => {
-    let [bx, by] = bisector(i);
+    let [bx, by] = outward[i];
     const before = (i + n - 1) % n;
     if (cutSides[before] !== cutSides[i]) {
       // The line runs on into the other half, as far from its side as at the side's other end.
       const [side, other] = cutSides[i] ? [before, before] : [i, (i + 1) % n];
-      const depth = bisector(other)[0] * plan[side][0] + bisector(other)[1] * plan[side][1];
+      const depth = outward[other][0] * plan[side][0] + outward[other][1] * plan[side][1];
       [bx, by] = [plan[side][0] * depth, plan[side][1] * depth];
     }
     return [x - bx * spec.bevel, y - by * spec.bevel];
