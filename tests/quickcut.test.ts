@@ -135,7 +135,6 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
   expect(errors).toEqual([]);
 
   await program.restart();
-  await page.close();
   page = await program.page();
   await openProject(page, "短片");
   editor = await openEditor(page);

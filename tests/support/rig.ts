@@ -132,6 +132,7 @@ export async function startProgram(
   }
 
   await start();
+  const pages: Page[] = [];
   let calls = 0;
   return {
     userData,
@@ -156,6 +157,7 @@ export async function startProgram(
     waitForOutput,
     async page() {
       const page = await browser.newPage();
+      pages.push(page);
       page.setDefaultTimeout(PATIENCE);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
       await page.goto(address, { waitUntil: "load" });
@@ -171,6 +173,8 @@ export async function startProgram(
     },
     async restart() {
       await end("SIGKILL");
+      // Its windows end with the program; an old page would connect again and work beside the new one.
+      await Promise.all(pages.splice(0).map((page) => page.close().catch(() => undefined)));
       await start();
     },
     async dispose() {
