@@ -107,6 +107,8 @@ export async function sendWebhook(
       method: "POST",
       headers: { "Content-Type": "application/json; charset=utf-8" },
       body: JSON.stringify(buildWebhookPayload(type, event, secret, { nowMs })),
+      // Followed, a redirect becomes the reading of some page, whose success would pass for a delivery.
+      redirect: "manual",
       signal: AbortSignal.timeout(Math.max(1000, Number(timeoutMs) || 10_000)),
     });
     const body = await beginningOf(response).catch(() => "");

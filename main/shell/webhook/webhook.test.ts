@@ -1,4 +1,6 @@
 import { createHmac } from "node:crypto";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, test, vi } from "vitest";
 import { buildWebhookPayload, detectWebhookType, sendWebhook, validateWebhookUrl } from ".";
 
@@ -108,4 +110,27 @@ test.each([
 ])("case %#: what %s answers is told as it is", async (url, answer, error) => {
   const { result } = await send(url, answer);
   expect(result.ok ? "" : result.error).toBe(error);
+});
+
+test("a notice that was sent elsewhere is not delivered", async () => {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    if (request.url === "/hook") response.writeHead(302, { location: "/login" });
+    response.end();
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  try {
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook`;
+    expect(await sendWebhook({ url, event })).toEqual({
+      ok: false,
+      status: 302,
+      type: "custom",
+      error: "HTTP 302",
+    });
+    expect(asked).toEqual(["POST /hook"]);
+  } finally {
+    server.close();
+    server.closeAllConnections();
+  }
 });
