@@ -29,6 +29,14 @@ test.each<[string, string, GuardRequest, string]>([
   ["a keyframe as the place", "[Scene] @图1", { refs: [plate] }, ""],
   ["a place as the speaker", "[Subject 1] @<ref:s>", { refs: [scene] }, "R03"],
   ["a definition at odds with its picture", "<Subject 1>: Character from @图1", { refs: [scene] }, "R03"],
+  ["one without a colon", "subject_definitions:\n<Subject 1> Character from @图1", { refs: [scene] }, "R03"],
+  ["what a subject does", "detailed_description:\n<Subject 1> is a character at @图1", { refs: [scene] }, ""],
+  [
+    "the speaker of an optimised prompt",
+    `subject_definitions: <Subject 1> 来自 @图1 的林夏，提供长相\ndetailed_description:\n${SPOKEN.split("\n")[1]}`,
+    { refs: [character] },
+    "",
+  ],
   [
     "what a definition denies",
     "<Subject 1>: Scene plate from @图1, does not include any character.",

@@ -8,6 +8,7 @@ import {
   type Slot,
   slotsOf,
   spokenQuotes,
+  subjectDefinitions,
 } from "./reading";
 import { checkReferences } from "./references";
 import { type Issue, type Report, slotList } from "./report";
@@ -82,9 +83,10 @@ export function preflightVideoPrompt(request: GuardRequest = {}): GuardReport {
     }
     const quotes = spokenQuotes(prompt);
     const sections = parseSections(prompt);
+    const definitions = subjectDefinitions(prompt, sections);
     const tokens = extractRefTokens(prompt, mapping);
-    if (isCounted) checkReferences({ prompt, mapping, sections, tokens }, report);
-    checkWording({ prompt, sections, quotes }, report);
+    if (isCounted) checkReferences({ mapping, sections, definitions, tokens }, report);
+    checkWording({ prompt, sections, definitions, quotes }, report);
     checkDialogue({ ...request, prompt, quotes }, report);
   } else report.error("R00", "提示词为空");
   return {

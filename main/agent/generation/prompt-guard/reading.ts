@@ -90,6 +90,29 @@ export function parseSections(prompt: string): Section[] {
   });
 }
 
+/** A line that says who a subject is. */
+export interface Definition {
+  number: number;
+  body: string;
+  /** Where its body stands. */
+  start: number;
+}
+
+/** In their own field the colon may be missing; elsewhere it tells a definition from what a subject does. */
+export function subjectDefinitions(prompt: string, sections: Section[]): Definition[] {
+  const lines = prompt.matchAll(
+    /^[ \t]*(?:subject_definitions[ \t]*:[ \t]*)?<Subject\s*(\d+)\s*>[ \t]*([:：])?(.*)$/gim,
+  );
+  const fields = sections.filter(({ tag }) => tag.toLowerCase() === "subject_definitions");
+  return [...lines]
+    .filter(({ index, 2: colon }) => colon || fields.some(({ start, end }) => index >= start && index < end))
+    .map(({ index, 0: line, 1: number, 3: body }) => ({
+      number: Number(number),
+      body,
+      start: index + line.length - body.length,
+    }));
+}
+
 /** Labels first, then the tokens that name a node. */
 export function extractRefTokens(prompt: string, slots: Slot[]): RefToken[] {
   const labels = [...prompt.matchAll(/@图\s*(\d+)/g)].map((match) => ({

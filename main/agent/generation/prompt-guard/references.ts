@@ -1,10 +1,10 @@
-import type { RefToken, Role, Section, Slot } from "./reading";
+import type { Definition, RefToken, Role, Section, Slot } from "./reading";
 import { type Report, slotList } from "./report";
 
 interface Reading {
-  prompt: string;
   mapping: Slot[];
   sections: Section[];
+  definitions: Definition[];
   tokens: RefToken[];
 }
 
@@ -37,10 +37,12 @@ const DECLARED: [Role, RegExp][] = [
 ];
 const NEGATED =
   /\b(?:does not|do not|doesn't|don't|never|cannot|without|not)\s+(?:provide|include|contain|show|depict|feature|add|carry)[^.;]*/gi;
-const DEFINITION = /^[ \t]*<Subject\s*0*(\d+)\s*>\s*[:：](.*)$/gim;
 
 /** Labels and tokens must name the pictures that they mean. */
-export function checkReferences({ prompt, mapping, sections, tokens }: Reading, { error, warn }: Report) {
+export function checkReferences(
+  { mapping, sections, definitions, tokens }: Reading,
+  { error, warn }: Report,
+) {
   const count = mapping.length;
   for (const { raw, slot, fromLabel } of tokens) {
     if (slot >= 1 && slot <= count) continue;
@@ -84,11 +86,9 @@ export function checkReferences({ prompt, mapping, sections, tokens }: Reading, 
       );
     }
   }
-  for (const line of prompt.matchAll(DEFINITION)) {
-    const [, number, body] = line;
+  for (const { number, body, start } of definitions) {
     const said = body.replace(NEGATED, "");
     const kind = DECLARED.find(([, pattern]) => pattern.test(said))?.[0];
-    const start = line.index + line[0].length - body.length;
     const inBody = tokens.filter(({ index }) => index >= start && index < start + body.length);
     for (const token of kind ? inBody : []) {
       const actual = misfit(token, kind!);

@@ -1,4 +1,4 @@
-import type { Quote, Section } from "./reading";
+import type { Definition, Quote, Section } from "./reading";
 import { clipText, type Report } from "./report";
 
 const CUE_WINDOW = 260;
@@ -28,7 +28,12 @@ const POSITIVE =
 
 /** Where lines stand, who speaks them and in what language; and words that do the opposite of what they say. */
 export function checkWording(
-  { prompt, sections, quotes }: { prompt: string; sections: Section[]; quotes: Quote[] },
+  {
+    prompt,
+    sections,
+    definitions,
+    quotes,
+  }: { prompt: string; sections: Section[]; definitions: Definition[]; quotes: Quote[] },
   { error, warn }: Report,
 ) {
   for (const { text, index } of quotes) {
@@ -49,10 +54,9 @@ export function checkWording(
     );
   }
 
-  const definitions = [...prompt.matchAll(/^[ \t]*<Subject\s*(\d+)\s*>\s*[:：]/gim)];
   const defined = new Set([
     ...sections.filter(({ kind }) => kind === "subject").map(({ number }) => number),
-    ...definitions.map(([, number]) => Number(number)),
+    ...definitions.map(({ number }) => number),
   ]);
   for (const { text, index } of quotes) {
     const before = prompt.slice(Math.max(0, index - SPEAKER_WINDOW), index);
