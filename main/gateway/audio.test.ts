@@ -57,7 +57,7 @@ test("speech is submitted once, followed at its address, and saved with the form
   expect(done).toMatchObject({ state: "succeeded", credits: 2, durationSec: 3, files: [{ kind: "audio" }] });
   expect(done.files[0].name).toMatch(/^audio-.*\.mp3$/);
   expect(readFileSync(done.files[0].filePath, "utf8")).toBe("song");
-  expect((await getAudioTask(POLL)).files[0].name).toMatch(/\.wav$/);
+  expect((await getAudioTask(POLL)).files).toEqual(done.files);
 });
 
 test.each([

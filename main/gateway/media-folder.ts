@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { link, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
@@ -91,6 +91,19 @@ export function createMediaFolder(folder: string) {
       writeFile(filePath, bytes, { flag: "wx" }),
     );
 
+  async function saveOnce(
+    key: string,
+    prefix: string,
+    save: (prefix: string) => Promise<SavedMediaFile>,
+  ): Promise<SavedMediaFile> {
+    const marked = `${prefix}-${createHash("sha256").update(key).digest("hex").slice(0, 20)}`;
+    const names = await readdir(folder).catch(() => []);
+    const name = names.find((one) => one.startsWith(`${marked}-`));
+    if (!name) return save(marked);
+    const filePath = join(folder, name);
+    return { name, filePath, mediaUrl: mediaAddress(name), bytes: (await stat(filePath)).size };
+  }
+
   async function serve(request: Request): Promise<Response> {
     const name = basename(decodeURIComponent(new URL(request.url).pathname));
     const file = join(folder, name);
@@ -125,6 +138,7 @@ export function createMediaFolder(folder: string) {
     mediaDir: () => folder,
     addFile,
     saveMedia,
+    saveOnce,
     serveMedia: (request: Request) =>
       serve(request).catch(() => new Response("Bad request", { status: 400 })),
   };

@@ -145,21 +145,22 @@ export function createSpeech(options: SpeechOptions) {
     return path + address.search;
   }
 
-  async function saveResult(output: Fields, requested: string | undefined): Promise<SavedMediaFile> {
+  async function saveResult(
+    output: Fields,
+    requested: string | undefined,
+    prefix: string,
+  ): Promise<SavedMediaFile> {
     const audio = isRecord(output.audio) ? output.audio : {};
     const address = output.audio_url || output.url || audio.url;
     const format = output.format || audio.format;
     const extension = audioExtension(format || address) || audioExtension(requested) || ".wav";
-    if (address) {
-      const file = await media.downloadToMedia(String(address), "audio", extension, DOWNLOAD_TIMEOUT);
-      return { ...file, kind: "audio" };
-    }
+    if (address) return media.downloadToMedia(String(address), prefix, extension, DOWNLOAD_TIMEOUT);
     const inline = output.audio_base64 || output.audio_data || audio.data;
     if (!inline) {
       throw new MiraboError("音频任务成功但没有返回音频文件", { code: "EMPTY_RESULT" });
     }
     const bytes = Buffer.from(trimmedText(inline).replace(/^data:audio\/[^,]*,/i, ""), "base64");
-    return { ...(await media.saveMedia(bytes, "audio", extension)), kind: "audio" };
+    return media.saveMedia(bytes, prefix, extension);
   }
 
   async function getAudioTaskUncached(pollUrl: string): Promise<MiraboAudioTask> {
@@ -181,7 +182,10 @@ export function createSpeech(options: SpeechOptions) {
       files: [],
     };
     if (["succeeded", "success", "completed"].includes(state)) {
-      result.files = [await saveResult(output, formats.get(pollUrl))];
+      const file = await media.saveOnce(`${config.readConfig().baseUrl} ${pollUrl}`, "audio", (prefix) =>
+        saveResult(output, formats.get(pollUrl), prefix),
+      );
+      result.files = [{ ...file, kind: "audio" }];
       formats.delete(pollUrl);
     } else if (failed || state === "cancelled" || state === "canceled") {
       formats.delete(pollUrl);

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { createTestCore, startGateway } from "./gateway.fixture";
 import { createTasks, type ProviderTask } from "./tasks";
@@ -9,7 +9,8 @@ async function connect(task: (url: string) => unknown, queryProvider: any = () =
   );
   const core = createTestCore(gateway.url);
   core.config.writeConfig({ apiKeys: ["k"] });
-  return { ...core, gateway, tasks: createTasks({ ...core, queryProvider }) };
+  const start = () => createTasks({ ...core, queryProvider });
+  return { ...core, gateway, start, tasks: start() };
 }
 
 test.each([
@@ -17,7 +18,7 @@ test.each([
   ["a single result", { url: "/x" }, ["asset"]],
   ["images under their older name", { images: ["/a"], url: "/x" }, ["image"]],
 ])("%s are in the media folder when the task is answered", async (_, output, kinds) => {
-  const { tasks } = await connect((url) => ({
+  const { tasks, start, media } = await connect((url) => ({
     task: {
       state: "succeeded",
       mirabo: { credits: 3 },
@@ -30,8 +31,10 @@ test.each([
   expect(files.map(({ kind }) => kind)).toEqual(kinds);
   expect(readFileSync(files[0].filePath, "utf8")).toMatch(/^bytes of \/[vax]$/);
   expect(credits).toBe(3);
-  // Whoever asks next gets the same files, not copies.
-  expect((await tasks.getTask("t")).files).toEqual(files);
+  // Whoever asks next gets the same files, not copies; also after a kill that left nothing but them.
+  expect((await start().getTask("t")).files).toEqual(files);
+  expect(readdirSync(media.mediaDir())).toHaveLength(files.length);
+  expect((await tasks.getTask("other")).files[0].name).not.toBe(files[0].name);
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { at, type Fields, fieldsOf, numberOrNull, textOrNull } from "../../common/values";
 import { billingOf } from "./billing";
 import { MiraboError, taskErrorOf } from "./errors";
@@ -8,7 +7,6 @@ import type {
   GatewayRequests,
   MediaFolder,
   MiraboTask,
-  SavedMediaFile,
   TaskFile,
 } from "./types";
 
@@ -29,14 +27,12 @@ export interface TasksOptions {
   queryProvider(taskKey: string, gateway?: { baseUrl: string; token: string }): Promise<ProviderTask>;
 }
 
-const FETCHED_KEPT = 200;
 const QUERY_TIMEOUT = 60_000;
 /** The gateway fetches a long clip from upstream while the request waits. */
 const RECOVER_TIMEOUT = 420_000;
 const VIDEO_TIMEOUT = 300_000;
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
-const kept = (file: SavedMediaFile, kind: TaskFile["kind"]): TaskFile => ({ ...file, kind });
 
 function requiredId(taskId: unknown): string {
   const id = String(taskId ?? "").trim();
@@ -46,32 +42,20 @@ function requiredId(taskId: unknown): string {
 
 /** Follows submitted tasks; whoever asks for a finished one gets its files already in the media folder. */
 export function createTasks({ config, requests, media, queryProvider }: TasksOptions) {
-  const fetched = new Map<string, TaskFile[]>();
-
-  async function download(output: Fields): Promise<TaskFile[]> {
-    const files: TaskFile[] = [];
-    if (isText(output.video_url)) {
-      files.push(
-        kept(await media.downloadToMedia(output.video_url, "video", ".mp4", VIDEO_TIMEOUT), "video"),
-      );
-    }
-    const images = [output.urls, output.images].find(Array.isArray) ?? [];
-    for (const address of images.filter(isText)) {
-      files.push(kept(await media.downloadToMedia(address, "image", ".png"), "image"));
-    }
-    if (!files.length && isText(output.url)) {
-      files.push(kept(await media.downloadToMedia(output.url, "asset", ".png"), "asset"));
-    }
-    return files;
-  }
-
   /** The ledger and a page may both learn of a success, one after the other. */
-  async function once(taskId: string, fetchFiles: () => Promise<TaskFile[]>): Promise<TaskFile[]> {
-    const known = fetched.get(taskId);
-    if (known?.length && known.every(({ filePath }) => existsSync(filePath))) return known;
-    const files = await fetchFiles();
-    fetched.set(taskId, files);
-    for (const old of [...fetched.keys()].slice(0, -FETCHED_KEPT)) fetched.delete(old);
+  async function download(taskId: string, output: Fields): Promise<TaskFile[]> {
+    const files: TaskFile[] = [];
+    async function add(kind: TaskFile["kind"], address: string, extension: string, timeout?: number) {
+      const key = [config.readConfig().baseUrl, taskId, files.length].join(" ");
+      const file = await media.saveOnce(key, kind, (prefix) =>
+        media.downloadToMedia(address, prefix, extension, timeout),
+      );
+      files.push({ ...file, kind });
+    }
+    if (isText(output.video_url)) await add("video", output.video_url, ".mp4", VIDEO_TIMEOUT);
+    const images = [output.urls, output.images].find(Array.isArray) ?? [];
+    for (const address of images.filter(isText)) await add("image", address, ".png");
+    if (!files.length && isText(output.url)) await add("asset", output.url, ".png");
     return files;
   }
 
@@ -97,7 +81,7 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
       elapsedMs: null,
       error: answer.error ?? null,
       // Result links are signed; a key beside the signature would make the storage refuse them.
-      files: address ? await once(taskKey, () => download({ video_url: address })) : [],
+      files: address ? await download(taskKey, { video_url: address }) : [],
     };
   }
 
@@ -127,7 +111,7 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
       budget: billingOf(task).budget,
       elapsedMs: numberOrNull(output.elapsed_ms),
       error: taskErrorOf(task, failed, "任务失败"),
-      files: state === "succeeded" ? await once(id, () => download(output)) : [],
+      files: state === "succeeded" ? await download(id, output) : [],
     };
   }
 

@@ -158,6 +158,15 @@ export interface MediaFolder {
   mediaDir(): string;
   addFile(name: string, write: (filePath: string) => Promise<unknown>): Promise<SavedMediaFile>;
   saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile>;
+  /**
+   * Saves what is known by a key, unless its file is there: a program that was killed before it noted a result finds it
+   * when it asks again.
+   */
+  saveOnce(
+    key: string,
+    prefix: string,
+    save: (prefix: string) => Promise<SavedMediaFile>,
+  ): Promise<SavedMediaFile>;
   downloadToMedia(
     url: string,
     prefix: string,
