@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { runProgram } from "../base/run-program";
+import { temporaryFolder } from "../base/work-files";
 
 export interface ImageBudget {
   maxBytes: number;
@@ -50,7 +50,7 @@ export function createImageCompression(ffmpegPath: () => string) {
   /** The picture library reads no BMP. ffmpeg is held to that format: others can name further files. */
   async function readable(bytes: Uint8Array): Promise<Uint8Array> {
     if (Buffer.from(bytes.subarray(0, 2)).toString("latin1") !== "BM") return bytes;
-    const folder = await mkdtemp(join(tmpdir(), "kelvo-ref-"));
+    const folder = await temporaryFolder("ref");
     try {
       const [input, output] = [join(folder, "in"), join(folder, "out.png")];
       await writeFile(input, bytes);

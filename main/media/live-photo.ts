@@ -3,10 +3,11 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import type { LivePhoto, LivePhotoRequest } from "../../common/records/media";
 import type { Pictures } from "../../host";
 import { fileNameFrom, mediaName } from "../base/media-names";
+import { temporaryFile } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
-import { type Materials, temporaryFile } from "./material";
+import type { Materials } from "./material";
 import { motionMark, withPairMark } from "./photo-marks";
 
 export interface LivePhotoOptions {
@@ -72,7 +73,7 @@ export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: L
       const box = `${size.width}:${size.height}`;
       const shape = `scale=${box}:force_original_aspect_ratio=increase,crop=${box},setsar=1`;
       const settings = ["-vf", shape, "-c:v", "libx264", "-pix_fmt", "yuv420p", "-movflags", "+faststart"];
-      const film = temporaryFile("kelvo-live", ".mp4");
+      const film = temporaryFile("live", ".mp4");
       try {
         const packed = await materials.withMaterial(request.video, async (video) => {
           await convert([...from(video), "-map", "0:V:0", "-t", String(seconds), ...settings, film]);

@@ -1,9 +1,8 @@
-import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { isAbsolute, join, resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { temporaryFile } from "../base/work-files";
 import { mediaFile } from "../gateway/local-paths";
 import { type Fetch, fetchFile } from "./fetch-file";
 
@@ -24,9 +23,6 @@ export interface Material {
   /** A copy made for the caller, who deletes it. */
   temp: boolean;
 }
-
-export const temporaryFile = (prefix: string, extension: string) =>
-  join(tmpdir(), `${prefix}-${Date.now()}-${randomBytes(4).toString("hex")}${extension}`);
 
 const pictureExtension = (type: string) =>
   [".png", ".webp", ".gif"].find((extension) => type.includes(extension.slice(1))) ?? ".jpg";
@@ -57,7 +53,7 @@ export function createMaterials(options: MaterialOptions) {
       fetch: request,
       timeout: downloadMs,
       maxBytes: downloadMax,
-      fileFor: (type) => temporaryFile("kelvo-see", type.includes("video") ? ".mp4" : pictureExtension(type)),
+      fileFor: (type) => temporaryFile("see", type.includes("video") ? ".mp4" : pictureExtension(type)),
     });
     return { filePath, temp: true };
   }
@@ -69,7 +65,7 @@ export function createMaterials(options: MaterialOptions) {
     if (data) {
       const type = data[1].toLowerCase();
       const extension = /mp4|quicktime|webm/.test(type) ? ".mp4" : pictureExtension(type);
-      const filePath = temporaryFile("kelvo-see", extension);
+      const filePath = temporaryFile("see", extension);
       await writeFile(filePath, Buffer.from(value.slice(data[0].length), "base64"), { flag: "wx" });
       return { filePath, temp: true };
     }

@@ -1,10 +1,10 @@
-import { mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { runProgram } from "../base/run-program";
+import { temporaryFile, temporaryFolder } from "../base/work-files";
 import { toDataUrl, upright } from "../gateway/image-compression";
 import { createFfmpeg, from } from "./ffmpeg";
-import { type Materials, temporaryFile } from "./material";
+import type { Materials } from "./material";
 
 export interface SightOptions {
   materials: Materials;
@@ -88,7 +88,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       if (small && TYPES[extension]) return toDataUrl(await readFile(filePath), TYPES[extension]);
       throw noFfmpeg();
     }
-    const output = temporaryFile("kelvo-see", ".jpg");
+    const output = temporaryFile("see", ".jpg");
     try {
       const scale = `scale=min(${IMAGE_MAX_WIDTH}\\,iw):-2`;
       await run(ffmpeg, ["-y", ...from(filePath), "-vf", scale, "-frames:v", "1", "-q:v", "4", output]);
@@ -106,7 +106,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     if (!ffmpeg) throw noFfmpeg();
     const span = Math.min((await factsOf(filePath))?.seconds || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
     const rate = Math.min(2, Math.max(0.2, VIDEO_FRAME_COUNT / Math.max(span, 1)));
-    const folder = await mkdtemp(join(tmpdir(), "kelvo-see-frames-"));
+    const folder = await temporaryFolder("see-frames");
     try {
       const filter = `fps=${rate.toFixed(3)},scale=640:-2`;
       const frames = ["-frames:v", String(VIDEO_FRAME_COUNT), "-q:v", "5", join(folder, "f_%02d.jpg")];
@@ -130,7 +130,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     const rate = Math.min(2.5, Math.max(0.08, frameCount / span)).toFixed(3);
     const stamp = "drawtext=text='%{pts\\:hms}':x=8:y=8:fontsize=20:fontcolor=white";
     const stamped = `${stamp}:box=1:boxcolor=black@0.72:boxborderw=4`;
-    const output = temporaryFile("kelvo-grid", ".jpg");
+    const output = temporaryFile("grid", ".jpg");
     const draw = (...marks: string[]) => {
       const scale = `scale=${columns > 3 ? 360 : 440}:-2`;
       const filter = [`fps=${rate}`, scale, ...marks, `tile=${columns}x${rows}:padding=4:color=black`].join();

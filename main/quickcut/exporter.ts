@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
-import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ExportedCut, ExportProgress } from "../../common/channels/quickcut";
 import { type Clip, FPS, outputSizeOf } from "../../common/quickcut/clips";
 import { fieldsOf, reasonOf } from "../../common/values";
 import type { Host } from "../../host";
 import { mediaName } from "../base/media-names";
+import { temporaryFolder } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError } from "../media/errors";
 import { type Ffmpeg, from } from "../media/ffmpeg";
@@ -120,7 +120,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const cut = normalizeTimeline(fieldsOf(request).timeline ?? request);
     if (cut.end === 0) throw new MediaError("时间线还是空的", "EMPTY_TIMELINE");
     requireFfmpeg(ffmpeg);
-    const cwd = await mkdtemp(join(tmpdir(), "kelvo-quickcut-"));
+    const cwd = await temporaryFolder("quickcut");
     const scrap = [cwd];
     try {
       return await render(cut, cwd, scrap, work);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { removeOldWork } from "../base/work-files";
 import { createChat } from "../chat";
 import { registerChatChannels } from "../chat/channels";
 import { createDocumentReader } from "../documents/reader";
@@ -20,6 +21,9 @@ import { createFaceCheck } from "../video/split/faces";
 import type { CloudStage } from "./cloud";
 
 export type MediaStage = CloudStage & ReturnType<typeof startMedia>;
+
+/** By then the start is over. */
+const OLD_WORK_MS = 60_000;
 
 /** Work on pictures, films, sound and documents, and the chat that can look at them. */
 export function startMedia(earlier: CloudStage) {
@@ -60,6 +64,7 @@ export function startMedia(earlier: CloudStage) {
     appDir: appRoot,
     extractDocumentText: documents.extractDocumentText,
   });
+  setTimeout(removeOldWork, OLD_WORK_MS).unref();
   const videoTools = createVideoTools({ folder: media, materials, ffmpeg, ...gateway });
   registerMediaChannels(channels, mediaTools);
   const tikhub = linkService.status().keySource === "none" ? "off" : "on";

@@ -1,8 +1,8 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { cropSizes, type FilmCrop } from "../../common/film-crop";
 import { trimmedText } from "../../common/values";
+import { temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import { fontOption, pickFont } from "../media/font";
 import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
@@ -71,7 +71,7 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     const font = pickFont();
     need(font, "系统里没找到可用中文字体", "NO_FONT", "装一个微软雅黑或思源黑体再试");
     const source = await openFilm(request.url);
-    const folder = await mkdtemp(join(tmpdir(), "kelvo-wm-"));
+    const folder = await temporaryFolder("wm");
     try {
       // The text stays out of the filter, where its signs would be read as orders.
       await writeFile(join(folder, "wm.txt"), text);

@@ -1,7 +1,7 @@
-import { copyFile, mkdtemp, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { copyFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { hundredths } from "../../common/values";
+import { temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import { type Bench, need, type Source } from "./bench";
 
@@ -65,7 +65,7 @@ export function createSecondFrames({ ffmpeg, openFilm, save }: Bench) {
 
   /** Models and chats take no larger pictures. */
   async function lighten(file: string, work: Work) {
-    const folder = await mkdtemp(join(tmpdir(), "kelvo-sheet-"));
+    const folder = await temporaryFolder("sheet");
     try {
       for (const [name, look] of [
         ["firm.jpg", []],

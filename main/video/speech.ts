@@ -2,9 +2,9 @@ import { readFile, rm } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Transcription, TranscriptionRequest } from "../../common/gateway";
 import { hundredths } from "../../common/values";
+import { temporaryFile } from "../base/work-files";
 import { ASR_MAX_SECONDS } from "../gateway/transcription";
 import { from, type Work } from "../media/ffmpeg";
-import { temporaryFile } from "../media/material";
 import { type Bench, need } from "./bench";
 
 export type TranscribeAudio = (request: TranscriptionRequest) => Promise<Transcription>;
@@ -22,7 +22,7 @@ export function createTranscribe({ ffmpeg, open }: Bench, transcribeAudio: Trans
     const limit = Math.min(ASR_MAX_SECONDS, source.seconds || ASR_MAX_SECONDS);
     const length = seconds > 0 ? Math.min(seconds, limit) : limit;
     need(length > 0.2, "这段素材没有可转写的声音", "TOO_SHORT");
-    const file = temporaryFile("kelvo-asr", ".mp3");
+    const file = temporaryFile("asr", ".mp3");
     let sound: Buffer;
     try {
       const part = ["-t", length.toFixed(2), ...from(source.file), "-map", "0:a:0", ...SMALL];

@@ -5,11 +5,11 @@ import type { DownloadedLink, ResolvedLink } from "../../../common/records/media
 import { failureOf } from "../../../common/values";
 import { MIME_TO_EXT } from "../../base/file-kinds";
 import { mediaName } from "../../base/media-names";
+import { temporaryFile } from "../../base/work-files";
 import { networkReason } from "../../gateway/network";
 import type { MediaFolder } from "../../gateway/types";
 import { MediaError } from "../errors";
 import { type Fetch, fetchFile } from "../fetch-file";
-import { temporaryFile } from "../material";
 import type { GatewayLinks } from "./gateway";
 import { BROWSER_HEADERS, hasPageReader, readWorkPage } from "./pages";
 import { findWork, isShortLink, platformOf } from "./share-text";
@@ -177,7 +177,7 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
             );
           }
           extension = MIME_TO_EXT[type] ?? extension;
-          return temporaryFile("kelvo-link", extension);
+          return temporaryFile("link", extension);
         },
       });
       if ((await stat(file)).size === 0) throw new MediaError("下载到空文件", "EMPTY_FILE");

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
-import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, rm, stat } from "node:fs/promises";
 import { delimiter, dirname, extname, join } from "node:path";
 import type { YtdlpState } from "../../../common/records/media";
 import type { Fields } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import { type ProgramOptions, type ProgramResult, runProgram } from "../../base/run-program";
+import { temporaryFolder } from "../../base/work-files";
 import { networkReason } from "../../gateway/network";
 import { MediaError } from "../errors";
 import type { Fetch } from "../fetch-file";
@@ -173,7 +173,7 @@ export function createYtdlp(options: YtdlpOptions) {
     take: (file: string, extension: string) => Promise<T>,
     signal?: AbortSignal,
   ): Promise<T> {
-    const work = await mkdtemp(join(tmpdir(), "kelvo-link-"));
+    const work = await temporaryFolder("link");
     try {
       // Films that every player here can show, before larger ones.
       const sort = "res:1080,vcodec:h264,acodec:aac,ext:mp4:m4a";

@@ -1,8 +1,8 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StitchFacts, StitchRequest } from "../../../common/records/stitch";
 import { hundredths, sum } from "../../../common/values";
+import { temporaryFolder } from "../../base/work-files";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
 import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
@@ -90,7 +90,7 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
   ): Promise<MadeFilm & StitchFacts> {
     const { film, mix } = await plan(request, work.signal);
     const { seconds } = mix;
-    const folder = await mkdtemp(join(tmpdir(), "kelvo-stitch-"));
+    const folder = await temporaryFolder("stitch");
     try {
       const list = ["-f", "concat", "-i", await drawPieces(film, seconds, folder, work)];
       const { inputs, sound } = mixArgs(mix);
