@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream, createWriteStream, statSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -166,14 +166,22 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     return new Response(null, { status: 204 });
   }
 
+  /** By its content, so that the browser may keep the script, compiled as well. */
+  let wireVersion: Promise<string> | undefined;
+  async function readVersion() {
+    const bytes = await readFile(join(wireDir, "wire.js"));
+    return createHash("sha256").update(bytes).digest("hex").slice(0, 12);
+  }
+
   /** Every page of a window gets its end of the channels before its own scripts. */
   async function withWire(response: Response, url: URL): Promise<Response> {
     if (!response.headers.get("content-type")?.startsWith("text/html")) return response;
+    wireVersion ??= readVersion();
     const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "" })
       .replace(/&/g, "&amp;")
       .replace(/'/g, "&#39;");
     // Browsers offer to translate a page that is not in their own language.
-    const script = `<meta name="google" content="notranslate"><script src="/__host/wire.js" data-host='${config}'></script>`;
+    const script = `<meta name="google" content="notranslate"><script src="/__host/wire.js?${await wireVersion}" data-host='${config}'></script>`;
     const html = (await response.text()).replace(/<head>/i, (head) => head + script);
     const headers = new Headers(response.headers);
     headers.delete("content-length");
@@ -208,7 +216,11 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
     const page = origins.get(origin);
     const [, script] = url.pathname.match(/^\/__host(\/(?:wire|frame)\.js)$/) ?? [];
-    if (script) return serveFolder(wireDir, new Request(new URL(script, url)));
+    if (script) {
+      const file = await serveFolder(wireDir, new Request(new URL(script, url)));
+      if (url.search) file.headers.set("cache-control", "private, max-age=31536000, immutable");
+      return file;
+    }
     if (url.pathname.startsWith("/__host/file/") && request.method === "PUT" && page) {
       return receiveFile(url.pathname.slice("/__host/file/".length), request);
     }
@@ -250,6 +262,8 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   }
 
   server.on("request", (request, response) => void respond(request, response));
+  // The runtime reads its own part of this on first use, and a window's first request should not wait for that.
+  setImmediate(() => new Response());
   server.on("upgrade", (request, socket, head) => {
     const origin = originOf(request);
     const from = request.headers.origin;

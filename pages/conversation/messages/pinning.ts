@@ -12,6 +12,8 @@ export function scrollChatToBottomIfPinned(target: Element | null, pinned = true
 
 /** Changes the list and keeps a reader at its end there. */
 export function keepPinned<Result>(target: Element | null, change: () => Result): Result {
+  // To measure has all of the page laid out, which a start need not wait for.
+  if (!target?.firstChild) return change();
   const pinned = isChatNearBottom(target);
   const result = change();
   scrollChatToBottomIfPinned(target, pinned);
