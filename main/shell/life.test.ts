@@ -97,7 +97,6 @@ test("a count that fails counts as nothing", () => {
     throw new Error("no ledger");
   };
   const none = () => 0;
-  expect(describeWork({ generations: broken, schedules: none, agentJobs: () => 3, agentRuns: none })).toBe(
-    "3 个外部 Agent 任务",
-  );
+  const work = { generations: broken, schedules: none, agentJobs: () => 3, agentRuns: none, films: none };
+  expect(describeWork(work)).toBe("3 个外部 Agent 任务");
 });

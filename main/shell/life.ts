@@ -11,6 +11,8 @@ export interface RunningWork {
   agentJobs: () => number;
   /** Conversations in which the agent is at work. */
   agentRuns: () => number;
+  /** Films that are cut, joined or read here: they end with the page that takes them. */
+  films: () => number;
   /** Canvases whose last edits are nowhere but on the page. */
   unsaved: () => string[];
 }
@@ -29,12 +31,14 @@ const UNITS = {
   schedules: "个定时任务",
   agentJobs: "个外部 Agent 任务",
   agentRuns: "个对话任务",
+  films: "个视频处理任务",
 };
 
 const DETAIL =
   "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。\n" +
   "你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
 const PICTURES_LOST = "正在生成的图片无法在下次打开时接回：现在退出就会丢失，费用可能已经产生。\n";
+const FILMS_LOST = "正在处理的视频会中止，下次需要重新开始。\n";
 const STAY = 0;
 
 /** "2 个生成任务和1 个定时任务"; empty when nothing runs. A count that fails counts as nothing. */
@@ -60,6 +64,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     schedules: none,
     agentJobs: none,
     agentRuns: none,
+    films: none,
     unsaved: () => [],
   };
   const stops: (() => void)[] = [];
@@ -82,7 +87,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     staysFor({
       title: "还有任务正在运行",
       message: `当前还有 ${running} 正在执行`,
-      detail: (work.pictures() > 0 ? PICTURES_LOST : "") + DETAIL,
+      detail: (work.pictures() > 0 ? PICTURES_LOST : "") + (work.films() > 0 ? FILMS_LOST : "") + DETAIL,
       buttons: ["继续在后台运行", "仍然彻底退出"],
     });
 

@@ -8,7 +8,7 @@ test("a start that comes while the window still saves its last work waits, and i
   let saved = () => {};
   const page = { settle: () => new Promise<void>((resolve) => (saved = resolve)) };
   const windows = createHeadlessWindows({ pages: () => [page] } as never, () => undefined);
-  const life = { ending: () => false, leaves: () => false } as Life;
+  const life = { ending: () => false, leaves: () => false, work: { films: () => 0 } } as Life;
   const mainWindow = createMainWindow({ host: { windows } as Host, life, log: () => undefined });
   expect(mainWindow.claim()).toBe(true);
   mainWindow.get()!.close();
@@ -16,4 +16,19 @@ test("a start that comes while the window still saves its last work waits, and i
   saved();
   await expect.poll(mainWindow.get).toBeUndefined();
   expect(mainWindow.claim()).toBe(true);
+});
+
+test("a window whose film is still being made closes only through the question of the quit", () => {
+  const windows = createHeadlessWindows({ pages: () => [] } as never, () => undefined);
+  let films = 1;
+  let asked = 0;
+  const life = { ending: () => false, leaves: () => false, work: { films: () => films } } as Life;
+  const host = { windows, lifecycle: { quit: () => void (asked += 1) } } as Host;
+  const mainWindow = createMainWindow({ host, life, log: () => undefined });
+  mainWindow.show();
+  mainWindow.get()!.close();
+  expect([asked, mainWindow.get()?.closed]).toEqual([1, false]);
+  films = 0;
+  mainWindow.get()!.close();
+  expect([asked, mainWindow.get()?.closed]).toEqual([1, true]);
 });

@@ -60,9 +60,17 @@ export function createMainWindow({ host, life, log }: MainWindowOptions) {
   let staysHidden = () => false;
   let hintShown = false;
 
+  /** Without its page a film that is being made is lost, so the question of the quit must come before the close. */
+  function asksFirst(): boolean {
+    // There the program goes on without a window.
+    if (process.platform === "darwin" || life.ending() || life.work.films() === 0) return false;
+    host.lifecycle.quit();
+    return true;
+  }
+
   /** While work goes on in the background, a closed window is only hidden. */
   function closing(): boolean {
-    if (life.leaves() || !staysHidden()) return false;
+    if (life.leaves() || !staysHidden()) return asksFirst();
     window?.hide();
     if (!hintShown) {
       hintShown = true;

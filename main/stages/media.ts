@@ -96,6 +96,7 @@ export function startMedia(earlier: CloudStage) {
   });
   const filmJobs = createJobs();
   registerVideoChannels(channels, { videoTools, videoSplit, jobs: filmJobs, log });
+  life.work.films = filmJobs.count;
   life.onStop(filmJobs.cancelAll);
   return {
     materials,

@@ -41,6 +41,7 @@ export function createJobs() {
     cancelAll() {
       for (const { stop } of running.values()) stop.abort();
     },
+    count: () => [...running.values()].filter(({ stop }) => !stop.signal.aborted).length,
     has: (jobId: string) => running.has(jobId),
     active: (kind: JobKind) => [...running].filter(([, job]) => job.kind === kind).map(([jobId]) => jobId),
   };
