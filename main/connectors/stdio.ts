@@ -10,6 +10,8 @@ import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transp
 /** How long a server may take to end by itself once its input has ended, and how long anybody waits for its end. */
 const END_MS = 3000;
 const STOP_MS = 5000;
+/** After its end, how long its last words may take. */
+const DRAIN_MS = 1000;
 const STDERR_LINES = 40;
 const STDERR_CHARS = 800;
 
@@ -106,9 +108,15 @@ export function createStdioTransport(options: StdioOptions): Transport {
         });
         started.once("exit", (code, signal) => {
           killLeftovers(started.pid);
-          const last = errors.slice(-3).join(" | ");
-          close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
-          settle();
+          const finish = () => {
+            clearTimeout(drain);
+            const last = errors.slice(-3).join(" | ");
+            close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
+            settle();
+          };
+          // Why it ended can still be on its way, and something of its own may hold the line open for ever.
+          const drain = setTimeout(finish, DRAIN_MS);
+          started.once("close", finish);
         });
       });
     });
