@@ -5,7 +5,7 @@ export type ImportKind = "image" | "video" | "audio" | "document";
 
 const EXTENSIONS: Record<Exclude<ImportKind, "document">, string[]> = {
   video: ["mp4", "mov", "m4v", "webm", "mkv", "avi", "flv"],
-  image: ["png", "jpg", "jpeg", "webp", "gif", "bmp"],
+  image: ["png", "jpg", "jpeg", "webp", "gif", "bmp", "avif", "svg"],
   audio: ["mp3", "wav", "m4a", "aac", "ogg", "flac"],
 };
 export const MEDIA_EXTENSIONS: Readonly<Record<MediaFileKind, readonly string[]>> = EXTENSIONS;

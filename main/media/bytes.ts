@@ -1,3 +1,4 @@
+import { open } from "node:fs/promises";
 import { MediaError } from "./errors";
 
 const invalid = () => new MediaError("媒体数据无效", "BAD_DATA");
@@ -21,5 +22,16 @@ export function bytesOf(data: unknown): Buffer {
     return Buffer.from(decodeURIComponent(body));
   } catch {
     throw invalid();
+  }
+}
+
+/** As much of a file as tells its format. */
+export async function headOf(path: string): Promise<Buffer> {
+  const file = await open(path, "r");
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(12), 0, 12, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
   }
 }

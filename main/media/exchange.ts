@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, open, rename, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join } from "node:path";
 import {
@@ -16,7 +16,7 @@ import type { Dialogs } from "../../host";
 import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
 import { fileNameFrom } from "../base/media-names";
 import { mediaFile } from "../gateway/local-paths";
-import { bytesOf } from "./bytes";
+import { bytesOf, headOf } from "./bytes";
 import { MediaError } from "./errors";
 
 export interface ExchangeOptions {
@@ -30,17 +30,6 @@ type Source = { bytes: Buffer } | { file: string };
 
 const KIND_NAMES: Record<MediaFileKind, string> = { video: "视频", image: "图片", audio: "音频" };
 const KINDS = Object.keys(KIND_NAMES) as MediaFileKind[];
-
-async function headOf(source: Source): Promise<Uint8Array> {
-  if ("bytes" in source) return source.bytes.subarray(0, 12);
-  const file = await open(source.file, "r");
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(12), 0, 12, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
-}
 
 const exists = (path: string) =>
   stat(path).then(
@@ -128,7 +117,7 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
       .split(";")[0]
       .toLowerCase();
     const sourceExtension = extname(sourceName).toLowerCase();
-    const sniffed = sniffMediaExtension(await headOf(source));
+    const sniffed = sniffMediaExtension("bytes" in source ? source.bytes : await headOf(source.file));
     // These two begin alike.
     const found = sniffed === ".webm" && sourceExtension === ".mkv" ? sourceExtension : sniffed;
     const extension = MIME_TO_EXT[declared] ?? found ?? sourceExtension;

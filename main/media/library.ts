@@ -11,9 +11,10 @@ import {
   type SaveMediaRequest,
 } from "../../common/records/media";
 import { failureOf } from "../../common/values";
+import { sniffMediaExtension } from "../base/file-kinds";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
-import { bytesOf } from "./bytes";
+import { bytesOf, headOf } from "./bytes";
 import { MediaError } from "./errors";
 
 export type ExtractDocumentText = (path: string) => Promise<DocumentText>;
@@ -37,6 +38,14 @@ const sizeOfFile = async (path: string) => {
   const stats = await stat(path).catch(() => undefined);
   return stats?.isFile() ? stats.size : undefined;
 };
+
+/** Pictures are often named after another format, which does no harm; a drawing must be named as one. */
+async function isPicture(path: string): Promise<boolean> {
+  const head = await headOf(path);
+  if (extname(path).toLowerCase() === ".svg") return head.includes("<");
+  const isAvif = head.toString("latin1", 4, 11) === "ftypavi";
+  return isAvif || mediaKindOf(sniffMediaExtension(head) ?? "") === "image";
+}
 
 /** Puts files and data into the media folder. */
 export function createLibrary({
@@ -84,6 +93,9 @@ export function createLibrary({
   ): Promise<ImportedItem> {
     if (size > importMaxBytes) return { ok: false, name, kind, error: tooLarge };
     try {
+      if (kind === "image" && !(await isPicture(path))) {
+        return { ok: false, name, kind, error: "图片已损坏，或者不是图片" };
+      }
       const { name: fileName, bytes, mediaUrl } = await takeCopy(path);
       return { ok: true, name, kind, fileName, bytes, mediaUrl };
     } catch (error) {

@@ -69,6 +69,9 @@ test("each file is imported for itself, and only when none can be the request fa
     file("笔记.txt", "正文"),
     file("blank.md", " \n"),
     file("bad.pdf", "broken"),
+    file("坏.jpg", "<html>not found</html>"),
+    file("logo.svg", "<svg/>"),
+    file("手机.png", "\0\0\0\x1cftypavif"),
   ];
   const { items } = await library.importFiles({ paths });
   expect(items).toMatchObject([
@@ -78,8 +81,11 @@ test("each file is imported for itself, and only when none can be the request fa
     { ok: true, kind: "document", docKind: "text", text: "正文" },
     { ok: false, error: "这个文件里没有可用的文字" },
     { ok: false, error: "读不出来。换一个文件" },
+    { ok: false, name: "坏.jpg", error: "图片已损坏，或者不是图片" },
+    { ok: true, name: "logo.svg", kind: "image" },
+    { ok: true, name: "手机.png", kind: "image" },
   ]);
-  expect(stored()).toHaveLength(1);
+  expect(stored()).toHaveLength(3);
   await expect(library.importFiles({ paths: paths.slice(1, 2) })).rejects.toMatchObject({
     code: "IMPORT_FAILED",
     message: "文件不存在或已被移动",

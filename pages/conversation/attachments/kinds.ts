@@ -19,7 +19,7 @@ export const kindLabel = (kind: string): string => (isAttachmentKind(kind) ? KIN
 
 const words = (text: string) => text.split(" ");
 const MEDIA = {
-  image: new Set([...MEDIA_EXTENSIONS.image, ...words("svg avif heic heif tif tiff")]),
+  image: new Set([...MEDIA_EXTENSIONS.image, ...words("heic heif tif tiff")]),
   video: new Set([...MEDIA_EXTENSIONS.video, ...words("mpg mpeg ogv 3gp")]),
   audio: new Set([...MEDIA_EXTENSIONS.audio, ...words("opus oga wma amr")]),
 };
