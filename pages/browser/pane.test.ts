@@ -59,6 +59,17 @@ test("the page is reported hidden under a dialog, and the sidebar is given back"
   expect(find("#appBody").className).not.toContain("sidebar-collapsed");
 });
 
+test("over a canvas without a name it shows the latest project, and makes none", async () => {
+  const { shell, pane } = await openPane();
+  pane.close();
+  shell.registerProject("旧的");
+  const openWorkspace = vi.spyOn(shell, "openWorkspace").mockReturnValue();
+  window.canvasDemo!.getProjectName = () => "未分组";
+  await pane.open();
+  expect(openWorkspace).toHaveBeenCalledWith("旧的");
+  expect(shell.state.projects).toHaveLength(1);
+});
+
 test("a post is one film or some pictures, and the dialog keeps the account that was chosen", async () => {
   const { pane, asked } = await openPane();
   pane.setSubnav("publish");

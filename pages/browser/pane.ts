@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { BrowserState, ProfileListing } from "../../common/records/browser";
 import { onPress } from "../shell/dialog-parts";
+import { PLACEHOLDER_PROJECT } from "../shell/library/projects";
 import type { Replica } from "../shell/replica";
 import { paintAccountDot } from "./accounts";
 import { openProfilesModal } from "./accounts-dialog";
@@ -112,9 +113,17 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
     setSubnav();
   }
 
+  /** An unnamed canvas would become one more empty project; looking at a web page makes none beside others. */
+  function showCanvas() {
+    const [latest] = shell.state.projects;
+    const isUnnamed = window.canvasDemo?.getProjectName() === PLACEHOLDER_PROJECT;
+    if (latest && isUnnamed) shell.openWorkspace(latest.name);
+    else shell.navigate("canvas");
+  }
+
   function makeRoom() {
     window.kelvoClosePluginWorkbench?.();
-    if (shell.state.route !== "canvas") shell.navigate("canvas");
+    if (shell.state.route !== "canvas") showCanvas();
     room.collapseSidebar();
     bounds.forget();
   }
