@@ -95,6 +95,48 @@ test("nodes show what is sharp where they stand, and what leaves them is the ori
   expect(asked.filter((address) => /\/far\.(png|mp4)/.test(address))).toEqual([]);
 });
 
+test("a large project is a drawing with its pictures from far away, and its films play when the view is near", async () => {
+  const nodes = Array.from({ length: 200 }, (_, at) => {
+    const name = at % 2 ? "near.mp4" : "near.png";
+    return {
+      ...{ id: `many-${at}`, title: name, type: at % 2 ? "video" : "image", width: 450, height: 323 },
+      ...{ x: (at % 20) * 500, y: Math.floor(at / 20) * 400, mediaWidth: 1200, mediaHeight: 800 },
+      ...{ src: `kelvo-media://media/${name}`, status: "ready" },
+    };
+  });
+  const doc = { nodes, edges: [] };
+  await page.evaluate(
+    (doc) => window.kelvoDesktop!.projects.save({ projectName: "许多", doc } as never),
+    doc,
+  );
+  await openProject(page, "许多");
+  /** In the middle of the drawing of a node. */
+  const colour = (id: string) =>
+    page.evaluate((id) => {
+      const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
+      const { x, y, width, height } = nodes.find((node) => node.id === id)!;
+      const drawing = document.querySelector<HTMLCanvasElement>("#canvasFar")!;
+      const view = document.querySelector("#canvasViewport")!.getBoundingClientRect();
+      const at = (middle: number, size: number, whole: number) =>
+        middle + (whole / devicePixelRatio - size) / 2;
+      const left = at((x + width / 2) * zoom + panX, view.width, drawing.width) * devicePixelRatio;
+      const top = at((y + height / 2) * zoom + panY, view.height, drawing.height) * devicePixelRatio;
+      const [red, green, blue] = drawing.getContext("2d")!.getImageData(left, top, 1, 1).data;
+      return red > 200 && green < 60 ? "red" : red < 40 && green > 100 && blue > 100 ? "teal" : "other";
+    }, id);
+  await expect.poll(() => Promise.all(["many-104", "many-105"].map(colour))).toEqual(["teal", "red"]);
+
+  await page.evaluate(() => window.canvasDemo!.select(["many-105"]));
+  await zoomTo(100);
+  await expect
+    .poll(() =>
+      page.$$eval(".canvas-node:not(.is-away) video[src]", (films) =>
+        films.some((film) => (film as HTMLVideoElement).readyState > 0),
+      ),
+    )
+    .toBe(true);
+});
+
 test("a large library draws what is scrolled to, and only while it is shown", async () => {
   const cards = () => page.$$eval(".project-card", (all) => all.length);
   await page.evaluate(() => {

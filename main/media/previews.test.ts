@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { previewsAddress, unpackPreviews } from "../../common/previews";
 import { sum } from "../../common/values";
 import { createPictures } from "../../host/pictures";
 import { colourFilm } from "../../tests/support/colour-films";
@@ -26,7 +27,7 @@ function previews(cache: string, cacheBytes = 1e6) {
     serve(new Request(`kelvo-media://preview/${name}?width=${width}`));
   const bytes = async (name: string, width?: number) =>
     Buffer.from(await (await ask(name, width)).arrayBuffer());
-  return { ask, bytes, convert };
+  return { ask, bytes, convert, serve };
 }
 
 beforeAll(async () => {
@@ -64,6 +65,33 @@ test("what has no preview is the original, or not found", async () => {
   expect(await bytes("clear.png", 100)).toEqual(readFileSync(media("clear.png")));
   for (const name of ["broken.mp4", "gone.png", "..%2Foutside.png"])
     expect((await ask(name)).status).toBe(404);
+});
+
+test("many come in one answer, however it is cut, and what has no preview is empty", async () => {
+  const { serve, bytes } = previews("cache");
+  await plain().toFile(media("a&b, 图.png"));
+  const names = [
+    "clear.png",
+    "broken.png",
+    encodeURIComponent("a&b, 图.png"),
+    "..%2Foutside.png",
+    "film.mp4",
+  ];
+  const address = previewsAddress(
+    names.map((name) => `kelvo-media://media/${name}`),
+    128,
+  );
+  const whole = new Uint8Array(await (await serve(new Request(address))).arrayBuffer());
+  const cut = new ReadableStream<Uint8Array>({
+    start(parts) {
+      for (let at = 0; at < whole.length; at += 7) parts.enqueue(whole.slice(at, at + 7));
+      parts.close();
+    },
+  });
+  const found: Buffer[] = [];
+  await unpackPreviews(cut, (place, one) => void (found[place] = Buffer.from(one)));
+  expect(found.map(({ length }) => length > 0)).toEqual([true, false, true, false, true]);
+  expect(found[4]).toEqual(await bytes("film.mp4"));
 });
 
 test("a cache that cannot be written costs no preview, and one that can keeps to its size", async () => {

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { PREVIEW_HOST, PREVIEW_WIDTHS } from "../../common/previews";
+import { PREVIEW_HOST, PREVIEW_WIDTHS, type PreviewWidth, packPreview } from "../../common/previews";
 import { sum } from "../../common/values";
 import type { Host } from "../../host";
 import { classifyFileKind } from "../base/file-kinds";
@@ -76,10 +76,12 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     return bytes;
   }
 
-  async function previewOf(name: string, width: number): Promise<Response> {
+  const isFilm = (name: string) => classifyFileKind(name) === "video";
+
+  async function previewOf(path: string, width: PreviewWidth): Promise<Buffer> {
+    const name = basename(decodeURIComponent(path));
     const file = join(mediaDir(), name);
     const { size, mtimeMs } = await stat(file);
-    const isFilm = classifyFileKind(name) === "video";
     const cached = join(
       cacheDir,
       createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}`).digest("hex"),
@@ -87,7 +89,9 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
 
     async function make() {
       const bytes = await inLane(() =>
-        isFilm ? firstFrame(file, width) : pictures.convert(file, { width, enlarge: false, format: "webp" }),
+        isFilm(name)
+          ? firstFrame(file, width)
+          : pictures.convert(file, { width, enlarge: false, format: "webp" }),
       );
       // On a full disk it is made anew each time.
       await keep(cached, bytes).catch(() => undefined);
@@ -99,12 +103,35 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
         .catch(make)
         .finally(() => making.delete(cached));
     making.set(cached, pending);
-    return new Response(new Uint8Array(await pending), {
+    return pending;
+  }
+
+  async function one(path: string, width: PreviewWidth): Promise<Response> {
+    return new Response(new Uint8Array(await previewOf(path, width)), {
       // A file of the media folder is written once, so its preview may stay with the browser.
       headers: {
-        "Content-Type": isFilm ? "image/jpeg" : "image/webp",
+        "Content-Type": isFilm(path) ? "image/jpeg" : "image/webp",
         "Cache-Control": "private, max-age=3600",
       },
+    });
+  }
+
+  /** Each as soon as it is there. */
+  function many(paths: string[], width: PreviewWidth): Response {
+    let isWanted = true;
+    const body = new ReadableStream<Uint8Array>({
+      async start(answer) {
+        const send = async (path: string, place: number) => {
+          const bytes = await previewOf(path, width).catch(() => new Uint8Array());
+          if (isWanted) answer.enqueue(packPreview(place, bytes));
+        };
+        await Promise.all(paths.map(send));
+        if (isWanted) answer.close();
+      },
+      cancel: () => void (isWanted = false),
+    });
+    return new Response(body, {
+      headers: { "Access-Control-Allow-Origin": "*", "Cache-Control": "no-store" },
     });
   }
 
@@ -112,13 +139,13 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     const { host, pathname, searchParams } = new URL(request.url);
     const width = PREVIEW_WIDTHS.find((one) => String(one) === searchParams.get("width"));
     if (host !== PREVIEW_HOST || !width) return serveMedia(request);
+    const names = searchParams.getAll("name");
+    if (names.length > 0) return many(names, width);
     try {
-      return await previewOf(basename(decodeURIComponent(pathname)), width);
+      return await one(pathname, width);
     } catch {
       // The browser may know a picture that we cannot read; a film is no picture to it either.
-      return classifyFileKind(pathname) === "video"
-        ? new Response(null, { status: 404 })
-        : serveMedia(request);
+      return isFilm(pathname) ? new Response(null, { status: 404 }) : serveMedia(request);
     }
   };
 }

@@ -129,44 +129,48 @@ async function memoryOf(page: Page): Promise<number> {
   return sum(kilobytes.map(Number)) / 1024;
 }
 
-/** Until the nodes are drawn, and until the last picture that they ask for has come. */
+/** Until the nodes are drawn, and until the last picture in view is. */
 async function open(program: Program) {
   const page = await program.page();
-  await page.evaluate(() => performance.setResourceTimingBufferSize(10_000));
   const started = await page.evaluate((name) => {
+    // The project is shown from far away, where one drawing holds all pictures.
+    const drawn = new Map<unknown, number>();
+    const { drawImage } = CanvasRenderingContext2D.prototype;
+    CanvasRenderingContext2D.prototype.drawImage = function (
+      this: CanvasRenderingContext2D,
+      ...given: never
+    ) {
+      const [picture] = given as [unknown];
+      if (picture instanceof ImageBitmap && !drawn.has(picture)) drawn.set(picture, performance.now());
+      return drawImage.apply(this, given);
+    };
+    Object.assign(window, { drawn });
     const now = performance.now();
     window.replica?.openWorkspace(name);
     return now;
   }, PROJECT);
   await page.waitForFunction((count) => window.canvasDemo?.getState().nodes.length === count, {}, NODES);
-  const drawn = await page.evaluate(() => {
+  const usable = await page.evaluate(() => {
     window.canvasDemo?.fit();
     return new Promise<number>((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   });
   await page.waitForNetworkIdle({ idleTime: 1500 });
-  const loads = await page.evaluate(() =>
-    performance
-      .getEntriesByType("resource")
-      .map(({ name, startTime, duration }) => ({ name, end: startTime + duration })),
-  );
-  const previews = loads.filter(({ name }) => name.includes("kelvo-media"));
-  const inView = await page.evaluate(() => {
+  const { names, times } = await page.evaluate(() => {
     const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
     const view = document.querySelector("#canvasViewport")!.getBoundingClientRect();
     const meets = (start: number, length: number, size: number) => start < size && start + length > 0;
-    return nodes
-      .filter(({ x, width }) => meets(x * zoom + panX, width * zoom, view.width))
-      .filter(({ y, height }) => meets(y * zoom + panY, height * zoom, view.height))
-      .flatMap(({ src }) => src?.slice(src.lastIndexOf("/")) ?? []);
+    return {
+      names: nodes
+        .filter(({ x, width }) => meets(x * zoom + panX, width * zoom, view.width))
+        .filter(({ y, height }) => meets(y * zoom + panY, height * zoom, view.height))
+        .flatMap(({ src }) => src?.slice(src.lastIndexOf("/")) ?? []),
+      times: [...(window as unknown as { drawn: Map<unknown, number> }).drawn.values()],
+    };
   });
-  const shown = previews.filter(({ name }) => inView.includes(new URL(name).pathname));
-  const seen = Math.max(drawn, ...shown.map(({ end }) => end));
-  return {
-    page,
-    usable: drawn - started,
-    seen: seen - started,
-    names: shown.map(({ name }) => new URL(name).pathname),
-  };
+  if (times.length < names.length) throw new Error(`${times.length} of ${names.length} pictures were drawn`);
+  // What is in view comes first.
+  const seen = Math.max(usable, ...times.slice(0, names.length));
+  return { page, usable: usable - started, seen: seen - started, names };
 }
 
 /** The same previews, made four at a time with nothing around them. */

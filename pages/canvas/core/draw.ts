@@ -1,6 +1,7 @@
 import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "./canvas";
 import { RESIZE_DIRECTIONS } from "./constants";
+import { holdFilm } from "./late-films";
 import { type ElementPlan, holdsEditor, paintBox, paintElement } from "./node-element";
 import type { CanvasNode, NodeStatus } from "./types";
 
@@ -24,6 +25,9 @@ declare module "./canvas" {
     effectiveStatus(node: CanvasNode): NodeStatus;
   }
 }
+
+/** So many new nodes are a project that opens. */
+const MANY = 100;
 
 export function installDrawing(canvas: Canvas) {
   const { state, page, hooks, kinds } = canvas;
@@ -158,15 +162,15 @@ export function installDrawing(canvas: Canvas) {
       element.remove();
       elements.delete(id);
     }
+    const isOpening = order.length - elements.size > MANY;
     let previous: Element | null = null;
     for (const node of order) {
       canvas.syncMediaNodeDimensions(node);
-      let element = elements.get(node.id);
-      if (!element) {
-        element = document.createElement("div");
-        elements.set(node.id, element);
-      }
+      const known = elements.get(node.id);
+      const element = known ?? document.createElement("div");
+      elements.set(node.id, element);
       paintElement(element, planOf(node));
+      if (isOpening && !known) holdFilm(element);
       const follower: Element | null = previous ? previous.nextElementSibling : host.firstElementChild;
       // Moving an element that is being typed in would end the edit.
       if (follower !== element && !(element.isConnected && holdsEditor(element)))

@@ -3,7 +3,8 @@ import type { CanvasEdge, Point } from "./types";
 
 declare module "./canvas" {
   interface Canvas {
-    renderEdges(): void;
+    /** With the nodes that alone have moved only their edges are drawn anew. */
+    renderEdges(moved?: Set<string>): void;
   }
 }
 
@@ -18,7 +19,8 @@ const SVG = "http://www.w3.org/2000/svg";
 export function installEdges(canvas: Canvas) {
   const { state, page } = canvas;
   const paths = new Map<string, SVGPathElement>();
-  const courses = new WeakMap<SVGPathElement, string>();
+  /** Asking the elements what they show would take longer than all the rest. */
+  const shown = new WeakMap<SVGPathElement, { course: string; className: string; id?: string }>();
 
   function draw(layer: Element, key: string, course: string, className: string, edge?: CanvasEdge) {
     let path = paths.get(key);
@@ -27,15 +29,14 @@ export function installEdges(canvas: Canvas) {
       paths.set(key, path);
       layer.append(path);
     }
-    if (courses.get(path) !== course) {
-      path.setAttribute("d", course);
-      courses.set(path, course);
-    }
-    if (path.getAttribute("class") !== className) path.setAttribute("class", className);
-    if (edge) path.dataset.edgeId = edge.id;
+    const before = shown.get(path);
+    if (before?.course !== course) path.setAttribute("d", course);
+    if (before?.className !== className) path.setAttribute("class", className);
+    if (edge && before?.id !== edge.id) path.dataset.edgeId = edge.id;
+    shown.set(path, { course, className, id: edge?.id ?? before?.id });
   }
 
-  function renderEdges() {
+  function renderEdges(moved?: Set<string>) {
     if (page.backgroundToolContext) return;
     const layer = canvas.element("canvasEdges") as unknown as SVGSVGElement;
     layer.toggleAttribute("hidden", !state.edgesVisible);
@@ -43,6 +44,7 @@ export function installEdges(canvas: Canvas) {
     const kept = new Set<string>();
 
     for (const edge of state.edges) {
+      if (moved && !moved.has(edge.from) && !moved.has(edge.to)) continue;
       const from = drawn.get(edge.from);
       const to = drawn.get(edge.to);
       if (edge.hidden || !from || !to) continue;
@@ -55,6 +57,7 @@ export function installEdges(canvas: Canvas) {
       draw(layer, key, course, edge.lineage ? "edge edge-lineage" : "edge", edge);
     }
 
+    if (moved) return;
     const source = drawn.get(state.connection?.sourceId ?? "");
     if (state.connection && source) {
       const target = drawn.get(state.connection.targetId ?? "");

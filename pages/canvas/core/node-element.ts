@@ -28,6 +28,17 @@ function fromMarkup(markup: string): Element | null {
   return template.content.firstElementChild;
 }
 
+/** A new node's parts, read in one go: one by one they take seven times as long. */
+function fill(element: HTMLElement, parts: string[]): (Element | null)[] {
+  element.innerHTML = parts.join("");
+  const made = [...element.childNodes];
+  const isWhole = made.every((one) => one instanceof Element) && made.length === parts.filter(Boolean).length;
+  if (isWhole) return parts.map((markup) => (markup ? (made.shift() as Element) : null));
+  const elements = parts.map(fromMarkup);
+  element.replaceChildren(...elements.filter((one) => one !== null));
+  return elements;
+}
+
 /** A picture or film that is loaded moves into the new part as it is, and plays on. */
 function carryMedia(from: Element, to: Element): boolean {
   const [before, after] = [from, to].map((part) => part.querySelector<HTMLElement>("[data-source]"));
@@ -95,8 +106,13 @@ export function paintElement(element: HTMLElement, plan: ElementPlan) {
   }
   paintBox(element, plan.box);
 
+  if (!before) {
+    record.parts = [...plan.parts];
+    record.elements = fill(element, plan.parts);
+    return;
+  }
   plan.parts.forEach((markup, index) => {
-    if (before && record.parts[index] === markup) return;
+    if (record.parts[index] === markup) return;
     if (holdsEditor(record.elements[index] ?? null)) return;
     record.parts[index] = markup;
     place(element, record, index, fromMarkup(markup));

@@ -23,7 +23,7 @@ function paintMoved(canvas: Canvas, ids: Set<string>) {
     const node = canvas.nodeById(id);
     if (node) canvas.paintNodeGeometry(node);
   }
-  canvas.renderEdges();
+  canvas.renderEdges(touched);
   canvas.hooks.viewMoved.run();
 }
 

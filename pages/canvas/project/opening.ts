@@ -167,7 +167,6 @@ export function installOpening(canvas: Canvas) {
     autosave.lastFingerprint = changed ? "" : inner(canvas).projectFingerprint();
     autosave.lastSavedAt = Date.parse(savedAt ?? "") || 0;
     if (moved > 0) canvas.toast(`画布已按一镜一列重排（${moved} 张出图）· Ctrl+Z 可撤销`);
-    canvas.ui.renderChatSession(state.projectName);
     if (interrupted > 0) canvas.hooks.interrupted.run(interrupted);
   }
 
@@ -206,6 +205,8 @@ export function installOpening(canvas: Canvas) {
     if (found) {
       adoptProjectDoc(doc, answer.doc?.savedAt);
       fitWhenShown();
+      // The conversation is measured, and with it whatever the canvas shows: by now that is what the user will see.
+      canvas.ui.renderChatSession(name);
     } else
       autosave.lastFingerprint = inner(canvas).hasContent(inner(canvas).projectDocument("auto").doc)
         ? ""
@@ -225,6 +226,7 @@ export function installOpening(canvas: Canvas) {
     canvas.projectNames.live(state.projectName);
     page.activeProjectId = answer?.projectId ?? "";
     adoptProjectDoc(record.doc, record.savedAt);
+    canvas.ui.renderChatSession(state.projectName);
     loaded();
     canvas.element("chatTitle").textContent = state.projectName;
     canvas.ui.onProjectRestored(

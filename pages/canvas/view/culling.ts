@@ -6,6 +6,8 @@ import { whenStill } from "./stillness";
 /** So much of the view's size around it stays ready. */
 export const NEAR = 0.6;
 
+const NOTHING = { left: 0, top: 0, right: 0, bottom: 0 };
+
 /** In sizes of the view; 0 for a node of which anything is seen. */
 export function distanceFromView(
   node: CanvasNode,
@@ -30,7 +32,7 @@ export function installCulling(canvas: Canvas) {
   let requested = false;
   const rest = whenStill(request);
   /** What is ready, in the world. */
-  let ready = { left: 0, top: 0, right: 0, bottom: 0 };
+  let ready = NOTHING;
 
   function seenWorld(margin: number) {
     const { width, height } = canvas.viewportBox();
@@ -46,15 +48,14 @@ export function installCulling(canvas: Canvas) {
   function cull() {
     requested = false;
     const view = canvas.viewportBox();
-    if (!view.width) return;
+    ready = NOTHING;
     // Behind the drawing of the far view nothing is laid out anyway.
-    if (canvas.element("canvasViewport").classList.contains("is-far")) {
-      ready = { left: 0, top: 0, right: 0, bottom: 0 };
-      return;
-    }
-    ready = seenWorld(NEAR);
+    if (canvas.element("canvasViewport").classList.contains("is-far")) return;
+    // On a page that is not shown nothing is seen. Else the browser would lay out every node when it is.
+    const isShown = view.width > 0;
+    if (isShown) ready = seenWorld(NEAR);
     for (const node of state.nodes) {
-      const out = distanceFromView(node, state, view) > NEAR;
+      const out = !isShown || distanceFromView(node, state, view) > NEAR;
       const element = canvas.nodeElement(node.id);
       if (!element || element.classList.contains("is-away") === out) continue;
       if (out && holdsEditor(element)) continue;
@@ -71,7 +72,8 @@ export function installCulling(canvas: Canvas) {
     const { left, top, right, bottom } = seenWorld(0);
     const isReady = left >= ready.left && top >= ready.top && right <= ready.right && bottom <= ready.bottom;
     rest.moved();
-    if (!isReady) request();
+    if (ready === NOTHING) cull();
+    else if (!isReady) request();
   });
   // At once: what was never laid out need not be.
   canvas.hooks.nodesDrawn.add(cull);

@@ -11,6 +11,11 @@ const FAR_ZOOM = 0.3;
 const MANY = 120;
 /** So much of the view's size is drawn around it. */
 const MARGIN = 0.25;
+/** Stretched by more, a drawing looks blurred. While the view moves on, that may last for a moment. */
+const SHARP_SCALE = 1.8;
+const BLUR_MS = 1000;
+/** Who zooms out goes on: the drawing is made for a view that is so much wider. */
+const AHEAD = 0.5;
 
 /**
  * The whole of a large canvas seen from far away, drawn as one picture: blocks, pictures and curves. The nodes
@@ -23,8 +28,12 @@ export function installFarView(canvas: Canvas) {
   const color = themeColors(viewport, request);
   let far = false;
   let requested = 0;
-  const rest = whenStill(request);
+  const rest = whenStill(() => (isWanted() === far ? request() : canvas.hooks.viewMoved.run()));
   let drawn = { zoom: 1, panX: 0, panY: 0, partly: false };
+  let sharpAt = 0;
+  let placed = { zoom: 1, panX: 0, panY: 0 };
+  /** The next drawing is made for a wider view. */
+  let isWidening = false;
   /** The drawn nodes by the picture that they wait for. */
   let blank = new Map<string, CanvasNode[]>();
   // Pictures arrive by the hundred: each is put where it belongs, and only the last has all drawn in order again.
@@ -37,15 +46,15 @@ export function installFarView(canvas: Canvas) {
   });
 
   /** One line at a time: a single path of all of them takes the browser far longer. */
-  function drawEdges(pen: CanvasRenderingContext2D, drawn: Map<string, CanvasNode>, only?: Set<string>) {
+  function drawEdges(pen: CanvasRenderingContext2D, nodes: Map<string, CanvasNode>, only?: Set<string>) {
     if (!state.edgesVisible) return;
     pen.strokeStyle = color("--text-3");
     pen.globalAlpha = 0.6;
     // Hairlines at every scale.
-    pen.lineWidth = 1 / state.zoom;
+    pen.lineWidth = 1 / drawn.zoom;
     for (const edge of state.edges) {
-      const from = drawn.get(edge.from);
-      const to = drawn.get(edge.to);
+      const from = nodes.get(edge.from);
+      const to = nodes.get(edge.to);
       if (edge.hidden || !from || !to || (only && !only.has(edge.from) && !only.has(edge.to))) continue;
       pen.beginPath();
       pen.moveTo(from.x + from.width, from.y + from.height / 2);
@@ -90,9 +99,16 @@ export function installFarView(canvas: Canvas) {
     const frame = group && GROUP_FRAME_COLORS[node.groupColor ?? ""];
     pen.strokeStyle = selected ? color("--accent") : color("--text-3");
     pen.globalAlpha = selected ? 1 : frame ? 0.8 : 0.35;
-    pen.lineWidth = (selected ? 2 : 1) / state.zoom;
+    pen.lineWidth = (selected ? 2 : 1) / drawn.zoom;
     pen.strokeRect(node.x, y, node.width, height);
     pen.globalAlpha = 1;
+  }
+
+  function shownView(width: number, height: number) {
+    const { zoom, panX, panY } = state;
+    if (!isWidening) return { zoom, panX, panY };
+    const shift = (1 - AHEAD) / 2;
+    return { zoom: zoom * AHEAD, panX: panX * AHEAD + width * shift, panY: panY * AHEAD + height * shift };
   }
 
   /** The picture reaches beyond the view, so that it can be shifted for a while before it must be drawn again. */
@@ -111,24 +127,28 @@ export function installFarView(canvas: Canvas) {
       surface.style.inset = `${-height * MARGIN}px ${-width * MARGIN}px`;
       surface.style.transformOrigin = `${width * MARGIN}px ${height * MARGIN}px`;
     }
+    // While something is dragged only its own lines matter.
+    const dragging = canvas.gesture.current && state.selected.size > 0 ? state.selected : undefined;
+    const view = shownView(width, height);
+    drawn = { ...view, partly: !!dragging };
+    sharpAt = performance.now();
+    isWidening = false;
     pen.setTransform(1, 0, 0, 1, 0, 0);
     pen.clearRect(0, 0, size.width, size.height);
-    const scale = state.zoom * ratio;
+    const scale = view.zoom * ratio;
     pen.setTransform(
       scale,
       0,
       0,
       scale,
-      (state.panX + width * MARGIN) * ratio,
-      (state.panY + height * MARGIN) * ratio,
+      (view.panX + width * MARGIN) * ratio,
+      (view.panY + height * MARGIN) * ratio,
     );
     const visible = canvas.visibleNodes();
     for (const node of visible.filter(canvas.isGroup)) drawNode(pen, node);
-    // While something is dragged only its own lines matter.
-    const dragging = canvas.gesture.current && state.selected.size > 0 ? state.selected : undefined;
     drawEdges(pen, new Map(visible.map((node) => [node.id, node])), dragging);
     const near = visible
-      .map((node) => ({ node, distance: distanceFromView(node, state, { width, height }) }))
+      .map((node) => ({ node, distance: distanceFromView(node, view, { width, height }) }))
       .filter(({ node, distance }) => distance <= MARGIN && !canvas.isGroup(node));
     for (const { node } of near) drawNode(pen, node);
     blank = new Map();
@@ -137,39 +157,52 @@ export function installFarView(canvas: Canvas) {
       if (source && !stills.get(source)) blank.set(source, [...(blank.get(source) ?? []), node]);
     }
     stills.wish([...blank.keys()]);
-    drawn = { zoom: state.zoom, panX: state.panX, panY: state.panY, partly: !!dragging };
-    surface.style.transform = "";
+    place(width, height);
+  }
+
+  /** Moves the drawing to where it belongs in the present view; answers whether it still fills that. */
+  function place(width: number, height: number): boolean {
+    const scale = state.zoom / drawn.zoom;
+    const x = state.panX - drawn.panX * scale;
+    const y = state.panY - drawn.panY * scale;
+    // Whole pixels are copied, others would have to be blended.
+    surface.style.transform =
+      scale === 1 && !x && !y ? "" : `translate(${Math.round(x)}px, ${Math.round(y)}px) scale(${scale})`;
+    const fills = (start: number, size: number) =>
+      start <= size * MARGIN * scale && start + size * (1 + MARGIN) * scale >= size;
+    return fills(x, width) && fills(y, height);
   }
 
   function request() {
     if (far && !requested) requested = requestAnimationFrame(draw);
   }
 
+  const isWanted = () => state.zoom < FAR_ZOOM && state.nodes.length > MANY && canvas.viewportBox().width > 0;
+
   function follow() {
     const { width, height } = canvas.viewportBox();
-    const wanted = state.zoom < FAR_ZOOM && state.nodes.length > MANY && width > 0;
-    if (wanted !== far) {
-      far = wanted;
+    const now = performance.now();
+    if (state.zoom <= drawn.zoom * SHARP_SCALE) sharpAt = now;
+    const isBlurred = now - sharpAt > BLUR_MS;
+    // Who comes near sees the nodes when the hand rests: laying them out under it would hold it up.
+    const isStretched = far && rest.isAwaited && !isBlurred && width > 0 && state.nodes.length > MANY;
+    if (isWanted() !== far && !isStretched) {
+      far = !far;
       surface.hidden = !far;
       viewport.classList.toggle("is-far", far);
       canvas.setWorldSeen(!far);
+      isWidening = far && rest.isAwaited;
       request();
     }
+    const { zoom, panX, panY } = state;
+    const isMoved = zoom !== placed.zoom || panX !== placed.panX || panY !== placed.panY;
+    placed = { zoom, panX, panY };
+    if (isMoved) rest.moved();
     if (!far) return;
-    const scale = state.zoom / drawn.zoom;
-    const x = state.panX - drawn.panX * scale;
-    const y = state.panY - drawn.panY * scale;
-    const moved = scale !== 1 || x !== 0 || y !== 0;
-    if (!moved) {
-      // Nothing but the nodes themselves can have changed.
-      request();
-      return;
-    }
-    // Whole pixels are copied, others would have to be blended.
-    surface.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px) scale(${scale})`;
-    const spent = scale < 0.6 || scale > 1.8 || Math.abs(x) > width * MARGIN || Math.abs(y) > height * MARGIN;
-    if (spent) request();
-    rest.moved();
+    const isFilled = place(width, height);
+    if (!isFilled) isWidening = zoom < drawn.zoom;
+    // Where nothing moved, the nodes themselves can have changed.
+    if (!isMoved || !isFilled || isBlurred) request();
   }
 
   canvas.hooks.viewMoved.add(follow);

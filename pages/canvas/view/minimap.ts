@@ -29,6 +29,8 @@ const GLOWING = 50;
 const FRAME_MIN = 12;
 const FRAME_FILL = 0.42;
 const CENTER_MS = 250;
+/** Under a hand that moves nodes the map follows in such steps. */
+const DRAG_MS = 100;
 
 /** Fits a world box into the map, with a margin of a few map pixels. */
 export function mapLayout(width: number, height: number, box: Box): MapLayout {
@@ -196,9 +198,16 @@ export function installMiniMap(canvas: Canvas) {
     return progress < 1;
   }
 
+  let drawnAt = 0;
+  let drawnView = "";
   function draw(now: number) {
     requested = 0;
     if (!state.miniMap || frameElement.hidden) return;
+    const { zoom, panX, panY } = state;
+    const seenFrom = `${zoom} ${panX} ${panY}`;
+    if (canvas.gesture.current && seenFrom === drawnView && now - drawnAt < DRAG_MS) return renderMiniMap();
+    drawnAt = now;
+    drawnView = seenFrom;
     const { width, height } = SIZE;
     const pen = surface.getContext("2d");
     if (!width || !height || !pen) return;

@@ -2,6 +2,7 @@ import { previewAddress, widthFor } from "../../../common/previews";
 import { servedPreview } from "../../previews";
 import type { Canvas } from "../core/canvas";
 import { NODE_HEADING } from "../core/constants";
+import { joinFilm } from "../core/late-films";
 import type { CanvasNode } from "../core/types";
 import { distanceFromView, NEAR } from "./culling";
 import { whenStill } from "./stillness";
@@ -23,8 +24,12 @@ export function installPreviews(canvas: Canvas) {
   let isAsked = false;
   const rest = whenStill(showMedia);
 
-  const mediaOf = (node: CanvasNode | undefined) =>
-    node?.src ? canvas.nodeElement(node.id)?.querySelector<Media>("[data-source]") : undefined;
+  function mediaOf(node: CanvasNode | undefined, isNear = true) {
+    const element = node?.src && canvas.nodeElement(node.id);
+    if (!element) return undefined;
+    if (isNear) joinFilm(element);
+    return element.querySelector<Media>("[data-source]");
+  }
   const isChosen = ({ id }: CanvasNode) => state.selected.size === 1 && state.selected.has(id);
 
   /** A picture fills its card, so it can be wider than that. */
@@ -90,7 +95,7 @@ export function installPreviews(canvas: Canvas) {
     const placed = state.nodes.flatMap((node) => {
       const distance = isFar ? Number.POSITIVE_INFINITY : distanceFromView(node, state, view);
       // While the view moves, only what comes into it blank is served.
-      const media = (!rest.isAwaited || distance < NEAR) && mediaOf(node);
+      const media = (!rest.isAwaited || distance < NEAR) && mediaOf(node, distance < NEAR);
       return media && !(rest.isAwaited && wanted.get(media)) ? { node, media, distance } : [];
     });
     // The browser loads in the order in which it is asked.
@@ -109,7 +114,7 @@ export function installPreviews(canvas: Canvas) {
     if (now !== seen) {
       seen = now;
       rest.moved();
-    }
+    } else if (canvas.gesture.current) return;
     showMedia();
   });
   canvas.hooks.nodesDrawn.add(showMedia);

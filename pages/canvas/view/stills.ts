@@ -1,9 +1,21 @@
-import { previewAddress } from "../../../common/previews";
+import { servedAddress } from "../../../common/addresses";
+import { previewAddress, previewsAddress, unpackPreviews } from "../../../common/previews";
 import { servedPreview } from "../../previews";
 
 const WIDTH = 128;
 /** Asked for all at once, the browser would still load those that the view has left. */
-const AT_ONCE = 24;
+const TOGETHER = 32;
+const AT_ONCE = 3;
+
+/** Not by way of a blob: that would take the page four times as long. */
+async function decode(bytes: Uint8Array): Promise<ImageBitmap> {
+  const decoder = new ImageDecoder({ data: bytes, type: bytes[0] === 0xff ? "image/jpeg" : "image/webp" });
+  const { image } = await decoder.decode();
+  const still = await createImageBitmap(image);
+  image.close();
+  decoder.close();
+  return still;
+}
 
 /** The smallest previews as the far view draws them, each decoded once. */
 export function createStills({ arrived, allArrived }: { arrived(source: string): void; allArrived(): void }) {
@@ -11,28 +23,59 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
   let waiting: string[] = [];
   let loading = 0;
 
-  async function load(source: string) {
-    stills.set(source, undefined);
+  async function keep(source: string, still: Promise<ImageBitmap>) {
+    stills.set(source, await still);
+    arrived(source);
+  }
+
+  /** From elsewhere, or a picture that only the browser can read. */
+  async function loadAlone(source: string) {
     const picture = Object.assign(new Image(), { src: servedPreview(source, WIDTH) });
     await new Promise((onload, onerror) => Object.assign(picture, { onload, onerror }));
     const small = picture.naturalWidth > WIDTH ? { resizeWidth: WIDTH } : {};
-    stills.set(source, await createImageBitmap(picture, small));
-    arrived(source);
+    await keep(source, createImageBitmap(picture, small));
+  }
+
+  /** Answers what did not come. */
+  async function loadTogether(sources: string[]): Promise<string[]> {
+    if (sources.length === 0) return [];
+    const missing = new Set(sources);
+    const kept: Promise<void>[] = [];
+    try {
+      const address = servedAddress(previewsAddress(sources, WIDTH), location.port);
+      const { body } = await fetch(address, { credentials: "include" });
+      await unpackPreviews(body!, (place, bytes) => {
+        if (bytes.length === 0) return;
+        missing.delete(sources[place]);
+        kept.push(keep(sources[place], decode(bytes)));
+      });
+    } catch {
+      // Cut short: the rest is asked for one by one.
+    }
+    await Promise.allSettled(kept);
+    return [...missing];
+  }
+
+  async function load(sources: string[]) {
+    const isOurs = (source: string) => !!previewAddress(source, WIDTH);
+    const missing = await loadTogether(sources.filter(isOurs));
+    const others = sources.filter((source) => !isOurs(source));
+    // What cannot be loaded stays a plain block.
+    await Promise.allSettled([...missing, ...others].map(loadAlone));
   }
 
   function next() {
     while (loading < AT_ONCE && waiting.length > 0) {
-      const source = waiting.shift()!;
-      if (stills.has(source)) continue;
+      const sources = waiting.filter((source) => !stills.has(source)).slice(0, TOGETHER);
+      waiting = waiting.slice(waiting.indexOf(sources.at(-1) ?? "") + 1 || waiting.length);
+      if (sources.length === 0) return;
+      for (const source of sources) stills.set(source, undefined);
       loading += 1;
-      // What cannot be loaded stays a plain block.
-      void load(source)
-        .catch(() => undefined)
-        .finally(() => {
-          loading -= 1;
-          next();
-          if (loading === 0) allArrived();
-        });
+      void load(sources).finally(() => {
+        loading -= 1;
+        next();
+        if (loading === 0) allArrived();
+      });
     }
   }
 

@@ -30,6 +30,8 @@ const WIDE_SCALE = 0.6;
 /** Zoomed in by more, it looks blurred, and that not for long. */
 const SHARP_SCALE = 2;
 const BLUR_MS = 400;
+/** A changing word has the browser paint the page's frame anew: too much for every step of a gesture. */
+const PERCENT_MS = 200;
 
 type View = Pick<CanvasState, "zoom" | "panX" | "panY">;
 
@@ -37,6 +39,7 @@ export function installView(canvas: Canvas) {
   const { state, page } = canvas;
   const viewport = canvas.viewportBox;
   let shownPercent = 0;
+  let percentTimer: ReturnType<typeof setTimeout> | undefined;
 
   const surface = canvas.element("canvasViewport");
   const world = canvas.element("canvasWorld");
@@ -90,6 +93,18 @@ export function installView(canvas: Canvas) {
     else ground.style.transform = `translate(${x}px, ${y}px)`;
   }
 
+  function showPercent() {
+    percentTimer = undefined;
+    const percent = Math.round(state.zoom * 100);
+    if (percent === shownPercent) return;
+    shownPercent = percent;
+    // Another text node would have the whole page's rules looked through.
+    (canvas.element("zoomLabel").firstChild as Text).data = `${percent}%`;
+    const input = canvas.element<HTMLInputElement>("zoomInput");
+    if (document.activeElement !== input) input.value = String(percent);
+    percentTimer = setTimeout(showPercent, PERCENT_MS);
+  }
+
   let placed: View = { zoom: 1, panX: 0, panY: 0 };
   function applyTransform() {
     const { zoom, panX, panY } = state;
@@ -103,13 +118,7 @@ export function installView(canvas: Canvas) {
       // What was only shifted is as sharp as ever, and the hand may go on.
       rest.moved(zoom === painted.zoom ? 4 : 1);
     }
-    const percent = Math.round(zoom * 100);
-    if (percent !== shownPercent) {
-      shownPercent = percent;
-      canvas.element("zoomLabel").textContent = `${percent}%`;
-      const input = canvas.element<HTMLInputElement>("zoomInput");
-      if (document.activeElement !== input) input.value = String(percent);
-    }
+    if (percentTimer === undefined) showPercent();
     canvas.hooks.viewMoved.run();
   }
 
