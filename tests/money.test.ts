@@ -253,7 +253,8 @@ test("an old task that finishes late does not replace the newer film", async () 
 test("a film that waits for a busy gateway is not bought by a second window too", async () => {
   const before = await paid("video");
   const id = await add("video");
-  await practice.fail({ path: "/v1/videos", status: 429, message: "请 3 s 后重试", times: 0 });
+  // It gives up after 24 times, and the second window may look on for a minute and a half.
+  await practice.fail({ path: "/v1/videos", status: 429, message: "请 8 s 后重试", times: 0 });
   void submit(id).catch(() => undefined);
   await becomes(id, { status: "queued", awaitingTask: false, progress: 1 });
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
