@@ -1,18 +1,11 @@
-import {
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { choosePath, pressButton } from "./support/boxes";
+import { removeFolder } from "./support/folders";
 import { mediaFile, newCanvas } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 import { openBrowser, openScreen } from "./support/screen";
@@ -36,7 +29,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   site.close();
-  rmSync(folder, { recursive: true, force: true });
+  removeFolder(folder);
 });
 
 const siteHears = (text: string) => expect.poll(() => site.told).toContain(text);

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Host } from "../host";
 import { boxComplains, choosePath, pressButton } from "./support/boxes";
+import { removeFolder } from "./support/folders";
 import { startBareHost } from "./support/host";
 import { launchBrowser } from "./support/rig";
 
@@ -31,7 +32,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser?.close();
   await host?.server.close();
-  rmSync(folder, { recursive: true, force: true });
+  removeFolder(folder);
 });
 
 test("a message box answers the pressed button, also to a page that came later", async () => {

@@ -1,9 +1,10 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { signIn } from "./support/account";
+import { removeFolder } from "./support/folders";
 import { decide, hears, say } from "./support/hands";
 import { PATIENCE } from "./support/limits";
 import { frameIn, pressIn, projectWithPicture } from "./support/panels";
@@ -41,7 +42,7 @@ test.skipIf(!screen)(
       await program.quit();
       await program.dispose();
       screen?.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      removeFolder(folder);
     });
     const pageAt = async (origin: string) =>
       (await (

@@ -7,7 +7,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   symlinkSync,
   truncateSync,
 } from "node:fs";
@@ -20,6 +19,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { findProgram } from "../host/system/run";
 import { signIn } from "./support/account";
 import { openBoundCanvas } from "./support/bound-canvas";
+import { removeFolder } from "./support/folders";
 import { say } from "./support/hands";
 import { TEST_LIMIT } from "./support/limits";
 import { openPanel, projectWithPicture } from "./support/panels";
@@ -88,7 +88,7 @@ afterAll(async () => {
   site.close();
   await program?.dispose();
   await endAll(folder);
-  rmSync(folder, { recursive: true, force: true });
+  removeFolder(folder);
 });
 
 test("the packaged program studies a film and opens a panel, on a computer without Node.js", async () => {

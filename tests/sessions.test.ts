@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createSessions, type PageEvents, type PageFrame, type WebPage } from "../host/sessions";
+import { removeFolder } from "./support/folders";
 import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 const dir = mkdtempSync(join(tmpdir(), "kelvo-spaces-"));
@@ -25,7 +26,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await sessions.closeAll();
   site.close();
-  rmSync(dir, { recursive: true, force: true });
+  removeFolder(dir);
 });
 
 async function visit(path: string, events: PageEvents = {}) {

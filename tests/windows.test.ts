@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Host, PageWindow } from "../host";
 import { findBrowser } from "../host/browser/find";
+import { removeFolder } from "./support/folders";
 import { startBareHost } from "./support/host";
 import { openBrowser, openScreen } from "./support/screen";
 
@@ -55,7 +56,7 @@ afterAll(async () => {
   await host?.windows.destroyAll();
   await host?.server.close();
   screen?.close();
-  if (folder) rmSync(folder, { recursive: true, force: true });
+  if (folder) removeFolder(folder);
 });
 
 withScreen("a window has no more than its rights, can be kept, and closes after its last saves", async () => {

@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { remoteControl } from "../../practice/control";
+import { removeFolder } from "./folders";
 
 /** A gateway that goes on when the program is killed, as the real one does. */
 export async function startLastingGateway() {
@@ -30,7 +31,7 @@ export async function startLastingGateway() {
     practice: remoteControl(async () => origin, token),
     stop() {
       gateway.kill();
-      rmSync(folder, { recursive: true, force: true });
+      removeFolder(folder);
     },
   };
 }

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join, resolve } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { LEGAL_VERSION } from "../../main/shell/legal/docs";
 import { type RemoteControl, remoteControl } from "../../practice/control";
+import { removeFolder } from "./folders";
 import { PATIENCE } from "./limits";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
@@ -180,7 +181,7 @@ export async function startProgram(
     async dispose() {
       await browser.close();
       await end("SIGKILL");
-      rmSync(userData, { recursive: true, force: true });
+      removeFolder(userData);
     },
   };
 }
