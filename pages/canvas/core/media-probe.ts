@@ -6,8 +6,8 @@ declare module "./canvas" {
   interface Canvas {
     /** In seconds; 0 when it cannot be told. */
     probeMediaDuration(src: string | undefined): Promise<number>;
-    /** In pixels; nothing when it cannot be told. */
-    probeMediaSize(src: string, isFilm: boolean): Promise<MediaSize | undefined>;
+    /** In pixels; null when it cannot be shown, nothing when that takes too long to tell. */
+    probeMediaSize(src: string, isFilm: boolean): Promise<MediaSize | null | undefined>;
     /** One frame as a small JPEG data address; empty when there is none to be had. */
     grabPoster(src: string | undefined, at?: number): Promise<string>;
   }
@@ -54,7 +54,7 @@ export function installMediaProbes(canvas: Canvas) {
     probeMediaSize: (src, isFilm) =>
       new Promise((resolve) => {
         setTimeout(resolve, SIZE_MS);
-        measureMedia(canvas.mediaAddress(src), isFilm).then(resolve, () => resolve(undefined));
+        measureMedia(canvas.mediaAddress(src), isFilm).then(resolve, () => resolve(null));
       }),
     async grabPoster(src, at = 0.1) {
       if (!src) return "";

@@ -63,6 +63,13 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
 });
 
+test("a picture that breaks off is a failure, a film that the page cannot play is none", async () => {
+  Object.assign(canvas, { probeMediaSize: async () => null });
+  expect(await canvas.importDroppedFiles(["a.png", "b.mp4"].map(entry))).toBe(1);
+  expect(canvas.state.nodes.map(({ title }) => title)).toEqual(["b.mp4"]);
+  expect(toasts.at(-1)).toBe("a.png：图片已损坏，打不开");
+});
+
 test("upright pictures of a batch do not cover each other", async () => {
   Object.assign(canvas, { probeMediaSize: async () => ({ width: 1080, height: 1920 }) });
   await canvas.importDroppedFiles(["a.png", "b.png", "c.png", "d.png"].map(entry));

@@ -144,7 +144,7 @@ export function installImport(canvas: Canvas) {
   }
 
   /** A new node of its own. */
-  function create(result: Imported, point: Point, size: MediaSize | undefined): CanvasNode {
+  function create(result: Imported, point: Point, size?: MediaSize | null): CanvasNode {
     canvas.pushHistory();
     const type = result.kind === "document" ? "text" : result.kind;
     const { width, height } = canvas.kinds.get(type);
@@ -210,11 +210,13 @@ export function installImport(canvas: Canvas) {
         const result = await importSingleFile(file);
         if (!result.ok) throw new Error(result.error);
         const offset = gridOffset(index, files.length);
-        const isSeen = result.kind === "image" || result.kind === "video";
+        const isPicture = result.kind === "image";
         const size =
-          files.length > 1 && !into && isSeen
-            ? await canvas.probeMediaSize(result.src, result.kind === "video")
+          isPicture || result.kind === "video"
+            ? await canvas.probeMediaSize(result.src, !isPicture)
             : undefined;
+        // A film that the page cannot play may still be worked on.
+        if (isPicture && size === null) throw new Error("图片已损坏，打不开");
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
           if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;

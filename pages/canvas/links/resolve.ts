@@ -26,7 +26,7 @@ declare module "../core/canvas" {
 interface Clip {
   durationSec: number;
   poster: string;
-  size?: MediaSize;
+  size?: MediaSize | null;
 }
 
 const picturesOf = ({ images, mediaUrl }: DownloadedLink) =>
@@ -65,13 +65,17 @@ export function installLinkResolution(canvas: Canvas) {
     state.edges.push({ id: `edge-${timeMark()}${mark}`, from: link.id, to: created.id });
 
   /** A medium whose size is known before it lands overlaps nobody. */
-  function addMedium(type: "image" | "video", size: MediaSize | undefined, fields: Partial<CanvasNode>) {
+  function addMedium(
+    type: "image" | "video",
+    size: MediaSize | null | undefined,
+    fields: Partial<CanvasNode>,
+  ) {
     const node = canvas.addNode(type, { status: "ready", x: 0, y: 0, ...fields, within: true }) as CanvasNode;
     if (size) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
     return node;
   }
 
-  function landPictures(link: LinkNode, download: DownloadedLink, sizes: (MediaSize | undefined)[]) {
+  function landPictures(link: LinkNode, download: DownloadedLink, sizes: (MediaSize | null | undefined)[]) {
     const { title, bytes } = download;
     const pictures = picturesOf(download);
     const before = madeFrom(link);
