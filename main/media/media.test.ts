@@ -71,6 +71,7 @@ test("each file is imported for itself, and only when none can be the request fa
     file("bad.pdf", "broken"),
     file("坏.jpg", "<html>not found</html>"),
     file("logo.svg", "<svg/>"),
+    file("断.webp", "RIFF\0\x01\0\0WEBPVP8 "),
     file("手机.png", "\0\0\0\x1cftypavif"),
   ];
   const { items } = await library.importFiles({ paths });
@@ -83,6 +84,7 @@ test("each file is imported for itself, and only when none can be the request fa
     { ok: false, error: "读不出来。换一个文件" },
     { ok: false, name: "坏.jpg", error: "图片已损坏，或者不是图片" },
     { ok: true, name: "logo.svg", kind: "image" },
+    { ok: false, name: "断.webp", error: "图片已损坏，或者不是图片" },
     { ok: true, name: "手机.png", kind: "image" },
   ]);
   expect(stored()).toHaveLength(3);
