@@ -131,7 +131,7 @@ export function installOpening(canvas: Canvas) {
   }
 
   /** Shows a stored document; what the user has begun meanwhile stays on top of it. */
-  function adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string) {
+  function adoptProjectDoc(doc: Partial<CanvasDocument>, savedAt?: string, isFitted = false) {
     const begun = { nodes: state.nodes, edges: state.edges, quickcut: state.quickcut, counter: page.counter };
     const chatBegun = inner(canvas).chatHistoryOf(state.projectName);
     const { nodes, edges, quickcut, hadEditors } = contentOf(doc);
@@ -161,6 +161,8 @@ export function installOpening(canvas: Canvas) {
     if (moved > 0) canvas.pushHistory(before);
     resetCanvasView();
     canvas.hooks.settingsLoaded.run();
+    // Nodes that are first drawn for another view would be laid out for it.
+    if (isFitted) fitWhenShown();
     canvas.renderAll();
     // Drawing fills in what old documents lack; that alone is no edit.
     const changed = moved > 0 || hadEditors || inner(canvas).hasContent(begun) || chatBegun.length > 0;
@@ -203,7 +205,8 @@ export function installOpening(canvas: Canvas) {
     const doc = answer.doc?.doc;
     const found = Array.isArray(doc?.nodes) && inner(canvas).hasContent(doc);
     if (found) {
-      adoptProjectDoc(doc, answer.doc?.savedAt);
+      adoptProjectDoc(doc, answer.doc?.savedAt, true);
+      // Their heights may have been mended.
       fitWhenShown();
       // The conversation is measured, and with it whatever the canvas shows: by now that is what the user will see.
       canvas.ui.renderChatSession(name);

@@ -7,14 +7,19 @@ const WIDTH = 128;
 const TOGETHER = 32;
 const AT_ONCE = 3;
 
-/** Not by way of a blob: that would take the page four times as long. */
-async function decode(bytes: Uint8Array): Promise<ImageBitmap> {
-  const decoder = new ImageDecoder({ data: bytes, type: bytes[0] === 0xff ? "image/jpeg" : "image/webp" });
-  const { image } = await decoder.decode();
-  const still = await createImageBitmap(image);
-  image.close();
-  decoder.close();
-  return still;
+/** The shortest way for the page: a blob for each, or a surface, would take it several times as long. */
+function createDecoder() {
+  const surface = new OffscreenCanvas(1, 1);
+  const pen = surface.getContext("2d")!;
+  return async (bytes: Uint8Array): Promise<ImageBitmap> => {
+    const decoder = new ImageDecoder({ data: bytes, type: bytes[0] === 0xff ? "image/jpeg" : "image/webp" });
+    const { image } = await decoder.decode();
+    Object.assign(surface, { width: image.displayWidth, height: image.displayHeight });
+    pen.drawImage(image, 0, 0);
+    image.close();
+    decoder.close();
+    return surface.transferToImageBitmap();
+  };
 }
 
 /** The smallest previews as the far view draws them, each decoded once. */
@@ -22,6 +27,7 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
   const stills = new Map<string, ImageBitmap | undefined>();
   let waiting: string[] = [];
   let loading = 0;
+  let decode: ReturnType<typeof createDecoder> | undefined;
 
   async function keep(source: string, still: Promise<ImageBitmap>) {
     stills.set(source, await still);
@@ -47,6 +53,7 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
       await unpackPreviews(body!, (place, bytes) => {
         if (bytes.length === 0) return;
         missing.delete(sources[place]);
+        decode ??= createDecoder();
         kept.push(keep(sources[place], decode(bytes)));
       });
     } catch {
