@@ -21,6 +21,9 @@ interface Options {
 const LANES = 4;
 const FRAME_MS = 30_000;
 const DAY = 86_400_000;
+/** A page that asks for many has just opened. Making them takes every core, and the page needs one to draw itself. */
+const HEAD_START_MS = 300;
+const PAUSE_MS = 3000;
 
 /** Answers the media scheme: previews on their own origin, and everywhere else the files. */
 export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pictures, ffmpeg }: Options) {
@@ -78,7 +81,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
 
   const isFilm = (name: string) => classifyFileKind(name) === "video";
 
-  async function previewOf(path: string, width: PreviewWidth): Promise<Buffer> {
+  async function previewOf(path: string, width: PreviewWidth, turn?: Promise<unknown>): Promise<Buffer> {
     const name = basename(decodeURIComponent(path));
     const file = join(mediaDir(), name);
     const { size, mtimeMs } = await stat(file);
@@ -88,6 +91,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     );
 
     async function make() {
+      await turn;
       const bytes = await inLane(() =>
         isFilm(name)
           ? firstFrame(file, width)
@@ -116,13 +120,18 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     });
   }
 
+  let turn: Promise<unknown> = Promise.resolve();
+  let lastAsked = Number.NEGATIVE_INFINITY;
   /** Each as soon as it is there. */
   function many(paths: string[], width: PreviewWidth): Response {
+    const now = performance.now();
+    if (now - lastAsked > PAUSE_MS) turn = new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
+    lastAsked = now;
     let isWanted = true;
     const body = new ReadableStream<Uint8Array>({
       async start(answer) {
         const send = async (path: string, place: number) => {
-          const bytes = await previewOf(path, width).catch(() => new Uint8Array());
+          const bytes = await previewOf(path, width, turn).catch(() => new Uint8Array());
           if (isWanted) answer.enqueue(packPreview(place, bytes));
         };
         await Promise.all(paths.map(send));
