@@ -18,10 +18,13 @@ export function previewAddress(address: string, width: PreviewWidth): string | u
 /** The smallest preview that is sharp on so many device pixels; beyond the largest only the original is. */
 export const widthFor = (pixels: number) => PREVIEW_WIDTHS.find((width) => width >= pixels);
 
-/** Many in one answer: a page that is full of pictures would else ask hundreds of times. */
-export function previewsAddress(addresses: string[], width: PreviewWidth): string {
+/**
+ * Many in one answer: a page that is full of pictures would else ask hundreds of times. With `ready`, only those that
+ * were made earlier.
+ */
+export function previewsAddress(addresses: string[], width: PreviewWidth, ready = false): string {
   const names = addresses.map((address) => ["name", nameOf(address) ?? ""]);
-  const query = new URLSearchParams([["width", String(width)], ...names]);
+  const query = new URLSearchParams([["width", String(width)], ...(ready ? [["ready", ""]] : []), ...names]);
   return `kelvo-media://${PREVIEW_HOST}/?${query}`;
 }
 

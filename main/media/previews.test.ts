@@ -77,19 +77,23 @@ test("many come in one answer, however it is cut, and what has no preview is emp
     "..%2Foutside.png",
     "film.mp4",
   ];
-  const address = previewsAddress(
-    names.map((name) => `kelvo-media://media/${name}`),
-    128,
-  );
-  const whole = new Uint8Array(await (await serve(new Request(address))).arrayBuffer());
-  const cut = new ReadableStream<Uint8Array>({
-    start(parts) {
-      for (let at = 0; at < whole.length; at += 7) parts.enqueue(whole.slice(at, at + 7));
-      parts.close();
-    },
-  });
-  const found: Buffer[] = [];
-  await unpackPreviews(cut, (place, one) => void (found[place] = Buffer.from(one)));
+  const sources = names.map((name) => `kelvo-media://media/${name}`);
+  async function ask(ready: boolean) {
+    const answer = await serve(new Request(previewsAddress(sources, 128, ready)));
+    const whole = new Uint8Array(await answer.arrayBuffer());
+    const cut = new ReadableStream<Uint8Array>({
+      start(parts) {
+        for (let at = 0; at < whole.length; at += 7) parts.enqueue(whole.slice(at, at + 7));
+        parts.close();
+      },
+    });
+    const found: Buffer[] = [];
+    await unpackPreviews(cut, (place, one) => void (found[place] = Buffer.from(one)));
+    return found;
+  }
+  await bytes("clear.png");
+  expect((await ask(true)).map(({ length }) => length > 0)).toEqual([true, false, false, false, false]);
+  const found = await ask(false);
   expect(found.map(({ length }) => length > 0)).toEqual([true, false, true, false, true]);
   expect(found[4]).toEqual(await bytes("film.mp4"));
 });

@@ -81,14 +81,16 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
 
   const isFilm = (name: string) => classifyFileKind(name) === "video";
 
-  async function previewOf(path: string, width: PreviewWidth, turn?: Promise<unknown>): Promise<Buffer> {
+  async function placesOf(path: string, width: PreviewWidth) {
     const name = basename(decodeURIComponent(path));
     const file = join(mediaDir(), name);
     const { size, mtimeMs } = await stat(file);
-    const cached = join(
-      cacheDir,
-      createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}`).digest("hex"),
-    );
+    const mark = createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}`).digest("hex");
+    return { name, file, cached: join(cacheDir, mark) };
+  }
+
+  async function previewOf(path: string, width: PreviewWidth, turn?: Promise<unknown>): Promise<Buffer> {
+    const { name, file, cached } = await placesOf(path, width);
 
     async function make() {
       await turn;
@@ -123,18 +125,22 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
   let turn: Promise<unknown> = Promise.resolve();
   let lastAsked = Number.NEGATIVE_INFINITY;
   /** Each as soon as it is there. */
-  function many(paths: string[], width: PreviewWidth): Response {
+  function many(paths: string[], width: PreviewWidth, ready: boolean): Response {
     const now = performance.now();
     if (now - lastAsked > PAUSE_MS) turn = new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
     lastAsked = now;
+    const bring = async (path: string) =>
+      ready ? stored((await placesOf(path, width)).cached) : previewOf(path, width, turn);
     let isWanted = true;
     const body = new ReadableStream<Uint8Array>({
       async start(answer) {
         const send = async (path: string, place: number) => {
-          const bytes = await previewOf(path, width, turn).catch(() => new Uint8Array());
+          const bytes = await bring(path).catch(() => new Uint8Array());
           if (isWanted) answer.enqueue(packPreview(place, bytes));
         };
-        await Promise.all(paths.map(send));
+        if (ready) await Promise.all(paths.map(send));
+        // Made all at once, they would keep a picture waiting to which somebody has come near.
+        else for (const [place, path] of paths.entries()) if (isWanted) await send(path, place);
         if (isWanted) answer.close();
       },
       cancel: () => void (isWanted = false),
@@ -149,7 +155,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     const width = PREVIEW_WIDTHS.find((one) => String(one) === searchParams.get("width"));
     if (host !== PREVIEW_HOST || !width) return serveMedia(request);
     const names = searchParams.getAll("name");
-    if (names.length > 0) return many(names, width);
+    if (names.length > 0) return many(names, width, searchParams.has("ready"));
     try {
       return await one(pathname, width);
     } catch {

@@ -154,20 +154,19 @@ async function open(program: Program) {
     window.canvasDemo?.fit();
     return new Promise<number>((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   });
-  await page.waitForNetworkIdle({ idleTime: 1500 });
-  const { names, times } = await page.evaluate(() => {
+  const names = await page.evaluate(() => {
     const { nodes, zoom, panX, panY } = window.canvasDemo!.getState();
     const view = document.querySelector("#canvasViewport")!.getBoundingClientRect();
     const meets = (start: number, length: number, size: number) => start < size && start + length > 0;
-    return {
-      names: nodes
-        .filter(({ x, width }) => meets(x * zoom + panX, width * zoom, view.width))
-        .filter(({ y, height }) => meets(y * zoom + panY, height * zoom, view.height))
-        .flatMap(({ src }) => src?.slice(src.lastIndexOf("/")) ?? []),
-      times: [...(window as unknown as { drawn: Map<unknown, number> }).drawn.values()],
-    };
+    return nodes
+      .filter(({ x, width }) => meets(x * zoom + panX, width * zoom, view.width))
+      .filter(({ y, height }) => meets(y * zoom + panY, height * zoom, view.height))
+      .flatMap(({ src }) => src?.slice(src.lastIndexOf("/")) ?? []);
   });
-  if (times.length < names.length) throw new Error(`${times.length} of ${names.length} pictures were drawn`);
+  const drawn = () => [...(window as unknown as { drawn: Map<unknown, number> }).drawn.values()];
+  await page.waitForFunction(`(${drawn})().length >= ${names.length}`, { timeout: 120_000 });
+  await page.waitForNetworkIdle({ idleTime: 1500 });
+  const times = await page.evaluate(drawn);
   // What is in view comes first.
   const seen = Math.max(usable, ...times.slice(0, names.length));
   return { page, usable: usable - started, seen: seen - started, names };

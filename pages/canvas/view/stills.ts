@@ -5,7 +5,7 @@ import { servedPreview } from "../../previews";
 const WIDTH = 128;
 /** Asked for all at once, the browser would still load those that the view has left. */
 const TOGETHER = 32;
-const AT_ONCE = 3;
+const AT_ONCE = 5;
 
 /** The shortest way for the page: a blob for each, or a surface, would take it several times as long. */
 function createDecoder() {
@@ -26,6 +26,8 @@ function createDecoder() {
 export function createStills({ arrived, allArrived }: { arrived(source: string): void; allArrived(): void }) {
   const stills = new Map<string, ImageBitmap | undefined>();
   let waiting: string[] = [];
+  /** Those whose previews must be made first: that takes as long as bringing a hundred that are there. */
+  let unmade: string[] = [];
   let loading = 0;
   let decode: ReturnType<typeof createDecoder> | undefined;
 
@@ -43,12 +45,12 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
   }
 
   /** Answers what did not come. */
-  async function loadTogether(sources: string[]): Promise<string[]> {
+  async function loadTogether(sources: string[], ready: boolean): Promise<string[]> {
     if (sources.length === 0) return [];
     const missing = new Set(sources);
     const kept: Promise<void>[] = [];
     try {
-      const address = servedAddress(previewsAddress(sources, WIDTH), location.port);
+      const address = servedAddress(previewsAddress(sources, WIDTH, ready), location.port);
       const { body } = await fetch(address, { credentials: "include" });
       await unpackPreviews(body!, (place, bytes) => {
         if (bytes.length === 0) return;
@@ -63,22 +65,24 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
     return [...missing];
   }
 
-  async function load(sources: string[]) {
+  async function load(sources: string[], ready: boolean) {
     const isOurs = (source: string) => !!previewAddress(source, WIDTH);
-    const missing = await loadTogether(sources.filter(isOurs));
-    const others = sources.filter((source) => !isOurs(source));
+    const missing = await loadTogether(sources.filter(isOurs), ready);
+    const alone = sources.filter((source) => !isOurs(source));
+    (ready ? unmade : alone).push(...missing);
     // What cannot be loaded stays a plain block.
-    await Promise.allSettled([...missing, ...others].map(loadAlone));
+    await Promise.allSettled(alone.map(loadAlone));
   }
 
   function next() {
-    while (loading < AT_ONCE && waiting.length > 0) {
-      const sources = waiting.filter((source) => !stills.has(source)).slice(0, TOGETHER);
-      waiting = waiting.slice(waiting.indexOf(sources.at(-1) ?? "") + 1 || waiting.length);
+    while (loading < AT_ONCE) {
+      waiting = waiting.filter((source) => !stills.has(source));
+      const ready = waiting.length > 0;
+      const sources = (ready ? waiting : unmade).splice(0, TOGETHER);
       if (sources.length === 0) return;
       for (const source of sources) stills.set(source, undefined);
       loading += 1;
-      void load(sources).finally(() => {
+      void load(sources, ready).finally(() => {
         loading -= 1;
         next();
         if (loading === 0) allArrived();
@@ -90,11 +94,14 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
     get: (source: string) => stills.get(source),
     /** In this order, and in place of all that was wished for earlier. */
     wish(sources: string[]) {
+      for (const source of unmade) stills.delete(source);
+      unmade = [];
       waiting = sources;
       next();
     },
     forget() {
       waiting = [];
+      unmade = [];
       stills.clear();
     },
   };
