@@ -42,6 +42,7 @@ const nodeEntries = {
   "main/analysis-engine": join(root, "main/analysis/engine/index.ts"),
   "practice/index": join(root, "practice/index.ts"),
   "bench/index": join(root, "tests/bench/index.ts"),
+  "bench/empty-window": join(root, "tests/bench/empty-window.ts"),
 };
 
 /** Folders whose own build knows what is out of date. */

@@ -68,6 +68,8 @@ test("over a canvas without a name it shows the latest project, and makes none",
   await pane.open();
   expect(openWorkspace).toHaveBeenCalledWith("旧的");
   expect(shell.state.projects).toHaveLength(1);
+  // An open pane keeps the keys of the page, and the next test has another one.
+  pane.close();
 });
 
 test("a post is one film or some pictures, and the dialog keeps the account that was chosen", async () => {

@@ -55,25 +55,31 @@ async function measureWindow(): Promise<Row[]> {
       await browser.close();
       return took;
     });
-    const value = await several(WINDOW_RUNS, async () => {
-      const start = performance.now();
-      const child = spawn(process.execPath, ["dist/main/index.js"], {
-        env: { ...process.env, KELVO_HEADLESS: "", KELVO_USER_DATA: join(folder, "program") },
-        stdio: ["ignore", "pipe", "inherit"],
-      });
-      await new Promise<void>((resolve) => {
-        let printed = "";
-        child.stdout.on("data", (chunk) => {
-          printed += chunk;
-          if (printed.includes("renderer loaded")) resolve();
+    const startOf = (script: string, ...args: string[]) =>
+      several(WINDOW_RUNS, async () => {
+        const start = performance.now();
+        const child = spawn(process.execPath, [script, ...args], {
+          env: { ...process.env, KELVO_HEADLESS: "", KELVO_USER_DATA: join(folder, "program") },
+          stdio: ["ignore", "pipe", "inherit"],
         });
+        await new Promise<void>((resolve) => {
+          let printed = "";
+          child.stdout.on("data", (chunk) => {
+            printed += chunk;
+            if (printed.includes("renderer loaded")) resolve();
+          });
+        });
+        const took = performance.now() - start;
+        child.kill("SIGINT");
+        await new Promise((resolve) => child.once("exit", resolve));
+        return took;
       });
-      const took = performance.now() - start;
-      child.kill("SIGINT");
-      await new Promise((resolve) => child.once("exit", resolve));
-      return took;
-    });
-    return [{ name: "start to usable window, beside an empty page's", value, unit: "ms", beside }];
+    const empty = await startOf("dist/bench/empty-window.js", join(folder, "empty"));
+    const value = await startOf("dist/main/index.js");
+    return [
+      { name: "start to usable window, beside an empty one's", value, unit: "ms", beside: empty },
+      { name: "start to usable window, beside the bare browser's", value, unit: "ms", beside },
+    ];
   } finally {
     server.close();
     screen.close();
