@@ -28,6 +28,7 @@ function speakInto(page: Page, file: string) {
         return microphone.stream;
       };
       Object.assign(window, {
+        secondsSpoken: () => context.currentTime,
         liveTracks: () => tracks.filter(({ readyState }) => readyState === "live").length,
       });
     },
@@ -77,7 +78,10 @@ test("who holds the send key speaks, and finds the words at the caret; nothing i
   await pressSend();
   await phaseIs("recording");
   expect(await liveTracks()).toBe(1);
-  await new Promise((resolve) => setTimeout(resolve, 6000));
+  // On a busy computer sound comes slowly and with gaps: one of the repetitions is whole.
+  const spoken = (): Promise<number> => page.evaluate(() => (window as any).secondsSpoken());
+  const start = await spoken();
+  await expect.poll(spoken).toBeGreaterThan(start + 12);
   await page.mouse.up();
   await phaseIs("idle");
   expect(await text()).toContain("散步");
