@@ -2,7 +2,7 @@ import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "./canvas";
 import { RESIZE_DIRECTIONS } from "./constants";
 import { holdFilm } from "./late-films";
-import { type ElementPlan, holdsEditor, paintBox, paintElement } from "./node-element";
+import { type ElementPlan, holdsEditor, paintBox, paintElement, watchPresses } from "./node-element";
 import type { CanvasNode, NodeStatus } from "./types";
 
 declare module "./canvas" {
@@ -237,6 +237,8 @@ export function installDrawing(canvas: Canvas) {
     effectiveStatus,
   });
 
-  // What could not be redrawn under the caret is redrawn when the edit ends.
-  canvas.element("canvasNodes").addEventListener("focusout", () => requestAnimationFrame(renderNodes));
+  // What could not be redrawn under the caret or a finger is redrawn when the edit or the press ends.
+  const renderSoon = () => requestAnimationFrame(renderNodes);
+  canvas.element("canvasNodes").addEventListener("focusout", renderSoon);
+  watchPresses(canvas.element("canvasNodes"), renderSoon);
 }
