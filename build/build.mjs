@@ -58,6 +58,17 @@ const stamp = stampOf(
 );
 const record = join(dist, ".stamps.json");
 
+/** A script for Node.js that needs no other file. */
+const buildAlone = (name, file, form) =>
+  build({
+    ...shared,
+    entryPoints: { [name]: join(root, file) },
+    outdir: dist,
+    platform: "node",
+    target: "node20",
+    ...form,
+  });
+
 async function buildProgram() {
   for (const name of existsSync(dist) ? readdirSync(dist) : []) {
     if (!KEPT.includes(name)) rmSync(join(dist, name), { recursive: true });
@@ -91,24 +102,9 @@ async function buildProgram() {
       chunkNames: "shared/[name]-[hash]",
       loader: { ".txt": "text", ".md": "text", ".html": "text" },
     }),
-    build({
-      ...shared,
-      entryPoints: { "launcher/start": join(root, "main/launcher.ts") },
-      outdir: dist,
-      outExtension: { ".js": ".mjs" },
-      platform: "node",
-      target: "node20",
-      format: "esm",
-    }),
-    build({
-      ...shared,
-      entryPoints: { "main/update-apply-helper": join(root, "main/shell/updater/apply-helper.ts") },
-      outdir: dist,
-      outExtension: { ".js": ".cjs" },
-      platform: "node",
-      target: "node20",
-      format: "cjs",
-      sourcemap: false,
+    buildAlone("launcher/start", "main/launcher.ts", { format: "esm", outExtension: { ".js": ".mjs" } }),
+    buildAlone("main/update-apply-helper", "main/shell/updater/apply-helper.ts", {
+      ...{ format: "cjs", outExtension: { ".js": ".cjs" }, sourcemap: false },
     }),
     buildFaceScript(shared, join(dist, "faces")),
     build({

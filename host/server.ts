@@ -1,6 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream, createWriteStream, statSync } from "node:fs";
-import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { basename, extname, join, resolve, sep } from "node:path";
 import { Readable } from "node:stream";
@@ -8,6 +8,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReadableStream as WebStream } from "node:stream/web";
 import type { WebSocket, WebSocketServer } from "ws";
 import { listenOnLoopback } from "./loopback";
+import { removeOldFiles } from "./old-files";
 
 export type SchemeHandler = (request: Request) => Promise<Response> | Response;
 
@@ -70,16 +71,6 @@ export async function serveFolder(folder: string, request: Request): Promise<Res
   });
 }
 
-const DAY = 86_400_000;
-
-/** Copies of picked files serve the page that sent them; those of earlier days belong to nobody. */
-async function removeOldCopies(folder: string) {
-  for (const name of await readdir(folder)) {
-    const copy = join(folder, name);
-    if (Date.now() - (await stat(copy)).mtimeMs > DAY) await rm(copy, { recursive: true, force: true });
-  }
-}
-
 export async function startServer(options: ServerOptions): Promise<HostServer> {
   const { domain, dataDir, wireDir } = options;
   const key = randomBytes(32).toString("base64url");
@@ -89,7 +80,8 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   let stranger: (window: string) => Promise<void> | undefined = () => undefined;
   const picked = join(dataDir, "picked");
   const portFile = join(dataDir, "port");
-  void removeOldCopies(picked).catch(() => undefined);
+  // Copies of picked files serve the page that sent them; those of earlier days belong to nobody.
+  void removeOldFiles(picked);
 
   const server = createServer();
   let sockets: Promise<WebSocketServer> | undefined;

@@ -54,6 +54,7 @@ export function sniffMediaExtension(bytes: Uint8Array): string | undefined {
   if (text(0, 4) === "OggS") return ".ogg";
   if (text(4, 8) === "ftyp") {
     const brand = text(8, 12).trim().toLowerCase();
+    if (brand.startsWith("avi")) return ".avif";
     return brand.startsWith("qt") ? ".mov" : brand.startsWith("m4a") ? ".m4a" : ".mp4";
   }
   return head[0] === 0xff && head[1] >= 0xe0 ? ".mp3" : undefined;

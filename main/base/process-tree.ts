@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 
 /**
  * Ends a process and all that it has started, and tells nobody when it is gone already. Elsewhere than on Windows the
@@ -29,4 +29,22 @@ export function killLeftovers(pid: number | undefined): void {
   } catch {
     // Nothing was left.
   }
+}
+
+/** After its end, how long the last words of a program may take to arrive. */
+const DRAIN_MS = 1000;
+
+/** Calls when a program has ended, with all that it had started, and its last words have come. */
+export function whenEnded(child: ChildProcess, call: (code: number | null, signal: string | null) => void) {
+  child.once("exit", (code, signal) => {
+    killLeftovers(child.pid);
+    const finish = () => {
+      clearTimeout(drain);
+      child.off("close", finish);
+      call(code, signal);
+    };
+    // What has left its group may hold its streams open for ever.
+    const drain = setTimeout(finish, DRAIN_MS);
+    child.once("close", finish);
+  });
 }

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
-import { killLeftovers, killTree } from "./process-tree";
+import { killTree, whenEnded } from "./process-tree";
 
 export interface ProgramResult {
   /** Null when the program was killed, also by its signal. */
@@ -45,9 +45,6 @@ function stepBack(pid: number | undefined) {
   }
 }
 
-/** After its end, how long the last words of a program may take to arrive. */
-const DRAIN_MS = 1000;
-
 /** Runs an outside program hidden; fails only when it cannot be started. */
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}) {
   const { timeout = 0, idle = 0, signal, cwd, env, input, tree, background, onOutput } = options;
@@ -74,9 +71,8 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
           }, ms)
         : undefined;
     const [whole, silence] = [limit(timeout, "timedOut"), limit(idle, "idled")];
-    let drain: NodeJS.Timeout | undefined;
     const settle = () => {
-      for (const timer of [whole, silence, drain]) clearTimeout(timer);
+      for (const timer of [whole, silence]) clearTimeout(timer);
       signal?.removeEventListener("abort", kill);
     };
     const finish = (code: number | null) => {
@@ -95,12 +91,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       settle();
       reject(error);
     });
-    child.on("exit", (code) => {
-      if (!tree) return;
-      // What it has started would else hold its streams open.
-      killLeftovers(child.pid);
-      drain = setTimeout(() => finish(code), DRAIN_MS);
-    });
-    child.on("close", finish);
+    if (tree) whenEnded(child, finish);
+    else child.on("close", finish);
   });
 }

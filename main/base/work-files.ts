@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { lstat, mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeOldFiles } from "../../host/old-files";
 
 /* Files that live as long as one piece of work, in the system's temporary folder. */
 
@@ -28,17 +29,6 @@ export const temporaryFolder = (kind: Kind) => mkdtemp(join(tmpdir(), `kelvo-${k
 
 /** Other names that begin like ours may be somebody's data folder. */
 const OWN = new RegExp(`^kelvo-(?:${KINDS.join("|")})-`);
-const DAY = 86_400_000;
 
 /** Deletes what killed programs have left. Other programs work here too, but none for a day on one thing. */
-export async function removeOldWork(folder = tmpdir()) {
-  const names = (await readdir(folder).catch(() => [])).filter((name) => OWN.test(name));
-  for (const path of names.map((name) => join(folder, name))) {
-    try {
-      const { mtimeMs } = await lstat(path);
-      if (Date.now() - mtimeMs > DAY) await rm(path, { recursive: true, force: true });
-    } catch {
-      // Another user's, or gone by itself.
-    }
-  }
-}
+export const removeOldWork = (folder = tmpdir()) => removeOldFiles(folder, (name) => OWN.test(name));

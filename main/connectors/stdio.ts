@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { inheritedEnv } from "../base/child-env";
-import { killLeftovers, killTree } from "../base/process-tree";
+import { killTree, whenEnded } from "../base/process-tree";
 import { redacted } from "../base/redact";
 import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
 import { createLineReader } from "./lines";
@@ -10,8 +10,6 @@ import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transp
 /** How long a server may take to end by itself once its input has ended, and how long anybody waits for its end. */
 const END_MS = 3000;
 const STOP_MS = 5000;
-/** After its end, how long its last words may take. */
-const DRAIN_MS = 1000;
 const STDERR_LINES = 40;
 const STDERR_CHARS = 800;
 
@@ -106,17 +104,10 @@ export function createStdioTransport(options: StdioOptions): Transport {
           else reject(new Error(`无法启动 ${command}：${error.message}`));
           if (started.pid === undefined) settle();
         });
-        started.once("exit", (code, signal) => {
-          killLeftovers(started.pid);
-          const finish = () => {
-            clearTimeout(drain);
-            const last = errors.slice(-3).join(" | ");
-            close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
-            settle();
-          };
-          // Why it ended can still be on its way, and something of its own may hold the line open for ever.
-          const drain = setTimeout(finish, DRAIN_MS);
-          started.once("close", finish);
+        whenEnded(started, (code, signal) => {
+          const last = errors.slice(-3).join(" | ");
+          close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
+          settle();
         });
       });
     });

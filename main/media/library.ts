@@ -43,10 +43,10 @@ const sizeOfFile = async (path: string) => {
 async function isPicture(path: string): Promise<boolean> {
   const head = await headOf(path);
   if (extname(path).toLowerCase() === ".svg") return head.includes("<");
+  const extension = sniffMediaExtension(head) ?? "";
   // A WebP that breaks off keeps its size, but shows nothing.
-  if (sniffMediaExtension(head) === ".webp") return head.readUInt32LE(4) <= ((await sizeOfFile(path)) ?? 0);
-  const isAvif = head.toString("latin1", 4, 11) === "ftypavi";
-  return isAvif || mediaKindOf(sniffMediaExtension(head) ?? "") === "image";
+  if (extension === ".webp") return head.readUInt32LE(4) <= ((await sizeOfFile(path)) ?? 0);
+  return mediaKindOf(extension) === "image";
 }
 
 /** Puts files and data into the media folder. */
