@@ -94,7 +94,8 @@ test("dropped, chosen and linked files land in the project that asked for them, 
     window.canvasDemo!.fit();
   });
   await page.type("[data-link-url]", address);
-  await page.click("[data-link-resolve]");
+  // A finger rests on a button for a few frames, in which the field that it has left is drawn anew.
+  await page.click("[data-link-resolve]", { delay: 100 });
   await expect.poll(() => stored("甲")).toContain("video rain.mp4");
 
   await linkCommand("分离音频");
