@@ -89,7 +89,7 @@ export function createNavigation(send: Send, frameId: string, events: () => Page
   const listeners: Listeners = {
     "Page.frameStartedLoading": ofThePage(() => {
       frameLoads = true;
-      change({ failure: "" });
+      change();
     }),
     "Page.frameStoppedLoading": ofThePage(() => {
       frameLoads = false;
@@ -98,7 +98,8 @@ export function createNavigation(send: Send, frameId: string, events: () => Page
     }),
     "Page.frameNavigated"({ frame }: { frame: { id: string; url: string; unreachableUrl?: string } }) {
       if (frame.id !== frameId) return;
-      change({ url: frame.unreachableUrl ?? frame.url });
+      // The browser tries a page that failed again and again by itself: until one comes, the failure stands.
+      change(frame.unreachableUrl ? { url: frame.unreachableUrl } : { url: frame.url, failure: "" });
       return refresh();
     },
     "Page.navigatedWithinDocument": ofThePage(({ url }: { frameId: string; url: string }) => {
