@@ -1,4 +1,5 @@
 import { mkdtempSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -114,6 +115,25 @@ test("history leaves out the blank beginning, a failed load keeps its address, a
   await tools.resize({ width: 900, height: 600 });
   await expect.poll(() => tools.evaluate("innerWidth")).toBe(900);
   expect(await page.evaluate("innerWidth")).toBe(SIZE.width);
+});
+
+test("a page that could not be loaded stays failed while the browser tries it again by itself", async () => {
+  let tries = 0;
+  const silent = createServer((socket) => {
+    tries += 1;
+    socket.destroy();
+  });
+  await new Promise<void>((listening) => silent.listen(0, "127.0.0.1", listening));
+  const events: PageEvents = {};
+  const page = await space.open(SIZE, events);
+  await page.load(`http://127.0.0.1:${(silent.address() as AddressInfo).port}/`);
+  const first = tries;
+  const told: string[] = [];
+  events.changed = () => told.push(page.state.failure);
+  await expect.poll(() => tries, { timeout: 20_000 }).toBeGreaterThan(first + 1);
+  expect(page.state.failure).toContain("ERR_");
+  expect(told).not.toContain("");
+  silent.close();
 });
 
 test("a frame of another site takes clicks and text, and a list is drawn in the page", async () => {

@@ -162,6 +162,9 @@ export async function startProgram(
       page.setDefaultTimeout(PATIENCE);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
       await page.goto(address, { waitUntil: "load" });
+      // A finger rests on a button for some frames, and what it presses must live that long.
+      const click = page.click.bind(page);
+      page.click = (selector, options) => click(selector, { delay: 80, ...options });
       return page;
     },
     kill: () => end("SIGKILL"),
