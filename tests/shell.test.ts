@@ -1,4 +1,4 @@
-import type { Page } from "puppeteer-core";
+import type { HTTPRequest, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Program, startProgram } from "./support/rig";
 
@@ -47,4 +47,24 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await again.waitForFunction(() =>
     window.canvasDemo!.getState().nodes.some((node) => node.text === "第一镜"),
   );
+});
+
+test("a page that is opened before its script came stands when it has come", async () => {
+  const page = await program.page();
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("homePrompt");
+  await page.setCacheEnabled(false);
+  await page.setRequestInterception(true);
+  const held = new Promise<HTTPRequest>((resolve) => {
+    page.on("request", (request) => {
+      if (/\/characters-\w+\.js/.test(request.url())) resolve(request);
+      else void request.continue();
+    });
+  });
+  await page.reload();
+  await page.click("[data-route='characters']");
+  const script = await held;
+  expect(await page.$("#charactersPage:not([hidden]) [data-person]")).toBeNull();
+  await script.continue();
+  await page.waitForSelector("[data-person]");
+  await page.close();
 });

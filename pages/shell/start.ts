@@ -1,11 +1,13 @@
 import type { Shell } from "./shell";
 
-/** Runs once, when every module is installed. The canvas and the other page scripts come later. */
+/**
+ * Runs once, when every module is installed. The canvas and the other page scripts come later.
+ * The markup shows the home page. Nothing here asks where anything lies, as the page would be laid out for the answer.
+ */
 export function startShell(shell: Shell): void {
   shell.render();
   shell.renderComposerControls();
   shell.restoreTheme();
-  shell.navigate("home");
   shell.renderAccount();
   void Promise.resolve(shell.refreshAccountSession()).finally(() => {
     void shell.provisionKelvoKey();
@@ -15,4 +17,7 @@ export function startShell(shell: Shell): void {
   void shell.syncWorkspaceAndProjects();
   void shell.initUpdater();
   shell.initSchedulesBridge();
+  window.addEventListener("load", () =>
+    document.getElementById("homePrompt")?.focus({ preventScroll: true }),
+  );
 }

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer, get, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -10,7 +10,7 @@ import { startProgram } from "../support/rig";
 import { openScreen } from "../support/screen";
 import { median, type Row, timed } from "./rows";
 
-const WINDOW_RUNS = 5;
+const WINDOW_RUNS = 7;
 const MEDIA_RUNS = 2;
 const GIGABYTE = 1024 ** 3;
 const MEGABYTE = 1024 ** 2;
@@ -41,46 +41,77 @@ async function measureWindow(): Promise<Row[]> {
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  try {
-    const beside = await several(WINDOW_RUNS, async () => {
-      const done = new Promise<void>((resolve) => (loaded = resolve));
-      const start = performance.now();
-      const browser = await startBrowser({
-        program,
-        profile: join(folder, "bare"),
-        args: [`--app=${address}`],
+  const ended = (child: ChildProcess) => new Promise((resolve) => child.once("exit", resolve));
+  /** Answers what the process prints that fits. */
+  const told = (child: ChildProcess, wanted: RegExp) =>
+    new Promise<string>((resolve) => {
+      let printed = "";
+      child.stdout!.on("data", (chunk) => {
+        printed += chunk;
+        const [found] = printed.match(wanted) ?? [];
+        if (found) resolve(found);
       });
-      await done;
-      const took = performance.now() - start;
-      await browser.close();
-      return took;
     });
-    const startOf = (script: string, ...args: string[]) =>
-      several(WINDOW_RUNS, async () => {
+  const launch = (script: string, args: string[] = [], env: Record<string, string> = {}) =>
+    spawn(process.execPath, [script, ...args], {
+      env: { ...process.env, KELVO_HEADLESS: "", KELVO_USER_DATA: join(folder, "program"), ...env },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+  const gateway = launch("dist/practice/index.js", [join(folder, "gateway")]);
+  const startOf = async (...options: Parameters<typeof launch>) => {
+    const start = performance.now();
+    const child = launch(...options);
+    await told(child, /renderer loaded/);
+    const took = performance.now() - start;
+    child.kill("SIGINT");
+    await ended(child);
+    return took;
+  };
+  try {
+    const KELVO_GATEWAY_URL = `${await told(gateway, /http:\S+(?=\n)/)}/v1`;
+    const measures = {
+      async bare() {
+        const done = new Promise<void>((resolve) => (loaded = resolve));
         const start = performance.now();
-        const child = spawn(process.execPath, [script, ...args], {
-          env: { ...process.env, KELVO_HEADLESS: "", KELVO_USER_DATA: join(folder, "program") },
-          stdio: ["ignore", "pipe", "inherit"],
+        const browser = await startBrowser({
+          program,
+          profile: join(folder, "bare"),
+          args: [`--app=${address}`],
         });
-        await new Promise<void>((resolve) => {
-          let printed = "";
-          child.stdout.on("data", (chunk) => {
-            printed += chunk;
-            if (printed.includes("renderer loaded")) resolve();
-          });
-        });
+        await done;
         const took = performance.now() - start;
-        child.kill("SIGINT");
-        await new Promise((resolve) => child.once("exit", resolve));
+        await browser.close();
         return took;
-      });
-    const empty = await startOf("dist/bench/empty-window.js", join(folder, "empty"));
-    const value = await startOf("dist/main/index.js");
+      },
+      empty: () => startOf("dist/bench/empty-window.js", [join(folder, "empty")]),
+      program: () => startOf("dist/main/index.js", [], { KELVO_GATEWAY_URL }),
+      practising: () => startOf("dist/main/index.js"),
+    };
+    // One after the other in each round, so that a machine that gets slower is slower for all. The first does not
+    // count: profiles and caches are laid then.
+    const took: Record<string, number[]> = {};
+    for (let round = 0; round <= WINDOW_RUNS; round += 1) {
+      for (const [name, measure] of Object.entries(measures)) {
+        const value = await measure();
+        if (round > 0) (took[name] ??= []).push(value);
+      }
+    }
+    const {
+      bare,
+      empty,
+      program: value,
+      practising,
+    } = Object.fromEntries(Object.entries(took).map(([name, values]) => [name, median(values)])) as Record<
+      keyof typeof measures,
+      number
+    >;
     return [
       { name: "start to usable window, beside an empty one's", value, unit: "ms", beside: empty },
-      { name: "start to usable window, beside the bare browser's", value, unit: "ms", beside },
+      { name: "the same with a practice gateway of its own", value: practising, unit: "ms", beside: empty },
+      { name: "start to usable window, beside the bare browser's", value, unit: "ms", beside: bare },
     ];
   } finally {
+    gateway.kill();
     server.close();
     screen.close();
     rmSync(folder, { recursive: true, force: true });

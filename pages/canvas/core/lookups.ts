@@ -56,6 +56,7 @@ export function installLookups(canvas: Canvas) {
 
   let box: DOMRect | null = null;
   const viewport = canvas.element("canvasViewport");
+  const screen = viewport.closest<HTMLElement>("#canvasPage");
   const forget = () => void (box = null);
   new ResizeObserver(() => {
     forget();
@@ -65,8 +66,10 @@ export function installLookups(canvas: Canvas) {
   window.addEventListener("resize", forget);
 
   function viewportBox() {
-    // A hidden page has no size; that is not worth keeping.
-    if (!box?.width) box = viewport.getBoundingClientRect();
+    if (box?.width) return box;
+    // A hidden page has no size. To ask for it would lay out the page that is shown.
+    if (screen?.hidden) return new DOMRect();
+    box = viewport.getBoundingClientRect();
     return box;
   }
 

@@ -83,6 +83,8 @@ export function installLegal(shell: Shell): void {
     function leave(): void {
       shell.unlockModal();
       shell.closeModal();
+      // The gate can come before anything had the keyboard.
+      if (shell.state.route === "home") element("homePrompt")?.focus();
     }
     accept.addEventListener("click", async () => {
       accept.disabled = true;

@@ -2,11 +2,22 @@ import { canvas } from "../reach";
 import type { NavigateOptions } from "../replica";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
+import { loadOtherPages } from "./other-pages";
+
+/** These have scripts of their own. */
+function openOtherPage(route: Route, entry: NavigateOptions & { previousRoute: Route }): void {
+  if (route === "skills") window.kelvoSkillsPage?.show();
+  if (route === "characters") window.kelvoCharactersPage?.show();
+  if (route === "schedules") window.kelvoSchedulesPage?.show();
+  if (route === "viral") window.kelvoViralPage?.show(entry);
+}
 
 export function installNavigate(shell: Shell): void {
   const { state } = shell;
   const content = document.getElementById("content");
   const appBody = document.getElementById("appBody");
+  let loading = loadOtherPages();
+  void loading?.then(() => (loading = undefined));
 
   function showPage(route: Route): void {
     document.body.dataset.page = route;
@@ -47,10 +58,9 @@ export function installNavigate(shell: Shell): void {
     }
 
     if (route === "home") document.getElementById("homePrompt")?.focus({ preventScroll: true });
-    if (route === "skills") window.kelvoSkillsPage?.show();
-    if (route === "characters") window.kelvoCharactersPage?.show();
-    if (route === "schedules") window.kelvoSchedulesPage?.show();
-    if (route === "viral") window.kelvoViralPage?.show({ ...options, previousRoute: previous });
+    const entry = { ...options, previousRoute: previous };
+    if (loading) void loading.then(() => state.route === route && openOtherPage(route, entry));
+    else openOtherPage(route, entry);
     if (route === "projects") {
       shell.render();
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
