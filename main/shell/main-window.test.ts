@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Host } from "../../host";
 import { createHeadlessWindows } from "../../host/windows";
 import type { Life } from "./life";
@@ -18,17 +18,21 @@ test("a start that comes while the window still saves its last work waits, and i
   expect(mainWindow.claim()).toBe(true);
 });
 
-test("a window whose film is still being made closes only through the question of the quit", () => {
+test.each([
+  ["linux", "asks whether to quit", 1, 0],
+  ["darwin", "is only hidden", 0, 1],
+])("on %s a window whose film is still being made %s", (platform, _, questions, hidden) => {
   const windows = createHeadlessWindows({ pages: () => [] } as never, () => undefined);
   let films = 1;
   let asked = 0;
   const life = { ending: () => false, leaves: () => false, work: { films: () => films } } as Life;
   const host = { windows, lifecycle: { quit: () => void (asked += 1) } } as Host;
-  const mainWindow = createMainWindow({ host, life, log: () => undefined });
+  const mainWindow = createMainWindow({ host, life, log: () => undefined, platform });
   mainWindow.show();
+  const hide = vi.spyOn(mainWindow.get()!, "hide");
   mainWindow.get()!.close();
-  expect([asked, mainWindow.get()?.closed]).toEqual([1, false]);
+  expect([asked, hide.mock.calls.length, mainWindow.get()?.closed]).toEqual([questions, hidden, false]);
   films = 0;
   mainWindow.get()!.close();
-  expect([asked, mainWindow.get()?.closed]).toEqual([1, true]);
+  expect([asked, mainWindow.get()?.closed]).toEqual([questions, true]);
 });

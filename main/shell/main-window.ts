@@ -49,28 +49,30 @@ export interface MainWindowOptions {
   host: Host;
   life: Life;
   log(line: string): void;
+  platform?: string;
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** The one main window: opened once, and again whenever it was closed and is asked for. */
-export function createMainWindow({ host, life, log }: MainWindowOptions) {
+export function createMainWindow({ host, life, log, platform = process.platform }: MainWindowOptions) {
   const closed: (() => void)[] = [];
   let window: PageWindow | undefined;
   let staysHidden = () => false;
   let hintShown = false;
 
-  /** Without its page a film that is being made is lost, so the question of the quit must come before the close. */
-  function asksFirst(): boolean {
-    // There the program goes on without a window.
-    if (process.platform === "darwin" || life.ending() || life.work.films() === 0) return false;
-    host.lifecycle.quit();
+  /** Without its page a film that is being made is lost. Answers whether the window stays for it. */
+  function staysForFilms(): boolean {
+    if (life.ending() || life.work.films() === 0) return false;
+    // A program of this system goes on without a window; of any other it ends with it, and asks first.
+    if (platform === "darwin") window?.hide();
+    else host.lifecycle.quit();
     return true;
   }
 
   /** While work goes on in the background, a closed window is only hidden. */
   function closing(): boolean {
-    if (life.leaves() || !staysHidden()) return asksFirst();
+    if (life.leaves() || !staysHidden()) return staysForFilms();
     window?.hide();
     if (!hintShown) {
       hintShown = true;
