@@ -14,6 +14,8 @@ export interface WindowOptions {
 export interface WindowEvents {
   /** The user, the page or the system wants the window closed; answering true keeps it. */
   closing?: () => boolean;
+  /** The user wants the page anew; answering true keeps it as it is. */
+  reloading?: () => Promise<boolean>;
   closed?: () => void;
   focused?: () => void;
   loaded?: () => void;

@@ -98,6 +98,32 @@ withScreen("a window has no more than its rights, can be kept, and closes after 
   looking = undefined;
 });
 
+withScreen("a page comes anew only when nothing needs it as it is", async () => {
+  let keep = true;
+  let asked = 0;
+  const reloading = async () => {
+    asked += 1;
+    return keep;
+  };
+  const window = host.windows.open({ origin: "main", ...size }, { reloading });
+  const page = await pageOf(window);
+  const reload = () => page.evaluate(() => void setTimeout(() => location.reload()));
+  const title = () => page.title().catch(() => "");
+  await page.evaluate(() => void (document.title = "at work"));
+  for (const times of [1, 2]) {
+    await reload();
+    await until(() => asked === times);
+    expect(await title()).toBe("at work");
+  }
+  keep = false;
+  await reload();
+  await until(async () => (await title()) === "Test");
+  window.close();
+  await until(() => window.closed);
+  looking?.disconnect();
+  looking = undefined;
+});
+
 withScreen("what one program copies the other pastes", async () => {
   const window = host.windows.open({ origin: "main", ...size });
   await pageOf(window);

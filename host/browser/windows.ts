@@ -111,6 +111,7 @@ export function createBrowserWindows(
     let closing = false;
     let hidden = false;
     let reloading = false;
+    let asksToReload = false;
     let navigation: { reload: boolean; at: number } | undefined;
     let crashes: number[] = [];
     let session = "";
@@ -165,7 +166,11 @@ export function createBrowserWindows(
       await command("Page.handleJavaScriptDialog", { accept: reloading || closing });
       if (reloading || closing) return;
       if (wanted === undefined) await close();
-      else if (wanted.reload) {
+      else if (wanted.reload && !asksToReload) {
+        asksToReload = true;
+        const keeps = await events.reloading?.();
+        asksToReload = false;
+        if (keeps || closing) return;
         await settle();
         reloading = true;
         await command("Page.reload");

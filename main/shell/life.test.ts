@@ -92,6 +92,15 @@ test("a system that shuts down is not asked, nor kept waiting by an open questio
   expect(state.asked).toHaveLength(1);
 });
 
+test("a page whose film is being made comes anew only after a yes", async () => {
+  const answers = [0, 1];
+  const { host, state } = desk(async () => answers.shift()!);
+  const life = createLife({ host, timeout: 1000, log });
+  expect([await life.keepsPage(), state.asked.length]).toEqual([false, 0]);
+  life.work.films = () => 1;
+  expect([await life.keepsPage(), await life.keepsPage()]).toEqual([true, false]);
+});
+
 test("a count that fails counts as nothing", () => {
   const broken = () => {
     throw new Error("no ledger");

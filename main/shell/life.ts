@@ -144,6 +144,15 @@ export function createLife({ host, timeout, log }: LifeOptions) {
 
   return {
     work,
+    /** Whether the page stays as it is although the user wants it anew: the films that it takes would be lost. */
+    keepsPage: async () =>
+      work.films() > 0 &&
+      staysFor({
+        title: "还有视频正在处理",
+        message: `当前还有 ${work.films()} ${UNITS.films}正在执行`,
+        detail: "现在重新加载页面会中止它们，下次需要重新开始。",
+        buttons: ["继续处理", "仍然重新加载"],
+      }),
     /** Called at once when the program quits; one that fails does not hold up the others. */
     onStop: (stop: () => void) => void stops.push(stop),
     /** Waited for, all together and not for ever. */

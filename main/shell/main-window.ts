@@ -91,6 +91,7 @@ export function createMainWindow({ host, life, log, platform = process.platform 
       { origin: MAIN_ORIGIN, title: "Kelvo Design", width: 1440, height: 960 },
       {
         closing,
+        reloading: life.keepsPage,
         closed() {
           window = undefined;
           for (const listener of closed) {
