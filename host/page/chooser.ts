@@ -151,7 +151,7 @@ export function chooserBox(
     newName.select();
   };
   newName.onkeydown = (event) => {
-    if (event.key !== "Enter") return;
+    if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     void makeFolder();
   };
@@ -161,7 +161,7 @@ export function chooserBox(
     accept.textContent = question.buttonLabel;
   };
   path.onkeydown = (event) => {
-    if (event.key !== "Enter") return;
+    if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     const typed = path.value.trim();
     if (typed === folder) void submit();

@@ -73,7 +73,7 @@ test("a network that goes away keeps the user signed in and lets paid calls try"
 
   site.goOnline();
   site.hold(ME);
-  const slow = startAuth(site, { dataDir, timeout: 50 });
+  const slow = startAuth(site, { dataDir, timeout: 1000 });
   expect(await slow.session()).toMatchObject({ offlineReason: { network: true, code: "TIMEOUT" } });
   expect(await slow.session()).toMatchObject({ offline: false });
 });

@@ -75,7 +75,7 @@ test("a generation whose reply broke off may be paid for, so it forbids another 
     return undefined;
   });
   const submit = (path: string, options = {}) =>
-    failure(api(path, { method: "POST", body: {}, timeout: 500, ...options }));
+    failure(api(path, { method: "POST", body: {}, timeout: 1500, ...options }));
   expect(await submit("/v1/images/generations")).toMatchObject({
     code: "TIMEOUT",
     message: "读取响应超时，连接已中断",

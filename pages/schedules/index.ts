@@ -2,6 +2,7 @@ import type { ScheduledTask, ScheduleSnapshot, TaskInput } from "../../common/re
 import { escapeHtml, icon } from "../markup";
 import { wireTabs } from "../shell/account/tabs";
 import { confirmRemoval } from "../shell/dialog-parts";
+import { repaint } from "../shell/markup";
 import { startBots } from "./bots";
 import { openTaskEditor } from "./editor";
 import { startKnowledge } from "./knowledge";
@@ -33,16 +34,9 @@ function startSchedules(): SchedulesPage | undefined {
     element("schedulePaused").hidden = !globalPaused;
     pause.hidden = tasks.length === 0;
     pause.innerHTML = globalPaused ? `${icon("play")}恢复全部` : `${icon("pause")}暂停全部`;
-    const focused = (document.activeElement as HTMLElement | null)?.closest<HTMLElement>("[data-task]");
-    const place = focused && { task: focused.dataset.task, action: actionOf(document.activeElement!) };
     const projects = new Set(shell!.state.projects.map(({ name }) => name));
     const markup = tasks.map((task) => taskMarkup(task, globalPaused, projects));
-    list.innerHTML = markup.join("") || emptyMarkup;
-    // The list is drawn anew with every change; the keyboard stays where it was.
-    if (place)
-      list
-        .querySelector<HTMLElement>(`[data-task="${place.task}"] [data-schedule="${place.action}"]`)
-        ?.focus();
+    repaint(list, markup.join("") || emptyMarkup);
   }
 
   const actionOf = (target: Element) => target.closest<HTMLElement>("[data-schedule]")?.dataset.schedule;
@@ -51,7 +45,10 @@ function startSchedules(): SchedulesPage | undefined {
     const answer = await schedules!.list().catch(() => undefined);
     if (answer?.ok) snapshot = answer.data;
     else
-      list.innerHTML = `<div class="empty"><strong>定时任务没有读到</strong><span>请稍后再打开这一页。</span></div>`;
+      repaint(
+        list,
+        `<div class="empty"><strong>定时任务没有读到</strong><span>请稍后再打开这一页。</span></div>`,
+      );
     paint();
   }
 

@@ -1,5 +1,6 @@
 import { servedAddress } from "../../common/addresses";
 import { escapeHtml, icon } from "../markup";
+import { whenLetGo } from "../presses";
 
 export { escapeHtml, icon };
 
@@ -13,7 +14,7 @@ export const sourceOf = (address: string): string => escapeHtml(servedAddress(ad
 /** What stays the same about a control when its region is drawn again. */
 const identity = (element: Element): string => {
   const record = element.parentElement?.closest<HTMLElement>(
-    "[data-project-id], [data-recent-id], [data-folder-id]",
+    "[data-project-id], [data-recent-id], [data-folder-id], [data-task]",
   );
   return JSON.stringify([element.tagName, (element as HTMLElement).dataset, record?.dataset]);
 };
@@ -33,12 +34,15 @@ const drawn = new WeakMap<Element, string>();
  * drag that has begun there would be lost, and runs bring news all the time.
  */
 export function repaint(region: Element | null, markup: string): void {
-  if (!region || drawn.get(region) === markup) return;
-  drawn.set(region, markup);
-  const focused = region.contains(document.activeElement) ? document.activeElement : null;
-  const known = focused && identity(focused);
-  region.innerHTML = markup;
-  if (!focused) return;
-  const again = [...region.querySelectorAll<HTMLElement>(focused.tagName)];
-  again.find((element) => identity(element) === known)?.focus({ preventScroll: true });
+  if (!region) return;
+  whenLetGo(region, () => {
+    if (drawn.get(region) === markup) return;
+    drawn.set(region, markup);
+    const focused = region.contains(document.activeElement) ? document.activeElement : null;
+    const known = focused && identity(focused);
+    region.innerHTML = markup;
+    if (!focused) return;
+    const again = [...region.querySelectorAll<HTMLElement>(focused.tagName)];
+    again.find((element) => identity(element) === known)?.focus({ preventScroll: true });
+  });
 }

@@ -174,7 +174,7 @@ test("a start that fails says why, and leaves nothing running", async () => {
 
 test("a relay that falls silent or goes away is reported once; one that is stopped is not", async () => {
   const nothing = () => undefined;
-  const silent = await setUp(nothing, { heartbeatMs: 50 });
+  const silent = await setUp(nothing, { heartbeatMs: 300 });
   const rotation = (await silent.starting).rotateToken(createToken());
   await expect(rotation).rejects.toThrow("Mirabo MCP 中转已断开。");
   await expect.poll(() => silent.exits).toEqual(["Mirabo MCP 中转连接超时。"]);

@@ -1,8 +1,9 @@
 import { escapeHtml, icon } from "../../markup";
+import { onLetGo } from "../../presses";
 import { type Canvas, extend } from "./canvas";
 import { RESIZE_DIRECTIONS } from "./constants";
 import { holdFilm } from "./late-films";
-import { type ElementPlan, holdsEditor, paintBox, paintElement, watchPresses } from "./node-element";
+import { type ElementPlan, holdsEditor, paintBox, paintElement } from "./node-element";
 import type { CanvasNode, NodeStatus } from "./types";
 
 declare module "./canvas" {
@@ -240,5 +241,5 @@ export function installDrawing(canvas: Canvas) {
   // What could not be redrawn under the caret or a finger is redrawn when the edit or the press ends.
   const renderSoon = () => requestAnimationFrame(renderNodes);
   canvas.element("canvasNodes").addEventListener("focusout", renderSoon);
-  watchPresses(canvas.element("canvasNodes"), renderSoon);
+  onLetGo(renderSoon);
 }

@@ -1,3 +1,5 @@
+import { isPressed } from "../../presses";
+
 /** What a node's element should be: its own look, and its parts, each one element or nothing. */
 export interface ElementPlan {
   className: string;
@@ -21,27 +23,6 @@ export const holdsEditor = (element: Element | null): boolean => {
   return !!element && !!active && element.contains(active) && active.matches(EDITOR);
 };
 
-const ENDS = ["pointerup", "pointercancel"];
-/** What a pointer is pressed on: replaced before it is let go, it would never hear of its click. */
-let pressed: Element | null = null;
-
-/** Hears when a pressed control has had its click, and its part may change again. */
-export function watchPresses(host: HTMLElement, released: () => void) {
-  host.addEventListener(
-    "pointerdown",
-    ({ target }) => {
-      pressed = (target as Element).closest("button, a, label, summary");
-      if (!pressed) return;
-      const release = () => {
-        for (const type of ENDS) window.removeEventListener(type, release, true);
-        pressed = null;
-        released();
-      };
-      for (const type of ENDS) window.addEventListener(type, release, true);
-    },
-    true,
-  );
-}
 function fromMarkup(markup: string): Element | null {
   if (!markup) return null;
   const template = document.createElement("template");
@@ -135,7 +116,7 @@ export function paintElement(element: HTMLElement, plan: ElementPlan) {
   plan.parts.forEach((markup, index) => {
     if (record.parts[index] === markup) return;
     const old = record.elements[index] ?? null;
-    if (holdsEditor(old) || (pressed && old?.contains(pressed))) return;
+    if (holdsEditor(old) || isPressed(old)) return;
     record.parts[index] = markup;
     place(element, record, index, fromMarkup(markup));
   });

@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../markup";
+import { isPressed } from "../../presses";
 import type { Shell } from "../../shell/shell";
 import { chatList, keepPinned } from "../messages/pinning";
 import type { RunRecord } from "../records";
@@ -75,8 +76,13 @@ export function installRunStatus(shell: Shell): void {
     if (record) record.status = status;
     const list = chatList();
     if (!list || project !== shell.currentChatProject()) return;
+    const lines = [...statusLines()];
+    const held = lines.find(isPressed);
+    if (held) {
+      held.querySelector(".chat-status-text")!.textContent = text;
+      return;
+    }
     keepPinned(list, () => {
-      const lines = statusLines();
       const last = [...list.children].findLast((element) => !element.matches(NOTES));
       for (const line of lines) line.remove();
       if (!last?.matches(".chat-rail.is-running")) {
