@@ -95,6 +95,8 @@ test("the chooser gives only paths that exist and asks before it replaces a file
   await pressButton(page, "替换");
   expect(await saving).toBe(join(files, "a.txt"));
 
+  // The answered box has such a button, too.
+  await page.waitForFunction(() => !document.querySelector("host-box"));
   const made = host.dialogs.pickFolder({ defaultPath: files });
   await pressButton(page, "新建文件夹");
   await pressButton(page, "新建文件夹");

@@ -75,15 +75,20 @@ export function chooserBox(
     return option;
   }
 
+  let steps = 0;
   async function go(wanted: string) {
     complain("");
     replace = "";
+    steps += 1;
+    const step = steps;
     const before = path.value;
     const listing: FolderListing = await wire.call(LIST, {
       id,
       path: wanted,
       filter: filter.selectedIndex,
     });
+    // A slow folder must not come back over the one that was opened after it.
+    if (step !== steps) return;
     if (listing.error) {
       complain(listing.error);
       return;
