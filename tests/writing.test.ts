@@ -106,6 +106,9 @@ test("a prompt goes on being rewritten while another project is shown", async ()
 test("a rewrite that breaks off leaves the prompt as it was, whatever was typed meanwhile", async () => {
   await show("丙");
   const [id] = await openCard("image", { prompt: "一只猫" });
+  // Long enough that the keys are pressed before it breaks off.
+  await program.practice.answer({ content: "橘猫蜷在窗边，".repeat(600) });
+  await program.practice.fail({ path: "/v1/chat/completions", cut: 30_000, times: 1 });
   await program.practice.fail({ path: "/v1/chat/completions", cut: 900, times: 0 });
   await press("optimize");
   await page.waitForSelector("#generationPrompt[data-live]");
