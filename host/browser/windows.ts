@@ -168,7 +168,7 @@ export function createBrowserWindows(
       if (wanted === undefined) await close();
       else if (wanted.reload && !asksToReload) {
         asksToReload = true;
-        const keeps = await events.reloading?.();
+        const keeps = await events.reloading?.().catch(() => true);
         asksToReload = false;
         if (keeps || closing) return;
         await settle();

@@ -84,8 +84,8 @@ async function measureWindow(): Promise<Row[]> {
         return took;
       },
       empty: () => startOf("dist/bench/empty-window.js", [join(folder, "empty")]),
-      program: () => startOf("dist/main/index.js", [], { KELVO_GATEWAY_URL }),
-      practising: () => startOf("dist/main/index.js"),
+      reaching: () => startOf("dist/main/index.js", [], { KELVO_GATEWAY_URL }),
+      program: () => startOf("dist/main/index.js"),
     };
     // One after the other in each round, so that a machine that gets slower is slower for all. The first does not
     // count: profiles and caches are laid then.
@@ -100,14 +100,14 @@ async function measureWindow(): Promise<Row[]> {
       bare,
       empty,
       program: value,
-      practising,
+      reaching,
     } = Object.fromEntries(Object.entries(took).map(([name, values]) => [name, median(values)])) as Record<
       keyof typeof measures,
       number
     >;
     return [
       { name: "start to usable window, beside an empty one's", value, unit: "ms", beside: empty },
-      { name: "the same with a practice gateway of its own", value: practising, unit: "ms", beside: empty },
+      { name: "the same with a gateway that runs already", value: reaching, unit: "ms", beside: empty },
       { name: "start to usable window, beside the bare browser's", value, unit: "ms", beside: bare },
     ];
   } finally {

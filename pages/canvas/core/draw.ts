@@ -240,6 +240,7 @@ export function installDrawing(canvas: Canvas) {
 
   // What could not be redrawn under the caret or a finger is redrawn when the edit or the press ends.
   const renderSoon = () => requestAnimationFrame(renderNodes);
-  canvas.element("canvasNodes").addEventListener("focusout", renderSoon);
-  onLetGo(renderSoon);
+  const nodes = canvas.element("canvasNodes");
+  nodes.addEventListener("focusout", renderSoon);
+  onLetGo((control) => nodes.contains(control) && renderSoon());
 }
