@@ -4,16 +4,25 @@ const ENDS = ["pointerup", "pointercancel"];
 let pressed: Element | null = null;
 const waiting = new Map<Element, () => void>();
 const listeners: ((control: Element) => void)[] = [];
+let holding: Promise<void> | undefined;
 
 function release() {
   for (const type of ENDS) window.removeEventListener(type, release, true);
   const control = pressed;
-  pressed = null;
-  // The click comes right after this event.
-  setTimeout(() => {
+  const clicked = () => {
     for (const [region, draw] of waiting) whenLetGo(region, draw);
     if (control) for (const listener of listeners) listener(control);
-  });
+  };
+  if (holding) {
+    void holding.then(() => {
+      if (pressed === control) pressed = null;
+      clicked();
+    });
+    return;
+  }
+  pressed = null;
+  // The click comes right after this event.
+  setTimeout(clicked);
 }
 
 globalThis.document?.addEventListener(
@@ -35,4 +44,32 @@ export function whenLetGo(region: Element, draw: () => void): void {
   if (isPressed(region)) return void waiting.set(region, draw);
   waiting.delete(region);
   draw();
+}
+
+/** An Enter that sends what was typed; any other belongs to the browser. */
+const sends = (event: Event) =>
+  event instanceof KeyboardEvent &&
+  event.key === "Enter" &&
+  !event.shiftKey &&
+  !event.isComposing &&
+  (event.target as Element).matches("input, textarea");
+
+/** Clicks whose effect needs scripts that have yet to run wait for them, and are heard then. */
+export function holdClicks(scripts: Promise<unknown>): void {
+  const held: Event[] = [];
+  const hold = (event: Event) => {
+    if (event.type !== "click" && !sends(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    held.push(event);
+  };
+  for (const type of ["click", "keydown"]) window.addEventListener(type, hold, true);
+  holding = scripts.then(() => {
+    holding = undefined;
+    for (const type of ["click", "keydown"]) window.removeEventListener(type, hold, true);
+    for (const event of held) {
+      const Same = event.constructor as typeof Event;
+      event.target?.dispatchEvent(new Same(event.type, event));
+    }
+  });
 }

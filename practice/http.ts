@@ -1,6 +1,6 @@
 import { createReadStream, existsSync, readFileSync, statSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Fault } from "./faults";
@@ -54,12 +54,15 @@ const MAX_BODY = 160 * 1024 * 1024;
 export interface HttpServer {
   origin: string;
   port: number;
+  /** Serves a connection that somebody else accepted. */
+  take(socket: Socket): void;
   close(): Promise<void>;
 }
 
 interface ServerOptions {
   /** Taken when it is free; a program that just ended may still hold it for a moment. */
   port: number;
+  heldPort?: number;
   routes: Routes;
   takeFault(method: string, path: string, headers: IncomingHttpHeaders, body: Buffer): Fault | undefined;
   /** Answers true for a request that is another site's, which it then serves. */
@@ -70,6 +73,7 @@ interface ServerOptions {
 
 export async function startHttp({
   port,
+  heldPort,
   routes,
   takeFault,
   upgrade,
@@ -142,13 +146,20 @@ export async function startHttp({
   server.on("upgrade", (request, socket, head) => upgrade(request, socket, head, origin));
   server.requestTimeout = 0;
   server.headersTimeout = 60_000;
-  await listen(server, port);
-  const taken = (server.address() as AddressInfo).port;
+  if (!heldPort) await listen(server, port);
+  const taken = heldPort || (server.address() as AddressInfo).port;
   origin = `http://127.0.0.1:${taken}`;
   hosts = [`127.0.0.1:${taken}`, `localhost:${taken}`];
   return {
     origin,
     port: taken,
+    take(socket) {
+      // As a server of its own would have it.
+      socket.allowHalfOpen = true;
+      socket.setNoDelay();
+      server.emit("connection", socket);
+      socket.resume();
+    },
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());

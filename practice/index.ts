@@ -1,10 +1,12 @@
+import type { Socket } from "node:net";
 import { startGateway } from "./server";
 
 /**
  * Stands in for the cloud gateway and its account site on the loopback address, with the same protocol, errors and
- * bills. The program starts it as a child process; `node dist/practice/index.js <folder>` runs it alone.
+ * bills. The program starts it as a child process, holds its port and hands it each connection;
+ * `node dist/practice/index.js <folder>` runs it alone.
  */
-const [dir] = process.argv.slice(2);
+const [dir, heldPort] = process.argv.slice(2);
 if (!dir) {
   console.error("[practice] 用法：node dist/practice/index.js <数据文件夹>");
   process.exit(2);
@@ -21,6 +23,15 @@ for (const signal of ["SIGINT", "SIGHUP"] as const) {
 process.stdout.on("error", () => undefined);
 
 const say = (line: string) => console.log(`[practice] ${line}`);
-const { origin } = await startGateway({ dir, token: process.env.KELVO_PRACTICE_TOKEN, say });
-say(`练习网关 ${origin}`);
-if (process.connected) process.send?.({ origin });
+const { origin, take } = await startGateway({
+  dir,
+  token: process.env.KELVO_PRACTICE_TOKEN,
+  say,
+  heldPort: Number(heldPort),
+});
+if (heldPort) {
+  process.on("message", (id, socket) => {
+    take(socket as Socket);
+    process.send?.(id);
+  });
+} else say(`练习网关 ${origin}`);

@@ -25,9 +25,11 @@ interface Options {
   /** Opens the control path to whoever knows it; without it there is none. */
   token?: string;
   say?(line: string): void;
+  /** The program listens here and hands over what connects; else the gateway listens itself. */
+  heldPort?: number;
 }
 
-export async function startGateway({ dir, token, say = () => undefined }: Options) {
+export async function startGateway({ dir, token, say = () => undefined, heldPort }: Options) {
   const store = openStore(dir);
   const accounts = createAccounts(store);
   const ledger = createLedger(store);
@@ -59,6 +61,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
 
   const server = await startHttp({
     port: store.state.port,
+    heldPort,
     takeFault: faults.take,
     upgrade: (request, socket, head, origin) =>
       request.url === QQ_SOCKET
@@ -87,6 +90,7 @@ export async function startGateway({ dir, token, say = () => undefined }: Option
   setTimeout(store.tidy, 30_000).unref();
   return {
     origin: server.origin,
+    take: server.take,
     control,
     close() {
       relay.close();

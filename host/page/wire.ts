@@ -17,6 +17,8 @@ export interface HostWire {
   pathForFile(file: File): string;
   /** For the host, which asks the browser for the file's own path. */
   pickedFile(token: string): File | undefined;
+  /** More scripts that listen: no event is told before they have run. */
+  scriptsFollow(run: Promise<unknown>): void;
   /** Work that must reach the main process before the window closes. */
   beforeClose(work: () => unknown): void;
 }
@@ -33,6 +35,7 @@ const config = JSON.parse(document.currentScript?.dataset.host ?? "{}") as {
 const waiting = new Map<number, Waiting>();
 const listeners = new Map<string, Set<(payload: Carried) => void>>();
 const closing: (() => unknown)[] = [];
+const following: Promise<unknown>[] = [];
 const files = createPickedFiles({
   picked: config.picked ?? "",
   realPath: async (token) => (config.window ? call(FILE_PATH, { token }) : ""),
@@ -79,7 +82,8 @@ function tell({ event, payload }: Carried) {
     }
   }
 }
-document.addEventListener("DOMContentLoaded", () => {
+document.addEventListener("DOMContentLoaded", async () => {
+  await Promise.all(following);
   const held = early ?? [];
   early = null;
   held.forEach(tell);
@@ -135,6 +139,7 @@ const wire: HostWire = {
   },
   pathForFile: files.pathForFile,
   pickedFile: files.pickedFile,
+  scriptsFollow: (run) => void following.push(run),
   beforeClose: (work) => closing.push(work),
 };
 

@@ -27,6 +27,7 @@ if (wire) {
   const bridge = {
     isDesktop: true,
     pathForFile: wire.pathForFile,
+    scriptsFollow: wire.scriptsFollow,
     beforeClose: wire.beforeClose,
     ...group(wire, topLevel),
     ...Object.fromEntries(Object.entries(channels).map(([name, members]) => [name, group(wire, members)])),

@@ -4,5 +4,6 @@ export interface HostWire {
   notify(channel: string, payload?: unknown): void;
   listen(channel: string, listener: (payload: unknown) => void): () => void;
   pathForFile(file: File): string;
+  scriptsFollow(run: Promise<unknown>): void;
   beforeClose(work: () => unknown): void;
 }

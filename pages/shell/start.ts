@@ -1,3 +1,4 @@
+import { loadOtherPages } from "./navigation/other-pages";
 import type { Shell } from "./shell";
 
 /**
@@ -5,6 +6,7 @@ import type { Shell } from "./shell";
  * The markup shows the home page. Nothing here asks where anything lies, as the page would be laid out for the answer.
  */
 export function startShell(shell: Shell): void {
+  loadOtherPages();
   shell.render();
   shell.renderComposerControls();
   shell.restoreTheme();

@@ -161,7 +161,16 @@ export async function startProgram(
       pages.push(page);
       page.setDefaultTimeout(PATIENCE);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
+      // The canvas's script runs after the first screen.
+      const whole = () => page.waitForFunction("window.canvasDemo");
+      const reload = page.reload.bind(page);
+      page.reload = async (options) => {
+        const response = await reload(options);
+        await whole();
+        return response;
+      };
       await page.goto(address, { waitUntil: "load" });
+      await whole();
       // A finger rests on a button for some frames, and what it presses must live that long.
       const click = page.click.bind(page);
       page.click = (selector, options) => click(selector, { delay: 80, ...options });

@@ -2,7 +2,6 @@ import { canvas } from "../reach";
 import type { NavigateOptions } from "../replica";
 import type { Shell } from "../shell";
 import { ROUTES, type Route } from "../state";
-import { loadOtherPages } from "./other-pages";
 
 /** These have scripts of their own. */
 function openOtherPage(route: Route, entry: NavigateOptions & { previousRoute: Route }): void {
@@ -16,8 +15,6 @@ export function installNavigate(shell: Shell): void {
   const { state } = shell;
   const content = document.getElementById("content");
   const appBody = document.getElementById("appBody");
-  let loading = loadOtherPages();
-  void loading?.then(() => (loading = undefined));
 
   function showPage(route: Route): void {
     document.body.dataset.page = route;
@@ -58,9 +55,7 @@ export function installNavigate(shell: Shell): void {
     }
 
     if (route === "home") document.getElementById("homePrompt")?.focus({ preventScroll: true });
-    const entry = { ...options, previousRoute: previous };
-    if (loading) void loading.then(() => state.route === route && openOtherPage(route, entry));
-    else openOtherPage(route, entry);
+    openOtherPage(route, { ...options, previousRoute: previous });
     if (route === "projects") {
       shell.render();
       requestAnimationFrame(() => document.getElementById("projectsPage")?.scrollTo?.(0, 0));
