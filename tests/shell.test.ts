@@ -68,3 +68,27 @@ test("a page that is opened before its script came stands when it has come", asy
   await page.waitForSelector("[data-person]");
   await page.close();
 });
+
+test("a wish that is sent before the canvas's script came opens the canvas when it has come", async () => {
+  const page = await program.page();
+  await page.setCacheEnabled(false);
+  await page.setRequestInterception(true);
+  const held = new Promise<HTTPRequest>((resolve) => {
+    page.on("request", (request) => {
+      if (/\/canvas-\w+\.js/.test(request.url())) resolve(request);
+      // A picture that never comes keeps the page loading, and must not keep the canvas away.
+      else if (request.resourceType() !== "image") void request.continue();
+    });
+  });
+  void page.reload().catch(() => undefined);
+  const script = await held;
+  await page.type("#homePrompt", "一座雪后的村子");
+  await page.keyboard.press("Enter");
+  expect(await page.$("#canvasPage:not([hidden])")).toBeNull();
+  await script.continue();
+  await page.waitForSelector("#canvasPage:not([hidden])");
+  await page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>("#chatInput")?.value === "一座雪后的村子",
+  );
+  await page.close();
+});
