@@ -84,6 +84,15 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
+test("a page with code blocks is written as the model wrote it", async () => {
+  const page = "# 用法\n```bash\nnpm start\n```\n完。";
+  const order = JSON.stringify(call("ws_write", { rel: "README.md", content: page }));
+  for (const reply of [order, "```json\n" + order + "\n```"]) {
+    await work([reply]);
+    expect(readFileSync(join(root, "README.md"), "utf8")).toBe(page);
+  }
+});
+
 test("what the model did not get of a file does not count as read", async () => {
   const text = '"雨",\n'.repeat(3000);
   writeFileSync(join(root, "long.csv"), text);

@@ -1,7 +1,7 @@
 import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
-import { findObject, openingList, parseObject, stripFences } from "./json";
+import { openingList, parseObject, readObject } from "./json";
 
 /** The most calls that one reply can ask for. */
 export const MAX_PARALLEL_CALLS = 12;
@@ -42,11 +42,10 @@ export const callsOf = (items: unknown[]): RequestedCall[] =>
  * of calls becomes an object whose `tools` holds them.
  */
 export function extractJsonObject(text: unknown): Fields | null {
-  // Quoted code has fences of its own, so a text is read as it stands before all of them are taken away.
   const whole = asText(text)
     .replace(/^\uFEFF/, "")
     .replace(/^\s*(?:```[a-z]*)?\s*/i, "");
   const tools = callsOf(openingList(whole));
   if (tools.length > 0) return { tools };
-  return (findObject(whole) ?? findObject(stripFences(whole)))?.value ?? null;
+  return readObject(whole);
 }

@@ -81,6 +81,10 @@ export function findObject(text: string): FoundObject | null {
   return first;
 }
 
+/** Quoted code has fences of its own, so a text is read as it stands before all of them are taken away. */
+export const readObject = (text: string): Fields | null =>
+  (findObject(text) ?? findObject(stripFences(text)))?.value ?? null;
+
 /** The list with which the text begins. */
 export function openingList(text: string): unknown[] {
   const end = closings(text, "[", "]").get(0);
