@@ -165,6 +165,28 @@ test("Escape rejects; another dialog is never thrown out, and one that took the 
   expect(dialogText()).toContain("项目「新名字」");
 });
 
+test("a film is shown as it will be made, with what the call changes of its node", async () => {
+  const node = {
+    id: "n",
+    title: "雨夜",
+    model: "旧模型",
+    prompt: "旧的画面",
+    videoSeconds: 5,
+    videoRatio: "16:9",
+  };
+  const shown = (args: object) => {
+    void shell.openToolConfirm(film({ id: JSON.stringify(args), args: { node_id: "n", ...args } }));
+    const text = dialogText();
+    button("Reject").click();
+    return text;
+  };
+  Object.assign(window, { canvasDemo: { getState: () => ({ nodes: [node] }), projectAssets: () => [] } });
+  expect(shown({})).toMatch(/旧模型 · 5 秒 · 16:9.*旧的画面/);
+  const changed = shown({ prompt: "新的画面", model: "video-value", seconds: 12, ratio: "9:16" });
+  expect(changed).toMatch(/12 秒 · 9:16.*新的画面/);
+  expect(changed).not.toMatch(/旧模型|旧的画面/);
+});
+
 test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {
   void shell.openToolConfirm(film());
   await wait();

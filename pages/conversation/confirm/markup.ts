@@ -1,7 +1,7 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
+import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import type { ConfirmRequest } from "../../../common/records/agent";
-import type { Fields } from "../../../common/values";
-import type { CanvasNode } from "../../canvas/core/types";
+import { asText, type Fields } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
 import { escapeHtml, modalTitle } from "../../shell/markup";
@@ -36,12 +36,25 @@ function payer(shell: Shell): string {
   return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
 }
 
-/** The node of a film that is about to be made; the call itself only names it. */
-function filmOf({ tool, args }: ConfirmRequest): CanvasNode | undefined {
+/** A film as it is about to be made: the call names its node, and may change what stands there. */
+function filmOf({ tool, args }: ConfirmRequest) {
   if (tool !== "submit_video_node") return undefined;
-  return canvas()
+  const node = canvas()
     ?.getState()
     .nodes.find(({ id }) => id === args.node_id);
+  if (!node) return undefined;
+  const model = KELVO_CATALOG.video.find(({ id }) => id === args.model)?.displayName ?? args.model;
+  const seconds = args.seconds ?? node.videoSeconds;
+  return {
+    title: node.title,
+    prompt: asText(args.prompt) || node.prompt,
+    settings: [
+      model || node.model,
+      seconds && `${seconds} 秒`,
+      args.ratio || node.videoRatio,
+      args.resolution || node.videoResolution,
+    ].filter(Boolean),
+  };
 }
 
 /** What is done to which medium: ids and a tool's own words tell the user nothing. */
@@ -49,11 +62,9 @@ function subject(request: ConfirmRequest): [string, string][] {
   const { tool, args } = request;
   const film = filmOf(request);
   if (film) {
-    const { title, model, videoSeconds, videoRatio, videoResolution } = film;
-    const settings = [model, videoSeconds && `${videoSeconds} 秒`, videoRatio, videoResolution];
     return [
-      ["视频", title],
-      ["参数", settings.filter(Boolean).join(" · ")],
+      ["视频", film.title],
+      ["参数", film.settings.join(" · ")],
     ];
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
