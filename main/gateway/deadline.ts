@@ -1,6 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** One signal for a caller's cancellation and a time limit; `stop` lets go of both when the work is done. */
+/**
+ * One signal for a caller's cancellation and a time limit; `renew` begins the limit anew, `stop` lets go of both when
+ * the work is done.
+ */
 export function startDeadline(limit: number, signal?: AbortSignal | null) {
   const controller = new AbortController();
   const cancel = () => controller.abort(signal?.reason);
@@ -12,6 +15,7 @@ export function startDeadline(limit: number, signal?: AbortSignal | null) {
   else signal?.addEventListener("abort", cancel, { once: true });
   return {
     signal: controller.signal,
+    renew: () => void timer.refresh(),
     stop() {
       clearTimeout(timer);
       signal?.removeEventListener("abort", cancel);

@@ -59,7 +59,13 @@ export function createDownloads({
         response.body?.cancel().catch(() => undefined);
         throw failed(`结果文件下载失败（HTTP ${response.status}）`, response.status);
       }
-      const bytes = new Uint8Array(await response.arrayBuffer());
+      const parts: Uint8Array[] = [];
+      for await (const part of (response.body ?? []) as AsyncIterable<Uint8Array>) {
+        // A slow line is no reason to begin again: it would never carry a long film.
+        deadline.renew();
+        parts.push(part);
+      }
+      const bytes = Buffer.concat(parts);
       if (!bytes.length) throw failed("结果文件为空（0 字节）");
       if (isWebPage(bytes)) throw failed("结果文件下载失败（收到的是网页，不是媒体文件）");
       return bytes;

@@ -100,6 +100,19 @@ test.each([
   expect(pauses).toEqual(waits);
 });
 
+test("a paid film comes whole over a line that needs longer for it than one may wait in silence", async () => {
+  const { url } = await startGateway(async (_, response) => {
+    for (let part = 0; part < 10 && !response.destroyed; part += 1) {
+      response.write("film");
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    response.end();
+    return undefined;
+  });
+  const { media } = createTestCore(url);
+  expect((await media.downloadToMedia(url, "video", ".mp4", 600)).bytes).toBe(40);
+});
+
 test("cancelling ends the pause between two attempts at once", async () => {
   const stop = new AbortController();
   const { url, received } = await startGateway(() => ({ status: 500 }));
