@@ -5,13 +5,14 @@ import type { AgentTool } from "../types";
 import { auditTools } from "./audits";
 import { nodeId, references, title } from "./built-in";
 
-/** Drawing a large picture takes the page longer than the bridge usually waits; a late edit would be made twice. */
+/** A page may take longer than the bridge usually waits; a picture that comes late would be made twice. */
 const DRAWING_TIMEOUT = 60_000;
 
 const listNodes = onCanvas("canvas_list_nodes", "读取画布失败");
 const writeNode = onCanvas("canvas_write_node", "写入画布失败");
 const readNode = onCanvas("canvas_get_node", "读取节点失败");
 const updateNode = onCanvas("canvas_update_node", "修改节点失败");
+const makePanorama = onCanvas("canvas_create_panorama", "提交全景生成失败", DRAWING_TIMEOUT);
 
 const NODE_LIMIT = 28_000;
 const ONLY_A_PART =
@@ -139,7 +140,8 @@ export const nodeTools: AgentTool[] = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    run: onCanvas("canvas_create_panorama", "提交全景生成失败"),
+    // The canvas has a usual model of its own; the price was that of the user's choice.
+    run: (args, context) => makePanorama({ ...args, modelId: context.imageModelId }, context),
   },
 ];
 

@@ -49,6 +49,13 @@ describe("services behind the tools", () => {
     expect(await run("generate_image", {})).toEqual({ ok: false, error: "生成失败" });
   });
 
+  it("have a panorama made by the model whose price was agreed to", async () => {
+    const call = vi.fn(async (_: string, __: ToolArgs) => ({ ok: true, node_id: "p" }));
+    const { run } = set({ canvas: { call }, imageModelId: "mine" });
+    expect(await run("canvas_create_panorama", { prompt: "海边" })).toMatchObject({ ok: true, node_id: "p" });
+    expect(call.mock.calls[0][1]).toEqual({ prompt: "海边", modelId: "mine" });
+  });
+
   it("tell of a failure what was paid for, and how to go on without paying again", async () => {
     const failure = {
       ok: false,
