@@ -40,6 +40,8 @@ export const media = {
   importFiles: answering<{ paths: string[] }, { items: ImportedItem[] }>("kelvo:media:import-files"),
   /** Every file is copied, whatever it is. */
   importPaths: answering<{ paths: string[] }, { files: ImportedFile[] }>("kelvo:media:import-paths"),
+  /** Deletes a file that a page has just brought in and cannot use; no other. */
+  discard: answering<{ mediaUrl: string }, void>("kelvo:media:discard"),
   export: asking<ExportRequest, ExportedFile>("kelvo:media:export"),
   exportLive: asking<ExportLiveRequest, { dir: string; files: ExportedFile[] }>("kelvo:media:export-live"),
   /** Packs a picture and the film that begins with it as photos that phones play. */

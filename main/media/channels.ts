@@ -20,6 +20,7 @@ export function registerMediaChannels({ handle }: MainChannels, tools: MediaTool
   handle(media.pickFiles, answering(tools.pickFiles));
   handle(media.importFiles, answering(tools.importFiles));
   handle(media.importPaths, answering(tools.importPaths));
+  handle(media.discard, answering(tools.discard));
   handle(media.export, orCancelled(tools.exportMedia));
   handle(media.exportLive, orCancelled(tools.exportLive));
   handle(media.livePhoto, answering(tools.encodeLivePhoto));

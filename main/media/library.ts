@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, link, stat, writeFile } from "node:fs/promises";
+import { copyFile, link, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { SavedMediaFile } from "../../common/gateway";
 import {
@@ -57,19 +57,34 @@ export function createLibrary({
   importMaxBytes = IMPORT_MAX,
 }: LibraryOptions) {
   const tooLarge = "文件超过 1 GB";
+  /** What came in here since the start, by address: nothing else can be taken back. */
+  const added = new Map<string, string>();
+
+  async function add(name: string, write: (filePath: string) => Promise<unknown>): Promise<SavedMediaFile> {
+    const saved = await folder.addFile(name, write);
+    added.set(saved.mediaUrl, saved.filePath);
+    return saved;
+  }
+
+  async function discard({ mediaUrl }: { mediaUrl: string }) {
+    const filePath = added.get(mediaUrl);
+    if (!filePath) return;
+    added.delete(mediaUrl);
+    await rm(filePath, { force: true });
+  }
 
   async function save({ data, prefix, ext }: SaveMediaRequest): Promise<SavedMediaFile> {
     const bytes = bytesOf(data);
     if (bytes.length === 0) throw new MediaError("没有收到可保存的数据", "EMPTY_DATA");
     const name = mediaName(prefix || "media", ext || ".bin");
-    return folder.addFile(name, (filePath) => writeFile(filePath, bytes, { flag: "wx" }));
+    return add(name, (filePath) => writeFile(filePath, bytes, { flag: "wx" }));
   }
 
   /** The bytes never pass through memory; a file system that can shares them instead of copying. */
   const takeCopy = (path: string) => {
     const extension = extname(path);
     const name = mediaName(basename(path, extension), extension);
-    return folder.addFile(name, (filePath) => {
+    return add(name, (filePath) => {
       const copy = () => copyFile(path, filePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
       return isSentCopy(path) ? link(path, filePath).catch(copy) : copy();
     });
@@ -154,5 +169,5 @@ export function createLibrary({
     return { files };
   }
 
-  return { save, importFiles, importPaths };
+  return { save, importFiles, importPaths, discard };
 }

@@ -61,7 +61,7 @@ test("data of every form is saved as it is, and what is none leaves no file", as
 });
 
 test("each file is imported for itself, and only when none can be the request fails", async () => {
-  const { library, file, root, stored } = desk();
+  const { library, file, root, mediaDir, stored } = desk();
   const paths = [
     file("a b.PNG", png.subarray(0, 100)),
     join(root, "gone.mp4"),
@@ -88,6 +88,11 @@ test("each file is imported for itself, and only when none can be the request fa
     { ok: true, name: "手机.png", kind: "image" },
   ]);
   expect(stored()).toHaveLength(3);
+  // What the page then cannot show goes again; what came in another way stays.
+  writeFileSync(join(mediaDir, "own.png"), png);
+  for (const name of stored().filter((one) => /^(?:a-b|own)/.test(one)))
+    await library.discard({ mediaUrl: `kelvo-media://media/${encodeURIComponent(name)}` });
+  expect(stored()).toEqual([expect.stringMatching(/^logo-/), "own.png", expect.stringMatching(/^手机-/)]);
   await expect(library.importFiles({ paths: paths.slice(1, 2) })).rejects.toMatchObject({
     code: "IMPORT_FAILED",
     message: "文件不存在或已被移动",

@@ -14,6 +14,7 @@ let toasts: string[];
 let disk: ReturnType<typeof fakeProjects>;
 /** Runs while the main process copies a file. */
 let meanwhile: () => unknown;
+let discarded: string[];
 
 const entry = (name: string) => ({ name, path: `/home/${name}` });
 
@@ -30,7 +31,9 @@ function importFiles({ paths }: { paths: string[] }): ImportedItem {
 beforeEach(async () => {
   disk = fakeProjects();
   meanwhile = () => undefined;
+  discarded = [];
   const media = {
+    discard: async ({ mediaUrl }: { mediaUrl: string }) => void discarded.push(mediaUrl),
     async importFiles(request: { paths: string[] }) {
       await meanwhile();
       const item = importFiles(request);
@@ -63,11 +66,12 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
 });
 
-test("a picture that breaks off is a failure, a film that the page cannot play is none", async () => {
+test("a picture that breaks off is a failure and leaves no copy, a film that the page cannot play is none", async () => {
   Object.assign(canvas, { probeMediaSize: async () => null });
   expect(await canvas.importDroppedFiles(["a.png", "b.mp4"].map(entry))).toBe(1);
   expect(canvas.state.nodes.map(({ title }) => title)).toEqual(["b.mp4"]);
   expect(toasts.at(-1)).toBe("a.png：图片已损坏，打不开");
+  expect(discarded).toEqual(["kelvo-media://media/a.png"]);
 });
 
 test("upright pictures of a batch do not cover each other", async () => {

@@ -216,7 +216,10 @@ export function installImport(canvas: Canvas) {
             ? await canvas.probeMediaSize(result.src, !isPicture)
             : undefined;
         // A film that the page cannot play may still be worked on.
-        if (isPicture && size === null) throw new Error("图片已损坏，打不开");
+        if (isPicture && size === null) {
+          await canvas.bridge?.media.discard({ mediaUrl: result.src }).catch(() => undefined);
+          throw new Error("图片已损坏，打不开");
+        }
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
           if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
