@@ -13,6 +13,8 @@ declare module "./canvas" {
      * gesture names the nodes that it touched since its snapshot: what others did meanwhile is not its own to undo.
      */
     pushHistory(snapshot?: Snapshot, touched?: Iterable<string>): void;
+    /** What a run has made beside its node belongs to all steps that were recorded while it ran. */
+    addToPast(node: CanvasNode, made: CanvasNode[]): void;
     undo(): void;
     redo(): void;
     /** Installs a document as it was, without losing what has run since. */
@@ -94,6 +96,11 @@ export function installHistory(canvas: Canvas) {
       page.history.push(touched ? ownStep(snapshot, touched) : snapshot);
       if (page.history.length > HISTORY_LIMIT) page.history.shift();
       page.future.length = 0;
+    },
+    addToPast({ id }, made) {
+      for (const { nodes } of [...page.history, ...page.future]) {
+        if (nodes.some((node) => node.id === id && running(node))) nodes.push(...clonePlain(made));
+      }
     },
     undo: () => step(page.history, page.future),
     redo: () => step(page.future, page.history),

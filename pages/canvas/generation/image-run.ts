@@ -110,9 +110,9 @@ function addLayers(canvas: Canvas, node: CanvasNode, own: MiraboImageFile, layer
   const { width, height } = node;
   const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
   const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
-  for (const layer of sorted) {
+  const made = sorted.map((layer) => {
     const { x, y } = canvas.derivedPlacement(node, width, height);
-    canvas.addNode("image", {
+    return canvas.addNode("image", {
       within: true,
       x,
       y,
@@ -125,7 +125,8 @@ function addLayers(canvas: Canvas, node: CanvasNode, own: MiraboImageFile, layer
       derivedFrom: node.derivedFrom || node.id,
       derivedKind: "layer",
       layerIndex: layer.zIndex,
-    });
-  }
+    }) as CanvasNode;
+  });
+  canvas.addToPast(node, made);
   node.title = own.layerName || own.name;
 }

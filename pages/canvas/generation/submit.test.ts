@@ -195,6 +195,29 @@ test("layers stand beside the picture, the lowest first", async () => {
   expect(toasts.at(-1)).toBe("已生成 GPT-Image · 拆出 3 个图层");
 });
 
+test("undoing something else keeps every picture of a result that has arrived since", async () => {
+  const reply = later<unknown>();
+  const { canvas, sent } = await startCanvas({ image: () => reply.promise });
+  const node = canvas.addNode("image", { prompt: "四张", count: 3 })!;
+  const run = canvas.submitGeneration(node);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  canvas.addNode("text");
+  const [first] = picture().files;
+  reply.resolve({ ...picture(), files: ["1", "2", "3"].map((name) => ({ ...first, name })) });
+  await run;
+  const shown = () => canvas.state.nodes.map(({ type, src }) => (src ? "picture" : type)).sort();
+  const pictures = ["picture", "picture", "picture"];
+  expect(shown()).toEqual([...pictures, "text"]);
+  canvas.undo();
+  expect(shown()).toEqual(pictures);
+  canvas.redo();
+  expect(shown()).toEqual([...pictures, "text"]);
+  // The generation itself can be taken back whole.
+  canvas.undo();
+  canvas.undo();
+  expect(shown()).toEqual(["image"]);
+});
+
 test("a node that works for another hands its picture over and steps back", async () => {
   const { canvas } = await startCanvas({ image: () => picture() });
   const target = canvas.addNode("image")!;
