@@ -13,6 +13,7 @@ const SHOWN = ["image", "panorama", ...SOUNDING];
 /** Where the model says, seen from the folder of the run. */
 function targetOf(path: string, base: string): string {
   if (isAbsolute(path)) return path;
+  if (/^~[\\/]/.test(path)) return join(homedir(), path.slice(2));
   const target = resolve(base, path);
   const stays = contains(base, target) && contains(realpathLoose(base), realpathLoose(target));
   if (!stays) throw new Error(`target_path 不能离开 ${base}`);

@@ -288,6 +288,12 @@ it("exports a file to where it was asked for, and never over another", async () 
   expect(await save({ target_path: "samples/" })).toMatchObject({
     data: { filePath: join(home, "samples/a-b-c.png") },
   });
+  vi.stubEnv("HOME", root);
+  vi.stubEnv("USERPROFILE", root);
+  expect(await save({ target_path: "~/Desktop/" })).toMatchObject({
+    data: { filePath: join(root, "Desktop/a-b-c.png") },
+  });
+  vi.unstubAllEnvs();
   symlinkSync(mediaDir, join(home, "door"));
   for (const target_path of ["../cat.png", "door/cat.png"]) {
     expect((await save({ target_path })).error).toMatch(/^target_path 不能离开/);
