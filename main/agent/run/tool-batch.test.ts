@@ -109,6 +109,17 @@ test.each<[string, () => Promise<any>, number]>([
   expect(confirm).toHaveBeenCalledTimes(asked);
 });
 
+test("an approval does not hold for what has been changed on the canvas since", async () => {
+  const confirm = vi.fn(async () => true);
+  const film = paid(async () => ({ ok: false, error: "内容没有通过审核" }), { needsConfirm: true });
+  const edit: TestTool = { name: "edit", sideEffect: "canvas", run: done };
+  const run = testRun({ tools: [film, edit], input: { confirm } });
+  for (const tool of ["make", "edit", "make"]) {
+    await executeToolBatch(run, [{ tool, args: { prompt: "1" } }], { thought: "" });
+  }
+  expect(confirm).toHaveBeenCalledTimes(2);
+});
+
 test("the fourth identical call is refused, and an unknown tool is named", async () => {
   const run = testRun({ tools: [{ name: "look", run: done }] });
   const look = { tool: "look", args: {} };

@@ -50,6 +50,8 @@ const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolRes
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call.name, call.args);
   const { name, title, sideEffect } = call.tool!;
+  // A call may only name its node: with another prompt there, it is not what the user agreed to.
+  if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
   // A gateway that was only busy has charged nothing.
   const mayBePaid = result.noRetrySameRequest && result.credits !== 0;
   if (result.ok === false && mayBePaid && sideEffect === "cost") run.state.unclear[name] = title;
