@@ -28,6 +28,18 @@ export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.str
 const SENT_BEFORE =
   "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户重新发一条消息。";
 
+/** The calls of a step run at once: the user would agree to the node as it was, and pay for what it is then. */
+function changesItsNode({ services }: Run, { tool, args }: PreparedCall, accepted: readonly RequestedCall[]) {
+  const { node_id } = args;
+  const isChanged =
+    tool!.sideEffect === "cost" &&
+    !!node_id &&
+    accepted.some(
+      (one) => one.args.id === node_id && services.registry.get(one.tool)?.sideEffect === "canvas",
+    );
+  return isChanged ? `这一步里正在修改节点 ${node_id}，没有提交。等修改完成，下一步再调用` : "";
+}
+
 function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
   const { registry } = run.services;
   if (!call.tool) {
@@ -53,6 +65,7 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   }
   return (
     run.flow?.refuse?.({ tool: call.name, args: call.args }, accepted) ||
+    changesItsNode(run, call, accepted) ||
     generalSkillStageGuard(run, call.name)
   );
 }

@@ -120,6 +120,25 @@ test("an approval does not hold for what has been changed on the canvas since", 
   expect(confirm).toHaveBeenCalledTimes(2);
 });
 
+test("a node that the same step changes is not paid for: the user would agree to what it was", async () => {
+  const confirm = vi.fn(async () => true);
+  const make = vi.fn(done);
+  const film = paid(make, {
+    args: { node_id: { type: "string" } },
+    needsConfirm: true,
+    estimateCredits: async () => 1,
+  });
+  const edit: TestTool = { name: "edit", args: { id: { type: "string" } }, sideEffect: "canvas", run: done };
+  const run = testRun({ tools: [film, edit], input: { confirm } });
+  const step = [
+    { tool: "edit", args: { id: "n1" } },
+    ...["n1", "n2"].map((node_id) => ({ tool: "make", args: { node_id } })),
+  ];
+  const entries = await executeToolBatch(run, step, { thought: "" });
+  expect(errorsOf(entries)).toEqual(["", expect.stringContaining("正在修改节点 n1"), ""]);
+  expect([confirm.mock.calls.length, make.mock.calls.length]).toEqual([1, 1]);
+});
+
 test("the fourth identical call is refused, and an unknown tool is named", async () => {
   const run = testRun({ tools: [{ name: "look", run: done }] });
   const look = { tool: "look", args: {} };
