@@ -74,6 +74,40 @@ test("a change that is asked for in a pause buys one picture, not all of them ag
   expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn.id);
 });
 
+test.each([false, true])(
+  "after a refused picture the next message buys that one alone, with pauses: %s",
+  async (stepByStep) => {
+    const studio = openStudio();
+    const titles = () => studio.canvas.of("image").map(({ title }) => title);
+    studio.canvas.refuses = "Clip01_KF2";
+    let broke = await studio.run({ ...POXI, stepByStep });
+    if (broke.isStagePause) broke = await studio.resume(broke);
+    expect(broke).toMatchObject({
+      stopReason: "reply",
+      resumable: true,
+      reply: expect.stringContaining("磁盘已满"),
+    });
+    const paid = titles();
+
+    studio.canvas.refuses = "";
+    const { isStagePause, refusals } = await studio.run({ ...POXI, message: "换个说法再画一次", stepByStep });
+    expect([isStagePause, refusals, titles()]).toEqual([stepByStep, [], [...paid, "Clip01_KF2"]]);
+    expect(studio.canvas.of("video")).toHaveLength(stepByStep ? 0 : 2);
+  },
+);
+
+test("a card that nobody answers comes again when the run goes on, and no picture is bought for it", async () => {
+  const studio = openStudio();
+  const left = await studio.run({
+    ...POXI,
+    askQuestion: async ({ header, options }) => (header.startsWith("Stage 5") ? null : options[0].label),
+  });
+  expect(left).toMatchObject({ stopReason: "question_timeout", resumable: true });
+  const { length } = studio.canvas.of("image");
+  expect(await studio.resume(left)).toMatchObject({ headers: ["Stage 5 视觉资产确认"], refusals: [] });
+  expect([studio.canvas.of("image").length, prompts(studio).length]).toEqual([length, 2]);
+});
+
 test("a new film on the same canvas begins with its own outline and storyboard", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, stepByStep: true });

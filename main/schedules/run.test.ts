@@ -102,6 +102,15 @@ it.each([
   expect(await start()).toMatchObject({ status: "failed", checkpointId, isFree });
 });
 
+it("a film that was left half done is no success, and none of its pictures are posted", async () => {
+  const publish = vi.fn(async () => ({ report: "", error: "" }));
+  const { start, runTask } = rig({ publish }, { autoPublish: { enabled: true, platforms: ["douyin"] } });
+  const reply = "第三张图没有通过审核";
+  runTask.mockResolvedValueOnce({ ...summary, reply, resumable: true, checkpointId: "run" });
+  expect(await start()).toMatchObject({ status: "failed", error: reply, checkpointId: "run" });
+  expect(publish).not.toHaveBeenCalled();
+});
+
 it("once publishing has begun, a failed run is never tried again", async () => {
   const publish = async () => ({ report: "抖音：没有确认", error: "抖音：没有确认" });
   const { start, runTask } = rig({ publish }, { autoPublish: { enabled: true, platforms: ["douyin"] } });

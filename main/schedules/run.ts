@@ -189,7 +189,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       };
     }
     const { stopReason, credits, modelCredits, reply, checkpointId, toolCalls } = result;
-    const status = stopReason === "reply" ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
+    // An answer that leaves the work half done says what went wrong, and nothing of it may be published.
+    const isDone = stopReason === "reply" && !result.resumable;
+    const status = isDone ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
     const outcome: Outcome = {
       status,
       workspace: result.workspace || workspace,

@@ -71,13 +71,14 @@ export function openStudio() {
   const runStore = createAgentRunStore({ dir: folder, log });
   const generation = {
     async image(args: ToolArgs) {
-      const { node_id } = await canvas.call("canvas_write_node", {
+      const { ok, error, node_id } = await canvas.call("canvas_write_node", {
         ...args,
         kind: "image",
         src: "x.png",
         status: "ready",
       });
-      return { ok: true, node_id, credits: 1, data: { title: args.title } };
+      if (!ok) return { ok, error };
+      return { ok, node_id, credits: 1, data: { title: args.title } };
     },
     video: (args: ToolArgs) => writeVideoNode(args, { canvas }),
     creditsForImage: async () => 1,

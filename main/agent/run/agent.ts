@@ -2,6 +2,7 @@ import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent"
 import { reasonOf } from "../../../common/values";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
+import { addNote } from "./hosting";
 import { normalizeMessageEntry } from "./messages";
 import { openingMessage } from "./opening";
 import {
@@ -131,7 +132,7 @@ async function open(run: Run) {
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {
       run.conversation.push(await openingMessage(services, input.message, input.attachments ?? []));
-    }
+    } else if (run.conversation.at(-1)?.role === "assistant") addNote(run, "用户请你接着做完。");
     return;
   }
   const earlier = (input.history ?? [])
@@ -145,7 +146,10 @@ async function open(run: Run) {
 function conclude(run: Run, end: RunEnd): AgentRunSummary {
   const { state, input, model, services, context } = run;
   const { stopReason, error } = end;
-  const keeps = KEEPS_CHECKPOINT.has(stopReason);
+  const keeps = KEEPS_CHECKPOINT.has(stopReason) || run.flow?.isHalfDone?.() === true;
+  // What the user says next answers this.
+  const said = stopReason === "question_timeout" ? state.questions.at(-1)?.question : end.reply;
+  if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });
   const checkpointId = keeps ? saveCheckpoint(run, end) : "";
   if (!keeps) services.runStore?.drop(run.id);
   return {

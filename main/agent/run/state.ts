@@ -248,6 +248,8 @@ export interface RunFlow {
   answered?(question: QuestionCard, answer: string | string[]): Led;
   /** What the work at hand asks of the model; undefined while none is under way. */
   stage?(): Stage | undefined;
+  /** What is paid for is of no use yet, and only the checkpoint can finish it. */
+  isHalfDone?(): boolean;
   /** Leaves out what earlier stages have settled, before the conversation is fitted. */
   compact?(conversation: Message[]): Message[];
   /** The reasoning effort for a model, where it is not the one that the user asked for. */

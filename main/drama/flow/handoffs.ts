@@ -43,7 +43,7 @@ async function enterStage6(production: Production, read: BatchEntry | undefined,
   } else if (read && isFirst(production, "stage6Cue")) addNote(run, `已进入 Stage 6：${THINK_BRIEFLY}。`);
 }
 
-async function afterStoryboard(production: Production): Promise<RunEnd | undefined> {
+export async function afterStoryboard(production: Production): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
   const readRules = async () => void (await preloadUnread(production, ["stage4-5-visual"]));
@@ -61,7 +61,7 @@ async function afterStoryboard(production: Production): Promise<RunEnd | undefin
 export const compileClips = async (production: Production) =>
   (await syncStoryboard(production)) ? undefined : runHostStage6Parallel(production);
 
-async function afterPictures(production: Production): Promise<RunEnd | undefined> {
+export async function afterPictures(production: Production): Promise<RunEnd | undefined> {
   const { oneShotMode, generatedImages } = production.guard.state;
   if (oneShotMode) return compileClips(production);
   if (hostAsks(production))
@@ -95,6 +95,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   );
   const hasStoryboard = (isWritten || isChanged) && (await takeOwnWrite(production));
   const pictures = of("generate_image");
+  if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
   const isDrawn =
     pictures.length > 0 && pictures.every(({ result }) => result.ok) && guard.isStage5CompleteForOneShot();
 

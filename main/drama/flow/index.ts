@@ -4,8 +4,8 @@ import { answerText } from "../guard/answers";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
-import { afterBatch, compileClips, syncStoryboard } from "./handoffs";
-import { type DramaOptions, openProduction, placeProductPhotos } from "./opening";
+import { afterBatch, afterPictures, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
+import { type DramaOptions, isHalfDone, openProduction, placeProductPhotos } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import type { Production } from "./production";
@@ -61,9 +61,12 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   if (!run.input.resume || !guard.isDaihuoShipin) return undefined;
   if (run.input.resume.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
-  const isAgreed = guard.hasStageQuestion(4) || guard.state.oneShotMode;
-  const saysMore = run.input.message !== run.input.resume.message;
-  return isAgreed && !saysMore && guard.isStage5CompleteForOneShot() ? compileClips(production) : undefined;
+  if (run.input.message !== run.input.resume.message) return undefined;
+  if (guard.isStage5CompleteForOneShot())
+    return guard.hasStageQuestion(4) ? compileClips(production) : afterPictures(production);
+  return guard.state.wroteStoryboard && !guard.hasReadStage("stage-04")
+    ? afterStoryboard(production)
+    : undefined;
 }
 
 function leadProduction(production: Production, options: DramaOptions): RunFlow {
@@ -97,6 +100,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       return undefined;
     },
     stage: () => stageOf(guard),
+    isHalfDone: () => guard.active && isHalfDone(guard.state, run.state.toolCalls),
     compact: (conversation) =>
       compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
     effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),

@@ -1,5 +1,5 @@
-import type { AgentAttachment } from "../../../common/records/agent";
-import { asText, fieldsOf, isRecord } from "../../../common/values";
+import type { AgentAttachment, ToolCallRecord } from "../../../common/records/agent";
+import { asText, type Fields, fieldsOf, isRecord, listOf } from "../../../common/values";
 import { checkpointOf } from "../../agent/run/checkpoints";
 import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
@@ -21,31 +21,45 @@ export interface DramaOptions {
 const NEW_FILM =
   /目标时长\s*[:：]\s*\d+\s*秒。|产品\s*[:：]|(?:新的?|再[来做拍]|另[外做拍]|重新[做拍])一?[条部支个](?:新的?)?(?:短剧|片子|视频|带货)|换个?产品/;
 
-/** The pause at which the user has chosen to change something first. Without it every picture would be bought again. */
-function pauseToRevise({ input, services, context, skillId }: Run): Checkpoint | undefined {
+const isPause = ({ stopReason }: Checkpoint) => stopReason === "stage_pause";
+
+/** There are pictures, and no clip that uses them. */
+export const isHalfDone = ({ generatedImages }: Fields, calls: readonly ToolCallRecord[] = []) =>
+  listOf(generatedImages).length > 0 && !calls.some(({ tool, ok }) => tool === "generate_video" && ok);
+
+/**
+ * The film that the user's message is about: one that has paused, or that a stop, a failure or a question without an
+ * answer has left half done. Without it every picture would be bought again.
+ */
+function filmToGoOnWith({ input, services, context, skillId }: Run): Checkpoint | undefined {
   if (input.resume || input.unattended || NEW_FILM.test(input.message)) return undefined;
   const newest = services.runStore?.list().findLast(({ workspace }) => workspace === context.workspace);
-  const itsSkill = asText(fieldsOf(newest?.xijuGuard).activeSkillId);
+  const its = fieldsOf(newest?.xijuGuard);
   const chosen = skillId || resolveXijuSkillId({ message: input.message });
-  return newest?.stopReason === "stage_pause" && itsSkill && (!chosen || chosen === itsSkill)
-    ? newest
-    : undefined;
+  if (!newest || !its.activeSkillId) return undefined;
+  const isMeant = isPause(newest) ? !chosen || chosen === its.activeSkillId : chosen === its.activeSkillId;
+  return isMeant && (isPause(newest) || isHalfDone(its, newest.toolCalls)) ? newest : undefined;
 }
 
-function takeOver({ run, guard }: Production, pause: Checkpoint) {
+function takeOver({ run, guard }: Production, film: Checkpoint) {
   const request = run.conversation.at(-1)!;
-  guard.state.stageQuestions.delete(stageBefore(Number(pause.nextStage)));
-  run.userGoal = pause.userGoal || run.userGoal;
-  run.conversation = [...pause.conversation];
-  addNote(
-    run,
-    "用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。",
-  );
+  run.userGoal = film.userGoal || run.userGoal;
+  run.conversation = [...film.conversation];
+  if (isPause(film)) {
+    guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
+    addNote(
+      run,
+      "用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。",
+    );
+  } else {
+    run.state.toolCalls = [...(film.toolCalls ?? [])];
+    run.state.unclear = { ...film.unclear };
+  }
   run.conversation.push(request);
-  // The old pause would go on from a state that is no longer so.
+  // The old checkpoint would go on from a state that is no longer so.
   const { runStore } = run.services;
   if (runStore?.save(run.id, { ...checkpointOf(run), xijuGuard: guard.serialize() }))
-    runStore.drop(pause.runId);
+    runStore.drop(film.runId);
 }
 
 async function placePhoto(
@@ -87,11 +101,11 @@ export async function placeProductPhotos({ run, guard }: Production, options: Dr
   );
 }
 
-/** The run's guard, from its checkpoint, from the pause that it revises, or new; undefined when no staged skill is in force. */
+/** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
 export function openProduction(run: Run): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
-  const pause = pauseToRevise(run);
-  const kept = (pause ?? input.resume)?.xijuGuard;
+  const film = filmToGoOnWith(run);
+  const kept = (film ?? input.resume)?.xijuGuard;
   const saved = isRecord(kept) ? kept : undefined;
   const sources = {
     skillId,
@@ -111,7 +125,7 @@ export function openProduction(run: Run): Production | undefined {
       autoStagePipeline: input.autoStagePipeline,
       videoModelId: context.videoModelId,
     },
-    message: `${pause?.userGoal ?? run.userGoal}\n${input.message}`,
+    message: `${film?.userGoal ?? run.userGoal}\n${input.message}`,
     skillsAvailable: services.skills !== undefined,
     storyPrototypes: () =>
       storyPrototypesIn(
@@ -123,7 +137,14 @@ export function openProduction(run: Run): Production | undefined {
   run.skillId ||= staged;
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
   widenLimits(run);
-  const production: Production = { run, guard, referenceBatch: 0, done: new Set(), isDeclined: false };
-  if (pause) takeOver(production, pause);
+  const production: Production = {
+    run,
+    guard,
+    referenceBatch: 0,
+    done: new Set(),
+    isDeclined: false,
+    lacksPictures: false,
+  };
+  if (film) takeOver(production, film);
   return production;
 }

@@ -11,6 +11,8 @@ export interface Production {
   done: Set<"stage4Handoff" | "stage6Handoff" | "stage6Cue" | "hostStage6">;
   /** The user has turned down the host's card, and has confirmed nothing since. */
   isDeclined: boolean;
+  /** Not every picture of the newest batch was made. */
+  lacksPictures: boolean;
 }
 
 /** Whether it happens now for the first time. */

@@ -15,9 +15,12 @@ const rowsIn = (text: string) =>
 
 export function filmOf({ system, turns: all }: Asked) {
   const briefAt = all.findLastIndex(({ text }) => text.startsWith("[分步阶段交接]"));
-  const turns = all.slice(
-    briefAt >= 0 ? briefAt : all.findLastIndex(({ role, text }) => role === "user" && !isHostNote(text)),
-  );
+  const firstResult = all.findIndex(({ text }) => text.startsWith("[tool:"));
+  // What the user says while the film is being made belongs to it; before the first result there is only old talk.
+  const wishAt = all
+    .slice(0, firstResult < 0 ? undefined : firstResult)
+    .findLastIndex(({ role, text }) => role === "user" && !isHostNote(text));
+  const turns = all.slice(briefAt >= 0 ? briefAt : wishAt);
   const progress = progressOf(turns);
   const { texts, results, answers } = progress;
   const [first = ""] = texts;
