@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
 import { createGridTool } from "./image-grid";
@@ -39,6 +39,15 @@ test("voices stand beside their film and lead into the next ones; what was paid 
       ],
     },
   });
+});
+
+test("spans that cannot be read do not turn a free cut into a paid transcript", async () => {
+  const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
+  const extractDialogueVoices = vi.fn();
+  const extract = createVoiceTool({ extractDialogueVoices });
+  const answer = await extract({ video_node_id: "film", clips: ["0-3", "5-8"] }, context(canvas));
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining("{label,start,end}") });
+  expect(extractDialogueVoices).not.toHaveBeenCalled();
 });
 
 test("a grid is made of nine finished pictures, in their order", async () => {

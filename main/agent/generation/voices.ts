@@ -7,12 +7,17 @@ import { referenceIds } from "./references";
 /** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */
 export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "extractDialogueVoices">) =>
   answering("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
+    const spans = recordsOf(args.clips);
+    // Without any the film would be listened to, and that costs.
+    if (spans.length < (args.clips?.length ?? 0)) {
+      return { ok: false, error: "clips 每项要写成 {label,start,end}，单位是秒；没有执行，也没有扣费" };
+    }
     const film = await hand.medium(args.video_node_id, ["video"], "不是已出片的视频节点");
     const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
       {
         url: film.address,
         roles: args.roles,
-        clips: args.clips && recordsOf(args.clips),
+        clips: spans,
         seconds: Number(args.seconds) || 0,
       },
       hand.work("正在提取角色音色"),
