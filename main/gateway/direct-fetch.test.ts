@@ -31,6 +31,17 @@ test("an abort ends a reply in the middle", async () => {
   expect(isAbortLikeError(failure)).toBe(true);
 });
 
+test("a large body arrives whole, and whoever waits hears that it is on its way", async () => {
+  const { url } = await startGateway(({ body, headers }) => ({
+    body: [body.film.length, headers["content-length"]],
+  }));
+  const body = JSON.stringify({ film: "影".repeat(500_000) });
+  let parts = 0;
+  const response = await directFetch(url, { method: "POST", body, onSent: () => void (parts += 1) });
+  expect(await response.json()).toEqual([500_000, String(Buffer.byteLength(body))]);
+  expect(parts).toBeGreaterThan(3);
+});
+
 test("an upstream's error page does not pass for an answer", () => {
   throwIfUpstreamSoftError("一段正常的回答");
   const page = "### AI provider temporarily unavailable\nUpstreamResponseCode: 503\nRequest ID: r1";

@@ -7,6 +7,12 @@ import { addAbortSignal, Readable } from "node:stream";
 const CONNECT_TIMEOUT = 15_000;
 const KEEP_ALIVE = 30_000;
 const MAX_REDIRECTS = 5;
+const PART = 256 * 1024;
+
+export interface DirectInit extends RequestInit {
+  /** Hears each time that a part of a large body has left. */
+  onSent?(): void;
+}
 
 /**
  * Until there is a connection nothing was sent, so the wait for one is short whatever the request may take. Answers
@@ -33,9 +39,28 @@ function limitConnecting(request: http.ClientRequest): () => boolean {
 /** Browsers know every name below `localhost` as this computer; not every system does. */
 const loopback: LookupFunction = (_, options, found) => lookup("127.0.0.1", options, found);
 
+async function bytesOf(body: RequestInit["body"]): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  if (body === undefined || body === null) return undefined;
+  // The general way stops everything for seconds when a text holds films.
+  return typeof body === "string"
+    ? Buffer.from(body)
+    : new Uint8Array(await new Response(body).arrayBuffer());
+}
+
+/** Part by part, so that whoever waits can tell a slow line from a dead one. */
+function upload(request: http.ClientRequest, body: Uint8Array, onSent: () => void) {
+  if (body.length <= PART) return request.end(body);
+  return request.write(body.subarray(0, PART), (error) => {
+    // The request itself tells of it.
+    if (error) return;
+    onSent();
+    upload(request, body.subarray(PART), onSent);
+  });
+}
+
 function send(
   url: URL,
-  init: RequestInit,
+  init: DirectInit,
   headers: Headers,
   body?: Uint8Array,
 ): Promise<http.IncomingMessage> {
@@ -53,7 +78,9 @@ function send(
     const wasConnected = limitConnecting(request);
     request.on("response", resolve);
     request.on("error", (error) => reject(Object.assign(error, { wasSent: wasConnected() })));
-    request.end(body);
+    if (!body || !init.onSent) return request.end(body);
+    request.setHeader("Content-Length", body.length);
+    return upload(request, body, init.onSent);
   });
 }
 
@@ -74,19 +101,12 @@ function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
  * The platform's `fetch` over a connection of its own. Nothing half-dead is taken from a pool, a reply may take
  * as long as the caller allows, and the proxy that the environment names is used where Node.js can.
  */
-export async function directFetch(
-  address: string | URL,
-  init: RequestInit = {},
-  hops = 0,
-): Promise<Response> {
+export async function directFetch(address: string | URL, init: DirectInit = {}, hops = 0): Promise<Response> {
   init.signal?.throwIfAborted();
   const url = new URL(address);
   const headers = new Headers(init.headers);
   const failed = (cause: unknown) => new TypeError("fetch failed", { cause });
-  const body =
-    init.body === undefined || init.body === null
-      ? undefined
-      : new Uint8Array(await new Response(init.body).arrayBuffer());
+  const body = await bytesOf(init.body);
 
   const reply = await send(url, init, headers, body).catch((error) => {
     init.signal?.throwIfAborted();

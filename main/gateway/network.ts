@@ -1,6 +1,6 @@
 import { failureOf, trimmedText } from "../../common/values";
 import type { Delay } from "./deadline";
-import { directFetch } from "./direct-fetch";
+import { type DirectInit, directFetch } from "./direct-fetch";
 import { isAbortLikeError } from "./errors";
 
 /** What went wrong on the way: the cause says it better than the failure around it. */
@@ -21,7 +21,7 @@ export function loggedAddress(address: string): string {
   return address.replace(/[?#].*$/s, "").replace(/\/\/[^/@]*@/, "//");
 }
 
-export type ResilientFetch = (address: string, init?: RequestInit) => Promise<Response>;
+export type ResilientFetch = (address: string, init?: DirectInit) => Promise<Response>;
 
 /**
  * The platform's `fetch`; a read that the network broke is tried again over fresh connections. Anything else is

@@ -1,7 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
 import { type Answer, createTestCore, fullQuota, startGateway } from "./gateway.fixture";
+import { createApiRequest } from "./requests";
 import type { BillingScope } from "./types";
 
 async function connect(answer: Answer, apiKeys = ["k1"]) {
@@ -103,6 +104,28 @@ test("without a reply in time the user learns where to look for the result", asy
     code: "TIMEOUT",
     hint: expect.stringMatching(/^生图和出片耗时较长，可稍后到 127\.0\.0\.1:\d+ 查看任务结果$/),
   });
+});
+
+test("the limit is for the answer, however long reference films take to leave", async () => {
+  const { config, friendlyError } = await connect(() => undefined);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const request = createApiRequest({
+    ...{ readConfig: config.readConfig, friendlyError, site: "", timeout: 300 },
+    pool: { pickKeyForGeneration: () => "k1", markKeyOk: () => undefined, markKeyFailed: () => undefined },
+    ...{ requireQuota: async () => fullQuota.quota, chatQuota: {} as never },
+    async resilientFetch(_, { onSent, signal } = {}) {
+      for (let part = 0; part < 8; part += 1) {
+        await new Promise((resolve) => setTimeout(resolve, 200));
+        onSent?.();
+      }
+      signal?.throwIfAborted();
+      return new Response('"task"');
+    },
+  });
+  const told = request("/v1/videos/generations", { method: "POST" }).catch((error) => error.code);
+  await vi.advanceTimersByTimeAsync(1600);
+  expect(await told).toBe("task");
 });
 
 test("a refused key steps back behind the healthy ones until it works again", async () => {

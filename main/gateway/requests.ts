@@ -113,6 +113,8 @@ export function createApiRequest(options: RequestsOptions) {
         },
         body: body === undefined ? undefined : JSON.stringify(body),
         signal: deadline.signal,
+        // The limit is for the answer: reference films take their time to leave.
+        onSent: deadline.renew,
       });
       timing?.headers?.(response);
       text = await response.text();
