@@ -14,7 +14,7 @@ import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
 import { videoPayloadFor } from "./video-request";
-import { followVideoTask, runVideoGeneration } from "./video-run";
+import { followVideoTask, mayStillSucceed, runVideoGeneration } from "./video-run";
 
 export interface SubmitOptions {
   /** The node's project; by default the one that is being worked on. Its result lands there. */
@@ -27,6 +27,8 @@ export interface SubmitOptions {
   isRecorded?: boolean;
   /** The same, and the user has been found able to pay a moment ago. */
   isPrepared?: boolean;
+  /** The film of a run that gave up waiting is waited for again, if it may still come, and not bought a second time. */
+  takesLateFilm?: boolean;
   /** Called when the node is really queued, in its project; a refusal never gets here. */
   onQueued?(node: CanvasNode): void;
 }
@@ -126,6 +128,14 @@ export function installSubmission(canvas: Canvas) {
     return { run, place };
   }
 
+  async function isLate(project: string, nodeId: string): Promise<boolean> {
+    const taskKey = await canvas.workIn(project, () => {
+      const { type, status, remoteTaskId } = canvas.nodeById(nodeId) ?? {};
+      return type === "video" && status === "error" ? remoteTaskId : "";
+    });
+    return Boolean(taskKey) && mayStillSucceed(canvas, taskKey as string);
+  }
+
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
     const project = options.originProject || canvas.ownerProject();
     /** Goes on with the node as it is now, if nothing speaks against it. */
@@ -150,6 +160,12 @@ export function installSubmission(canvas: Canvas) {
         (options.isPrepared || (await mayPay(canvas, given.type as MediaType))) && keepsResults(project),
     );
     if (!allowed) return;
+
+    const late = options.takesLateFilm && (await isLate(project, given.id));
+    if (late && !canvas.generationTasks.has(given.id)) {
+      canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
+      return followSubmitted(given.id, project);
+    }
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
     const committed = await unlessRefused((node) => {

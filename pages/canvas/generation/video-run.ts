@@ -1,5 +1,6 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboTask } from "../../../common/gateway";
+import { failureOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { cardOf } from "./card/inner";
 import { playGenerationDoneSound } from "./done-sound";
@@ -80,6 +81,16 @@ export async function followVideoTask(canvas: Canvas, run: Run, taskKey: string,
   throw new Error(
     `出片超时（已等 ${Math.round(budget / MINUTE)} 分钟），任务 ${taskKey} 可能还在跑：稍后到 ${site} 用这个 ID 查，别重复提交`,
   );
+}
+
+/** Whether a task may still bring its film, which then is paid for. Only the gateway can say that it will not. */
+export async function mayStillSucceed(canvas: Canvas, taskKey: string): Promise<boolean> {
+  try {
+    const { state, files } = await canvas.bridge!.mirabo.task(taskKey);
+    return state === "succeeded" ? files.length > 0 : !FAILED.test(state);
+  } catch (error) {
+    return ![400, 404, 410].includes(failureOf(error).status ?? 0);
+  }
 }
 
 /** Where the user can look after tasks. */

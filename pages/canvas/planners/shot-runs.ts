@@ -45,6 +45,7 @@ export async function submitShots(
     (due ?? []).map(({ shot, options }) =>
       canvas
         .submitGeneration(shot, {
+          takesLateFilm: true,
           ...options,
           originProject: canvas.resolveProjectName(originProject),
           isPrepared: true,

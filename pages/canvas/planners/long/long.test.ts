@@ -29,7 +29,11 @@ const speaks = (...names: string[]): IdeaBeat[] =>
 /** A laid film over a gateway that makes everything, except what `fails` says. */
 async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, own: Partial<CanvasNode> = {}) {
   let count = 0;
-  const fails = { image: (_: any): unknown => undefined, video: (_: any): unknown => undefined };
+  const fails = {
+    image: (_: any): unknown => undefined,
+    video: (_: any): unknown => undefined,
+    task: (): unknown => undefined,
+  };
   const unless = (failure: unknown, value: unknown) => (failure ? Promise.reject(failure) : value);
   const done = () => ({ state: "succeeded", files: picture(`${++count}.mp4`).files });
   const { canvas, toasts, sent } = await startCanvas({
@@ -38,7 +42,7 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
     video: (request) => unless(fails.video(request), { taskId: "t" }),
     audio: () => ({ pollUrl: "p" }),
     audioTask: done,
-    task: done,
+    task: () => unless(fails.task(), done()),
   });
   const tools = {
     tailClip: vi.fn(async () => ({
@@ -214,6 +218,24 @@ test("without a key or the lead's picture no shot is bought", async () => {
   Object.assign(window.kelvoDesktop!.mirabo, { config: async () => ({ hasKey: false }) });
   await run();
   expect([toasts.at(-1), films()]).toEqual([expect.stringContaining("长片要先能出图"), []]);
+});
+
+test("a clip that is late is waited for by the next run, and not bought again; one that failed is", async () => {
+  const { run, films, fails, shots, toasts, tools } = await laidFilm(speaks("甲", "甲"), {
+    audioSource: "original",
+  });
+  fails.task = () => ({ message: "网络中断", status: 0 });
+  await run();
+  expect(shots().map(({ error }) => error)).toEqual(Array(2).fill(expect.stringContaining("不用重新生成")));
+  await run();
+  expect([films().length, toasts.at(-1)]).toEqual([2, expect.stringContaining("2 段没出片")]);
+  fails.task = () => undefined;
+  await run();
+  expect([films().length, tools.stitch.mock.calls.length]).toEqual([2, 1]);
+  shots()[0].status = "error";
+  fails.task = () => ({ message: "没有这个任务", status: 404 });
+  await run();
+  expect(films()).toHaveLength(3);
 });
 
 test("a new plan takes over the finished clips with their words; a narration follows its lines", async () => {

@@ -83,7 +83,10 @@ export function openPlevikReview(
       optionsOf: (segment) =>
         isShotRunning(canvas, segment)
           ? undefined
-          : { reviewedPlevik: keys.get(segment.id), skipDirectRiskGuard: true, onQueued: stamp },
+          : {
+              ...{ reviewedPlevik: keys.get(segment.id), skipDirectRiskGuard: true, onQueued: stamp },
+              takesLateFilm: segment.plevikShot?.submittedHash === segment.plevikShot?.currentHash,
+            },
     });
   }
 

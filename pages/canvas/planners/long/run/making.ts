@@ -26,7 +26,11 @@ export async function makeNode(canvas: Canvas, work: Reading, id: string): Promi
       if (!node || !isShotPending(canvas, node)) return undefined;
       return node.type === "image" && node.recoveryId
         ? canvas.recoverFailedImageNode(node)
-        : canvas.submitGeneration(node, { originProject: canvas.ownerProject(), isPrepared: true });
+        : canvas.submitGeneration(node, {
+            originProject: canvas.ownerProject(),
+            isPrepared: true,
+            takesLateFilm: true,
+          });
     })
     .catch((error) => canvas.toast(friendlyMessage(error), "alert"));
   return Boolean(await test(canvas, work, id, (_, node) => isShotReady(node)));
