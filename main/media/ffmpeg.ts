@@ -62,6 +62,12 @@ const fraction = (text: unknown) => {
   return above / below || 0;
 };
 
+/** How far the program says it is; nothing for any other line. */
+function secondsDone(line: string): number | undefined {
+  const [, done] = /^out_time_us=(\d+)/.exec(line) ?? [];
+  return done === undefined ? undefined : Number(done) / 1e6;
+}
+
 /** Lines out of pieces that end anywhere. */
 function byLine(hear: (line: string) => void) {
   let rest = "";
@@ -122,9 +128,28 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     return stdout;
   }
 
+  const lengths = new Map<string, Promise<number>>();
+  /** A browser's recording does not say how long it is. It has to be read to its end for that, which is done once. */
+  function readLength(file: string): Promise<number> {
+    async function read() {
+      let seconds = 0;
+      const streams = ["-map", "0:V:0?", "-map", "0:a:0?", "-c", "copy", "-f", "null", "-"];
+      const onLine = (line: string) => (seconds = secondsDone(line) || seconds);
+      const ask = ["-v", "error", "-nostdin", "-progress", "pipe:1", ...from(file), ...streams];
+      await run(ffmpegPath(), ask, { timeout: PROBE_MS, background: false, onLine });
+      return seconds;
+    }
+    const length = lengths.get(file) ?? read();
+    lengths.set(file, length);
+    return length.catch(() => {
+      lengths.delete(file);
+      return 0;
+    });
+  }
+
   async function inspect(file: string): Promise<Film> {
     const entries =
-      "format=duration:stream=codec_type,codec_name,width,height,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
+      "format=duration,format_name:stream=codec_type,codec_name,width,height,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
     const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
     const said = await run(ffprobePath(), ask, { timeout: PROBE_MS, background: false });
     const { format, streams = [] } = JSON.parse(said);
@@ -137,8 +162,11 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       picture?.side_data_list?.find((one: Fields) => one.rotation)?.rotation ?? picture?.tags?.rotate;
     const size = [Number(picture?.width) || 0, Number(picture?.height) || 0];
     const [width, height] = Math.abs(Math.round(Number(turned) || 0)) % 180 === 90 ? size.reverse() : size;
+    const isStill = /image2|_pipe/.test(format?.format_name);
+    const told = Number(format?.duration) || Number((picture ?? sound)?.duration) || 0;
+    const isOpen = told === 0 && !isStill && Boolean(picture ?? sound);
     return {
-      seconds: Number(format?.duration) || Number((picture ?? sound)?.duration) || 0,
+      seconds: isOpen ? await readLength(file) : told,
       hasSound: sound !== undefined,
       soundCodec: sound?.codec_name ?? "",
       width,
@@ -154,8 +182,8 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     { seconds = 0, quick, background = !quick, onProgress, ...options }: Conversion = {},
   ) {
     const progress = (line: string) => {
-      const [, done] = /^out_time_us=(\d+)/.exec(line) ?? [];
-      if (done && seconds > 0) onProgress?.(Math.min(1, Number(done) / 1e6 / seconds));
+      const done = secondsDone(line);
+      if (done !== undefined && seconds > 0) onProgress?.(Math.min(1, done / seconds));
     };
     const told = onProgress && !options.onLine;
     const timeout = Math.max(CONVERT_MS, seconds * CONVERT_MS_PER_SECOND);

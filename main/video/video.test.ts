@@ -167,6 +167,14 @@ describe("a stitched film", () => {
     expect(await music(ducked, 1)).toBeLessThan(free - 8);
   });
 
+  it("takes a browser's recording, which does not say how long it is", async () => {
+    await film("recording.webm", { colours: ["red", "blue"], size: "64x64" }, "-live", "1");
+    const url = at("recording.webm");
+    expect((await tools.probe({ url })).durationSec).toBeCloseTo(2, 1);
+    const made = await tools.stitchClips({ clips: [{ url }, { url: at("lime.mov"), span: 1 }] });
+    expect(await moments(made, 0.5, 1.5, 2.5)).toBe("red+ blue+ lime+");
+  });
+
   it("is evened out in loudness", async () => {
     await film("quiet.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=0.25");
     const uneven = ["quiet.mp4", "two.mp4"].map((name) => ({ url: at(name) }));
