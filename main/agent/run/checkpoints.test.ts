@@ -72,7 +72,12 @@ test("a continued run knows what it did, what it spent and what it may not repea
   const runStore = newStore();
   const first = testRun({ services: { runStore }, input: { model: "gpt-6.2-sol", skillId: "poster" } });
   first.conversation.push(says('{"tool":"make"}', "assistant"), says(`[tool:make] ${"好".repeat(9000)}`));
-  Object.assign(first.state, { steps: 7, toolCredits: 12, repeats: new Map([["make:{}", 3]]) });
+  const done = {
+    ...{ steps: 7, toolCredits: 12, repeats: new Map([["make:{}", 3]]) },
+    // What is published at the end was made on both sides of the break.
+    generatedMedia: [{ tool: "make", nodeId: "n1", title: "猫", path: "", url: "猫.png" }],
+  };
+  Object.assign(first.state, done);
   first.model.preferred = "gpt-6.2-sol";
   first.model.strikes = { "gpt-6.2-sol": 1 };
   expect(saveCheckpoint(first)).toBe("run-1");
@@ -82,7 +87,7 @@ test("a continued run knows what it did, what it spent and what it may not repea
   const second = testRun({ input: { message: "继续", model: "gpt-6.2-sol" } });
   restoreRun(second, resume);
   expect(second.conversation).toEqual(first.conversation);
-  expect(second.state).toMatchObject({ steps: 7, toolCredits: 12, repeats: new Map([["make:{}", 3]]) });
+  expect(second.state).toMatchObject(done);
   expect(second.userGoal).toBe("画一只猫");
   expect(second.model).toMatchObject({ preferred: "gpt-6.2-sol", strikes: { "gpt-6.2-sol": 1 } });
 

@@ -43,6 +43,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     toolCredits: stagePause ? 0 : state.toolCredits,
     modelCredits: stagePause ? 0 : state.modelCredits,
     toolCalls: state.toolCalls.slice(-40),
+    generatedMedia: state.generatedMedia.slice(-40),
     questions: state.questions.slice(-10),
     subtasks: state.subtasks.slice(-10),
     repeats: stagePause ? [] : [...state.repeats],
@@ -79,6 +80,7 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
   state.toolCredits = count(checkpoint.toolCredits);
   state.modelCredits = count(checkpoint.modelCredits);
   state.toolCalls = list(checkpoint.toolCalls);
+  state.generatedMedia = list(checkpoint.generatedMedia);
   state.questions = list(checkpoint.questions);
   state.subtasks = list(checkpoint.subtasks);
   const repeats: unknown[] = Array.isArray(checkpoint.repeats) ? checkpoint.repeats : [];

@@ -343,6 +343,7 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   toolCredits?: number;
   modelCredits?: number;
   toolCalls?: ToolCallRecord[];
+  generatedMedia?: GeneratedMedia[];
   questions?: QuestionRecord[];
   subtasks?: SubtaskRecord[];
   unclear?: Record<string, string>;

@@ -164,7 +164,7 @@ test("results come in the order of the calls, media with them", async () => {
   );
   expect(entries.map(({ result }) => result.node_id)).toEqual(["慢", "快"]);
   expect(run.state.generatedMedia).toEqual(
-    ["快", "慢"].map((nodeId) => ({
+    ["慢", "快"].map((nodeId) => ({
       tool: "generate_image",
       nodeId,
       title: "生图",

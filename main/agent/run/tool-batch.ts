@@ -98,10 +98,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   // What may have been charged counts as spent: the limit must hold in any case.
   const credits = told ?? (ok || result.noRetrySameRequest ? estimate : null) ?? 0;
   state.toolCredits += credits;
-  if (ok) {
-    run.flow?.called?.({ tool: name, args }, result);
-    collectMedia(run, call, result);
-  }
+  if (ok) run.flow?.called?.({ tool: name, args }, result);
   const node_id = result.node_id ?? null;
   const several = Array.isArray(result.node_ids) && { node_ids: result.node_ids.map(String) };
   state.toolCalls.push({ id, tool: name, title, ok, node_id, ...several, credits, sideEffect });
@@ -128,11 +125,15 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
 
   const starting = calls.filter(({ error }) => !error);
   if (starting.length > 0) onStart?.(starting.map(({ name, args }) => ({ tool: name, args })));
-  return Promise.all(
+  const entries = await Promise.all(
     calls.map(async (call): Promise<BatchEntry> => {
       const { name, tool, args } = call;
       const result = call.error ? reportRefusal(run, call) : await runCall(run, call, thought);
       return { toolName: name, tool, args, result };
     }),
   );
+  // In the order in which they were asked for: so they are sent and published.
+  for (const [index, { result }] of entries.entries())
+    if (result.ok !== false) collectMedia(run, calls[index]!, result);
+  return entries;
 };
