@@ -69,6 +69,17 @@ test("a result finds its node and its references, whatever the user does meanwhi
   expect(saved).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png", progress: 100 });
 });
 
+test("nothing is bought for a project that is deleted while the gateway is busy", async () => {
+  const busy = () => Promise.reject({ status: 429, message: "请 3 s 后重试" });
+  const { canvas, sent } = await startCanvas({ video: busy });
+  const run = canvas.submitGeneration(canvas.addNode("video", { prompt: "山" })!);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  canvas.setProject("乙");
+  canvas.forgetProject("甲");
+  await run;
+  expect(sent).toHaveLength(1);
+});
+
 test("a node that was deleted gets its result when an undo brings it back", async () => {
   const reply = later<unknown>();
   const { canvas, sent } = await startCanvas({ image: () => reply.promise });

@@ -1,7 +1,7 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
-import type { Run } from "./runs";
+import { PROJECT_GONE, type Run } from "./runs";
 
 const MAX_WAITS = 24;
 
@@ -21,6 +21,7 @@ export async function submitTask<Answer extends AcceptedTask>(
   { submit, busyText, progress }: { submit(): Promise<Answer>; busyText: string; progress: number },
 ): Promise<Answer | undefined> {
   for (let waits = 0; run.isCurrent(); waits += 1) {
+    if (canvas.projectNames.isForgotten(run.project)) throw PROJECT_GONE;
     // Should the program end before the answer comes, nobody can know whether there is a task.
     await run.land("submitting", (node) => setFields(node, { awaitingTask: true }));
     try {
