@@ -129,6 +129,31 @@ test("a picture that is under way when the page is reloaded lands on its node", 
   await expect.poll(unlanded).not.toContain(id);
 });
 
+test("a picture and a film that are under way when the page loses the program land, paid once", async () => {
+  const before = [await paid("image"), await paid("video")];
+  await page.evaluateOnNewDocument(() => {
+    const Socket = WebSocket;
+    window.WebSocket = class extends Socket {
+      constructor(...address: ConstructorParameters<typeof WebSocket>) {
+        super(...address);
+        window.addEventListener("cut", () => this.close());
+      }
+    };
+  });
+  await page.reload();
+  await showCanvas();
+  const [image, video] = [await add("image"), await add("video")];
+  await practice.fail({ path: "/v1/images", delay: 4000 });
+  await practice.fail({ path: "/v1/videos", delay: 4000 });
+  for (const id of [image, video]) void submit(id).catch(() => undefined);
+  await isSent(video);
+  await becomes(image, { status: "generating" });
+  await page.evaluate(() => window.dispatchEvent(new Event("cut")));
+  await becomes(image, LANDED);
+  await becomes(video, LANDED);
+  expect([await paid("image"), await paid("video")]).toEqual(before.map((count) => count + 1));
+});
+
 test("a kill during the download of a paid picture only delays it", async () => {
   const before = await paid("image");
   const id = await add("image");

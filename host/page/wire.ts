@@ -65,7 +65,11 @@ function connect() {
   };
   socket.onmessage = ({ data }) => receive(decode(data));
   socket.onclose = () => {
-    for (const one of waiting.values()) one.reject(new Error("与主程序的连接已断开，请重新打开应用"));
+    for (const one of waiting.values()) {
+      // What has arrived there goes on; its caller may want to ask what became of it.
+      const error = new Error("与主程序的连接已断开，请重新打开应用");
+      one.reject(Object.assign(error, { code: "DISCONNECTED" }));
+    }
     waiting.clear();
     // Their callers have just been told that they failed, so they must not run later.
     queue = queue.filter((message) => message.id === undefined);

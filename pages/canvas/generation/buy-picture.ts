@@ -2,6 +2,7 @@ import type { MiraboImageRequest, MiraboImageResult } from "../../../common/gate
 import { failureOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { type BackoffOptions, runWithImageBackoff } from "./backoff";
+import { isCutOff } from "./failures";
 
 /*
  * The page's one way to buy a picture. The buyer names each purchase with a new ticket and saves that with its project
@@ -14,6 +15,24 @@ function withPicture(reply: MiraboImageResult): MiraboImageResult {
   throw { message: "服务端没有返回图片文件", code: "EMPTY_RESULT", noRetrySameRequest: true };
 }
 
+export const NEVER_ANSWERED = {
+  message: "上次出图中断",
+  hint: "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
+};
+
+const RECONNECT_MS = 1000;
+
+/** The answer to a question about a purchase, also when the way to the program breaks off meanwhile. */
+async function answerTo(canvas: Canvas, ticket: string, question: Promise<MiraboImageResult>) {
+  try {
+    return withPicture(await question);
+  } catch (error) {
+    if (!isCutOff(error)) throw error;
+    await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
+    return paidPicture(canvas, ticket);
+  }
+}
+
 /** Waits out a busy gateway, and repeats only what it surely did not take. Nothing when cancelled in between. */
 export const buyPicture = (
   canvas: Canvas,
@@ -21,14 +40,16 @@ export const buyPicture = (
   request: () => MiraboImageRequest | Promise<MiraboImageRequest>,
   options?: BackoffOptions,
 ): Promise<MiraboImageResult | undefined> =>
-  runWithImageBackoff(
-    async () => withPicture(await canvas.bridge!.mirabo.image({ ...(await request()), ticket })),
-    options,
-  );
+  runWithImageBackoff(async () => {
+    const question = canvas.bridge!.mirabo.image({ ...(await request()), ticket });
+    return answerTo(canvas, ticket, question).catch((error) => {
+      throw wasNeverAnswered(error) ? { ...failureOf(error), ...NEVER_ANSWERED } : error;
+    });
+  }, options);
 
 /** Waits for a purchase that is under way, or fetches one that is paid for. A failure's `recoveryId` is a ticket too. */
-export const paidPicture = async (canvas: Canvas, ticket: string): Promise<MiraboImageResult> =>
-  withPicture(await canvas.bridge!.mirabo.recoverImage(ticket));
+export const paidPicture = (canvas: Canvas, ticket: string): Promise<MiraboImageResult> =>
+  answerTo(canvas, ticket, canvas.bridge!.mirabo.recoverImage(ticket));
 
 /** `paidPicture` failed because the program knows no answer: it ended before one came. */
 export function wasNeverAnswered(error: unknown): boolean {

@@ -36,6 +36,9 @@ export function unansweredTask(error: unknown): unknown {
   return { ...failureOf(error), message, hint };
 }
 
+/** The way to the program broke off. What it was asked for goes on there, and is paid for. */
+export const isCutOff = (error: unknown): boolean => codeOf(error) === "DISCONNECTED";
+
 /** Sending an image request again would be refused again, or be charged again. */
 export function isFinalImageError(error: unknown): boolean {
   const status = Number(failureOf(error).status) || 0;

@@ -38,6 +38,9 @@ export interface Inner {
   /** Registers a run for a node; a run that the node had before ends at its next step. */
   startRun(kind: "generation" | "recover-image" | "resume", nodeId: string, project: string): Run;
 
+  /** Goes on with a run that lost the way to the program; nothing is sent that may have arrived there. */
+  takeUpAgain(run: Run): Promise<void>;
+
   /** Sends what the run's node asks for, when it is its turn, and follows it to its end. */
   generate(run: Run, place?: PoolPlace): Promise<void>;
 }

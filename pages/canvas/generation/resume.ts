@@ -1,9 +1,10 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
-import type { Canvas } from "../core/canvas";
+import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
-import { wasNeverAnswered } from "./buy-picture";
+import { NEVER_ANSWERED, wasNeverAnswered } from "./buy-picture";
+import { isCutOff } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { runImageGeneration, ticketOf } from "./image-run";
 import { inner } from "./inner";
@@ -13,6 +14,7 @@ import { followVideoTask } from "./video-run";
 
 const INFLIGHT_WAIT_MS = 90_000;
 const INFLIGHT_POLL_MS = 1500;
+const RECONNECT_MS = 1000;
 
 const INTERRUPTED = "这次生成中断了";
 
@@ -60,10 +62,7 @@ export function installResumption(canvas: Canvas) {
     run.show({ resumed: true, error: "" });
     await runImageGeneration(canvas, run, ticket).catch((error) => {
       if (!wasNeverAnswered(error)) throw error;
-      throw new Interrupted(
-        "上次出图中断",
-        "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
-      );
+      throw new Interrupted(NEVER_ANSWERED.message, NEVER_ANSWERED.hint);
     });
   }
 
@@ -169,7 +168,7 @@ export function installResumption(canvas: Canvas) {
     await inner(canvas)
       .generate(run)
       .catch((error) => {
-        throw new Interrupted("自动重投失败", friendlyMessage(error));
+        throw isCutOff(error) ? error : new Interrupted("自动重投失败", friendlyMessage(error));
       });
   }
 
@@ -177,6 +176,7 @@ export function installResumption(canvas: Canvas) {
     try {
       await resume(run, jobs);
     } catch (error) {
+      if (isCutOff(error)) return await takeUpAgain(run);
       const note = error instanceof Interrupted ? error.note : undefined;
       await run
         .land("generation-error", (node) => {
@@ -188,6 +188,15 @@ export function installResumption(canvas: Canvas) {
       run.end();
     }
   }
+
+  /** The way to the program broke off in the middle of the run; once it stands again, this is like a reload. */
+  async function takeUpAgain(run: Run): Promise<void> {
+    while (await run.wait(RECONNECT_MS)) {
+      const answer = await canvas.bridge?.generations.list({ nodeId: run.nodeId }).catch(() => undefined);
+      if (answer) return settle(run, answer.jobs);
+    }
+  }
+  extend(inner(canvas), { takeUpAgain });
 
   /**
    * Takes up the generations of the shown project that nobody follows since the page was loaded: what has a task is

@@ -7,6 +7,7 @@ import { audioPayloadFor } from "./audio-request";
 import { followAudioTask, runAudioGeneration } from "./audio-run";
 import { cardOf } from "./card/inner";
 import { missingInput, type Refusal, refusedRequest } from "./checks";
+import { isCutOff } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
 import { inner } from "./inner";
@@ -203,6 +204,7 @@ export function installSubmission(canvas: Canvas) {
 
   async function fail(run: Run, error: unknown) {
     if (!run.isCurrent()) return;
+    if (isCutOff(error)) return inner(canvas).takeUpAgain(run);
     const message = friendlyMessage(error);
     try {
       const wasHandled =
