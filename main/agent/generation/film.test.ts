@@ -19,7 +19,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
   const canvas = {
     ok: true,
     async call(tool: string, { id, ...fields }: any) {
-      if (tool === "canvas_get_node") return { ok: true, data: { ...node } };
+      if (tool === "canvas_get_node") return { ok: true, data: { ...(node.others?.[id] ?? node) } };
       if (canvas.ok) Object.assign(node, fields);
       return { ok: canvas.ok, error: canvas.ok ? "" : "画布窗口不可用" };
     },
@@ -90,6 +90,19 @@ test("nothing is sent when the price has risen, the canvas is away or the run wa
   for (const { sent, node } of [dearer, away, stopped]) {
     expect([sent, node.status]).toEqual([[], "empty"]);
   }
+});
+
+test("a film waits for the pictures that it is to follow", async () => {
+  const { node, sent, film } = setUp();
+  node.upstream = [
+    { id: "face", type: "image" },
+    { id: "song", type: "audio" },
+  ];
+  node.others = { face: { id: "face", type: "image", title: "主角", status: "generating" } };
+  expect((await film()).error).toContain("「主角」还在生成");
+  expect([sent, node.status]).toEqual([[], "empty"]);
+  node.others.face.status = "ready";
+  expect(await film({ wait: false })).toMatchObject({ ok: true });
 });
 
 test("a busy gateway is waited for; a submission whose fate is unknown is not repeated", async () => {

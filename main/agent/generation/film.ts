@@ -8,7 +8,7 @@ import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { failed, underWay, unlessStopped } from "./failures";
 import { createPrices, dearerThanPlanned } from "./prices";
-import { strayReference } from "./references";
+import { readReferenceNodes, strayReference } from "./references";
 import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
 
 export interface FilmToolOptions {
@@ -51,6 +51,11 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
     const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);
     if (stray) throw new Refused(stray);
+    const pictures = (node.upstream ?? []).filter(({ type }) => type === "image").map(({ id }) => id);
+    const waiting = (await readReferenceNodes(pictures, canvas)).find(({ status }) =>
+      RUNNING.includes(status),
+    );
+    if (waiting) refuse(`参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交`);
     const price = await creditsForVideo({ model, seconds: Number(seconds), resolution });
     const dearer = dearerThanPlanned(price, plannedCredits);
     if (dearer) throw new Refused(dearer);

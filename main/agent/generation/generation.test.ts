@@ -74,7 +74,7 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
 test("a picture is asked for with what its references say and show", async () => {
   const { image, sent, canvas } = createImages(() => ({ files: [file("a.png")], credits: 2 }));
   const prompt = "路灯特写，画面干净无任何文字";
-  const reference_node_ids = ["story", "board", "lamp", "late", "film", "lamp"];
+  const reference_node_ids = ["story", "board", "lamp", "film", "lamp"];
   const answer = await image({ prompt, ratio: "5:4", count: 0, reference_node_ids });
   expect(sent).toMatchObject([
     { refImages: ["kelvo-media://media/lamp.png"], size: "1024x1024", n: 1, ticket: expect.any(String) },
@@ -90,8 +90,11 @@ test("a picture is asked for with what its references say and show", async () =>
   expect((await image({ prompt, reference_node_ids: ["lamp", "gone"] })).error).toContain(
     "读不到参考节点 gone",
   );
-  await image({ prompt, reference_node_ids: ["late"] });
-  expect(sent[1].prompt).toBe(prompt);
+  // It would be paid for without the picture that it is to follow.
+  expect((await image({ prompt, reference_node_ids: ["late", "lamp"] })).error).toContain(
+    "参考图「late」还没有完成",
+  );
+  expect(sent).toHaveLength(1);
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { unlessStopped } from "./failures";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
-import { imageReferences, requireReferenceNodes, strayReference } from "./references";
+import { imageReferences, requireReferenceNodes, strayReference, unfinishedPicture } from "./references";
 
 export interface ImageToolOptions extends PurchaseOptions {
   gateway: Pick<Gateway, "generateImage" | "listModels" | "quoteVideo">;
@@ -21,9 +21,10 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
 
   return answering("generate_image", "生成失败", async (args, hand, context) => {
     const { workspace, signal } = context;
-    const references = imageReferences(await requireReferenceNodes(args.reference_node_ids, hand));
-    const stray = strayReference(references.images, context.mediaDir);
-    if (stray) return stray;
+    const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
+    const references = imageReferences(nodes);
+    const refused = unfinishedPicture(nodes) ?? strayReference(references.images, context.mediaDir);
+    if (refused) return refused;
     const price = await creditsForImage({ ...args, refCount: references.images.length });
     const dearer = dearerThanPlanned(price, context.plannedCredits);
     if (dearer) return dearer;

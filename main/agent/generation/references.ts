@@ -67,14 +67,23 @@ function tableText({ columns, rows }: NodeView): string {
 const textOf = (node: NodeView) =>
   node.type === "text" ? trimmedText(node.text) : node.type === "table" ? tableText(node) : "";
 
+const isFinished = ({ src, status }: NodeView) => !!src && (!status || status === "ready");
+
+/** The refusal when a picture to be followed is not there yet: without it the numbers of the others would shift, too. */
+export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
+  const waiting = nodes.filter((node) => node.type === "image" && !isFinished(node));
+  const names = waiting.map(({ id, title }) => `「${title || id}」`).join("");
+  return waiting.length > 0
+    ? { ok: false, error: `参考图${names}还没有完成，没有提交，也没有扣费。等它完成，或不引用它再提交` }
+    : undefined;
+}
+
 export function imageReferences(nodes: NodeView[]): ImageReferences {
   const sections = nodes.flatMap((node) => {
     const text = textOf(node);
     return text ? [`【${node.title || (node.type === "table" ? "表格" : "文本")}】\n${text}`] : [];
   });
-  const pictures = nodes.filter(
-    ({ type, src, status }) => type === "image" && src && (!status || status === "ready"),
-  );
+  const pictures = nodes.filter((node) => node.type === "image" && isFinished(node));
   return {
     text: sections.join("\n\n"),
     images: [...new Set(pictures.map(({ src }) => String(src)))].slice(0, MAX_IMAGES),
