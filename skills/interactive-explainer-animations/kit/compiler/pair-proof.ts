@@ -77,22 +77,41 @@ export function pairProver(sampling: Sampling, { fullClouds = false } = {}) {
           ),
     );
 
+  /** By state, twelve numbers in a row: how a group is turned and moved as a frame sees it. */
+  const waysIn = cached((frame: Group) =>
+    cached((group: Group) =>
+      Float64Array.from(
+        sampling.withEnds.flatMap((cams) => {
+          const [seen, from] = [cameraOfGroup(cams, group), cameraOfGroup(cams, frame)];
+          const columns = [0, 1, 2].map((c) => unrotated(from.R, [seen.R[c], seen.R[3 + c], seen.R[6 + c]]));
+          return [...columns.flat(), ...toLocal(from, seen.t)];
+        }),
+      ),
+    ),
+  );
+
+  /** How far the parts of one group reach along a direction of the frame, in the state that `way` holds from `at`. */
+  function reachOf(parts: TurnPart[], way: Float64Array, at: number, [x, y, z]: Point3): number {
+    const local: Point3 = [
+      way[at] * x + way[at + 1] * y + way[at + 2] * z,
+      way[at + 3] * x + way[at + 4] * y + way[at + 5] * z,
+      way[at + 6] * x + way[at + 7] * y + way[at + 8] * z,
+    ];
+    let reach = -Infinity;
+    for (const part of parts) {
+      const { c, r } = sphereOf(part);
+      if (dot3(c, local) + r > reach) reach = Math.max(reach, dot3(farthest(part.samples, local), local));
+    }
+    return reach + way[at + 9] * x + way[at + 10] * y + way[at + 11] * z;
+  }
+
   /** The search sees a few states and points. This asks all of them, of two sets of parts of one group each. */
   function holdsAlways(A: TurnPart[], B: TurnPart[], frame: Group, n: Point3): boolean {
-    const reachOf = (parts: TurnPart[], cams: CameraSet, toward: Point3) => {
-      const { R, t } = cameraOfGroup(cams, parts[0].group);
-      const local = unrotated(R, toward);
-      let reach = -Infinity;
-      for (const part of parts) {
-        const { c, r } = sphereOf(part);
-        if (dot3(c, local) + r > reach) reach = Math.max(reach, dot3(farthest(part.samples, local), local));
-      }
-      return reach + dot3(t, toward);
-    };
-    return sampling.withEnds.every((cams) => {
-      const toward = rotated(cameraOfGroup(cams, frame).R, n);
-      return reachOf(A, cams, toward) + reachOf(B, cams, mul3(toward, -1)) <= 0;
-    });
+    const [wayA, wayB] = [A, B].map(([{ group }]) => waysIn(frame)(group));
+    const back = mul3(n, -1);
+    for (let at = 0; at < wayA.length; at += 12)
+      if (reachOf(A, wayA, at, n) + reachOf(B, wayB, at, back) > 0) return false;
+    return true;
   }
 
   /** The frame and the normal of a plane that parts the two sets in every pose. */

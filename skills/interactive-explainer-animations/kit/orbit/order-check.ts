@@ -1,9 +1,9 @@
 // Holds the runtime's order against one built afresh from the planes and from longer searches.
 import { dot3, mul3, type Point3 } from "../geometry/vectors";
 import { TURN } from "../turn";
-import { cameraFor } from "../turning/poses";
+import { type CameraSet, cameraFor } from "../turning/poses";
 import type { PreparedLayer, TurnRun } from "../turning/records";
-import { rotated } from "../turning/rotations";
+import { rotated, toLocal, unrotated } from "../turning/rotations";
 import { boxesOverlap, EDGE_ON, GRAZE, INTERLOCK, support } from "../turning/separation";
 import type { Audit, DrawnState } from "./states";
 
@@ -74,6 +74,23 @@ export function orderCheck({ T, scene, result }: Audit) {
     return plane ? { part: widest.b, a: widest.a, b: widest.b, ...plane } : null;
   }
 
+  /** A long search for the plane between two parts. It holds while neither moves as the other sees it. */
+  const searches = new Map<string, { pose: number[]; n: Point3; margin: number }>();
+  function searched(i: number, j: number, cams: CameraSet) {
+    const [a, b] = [i, j].map((part) => cameraFor(cams, runs[part].group));
+    const columns = [0, 1, 2].map((c) => unrotated(a.R, [b.R[c], b.R[3 + c], b.R[6 + c]]));
+    const pose = [...columns.flat(), ...toLocal(a, b.t)];
+    const key = `${i} ${j}`;
+    let found = searches.get(key);
+    if (!found?.pose.every((value, at) => Math.abs(value - pose[at]) < 1e-9)) {
+      const hints = TURN.hintsOf(runs[i], a, runs[j], b, cams.world);
+      const { n, margin } = TURN.gjk(runs[i].cloud, a, runs[j].cloud, b, null, 32, hints);
+      found = { pose, n: unrotated(a.R, n), margin };
+      searches.set(key, found);
+    }
+    return { side: dot3(found.n, a.V), margin: found.margin };
+  }
+
   return ({ cams, frames, counts }: DrawnState, state: string) => {
     const cameraOf = (part: number) => cameraFor(cams, runs[part].group);
     const reachOf = (parts: ArrayLike<number>, n: Point3) =>
@@ -92,21 +109,23 @@ export function orderCheck({ T, scene, result }: Audit) {
       };
       for (const { a, b, frame, n } of groupPairs) testPlane(a, b, frame, n);
 
+      const areApart = (i: number, j: number) => TURN.disjoint(frames[i], frames[j], GRAZE);
       const edges: [number, number][] = [];
       for (const { i, j, n, frame = -1, kind } of pairLists[index]) {
-        if (!boxesOverlap(frames[i].box, frames[j].box, 0) || TURN.disjoint(frames[i], frames[j], GRAZE))
-          continue;
+        if (!boxesOverlap(frames[i].box, frames[j].box, 0) || (kind !== "planar" && areApart(i, j))) continue;
         if (kind === "framed") testPlane([i], [j], frame, n!);
         let side = kind === "planar" ? dot3(n!, cameraFor(cams, frame).V) : 0;
         if (kind !== "planar") {
-          const hints = TURN.hintsOf(runs[i], cameraOf(i), runs[j], cameraOf(j), cams.world);
-          const found = TURN.gjk(runs[i].cloud, cameraOf(i), runs[j].cloud, cameraOf(j), null, 32, hints);
+          const found = searched(i, j, cams);
           if (unseparated) noteMargin(i, j, found.margin, false);
-          side = dot3(found.n, cams.world.V);
+          side = found.side;
         }
         if (Math.abs(side) >= EDGE_ON) edges.push(side > 0 ? [i, j] : [j, i]);
       }
-      const stuck = cyclesIn(parts, edges).map((part) => runs[part].name);
+      // Outlines are slow to compare, so only those are that stand in a cycle when their boxes decide.
+      const suspects = new Set(cyclesIn(parts, edges));
+      const overlapping = edges.filter(([i, j]) => suspects.has(i) && suspects.has(j) && !areApart(i, j));
+      const stuck = cyclesIn(parts, overlapping).map((part) => runs[part].name);
       if (stuck.length)
         result.cycles.push({ layer, state, parts: stuck.slice(0, 8), split: splitFor(stuck) });
     }
