@@ -27,6 +27,7 @@ const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
 const PENDING_IMAGE_RECOVERY_MAX = 24;
 /** Files don't expire as links do, and their project may stay closed for long. */
 const RESULT_TTL_MS = 30 * 24 * 3600_000;
+const STORE_AGAIN_MS = 10_000;
 
 export const entriesOf = (answer: unknown) => recordsOf(fieldsOf(answer).data);
 
@@ -35,13 +36,17 @@ export function createPaidAnswers(file: string, now: () => number) {
   const stored = listOf(readJson(file)).filter((entry) => isRecord(at(entry, 1)));
   const answers = new Map(stored as [string, PaidAnswer][]);
 
+  let timer: NodeJS.Timeout | undefined;
+
   function store() {
+    clearTimeout(timer);
     // A picture that came within the answer is written at once, or could not be written here either.
     const linked = [...answers].filter(([, { data }]) => !entriesOf(data).some((entry) => entry.b64_json));
     try {
       writeFileAtomic(file, JSON.stringify(linked), 0o600);
     } catch {
-      // They can be fetched as long as the program runs.
+      // Until the disk has room they can be fetched only as long as the program runs.
+      timer = setTimeout(store, STORE_AGAIN_MS).unref();
     }
   }
 
