@@ -16,14 +16,20 @@ const firstText = (...values: unknown[]): string => {
   return typeof text === "string" ? text : "";
 };
 
-/** Some models think aloud first. A call that they only consider there must not be made. */
 const THOUGHTS = /^\s*<think(?:ing)?>[\s\S]*?<\/think(?:ing)?>/i;
+
+/** Some models think aloud first, not all with an opening tag. A call that they only consider there must not be made. */
+function withoutThoughts(text: string): string {
+  const rest = text.replace(THOUGHTS, "");
+  const end = /<\/think(?:ing)?>/i.exec(rest);
+  return end && !isInsideObject(rest, end.index) ? rest.slice(end.index + end[0].length) : rest;
+}
 
 type Envelope = Fields;
 
 /** What a model's whole reply asks for. */
 export function parseEnvelope(text: string): StepAction {
-  const raw = asText(text).replace(THOUGHTS, "").trim();
+  const raw = withoutThoughts(asText(text)).trim();
   const invalid = (error: string): StepAction => ({ action: "invalid", error, raw: cutTo(raw, 400) });
 
   function question(source: unknown, thought: string, missing: string): StepAction {

@@ -49,6 +49,16 @@ describe("what a reply asks for", () => {
       '<think>要不要 {"tool":"submit_video_node"}？先看看。</think>\n{"tool":"a"}',
       [{ tool: "a", args: {} }],
     ],
+    [
+      "what follows thoughts that were never opened",
+      '要不要 {"tool":"submit_video_node"}？先看看。</think>\n{"tool":"a"}',
+      [{ tool: "a", args: {} }],
+    ],
+    [
+      "words about such thoughts",
+      json({ tool: "a", args: { x: "</think>{}" } }),
+      [{ tool: "a", args: { x: "</think>{}" } }],
+    ],
     ["a call beside a reply", json({ tool: "a", reply: "好了" }), [{ tool: "a", args: {} }]],
   ])("reads a call from %s", (_, text, expected) => expect(calls(text)).toEqual(expected));
 
