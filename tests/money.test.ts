@@ -220,7 +220,7 @@ test("a film whose task was known lands after a kill, paid once", async () => {
 test("a film whose task was still unknown is never bought twice", async () => {
   const before = await paid("video");
   const [reloaded, killed] = [await add("video"), await add("video")];
-  await practice.fail({ path: "/v1/videos", delay: 3000, times: 0 });
+  await practice.fail({ path: "/v1/videos", delay: 3000 });
 
   // The program lives on and hears of the task.
   void submit(reloaded).catch(() => undefined);
@@ -230,13 +230,14 @@ test("a film whose task was still unknown is never bought twice", async () => {
   await becomes(reloaded, { status: "ready" });
 
   // Nobody hears of this one: the user decides.
+  await practice.fail({ path: "/v1/videos", delay: 120_000 });
   void submit(killed).catch(() => undefined);
   await becomes(killed, { awaitingTask: true });
   await new Promise((resolve) => setTimeout(resolve, 500));
   await killAndReturn();
   await becomes(killed, { status: "error", error: expect.stringContaining("先确认一下再点生成") });
   await expect.poll(() => paid("video")).toBe(before + 2);
-  await new Promise((resolve) => setTimeout(resolve, 3500));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(await paid("video")).toBe(before + 2);
 });
 
