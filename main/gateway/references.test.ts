@@ -63,6 +63,13 @@ test("one file under several addresses is sent once, in order, and other kinds a
   expect(await resolveReferenceImages("a.png")).toEqual([]);
 });
 
+test("a picture that was imported twice keeps both places, so that the next one keeps its number", async () => {
+  const twice = [put("first.png", "P"), put("second.png", "P"), put("third.png", "T")];
+  expect(await resolveReferenceImages(twice)).toEqual(
+    ["P", "P", "T"].map((bytes) => data("image/png", bytes)),
+  );
+});
+
 test("a media address never reaches outside the media folder", async () => {
   writeFileSync(join(root, "mirabo.json"), "secret");
   const outside = "kelvo-media://media/..%2Fmirabo.json";

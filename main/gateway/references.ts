@@ -61,6 +61,7 @@ const typeOf = (table: Record<string, string>, file: string, otherwise: string) 
 
 const isWeb = (value: string) => /^https?:\/\//i.test(value);
 const isData = (value: string) => /^data:/i.test(value);
+const isGallery = (value: string) => /^kelvo-gallery:\/\//i.test(value);
 const isDataOf = (kind: string, value: string) =>
   new RegExp(`^data:${kind}/[a-z0-9.+-]+;base64,`, "i").test(value);
 const isVectorOrAnimated = (type: string) => /svg|gif/i.test(type);
@@ -86,15 +87,23 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
   const { compress, compressFile } = createImageCompression(ffmpegPath);
   const localPath = (value: string) => localPathFromValue(value, { appDir, mediaDir: mediaDir() });
 
-  /** Resolves one value after another; `resolve` answers undefined for what is to be left out. */
-  async function resolveEach(values: unknown, resolve: (value: string) => Promise<string | undefined>) {
-    const seen = new Set<string>();
+  /**
+   * Resolves one value after another; `resolve` gets the local file, and answers undefined for what is to be left out.
+   * A file counts once, but two files of the same content are two: prompts name references by their places.
+   */
+  async function resolveEach(
+    values: unknown,
+    resolve: (value: string, file: string | undefined) => Promise<string | undefined>,
+  ) {
+    const found = new Map<string, string>();
     for (const value of Array.isArray(values) ? values.map(trimmedText) : []) {
-      if (value === "" || seen.has(value)) continue;
-      const result = await resolve(value);
-      if (result) seen.add(result);
+      const file = isWeb(value) || isData(value) || isGallery(value) ? undefined : localPath(value);
+      const source = file ?? value;
+      if (value === "" || found.has(source)) continue;
+      const result = await resolve(value, file);
+      if (result) found.set(source, result);
     }
-    return [...seen];
+    return [...found.values()];
   }
 
   async function imageFile(file: string, budget: ImageBudget, compressLarge: boolean) {
@@ -115,8 +124,8 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
     };
     const compressLarge = options.compressLarge === true;
 
-    return resolveEach(values, async (value) => {
-      if (/^kelvo-gallery:\/\//i.test(value)) return imageFile(await galleryFile(value), budget, true);
+    return resolveEach(values, async (value, file) => {
+      if (isGallery(value)) return imageFile(await galleryFile(value), budget, true);
       if (isWeb(value)) return value;
       if (isDataOf("image", value)) {
         const [head, payload] = value.split(",", 2) as [string, string];
@@ -125,15 +134,13 @@ export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: 
         const bytes = Buffer.from(payload, "base64");
         return bytes.length > budget.maxBytes ? compress(bytes, type, budget) : value;
       }
-      const file = isData(value) ? undefined : localPath(value);
       return file && imageFile(file, budget, compressLarge);
     });
   }
 
   function resolveReferenceAudios(values: unknown): Promise<string[]> {
-    return resolveEach(values, async (value) => {
+    return resolveEach(values, async (value, file) => {
       if (isWeb(value) || isDataOf("audio", value)) return value;
-      const file = isData(value) ? undefined : localPath(value);
       return file && toDataUrl(await readLocalFile(file), typeOf(AUDIO_MIME_BY_EXT, file, "audio/mpeg"));
     });
   }
