@@ -1,5 +1,5 @@
 import { type CSSProperties, type ReactNode, useEffect, useState } from "react";
-import { Button, useMenu } from "../../sdk/view/controls";
+import { Button, ordering, useMenu } from "../../sdk/view/controls";
 import { Glyph } from "../../sdk/view/glyph";
 import { Picture, Tile } from "../../sdk/view/pictures";
 import { type Entry, storedCells, wholeOf } from "./entries";
@@ -137,7 +137,7 @@ function ExportBar({ studio, state: { hdCell, isExporting, isSubmitting }, entry
         )}
       </div>
       {!isHd && (
-        <Button className="button" disabled={isSubmitting} onClick={studio.generateStoryboard}>
+        <Button className="button" disabled={isSubmitting} onClick={ordering(studio.generateStoryboard)}>
           <Glyph name="reset" />
           {t.regenerate}
         </Button>

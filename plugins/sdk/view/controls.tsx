@@ -1,4 +1,12 @@
-import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import {
+  type ComponentProps,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { Glyph } from "./glyph";
 
 export const Button = (props: ComponentProps<"button">) => <button type="button" {...props} />;
@@ -30,6 +38,11 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
   </div>
 );
 
+/** For a button that costs: a double click is one order. */
+export const ordering = (order: () => unknown) => (event: MouseEvent) => {
+  if (event.detail < 2) order();
+};
+
 /** The button that the window's Run button presses too. */
 export const GenerateButton = (props: {
   label: string;
@@ -43,7 +56,7 @@ export const GenerateButton = (props: {
     aria-label={props.label}
     title={props.label}
     disabled={props.disabled}
-    onClick={() => props.onClick()}
+    onClick={ordering(props.onClick)}
   >
     {props.busy ? <Glyph name="spinner" size={14} /> : <span aria-hidden="true">↑</span>}
   </Button>
