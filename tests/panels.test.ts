@@ -30,11 +30,15 @@ const drop = (frame: Frame, name: string, text: string) =>
     text,
   );
 
+async function control(key: "z") {
+  await page.keyboard.down("Control");
+  await page.keyboard.press(key);
+  await page.keyboard.up("Control");
+}
+
 async function undo() {
   await page.focus("#canvasViewport");
-  await page.keyboard.down("Control");
-  await page.keyboard.press("z");
-  await page.keyboard.up("Control");
+  await control("z");
   expect(await statuses()).not.toContain("generating");
 }
 
@@ -179,8 +183,28 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await page.locator(`[data-pick="${frames[0].id}"]`).click();
   await page.click("[data-pick-done]");
   await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);
+
+  // What is written during a rewrite stays, and the rewrite can be taken back.
+  const story = await storyOf(frame);
+  await program.practice.fail({ path: "/v1/chat", delay: 2000 });
   await pressIn(frame, "优化");
-  await expect.poll(() => storyOf(frame)).not.toBe("小猫出门远行\n\n它在海边看日出");
+  await frame.waitForSelector('[aria-busy="true"]');
+  await frame.type("textarea", "完");
+  await frame.waitForSelector('[aria-busy="false"]');
+  const ownWords = async () => (await storyOf(frame)).replace("完", "");
+  expect(await ownWords()).toMatch(new RegExp(`^${story}\n\n.`));
+  await control("z");
+  expect(await ownWords()).toBe(story);
+});
+
+test("a double click on a panel's button is one order", async () => {
+  await projectWithPicture(page, "双击");
+  const before = await paid();
+  const frame = await openPanel(page, "multi-shot");
+  await frame.waitForSelector("[data-run-action]:enabled");
+  await frame.click("[data-run-action]", { count: 2 });
+  await expect.poll(statuses).toEqual(["ready"]);
+  expect(await paid()).toBe(before + 1);
 });
 
 test("relit pictures land in the project where they were ordered", async () => {

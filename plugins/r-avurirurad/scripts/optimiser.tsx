@@ -46,7 +46,20 @@ async function nsbVisionSource(address: string): Promise<string> {
   return surface.toDataURL("image/jpeg", 0.86);
 }
 
-async function optimizeStory({ sdk, store }: Studio, model: string) {
+/** Where the user is at hand it is written as if typed, so that the browser can take it back. */
+function writeStory({ store }: Studio, story: string) {
+  const field = document.querySelector("textarea");
+  const isFree = document.hasFocus() && !(document.activeElement instanceof HTMLInputElement);
+  if (field && isFree && story.length <= STORY_MAX) {
+    field.focus();
+    field.select();
+    if (document.execCommand("insertText", false, story)) return;
+  }
+  store.set({ story });
+}
+
+async function optimizeStory(studio: Studio, model: string) {
+  const { sdk, store } = studio;
   const { story, grid, references } = store.get();
   const seen = await Promise.all(
     references.slice(0, 4).map(async ({ url }, index) => ({
@@ -61,8 +74,11 @@ async function optimizeStory({ sdk, store }: Studio, model: string) {
     chain: [...new Set([model, ...OPTIMIZE_MODEL_CHAIN])],
     references: seen.filter(({ src }) => src),
   });
-  if (text.trim()) store.set({ story: cutTo(text.trim(), STORY_MAX) });
-  else sdk.ui.notify("优化没有返回内容，稍后再试", "warning");
+  const rewritten = cutTo(text.trim(), STORY_MAX);
+  const now = store.get().story;
+  if (!rewritten) sdk.ui.notify("优化没有返回内容，稍后再试", "warning");
+  // What was written meanwhile stays above it.
+  else writeStory(studio, now === story || !now.trim() ? rewritten : `${now.trim()}\n\n${rewritten}`);
 }
 
 const Mark = ({ mark }: { mark: string }) => (
