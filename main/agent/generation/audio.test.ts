@@ -78,6 +78,13 @@ test("nothing is sent without words; a failure stands on the node and says wheth
   expect(lost.patches()).toMatchObject([{ status: "error", error: "请求超时" }]);
 });
 
+test("a node that could not be stored does not wait for a speech that was never ordered", async () => {
+  const { speak, sent, canvas, patches } = setUp();
+  canvas.refusals = [true];
+  expect(await speak({ prompt: "走" })).toMatchObject({ ok: false, error: "磁盘已满" });
+  expect([sent, patches()]).toEqual([[], [{ id: "n1", status: "error", error: "磁盘已满" }]]);
+});
+
 test("once its run is stopped, a speech that waits for its node or for a busy gateway is not sent", async () => {
   const early = new AbortController();
   const writing = setUp(undefined, early);

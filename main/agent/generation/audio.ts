@@ -100,7 +100,6 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
     }
     const stray = strayReference(references.audios, context.mediaDir);
     if (stray) return stray;
-    // On disk before it is paid for: after a crash the canvas shows that something had been sent.
     const node = {
       kind: "audio",
       title,
@@ -109,19 +108,17 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
       status: "queued",
       awaitingTask: true,
     };
-    const written = await hand.call("canvas_write_node", node, { durable: true, timeoutMs: 20_000 });
-    const node_id = written.ok && written.node_id;
-    if (!node_id) return { ok: false, error: written.error || "无法在画布上创建音频节点" };
+    const node_id = await hand.reserve(node, "无法在画布上创建音频节点");
 
     async function make(): Promise<ToolResult> {
       try {
-        const { taskId, pollUrl, reserved } = await submit(args, speech, String(node_id), hand, context);
+        const { taskId, pollUrl, reserved } = await submit(args, speech, node_id, hand, context);
         const task = { task_id: taskId, remotePollUrl: pollUrl, awaitingTask: false, follow: true };
         await hand.call("canvas_patch_node", { id: node_id, status: "generating", progress: 5, ...task });
         return {
           ok: true,
           title,
-          node_id: String(node_id),
+          node_id,
           task_id: taskId,
           credits: reserved ?? undefined,
           data: {
@@ -139,7 +136,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
       } catch (error) {
         const failure = failed(error, "音频生成失败");
         await hand.call("canvas_patch_node", { id: node_id, status: "error", error: failure.error });
-        return { ...failure, node_id: String(node_id) };
+        return { ...failure, node_id };
       }
     }
     return unlessStopped(make(), context.signal, "音频");

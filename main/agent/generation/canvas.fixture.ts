@@ -16,7 +16,8 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
           error: "",
           data: { nodes: args.type ? nodes.filter(({ type }) => type === args.type) : nodes },
         };
-      if (tool === "canvas_write_node" && canvas.refusals.shift()) return { ok: false, error: "磁盘已满" };
+      if (tool === "canvas_write_node" && canvas.refusals.shift())
+        return { ok: false, error: "磁盘已满", node_id: `n${calls.length}` };
       if (tool !== "canvas_get_node") return { ok: true, error: "", node_id: `n${calls.length}` };
       const data = nodes.find((node) => node.id === args.id);
       return data ? { ok: true, error: "", data } : { ok: false, error: "没有" };

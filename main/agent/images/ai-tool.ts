@@ -2,7 +2,7 @@ import type { MiraboImageRequest } from "../../../common/gateway";
 import { AI_TOOL_TITLES } from "../../../common/image-tools/edit-texts";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { NodeView } from "../../../common/records/node-view";
-import { asText, trimmedText } from "../../../common/values";
+import { trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { unlessStopped } from "../generation/failures";
@@ -18,7 +18,6 @@ import { readPicture } from "./source";
 
 const REALISTIC_MODEL = "nano-banana-2.1";
 const ATTEMPTS = 3;
-const CREATE_MS = 20_000;
 
 /** The model of an edit, which decides its price. */
 export function editModel({ tool, realism, model }: ToolArgs, { imageModelId }: Partial<AgentContext>) {
@@ -76,14 +75,8 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
     };
     const { estimate, ...fields } = order;
     const { quality, background } = request;
-    // On disk before it is paid for: after a crash the canvas shows that something had been sent.
-    const made = await hand.call(
-      "canvas_write_node",
-      { kind: "image", ...fields, tier, quality, background, status: "generating" },
-      { durable: true, timeoutMs: CREATE_MS },
-    );
-    const nodeId = made.ok ? made.node_id || asText(made.data?.node_id) : "";
-    if (!nodeId) return { ok: false, error: made.error || "在画布创建结果图片节点失败" };
+    const reserved = { kind: "image", ...fields, tier, quality, background, status: "generating" };
+    const nodeId = await hand.reserve(reserved, "在画布创建结果图片节点失败");
 
     async function make(): Promise<ToolResult> {
       const result = await buy({

@@ -17,6 +17,7 @@ export interface MediaNode extends NodeView {
 
 const TITLE = 80;
 const TELL_EVERY_MS = 1000;
+const RESERVE_MS = 20_000;
 
 export const titled = (given: unknown, usual: string) => (trimmedText(given) || usual).slice(0, TITLE);
 
@@ -79,6 +80,20 @@ export function createHand(context: AgentContext, tool: string) {
     throw new MediaError(error || "写入画布失败", "CANVAS_WRITE_FAILED", hint);
   }
 
+  /**
+   * A node for what is about to be ordered. It is on disk before anything is paid for: after a crash the canvas shows
+   * that something had been sent.
+   */
+  async function reserve(fields: ToolArgs, usual: string): Promise<string> {
+    const made = await call("canvas_write_node", fields, { durable: true, timeoutMs: RESERVE_MS });
+    const id = made.node_id || asText(made.data?.node_id);
+    if (made.ok && id) return id;
+    const error = made.error || usual;
+    // Nothing will come for it.
+    if (id) await call("canvas_patch_node", { id, status: "error", error });
+    throw new MediaError(error, "CANVAS_WRITE_FAILED");
+  }
+
   const tell = (message: string) =>
     context.emit({ type: "agent:tool_progress", id, tool, phase: "running", message });
 
@@ -96,7 +111,7 @@ export function createHand(context: AgentContext, tool: string) {
     };
   }
 
-  return { call, read, medium, place, tell, work };
+  return { call, read, medium, place, reserve, tell, work };
 }
 
 /** A failure as the model reads it, with what later calls are judged by. */

@@ -87,7 +87,9 @@ test.each([
 test("what the agent has paid for is written once, and on disk when it hears of it", async () => {
   const marks = { workspace: "甲", durable: true, mutationKey: "k" };
   disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
-  expect(await write("新", marks)).toMatchObject({ ok: false, error: "磁盘已满" });
+  const failure = await write("新", marks);
+  // The node is there all the same, and whoever gives up on it must be able to say so on it.
+  expect(failure).toMatchObject({ ok: false, error: "磁盘已满", node_id: canvas.state.nodes[1].id });
   disk.next.save = undefined;
   expect(await write("新", marks)).toMatchObject({ ok: true, data: { reused: true } });
   expect(texts("甲")).toEqual(["旧", "新"]);

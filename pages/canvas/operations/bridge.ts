@@ -31,7 +31,10 @@ export function installToolBridge(canvas: Canvas) {
     );
     if (!result) return refuse(`项目「${project}」已被删除`);
     if (!result.ok || !canvas.operations.changes(tool, args)) return result;
-    if (marks.durable) return keep(canvas, project, "agent", result);
+    if (marks.durable) {
+      // What could not be saved stands on the canvas all the same, and may wait for something.
+      return { ...(await keep(canvas, project, "agent", result)), node_id: result.node_id };
+    }
     saveBehind(project);
     return result;
   };
