@@ -66,9 +66,9 @@ function connect() {
   socket.onmessage = ({ data }) => receive(decode(data));
   socket.onclose = () => {
     for (const one of waiting.values()) {
-      // What has arrived there goes on; its caller may want to ask what became of it.
+      // No answer, so no code either. What has arrived there goes on; its caller may ask what became of it.
       const error = new Error("与主程序的连接已断开，请重新打开应用");
-      one.reject(Object.assign(error, { code: "DISCONNECTED" }));
+      one.reject(Object.assign(error, { isCutOff: true }));
     }
     waiting.clear();
     // Their callers have just been told that they failed, so they must not run later.

@@ -1,4 +1,4 @@
-import { failureOf } from "../../../common/values";
+import { at, failureOf } from "../../../common/values";
 
 /** What the gateway's failures mean for a run. Some arrive with nothing but their message, so the words count too. */
 
@@ -37,7 +37,7 @@ export function unansweredTask(error: unknown): unknown {
 }
 
 /** The way to the program broke off. What it was asked for goes on there, and is paid for. */
-export const isCutOff = (error: unknown): boolean => codeOf(error) === "DISCONNECTED";
+export const isCutOff = (error: unknown): boolean => at(error, "isCutOff") === true;
 
 /** Sending an image request again would be refused again, or be charged again. */
 export function isFinalImageError(error: unknown): boolean {
