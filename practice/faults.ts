@@ -12,7 +12,10 @@ export interface Fault {
   times?: number;
   /** Let so many matching requests pass first. */
   after?: number;
-  /** Milliseconds before the work begins; it is done and charged even when the caller gave up meanwhile. */
+  /**
+   * Milliseconds before the work begins, or until the faults are cleared; it is done and charged even when the caller
+   * gave up meanwhile.
+   */
   delay?: number;
   /** Answered in place of the work: nothing is done or charged. */
   status?: number;
@@ -25,11 +28,30 @@ export interface Fault {
   cut?: number;
 }
 
+export type Faults = ReturnType<typeof createFaults>;
+
 export function createFaults() {
   let faults: Fault[] = [];
+  const waiting = new Set<() => void>();
   return {
     add: (fault: Fault) => void faults.push({ ...fault }),
-    clear: () => void (faults = []),
+    clear() {
+      faults = [];
+      for (const goOn of waiting) goOn();
+    },
+    /** Settles when the delay is over, the caller has gone or the faults are cleared. */
+    wait: (delay: number, gone: AbortSignal) =>
+      new Promise<void>((resolve) => {
+        const goOn = () => {
+          clearTimeout(timer);
+          waiting.delete(goOn);
+          resolve();
+        };
+        const timer = setTimeout(goOn, delay);
+        waiting.add(goOn);
+        if (gone.aborted) goOn();
+        else gone.addEventListener("abort", goOn, { once: true });
+      }),
     take(method: string, path: string, headers: IncomingHttpHeaders, body: Buffer): Fault | undefined {
       const fault = faults.find(
         (one) =>

@@ -3,7 +3,7 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Fault } from "./faults";
+import type { Faults } from "./faults";
 
 export interface Call {
   method: string;
@@ -64,7 +64,7 @@ interface ServerOptions {
   port: number;
   heldPort?: number;
   routes: Routes;
-  takeFault(method: string, path: string, headers: IncomingHttpHeaders, body: Buffer): Fault | undefined;
+  faults: Faults;
   /** Answers true for a request that is another site's, which it then serves. */
   otherSites(request: IncomingMessage, response: ServerResponse): boolean;
   /** A connection that is to become a web socket. */
@@ -75,7 +75,7 @@ export async function startHttp({
   port,
   heldPort,
   routes,
-  takeFault,
+  faults: { take: takeFault, wait },
   upgrade,
   otherSites,
 }: ServerOptions): Promise<HttpServer> {
@@ -103,7 +103,7 @@ export async function startHttp({
     try {
       const { bytes, body } = await readBody(request);
       const fault = takeFault(method, pathname, request.headers, bytes);
-      if (fault?.delay) await sleep(fault.delay, undefined, { signal: gone.signal }).catch(() => undefined);
+      if (fault?.delay) await wait(fault.delay, gone.signal);
       if (fault?.lose === "request") return void request.socket.destroy();
       if (fault?.status) {
         const refusal = new Refusal(

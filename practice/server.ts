@@ -62,7 +62,7 @@ export async function startGateway({ dir, token, say = () => undefined, heldPort
   const server = await startHttp({
     port: store.state.port,
     heldPort,
-    takeFault: faults.take,
+    faults,
     upgrade: (request, socket, head, origin) =>
       request.url === QQ_SOCKET
         ? bots.upgrade(request, socket, head)

@@ -95,13 +95,14 @@ test("a refused edit says so on its node and in the conversation, and costs noth
 test("an edit whose run is stopped is paid once, and lands on its node", async () => {
   const before = await paid();
   await openWithPicture("停下");
-  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await gateway.practice.fail({ path: "/v1/images", delay: 120_000 });
   await erase();
   await hears(page, "正在执行「AI 消除」");
   await new Promise((resolve) => setTimeout(resolve, 500));
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
   await hears(page, "已按你的要求停止");
   expect(await result()).toMatchObject({ status: "generating" });
+  await gateway.practice.clear();
   await expect.poll(result).toMatchObject({ status: "ready", title: "猫 · AI 消除" });
   expect(await nodes()).toHaveLength(2);
   expect(await paid()).toBe(before + 1);
@@ -110,7 +111,7 @@ test("an edit whose run is stopped is paid once, and lands on its node", async (
 test("a reload does not part an edit from its node", async () => {
   const before = await paid();
   await openWithPicture("重载");
-  await gateway.practice.fail({ path: "/v1/images", delay: 4000 });
+  await gateway.practice.fail({ path: "/v1/images", delay: 120_000 });
   await erase();
   await hears(page, "正在执行「AI 消除」");
   await page.reload();
@@ -118,6 +119,7 @@ test("a reload does not part an edit from its node", async () => {
   await new Promise((resolve) => setTimeout(resolve, 1000));
   // Whoever reads here that it failed would buy it again.
   expect(await result()).toMatchObject({ status: "generating" });
+  await gateway.practice.clear();
   await expect.poll(result).toMatchObject({ status: "ready", error: "" });
   expect(await nodes()).toHaveLength(2);
   expect(await paid()).toBe(before + 1);
