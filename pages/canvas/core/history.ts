@@ -12,7 +12,14 @@ declare module "./canvas" {
      * Records one undo step: the given snapshot, else the document as it is now. Call it before the first change. A
      * gesture names the nodes that it touched since its snapshot: what others did meanwhile is not its own to undo.
      */
-    pushHistory(snapshot?: Snapshot, touched?: Iterable<string>): void;
+    pushHistory(snapshot?: Snapshot, touched?: Iterable<string>): Snapshot;
+    /**
+     * Does what is no step of its own. Whatever has been recorded has it then, too, so that an undo of something else
+     * does not take it away. Of a long work that is one step, only what was recorded since that.
+     */
+    withoutStep<T>(work: () => T, since?: Snapshot): T;
+    /** The same for a generation that begins now: no recorded step shall take its result away. */
+    runWithoutStep(node: CanvasNode): void;
     /** What a run has made beside its node belongs to all steps that were recorded while it ran. */
     addToPast(node: CanvasNode, made: CanvasNode[]): void;
     undo(): void;
@@ -28,6 +35,8 @@ export function installHistory(canvas: Canvas) {
   const { state, page } = canvas;
   const taken = new WeakMap<Snapshot, number>();
   let clock = 0;
+
+  const recorded = () => [...page.history, ...page.future];
 
   function takeSnapshot(): Snapshot {
     const snapshot = {
@@ -49,6 +58,29 @@ export function installHistory(canvas: Canvas) {
     const since = page.history.filter((other) => (taken.get(other) ?? 0) > (taken.get(before) ?? 0));
     for (const one of [step, ...since]) one.nodes = one.nodes.map((node) => old.get(node.id) ?? node);
     return step;
+  }
+
+  /** What has been done since a moment, to be done in another step: new nodes and edges, and fields that changed. */
+  function changesSince(before: Snapshot): (other: Snapshot) => void {
+    const known = new Map(before.nodes.map((node) => [node.id, node]));
+    const edges = new Set(before.edges.map(({ id }) => id));
+    const now = clonePlain({ nodes: state.nodes, edges: state.edges });
+    const made = now.nodes.filter(({ id }) => !known.has(id));
+    const laid = now.edges.filter(({ id }) => !edges.has(id));
+    const changed = new Map<string, Partial<CanvasNode>>();
+    for (const node of now.nodes) {
+      const old = known.get(node.id);
+      const isNews = ([name, value]: [string, unknown]) =>
+        JSON.stringify(value) !== JSON.stringify(old?.[name as keyof CanvasNode]);
+      const fields = old ? Object.entries(node).filter(isNews) : [];
+      if (fields.length > 0) changed.set(node.id, Object.fromEntries(fields));
+    }
+    return (other) => {
+      const nodes = other.nodes.map((node) =>
+        changed.has(node.id) ? { ...node, ...changed.get(node.id) } : node,
+      );
+      Object.assign(other, { nodes: [...nodes, ...made], edges: [...other.edges, ...laid] });
+    };
   }
 
   /** A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. */
@@ -93,14 +125,29 @@ export function installHistory(canvas: Canvas) {
   extend(canvas, {
     takeSnapshot,
     pushHistory(snapshot = takeSnapshot(), touched) {
-      page.history.push(touched ? ownStep(snapshot, touched) : snapshot);
+      const step = touched ? ownStep(snapshot, touched) : snapshot;
+      page.history.push(step);
       if (page.history.length > HISTORY_LIMIT) page.history.shift();
       page.future.length = 0;
+      return step;
+    },
+    withoutStep(work, since) {
+      const begun = since ? (taken.get(since) ?? 0) : 0;
+      const others = recorded().filter((one) => (taken.get(one) ?? 0) > begun);
+      if (others.length === 0) return work();
+      const before = takeSnapshot();
+      const result = work();
+      const news = changesSince(before);
+      for (const other of others) news(other);
+      return result;
     },
     addToPast({ id }, made) {
-      for (const { nodes } of [...page.history, ...page.future]) {
+      for (const { nodes } of recorded())
         if (nodes.some((node) => node.id === id && running(node))) nodes.push(...clonePlain(made));
-      }
+    },
+    runWithoutStep({ id }) {
+      const known = recorded().flatMap(({ nodes }) => nodes.find((node) => node.id === id) ?? []);
+      for (const node of known) if (node.status !== "ready") node.status = "queued";
     },
     undo: () => step(page.history, page.future),
     redo: () => step(page.future, page.history),

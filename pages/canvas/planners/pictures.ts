@@ -2,7 +2,7 @@ import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { Pictured } from "../../../common/planning/marks";
 import type { Canvas } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Snapshot } from "../core/types";
 import { mayPay } from "../generation/access";
 import { buyPicture, paidPicture, pictureLanded } from "../generation/buy-picture";
 import { recoveryIdOf } from "../generation/image-recovery";
@@ -56,7 +56,7 @@ export async function drawShots<Group>(
 ): Promise<number> {
   if (!canvas.bridge) throw new Error("重绘画面需要在桌面版里使用");
   let allowed: Promise<boolean> | undefined;
-  let isRecorded = false;
+  let step: Snapshot | undefined;
 
   const buyerFor =
     (shotId: string, label: string): BuyPicture<Group> =>
@@ -97,9 +97,8 @@ export async function drawShots<Group>(
           const shot = canvas.nodeById(shotId);
           if (!shot || !reply) return false;
           keep("");
-          if (!isRecorded) canvas.pushHistory();
-          isRecorded = true;
-          attach(group, shot, reply.files[0].mediaUrl);
+          step ??= canvas.pushHistory();
+          canvas.withoutStep(() => attach(group, shot, reply.files[0].mediaUrl), step);
           return true;
         },
         (hasLanded) => hasLanded && pictureLanded(canvas, ticket),

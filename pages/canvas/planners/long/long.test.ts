@@ -238,6 +238,25 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   expect(films()).toHaveLength(3);
 });
 
+test("undoing what the user did during a run takes no paid film, voice or picture away", async () => {
+  const characters = [{ name: "甲", appearance: "", voiceDesc: "清亮", sampleLine: "你好" }];
+  const storyBible = { structure: "", styleBible: "", sharedSoundscape: "", scenes: [], characters };
+  const { run, canvas, fails, sent, group } = await laidFilm(speaks("甲", "甲"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  const notes = () => canvas.state.nodes.filter(({ type }) => type === "text");
+  // With the first picture still to come.
+  fails.image = () => void (notes().length > 0 || canvas.addNode("text"));
+  await run();
+  const made = () => canvas.groupChildren(group.id).map(({ id, src }) => [id, src]);
+  const [before, paid] = [made(), sent.length];
+  while (notes().length > 0) canvas.undo();
+  expect(made()).toEqual(before);
+  await run();
+  expect(sent).toHaveLength(paid);
+});
+
 test("a new plan takes over the finished clips with their words; a narration follows its lines", async () => {
   const { run, lay, group, shots, films, sent, toasts, canvas, settled, tools } = await laidFilm(
     speaks("甲", "乙"),

@@ -31,6 +31,28 @@ test("faces follow the plan's own shots, and nothing else runs while they are pa
   expect(modalRoot.hidden).toBe(true);
 });
 
+test("undoing what the user did between two pictures takes none of them away", async () => {
+  const { canvas, answers, shots, press, agree, told } = await startSplit();
+  const draw = answers.image;
+  answers.image = (request) => {
+    // The first picture is there, two are still to come.
+    if (shots()[0].split.repaintedSrc && canvas.nodeById("mine") === undefined)
+      canvas.addNode("label", { id: "mine" });
+    return draw(request);
+  };
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await told("已出 3 张");
+  const pictures = () => shots().map(({ split }) => canvas.nodeById(split.repaintNodeId)?.src);
+  const painted = [1, 2, 3].map((count) => media(`drawn-${count}.png`));
+  expect([pictures(), canvas.nodeById("mine")?.type]).toEqual([painted, "label"]);
+  canvas.undo();
+  expect([pictures(), canvas.nodeById("mine")]).toEqual([painted, undefined]);
+  // The painting itself is one step.
+  canvas.undo();
+  expect(pictures()).toEqual([undefined, undefined, undefined]);
+});
+
 test("a deleted frame can be painted again, and a copy's shots are fed by the copy's own nodes", async () => {
   const { canvas, source, sent, shots, press, agree, told } = await startSplit();
   await press("[data-split-recap]");

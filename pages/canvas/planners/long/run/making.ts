@@ -24,6 +24,7 @@ export async function makeNode(canvas: Canvas, work: Reading, id: string): Promi
     .read(() => {
       const node = canvas.nodeById(id);
       if (!node || !isShotPending(canvas, node)) return undefined;
+      canvas.runWithoutStep(node);
       return node.type === "image" && node.recoveryId
         ? canvas.recoverFailedImageNode(node)
         : canvas.submitGeneration(node, {

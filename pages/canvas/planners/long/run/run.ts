@@ -111,10 +111,16 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
     canvas,
     group,
     { kind: RUNNING, label, sourceId: group.longform.sourceId },
-    async (work) => {
+    async (held) => {
       if (!(await mayPay(canvas, "video", isFilm ? NO_KEY : undefined))) return;
-      if ((await work.read((one) => buysPictures(canvas, one))) && !(await mayPay(canvas, "image"))) return;
-      await work.read(() => canvas.pushHistory());
+      if ((await held.read((one) => buysPictures(canvas, one))) && !(await mayPay(canvas, "image"))) return;
+      const step = await held.read(() => canvas.pushHistory());
+      // The user goes on meanwhile, and an undo of that must not take away what is paid for.
+      const work: LongWork = {
+        ...held,
+        land: (change, saved) =>
+          held.land((present) => canvas.withoutStep(() => change(present), step), saved),
+      };
       const run = { canvas, work, isFilm, due: new Set(shots.map(({ id }) => id)) };
       if (!isFilm) canvas.toast(`已排期并发 ${shots.length} 段（全部同时出片），全部出片后自动合成`);
 
