@@ -14,8 +14,11 @@ test("a wish that is repeated finds the video node that still waits", async () =
   expect(canvas.writes()).toEqual([]);
   expect(canvas.calls.slice(-2).map(({ args }) => args)).toMatchObject([
     { id: "waits", prompt: `${prompt}下了`, reference_node_ids: [] },
-    { id: "waits", seconds: 5, dialogue: "" },
+    { id: "waits", seconds: undefined, dialogue: "" },
   ]);
+  // What the user has set on the node stays, unless the call says otherwise.
+  await writeVideoNode({ prompt: `${prompt}下了`, seconds: 12, resolution: "1080P" }, { canvas });
+  expect(canvas.calls.at(-1)!.args).toMatchObject({ id: "waits", seconds: 12, resolution: "1080P" });
   const args = {
     prompt: `${prompt}走吧，好`,
     dialogue_lines: ["走吧", "好"],

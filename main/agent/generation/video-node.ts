@@ -100,17 +100,20 @@ async function waitingNode(
   return undefined;
 }
 
-/** A corrected clip must not be paid for with its old prompt. Answers why the node could not be changed. */
+/**
+ * A corrected clip must not be paid for with its old prompt; settings that are not given stay as the user has chosen
+ * them. Answers why the node could not be changed.
+ */
 async function rewrite(
   canvas: RunCanvas,
   id: string,
-  { prompt, seconds, ratio }: Wish,
+  { prompt, ...settings }: Partial<Wish>,
   references: string[],
   dialogue = "",
 ) {
   const linked = await canvas.call("canvas_update_node", { id, prompt, reference_node_ids: references });
   const { ok, error } = linked.ok
-    ? await canvas.call("canvas_patch_node", { id, seconds, ratio, dialogue })
+    ? await canvas.call("canvas_patch_node", { id, ...settings, dialogue })
     : linked;
   return ok ? "" : error || "无法更新已有的视频节点";
 }
@@ -164,7 +167,8 @@ export async function writeVideoNode(
     isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
-    const failure = isTransfer ? "" : await rewrite(canvas, waiting.id, wish, references, place.dialogue);
+    const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined };
+    const failure = isTransfer ? "" : await rewrite(canvas, waiting.id, given, references, place.dialogue);
     if (failure) return refuse(failure);
     const data = { title, awaiting_user: true, reused: true, next_step: WAITING };
     return { ok: true, title, node_id: waiting.id, data };
