@@ -56,20 +56,21 @@ const sends = (event: Event) =>
 
 /** Clicks whose effect needs scripts that have yet to run wait for them, and are heard then. */
 export function holdClicks(scripts: Promise<unknown>): void {
-  const held: Event[] = [];
+  const held: [Event, EventTarget][] = [];
   const hold = (event: Event) => {
     if (event.type !== "click" && !sends(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    held.push(event);
+    // Also within the host's own boxes, whose parts the event itself does not name.
+    held.push([event, event.composedPath()[0]]);
   };
   for (const type of ["click", "keydown"]) window.addEventListener(type, hold, true);
   holding = scripts.then(() => {
     holding = undefined;
     for (const type of ["click", "keydown"]) window.removeEventListener(type, hold, true);
-    for (const event of held) {
+    for (const [event, target] of held) {
       const Same = event.constructor as typeof Event;
-      event.target?.dispatchEvent(new Same(event.type, event));
+      target.dispatchEvent(new Same(event.type, event));
     }
   });
 }
