@@ -41,6 +41,8 @@ interface Library {
   moveProjectRuntimeState(fromName: string, toName: string): void;
   /** The name of the project on the canvas, which is in the library afterwards. */
   ensureCanvasProject(): string;
+  /** The unnamed canvas that is shown takes this name as soon as it can. */
+  isComing(name: string): boolean;
   keepCanvasCovers(): void;
   saveCanvasProjectOnExit(): void;
   /** Shows a bound folder, or a directory inside one, in the system's file manager. */

@@ -200,6 +200,22 @@ test("a project that its user has left goes on in the copy that the store made o
   expect([texts("甲"), texts("甲 副本")]).toEqual([["一"], ["一", "二", "三"]]);
 });
 
+test("a project that is opened while the store makes a copy of it is saved into that one copy", async () => {
+  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "一" }] } });
+  let answer = (_: unknown) => {};
+  disk.next.save = () => new Promise((resolve) => (answer = resolve));
+  void canvas.landIn("乙", "generation", () => note("二"));
+  await settled();
+  canvas.setProject("乙");
+  disk.next.save = undefined;
+  disk.files.set("乙 副本", { projectId: "copy", doc: { nodes: [] } });
+  answer({ ok: true, projectId: "copy", copiedTo: "乙 副本" });
+  await settled();
+  note("三");
+  expect(await canvas.flushProjectSave()).toBe(true);
+  expect(texts("乙 副本")).toEqual(["一", "二", "三"]);
+});
+
 test("a refused rename keeps the old name, and the project can still be saved", async () => {
   disk.files.set("乙", { projectId: "other", doc: { nodes: [{ id: "x", text: "别人的" }] } });
   note("一");
@@ -351,6 +367,33 @@ test("a deleted project does not come back", async () => {
   await renamed;
   await settled();
   expect([...disk.files.keys()]).toEqual([]);
+});
+
+test("a deletion takes only its own project, whoever has had or gets the name", async () => {
+  note("一");
+  await canvas.flushProjectSave();
+  canvas.setProject("乙");
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  void canvas.landIn("乙", "generation", () => note("结果"));
+  await settled();
+  disk.next.save = undefined;
+
+  // The store still knows the renamed project as 甲, which is the name of a new one by now.
+  const renamed = canvas.renameProject("甲", "丙");
+  await settled();
+  canvas.setProject("甲");
+  canvas.forgetProject("甲");
+  await settled();
+  expect(texts("甲")).toEqual(["一"]);
+
+  canvas.setProject("乙");
+  canvas.setProject("甲");
+  finish();
+  expect(await renamed).toBe(true);
+  await disk.projects.save({ projectName: "甲", doc: { nodes: [{ text: "新" }] } });
+  await settled();
+  expect([texts("丙"), texts("甲")]).toEqual([["一"], ["新"]]);
 });
 
 test("a result lands in its own project while another is shown", async () => {

@@ -216,8 +216,11 @@ export function installSaving(canvas: Canvas) {
 
   function forgetStored(projectName: string) {
     const forget = async () => void (await store()?.forget({ projectName }));
-    if (turnsLeft > 0) void inTurn(forget).catch(() => undefined);
-    void forget().catch(() => undefined);
+    // By then another project may have been given the name.
+    const again = async () => (canvas.projectNames.isForgotten(projectName) ? forget() : undefined);
+    if (turnsLeft > 0) void inTurn(again).catch(() => undefined);
+    // Until the store has heard of a rename, it knows the renamed project under this name.
+    if (renaming?.from !== projectName) void forget().catch(() => undefined);
   }
 
   async function flushProjectSaveFor(given: string, reason = "auto"): Promise<boolean> {

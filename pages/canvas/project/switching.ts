@@ -5,8 +5,8 @@ import { type CanvasSaveRequest, emptyProjectState, UNNAMED_PROJECT } from "./ty
 declare module "../core/canvas" {
   interface Canvas {
     setProject(name?: string): void;
-    /** Answers the project's name afterwards, which is the old one when the store refuses. */
-    renameCurrentProject(name: string): Promise<string>;
+    /** As `renameProject`; answers the project's name afterwards, which is the old one when the store refuses. */
+    renameCurrentProject(name: string, renamed?: Renamed): Promise<string>;
     /**
      * Gives a project, shown or not, another name. `renamed` is called in the moment in which the name changes, so that
      * nobody meets a name under which nothing is found, and once more with the names turned round when the store
@@ -127,6 +127,7 @@ export function installSwitching(canvas: Canvas) {
     // Its user may have left it before the answer came.
     const held = projectStates.get(copy);
     if (held) held.projectId = projectId;
+    else if (state.projectName === copy) page.activeProjectId = projectId;
     canvas.ui.showToast(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
   }
 
@@ -150,12 +151,12 @@ export function installSwitching(canvas: Canvas) {
     return turn;
   }
 
-  async function renameCurrentProject(given: string): Promise<string> {
+  async function renameCurrentProject(given: string, renamed?: Renamed): Promise<string> {
     const name = given.trim();
     const before = state.projectName;
     if (!name || name === before) return before;
     const mark = canvas.projectMark();
-    await afterOthers(() => renameShown(mark, name));
+    await afterOthers(() => renameShown(mark, name, renamed));
     return canvas.resolveProjectName(mark) || before;
   }
 

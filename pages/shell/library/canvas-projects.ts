@@ -43,12 +43,11 @@ export function installCanvasProjects(shell: Shell): void {
 
   /** The name that the canvas is about to take. */
   let coming = "";
+  const isUnnamed = () => ["", PLACEHOLDER_PROJECT].includes((canvas()?.getProjectName() ?? "").trim());
 
   function nameUnnamedCanvas(): string {
     const name = shell.autoProjectName();
     coming = name;
-    // First the conversation: renaming repaints it under the new name.
-    moveConversation(PLACEHOLDER_PROJECT, name);
     dropProject(PLACEHOLDER_PROJECT);
     shell.registerProject(name);
     void takeName(name);
@@ -57,13 +56,15 @@ export function installCanvasProjects(shell: Shell): void {
 
   /** The canvas may refuse, or turn out to be still opening the project of the last visit. */
   async function takeName(name: string): Promise<void> {
-    const taken = await Promise.resolve(canvas()?.renameCurrentProject(name)).catch(() => "");
+    // Until the name changes, what is said belongs to the unnamed canvas.
+    const taken = await Promise.resolve(canvas()?.renameCurrentProject(name, moveConversation)).catch(
+      () => "",
+    );
     coming = "";
     if (taken === name) {
       shell.renderRecentProjects();
       return;
     }
-    moveConversation(name, PLACEHOLDER_PROJECT);
     dropProject(name);
     shell.persistProjects();
     shell.render();
@@ -73,7 +74,7 @@ export function installCanvasProjects(shell: Shell): void {
     const shown = canvas()?.getProjectName().trim();
     // Without a canvas there is nothing to name; registering would add an empty card at every entry.
     if (shown === undefined) return "";
-    if (!shown || shown === PLACEHOLDER_PROJECT) return coming || nameUnnamedCanvas();
+    if (isUnnamed()) return coming || nameUnnamedCanvas();
     // Looking at a project is no change: its time and its place in the lists stay.
     return shell.projectByName(shown) ? shown : shell.registerProject(shown);
   }
@@ -169,6 +170,7 @@ export function installCanvasProjects(shell: Shell): void {
   Object.assign(shell, {
     moveProjectRuntimeState,
     expandFolder,
+    isComing: (name: string) => name === coming && isUnnamed(),
     ensureCanvasProject,
     keepCanvasCovers,
     saveCanvasProjectOnExit,

@@ -26,7 +26,8 @@ function fakeCanvas(name = "未分组", assets: any[] = []) {
     setProject: vi.fn((next: string) => {
       name = next;
     }),
-    renameCurrentProject: vi.fn(async (next: string) => {
+    renameCurrentProject: vi.fn(async (next: string, renamed: (from: string, to: string) => void) => {
+      renamed(name, next);
       name = next;
       return name;
     }),
@@ -84,12 +85,28 @@ test("entering the canvas names the unnamed one and takes its conversation and r
 
   replica.navigate("canvas");
   const name = "未命名创作 03-07 09:05";
-  expect(canvas.renameCurrentProject).toHaveBeenCalledWith(name);
+  expect(canvas.renameCurrentProject).toHaveBeenCalledWith(name, expect.any(Function));
   expect(state.projects.map((entry) => entry.name)).toEqual([name]);
   expect(state.chatSessions).toEqual({ [name]: [{ role: "user", content: "你好" }] });
   expect(state.runs).toEqual({ [name]: { runId: "r" } });
   expect(state.pendingQuestions[name].projectName).toBe(name);
   expect(state.choiceCollapsedByProject).toEqual({ [name]: false });
+});
+
+test("what is said before the canvas could take its name stays in its conversation", async () => {
+  const canvas = fakeCanvas();
+  const rename = canvas.renameCurrentProject.getMockImplementation()!;
+  let read = () => {};
+  const reading = new Promise<void>((resolve) => (read = resolve));
+  canvas.renameCurrentProject.mockImplementation((...given) => reading.then(() => rename(...given)));
+  const { state, navigate, openWorkspace } = await openPage({ canvas });
+  navigate("canvas");
+  const [{ name }] = state.projects;
+  openWorkspace(name);
+  expect(canvas.setProject).not.toHaveBeenCalled();
+  state.chatSessions[canvas.getProjectName()] = [{ role: "user", content: "你好" }];
+  read();
+  await vi.waitFor(() => expect(state.chatSessions).toEqual({ [name]: [{ role: "user", content: "你好" }] }));
 });
 
 test("a canvas that turns out to hold another project leaves no empty card behind", async () => {

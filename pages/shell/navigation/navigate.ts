@@ -66,7 +66,8 @@ export function installNavigate(shell: Shell): void {
     const name = String(rawName ?? "").trim();
     if (!name) return;
     if (state.route === "canvas") shell.keepCanvasCovers();
-    canvas()?.setProject(name);
+    // The canvas that waits for its name is shown already.
+    if (!shell.isComing(name)) canvas()?.setProject(name);
     navigate("canvas");
   }
 
