@@ -52,11 +52,29 @@ test("takes are joined in order, with the music at a quarter and the voice at it
   expect(readFileSync(at("a.mp4"))).toEqual(before);
 });
 
+test("takes of another frame rate, size and sound keep their speed, their shape and their voice", async () => {
+  const { at, stitch } = workspace();
+  const sound = ["-f", "lavfi", "-i", "sine=d=1:r=48000", "-shortest"];
+  await makeMedia(at("clips/take-1.mp4"), "color=red:64x32:r=24:d=1");
+  await makeMedia(at("clips/take-2.mp4"), "color=blue:32x32:r=60:d=1", ...sound);
+  await makeMedia(at("clips/take-3.mp4"), "color=red:64x32:r=30:d=1");
+  const takes = [1, 2, 3].map((index) => ({ index }));
+  expect(await stitch({ takes }, "a.mp4")).toMatchObject({ code: 0 });
+  expect(await factsOf(at("a.mp4"))).toEqual({ size: "64x32", seconds: 3, hasSound: true });
+  // The square take stands in the middle, on black.
+  const colours = await Promise.all(
+    [0.9, 1.1, 1.9, 2.1].flatMap((t) => [4, 32].map((x) => colourAt(at("a.mp4"), t, x, 16))),
+  );
+  expect(colours).toEqual(["100", "100", "000", "001", "000", "001", "100", "100"]);
+  expect(await levelOf(at("a.mp4"), 0.1, 0.9)).toBeLessThan(-80);
+  expect(await levelOf(at("a.mp4"), 1.1, 1.9)).toBeGreaterThan(-30);
+});
+
 test.each<[object | string, number, string]>([
   ["{", 2, "manifest malformed JSON"],
   [{ version: "4" }, 2, "unsupported manifest version: 4"],
   [{ takes: [{ index: 1 }, { index: 2 }] }, 2, "take clip not found"],
-  [{ takes: [{ clip_file: "a'\nfile 'b" }] }, 2, "take clip path has a line break"],
+  [{ takes: [{ index: 1 }] }, 2, "take clip cannot be read"],
   [{ music }, 3, "total_duration_sec must be"],
   [{ music, total_duration_sec: "1,ametadata=print:file=x" }, 3, "total_duration_sec must be"],
   [{}, 3, "copying video (no audio) failed with exit code"],
@@ -66,5 +84,5 @@ test.each<[object | string, number, string]>([
     code,
     stderr: expect.stringContaining(`stitch: ${line}`),
   });
-  expect([existsSync(at("a.mp4")), existsSync(at("concat.txt"))]).toEqual([false, false]);
+  expect([existsSync(at("a.mp4")), existsSync(at("clips/concat.mp4"))]).toEqual([false, false]);
 });

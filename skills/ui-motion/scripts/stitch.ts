@@ -1,7 +1,7 @@
 // Joins a storyboard's takes, and lays music and a voice-over under them.
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { isFile, readJson } from "../../_shared/files";
+import { fieldsIn, isFile, readJson } from "../../_shared/files";
 import { replacing } from "../../_shared/film/encode";
 import { CommandError, messageOf, runAsProgram } from "../../_shared/front";
 import { readOptions } from "../../_shared/options";
@@ -34,9 +34,6 @@ function readManifest(file: string): Manifest {
 }
 
 function clipAt(path: string, kind: string): string {
-  // A line break would begin an order of its own in the join list.
-  if (/[\r\n]/.test(path))
-    throw new CommandError(`${kind} clip path has a line break: ${JSON.stringify(path)}`, BAD_INPUT);
   if (!isFile(path)) throw new CommandError(`${kind} clip not found: ${path}`, BAD_INPUT);
   return path;
 }
@@ -78,13 +75,62 @@ function write(ffmpeg: string, label: string, args: string[], out: string) {
   });
 }
 
+interface Stream {
+  codec_type?: string;
+  width?: number;
+  height?: number;
+  side_data_list?: { rotation?: number }[];
+}
+
+async function streamsOf(clip: string): Promise<{ picture: Stream; hasSound: boolean }> {
+  const asked = "stream=codec_type,width,height:stream_side_data=rotation";
+  const { stdout, stderr, error } = await runProcess(findFfmpeg("ffprobe") ?? "ffprobe", [
+    ...["-v", "error", "-show_entries", asked, "-of", "json", clip],
+  ]);
+  const streams = [fieldsIn(stdout).streams].flat() as (Stream | undefined)[];
+  const picture = streams.find((stream) => stream?.codec_type === "video");
+  if (!picture) {
+    const why = error?.message ?? (stderr.trim() || "it has no picture");
+    throw new CommandError(`take clip cannot be read: ${clip}: ${why}`, BAD_INPUT);
+  }
+  return { picture, hasSound: streams.some((stream) => stream?.codec_type === "audio") };
+}
+
+/** Takes of several models differ in frame rate, size and sound, so each is first made like the others. */
 async function joinTakes(ffmpeg: string, workspace: string, clips: string[]): Promise<string> {
-  const [list, joined] = [join(workspace, "concat.txt"), join(workspace, "clips/concat.mp4")];
-  writeFileSync(list, clips.map((clip) => `file '${clip.replaceAll("'", "'\\''")}'\n`).join(""));
-  mkdirSync(dirname(joined), { recursive: true });
-  // Encoded again: generated clips drift a little in their timing.
-  const picture = ["-c:v", "libx264", "-preset", "medium", "-crf", "20", "-pix_fmt", "yuv420p", "-r", "30"];
-  await write(ffmpeg, "concatenating takes", ["-f", "concat", "-safe", "0", "-i", list, ...picture], joined);
+  const takes = await Promise.all(clips.map(streamsOf));
+  const { width = 0, height = 0, side_data_list } = takes[0].picture;
+  const isTurned = side_data_list?.some(({ rotation = 0 }) => Math.abs(rotation) % 180 === 90);
+  // H.264 takes no odd side.
+  const size = (isTurned ? [height, width] : [width, height])
+    .map((side) => 2 * Math.ceil(side / 2))
+    .join(":");
+  const hasSound = takes.some((take) => take.hasSound);
+  const pictures = takes.map(
+    (_, i) =>
+      `[${i}:v:0]fps=30,scale=${size}:force_original_aspect_ratio=decrease,pad=${size}:-1:-1,setsar=1,format=yuv420p[v${i}]`,
+  );
+  const sounds = takes.map((take, i) => {
+    // Joining pads what is shorter than its picture.
+    const source = take.hasSound ? `[${i}:a:0]` : "anullsrc,atrim=0:0.1,";
+    return `${source}aresample=48000,aformat=sample_fmts=fltp:channel_layouts=stereo[a${i}]`;
+  });
+  const inputs = takes.map((_, i) => (hasSound ? `[v${i}][a${i}]` : `[v${i}]`)).join("");
+  const graph = hasSound
+    ? [...pictures, ...sounds, `${inputs}concat=n=${takes.length}:a=1[v][a]`]
+    : [...pictures, `${inputs}concat=n=${takes.length}[v]`];
+  const joined = join(workspace, "clips/concat.mp4");
+  await write(
+    ffmpeg,
+    "concatenating takes",
+    [
+      ...clips.flatMap((clip) => ["-i", clip]),
+      ...["-filter_complex", graph.join(";")],
+      ...["-map", "[v]", ...(hasSound ? ["-map", "[a]"] : [])],
+      ...["-c:v", "libx264", "-preset", "medium", "-crf", "20"],
+    ],
+    joined,
+  );
   return joined;
 }
 
