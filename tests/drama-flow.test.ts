@@ -96,6 +96,20 @@ test.each([false, true])(
   },
 );
 
+test.each(["", "继续"])(
+  "pictures that arrive after a stop belong to the film, and are not bought again: %s",
+  async (message) => {
+    const studio = openStudio();
+    studio.canvas.delays = "KF";
+    const stopped = await studio.run(POXI);
+    expect(stopped).toMatchObject({ resumable: true, reply: expect.stringContaining("不要重新生成") });
+    const { length } = studio.canvas.of("image");
+    studio.canvas.delays = "";
+    const { refusals } = message ? await studio.run({ ...POXI, message }) : await studio.resume(stopped);
+    expect([refusals, studio.canvas.of("image").length, prompts(studio).length]).toEqual([[], length, 2]);
+  },
+);
+
 test("a card that nobody answers comes again when the run goes on, and no picture is bought for it", async () => {
   const studio = openStudio();
   const left = await studio.run({

@@ -34,10 +34,14 @@ function memoryCanvas() {
     of: (type: string) => nodes.filter((node) => node.type === type),
     /** A node of this title cannot be written. */
     refuses: "",
+    /** Pictures of this title arrive when this is empty again, and their calls do not wait. */
+    delays: "",
     async call(tool: string, { id, kind, ...fields }: Node = {}) {
       const answer = (data: Node) => ({ ok: true, error: "", node_id: data.id, data: structuredClone(data) });
-      if (tool === "canvas_list_nodes")
-        return answer({ nodes: fields.type ? canvas.of(fields.type) : nodes });
+      if (tool === "canvas_list_nodes") {
+        const isHere = ({ title }: Node) => !canvas.delays || !title?.includes(canvas.delays);
+        return answer({ nodes: (fields.type ? canvas.of(fields.type) : nodes).filter(isHere) });
+      }
       if (tool.startsWith("canvas_write_")) {
         if (canvas.refuses && fields.title?.includes(canvas.refuses)) return refusal("磁盘已满");
         made += 1;
@@ -78,6 +82,8 @@ export function openStudio() {
         status: "ready",
       });
       if (!ok) return { ok, error };
+      if (canvas.delays && String(args.title).includes(canvas.delays))
+        return { ok: false, error: "已停止等待，不要重新生成", noRetrySameRequest: true };
       return { ok, node_id, credits: 1, data: { title: args.title } };
     },
     video: (args: ToolArgs) => writeVideoNode(args, { canvas }),

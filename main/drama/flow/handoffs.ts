@@ -61,13 +61,21 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
 export const compileClips = async (production: Production) =>
   (await syncStoryboard(production)) ? undefined : runHostStage6Parallel(production);
 
-export async function afterPictures(production: Production): Promise<RunEnd | undefined> {
+async function afterPictures(production: Production): Promise<RunEnd | undefined> {
   const { oneShotMode, generatedImages } = production.guard.state;
   if (oneShotMode) return compileClips(production);
   if (hostAsks(production))
     return confirm(production, picturesCard(generatedImages), () => compileClips(production));
   return stagePauseAt(production, 6, picturesPreview(generatedImages));
 }
+
+/** The host goes on by itself as soon as the last picture is there. */
+export const afterDrawing = async (production: Production) =>
+  production.guard.isDaihuoShipin &&
+  production.guard.isStage5CompleteForOneShot() &&
+  !production.done.has("hostStage6")
+    ? afterPictures(production)
+    : undefined;
 
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;
@@ -108,5 +116,5 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   }
   if (!guard.isDaihuoShipin) return undefined;
   if (hasStoryboard) return afterStoryboard(production);
-  return isDrawn && !production.done.has("hostStage6") ? afterPictures(production) : undefined;
+  return isDrawn ? afterDrawing(production) : undefined;
 }

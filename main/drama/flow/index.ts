@@ -4,7 +4,8 @@ import { answerText } from "../guard/answers";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
-import { afterBatch, afterPictures, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
+import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
+import { takeLandedPictures } from "./landed";
 import { type DramaOptions, isHalfDone, openProduction, placeProductPhotos } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
@@ -58,12 +59,12 @@ function effortFor(guard: XijuGuard, model: string, asked: string, isDrafting: b
 
 /** A continued run does first what the host would have done next. */
 async function takeUp(production: Production): Promise<RunEnd | undefined> {
-  const { run, guard } = production;
-  if (!run.input.resume || !guard.isDaihuoShipin) return undefined;
-  if (run.input.resume.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
-  if (run.input.message !== run.input.resume.message) return undefined;
+  const { run, guard, from, goesOn } = production;
+  if (!guard.isDaihuoShipin || !(goesOn || run.input.resume)) return undefined;
+  if (from?.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
+  if (!goesOn) return undefined;
   if (guard.isStage5CompleteForOneShot())
-    return guard.hasStageQuestion(4) ? compileClips(production) : afterPictures(production);
+    return guard.hasStageQuestion(4) ? compileClips(production) : afterDrawing(production);
   return guard.state.wroteStoryboard && !guard.hasReadStage("stage-04")
     ? afterStoryboard(production)
     : undefined;
@@ -75,12 +76,15 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
   return {
     async begin() {
       await placeProductPhotos(production, options);
+      await takeLandedPictures(production);
       return takeUp(production);
     },
     leads: () => guard.active,
     async beforeStep() {
+      const hasNews = await takeLandedPictures(production);
       await syncStoryboard(production);
-      return drafting.setupStoryboardDraft();
+      const end = hasNews && (await afterDrawing(production));
+      return end || drafting.setupStoryboardDraft();
     },
     ownStep: drafting.ownStep,
     refuse: ({ tool, args }, accepted) => guard.validateToolCall(tool, args, accepted),

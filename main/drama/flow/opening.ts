@@ -21,6 +21,8 @@ export interface DramaOptions {
 const NEW_FILM =
   /目标时长\s*[:：]\s*\d+\s*秒。|产品\s*[:：]|(?:新的?|再[来做拍]|另[外做拍]|重新[做拍])一?[条部支个](?:新的?)?(?:短剧|片子|视频|带货)|换个?产品/;
 
+const GO_ON = /^(?:好的?|请|那就|那|[，,\s])*(?:继续|接着)(?:做|吧|下去|下一步|[。！!\s])*$/;
+
 const isPause = ({ stopReason }: Checkpoint) => stopReason === "stage_pause";
 
 /** There are pictures, and no clip that uses them. */
@@ -41,11 +43,11 @@ function filmToGoOnWith({ input, services, context, skillId }: Run): Checkpoint 
   return isMeant && (isPause(newest) || isHalfDone(its, newest.toolCalls)) ? newest : undefined;
 }
 
-function takeOver({ run, guard }: Production, film: Checkpoint) {
+function takeOver({ run, guard, goesOn }: Production, film: Checkpoint) {
   const request = run.conversation.at(-1)!;
   run.userGoal = film.userGoal || run.userGoal;
   run.conversation = [...film.conversation];
-  if (isPause(film)) {
+  if (isPause(film) && !goesOn) {
     guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
     addNote(
       run,
@@ -54,6 +56,8 @@ function takeOver({ run, guard }: Production, film: Checkpoint) {
   } else {
     run.state.toolCalls = [...(film.toolCalls ?? [])];
     run.state.unclear = { ...film.unclear };
+    // The user's new word allows them once more.
+    run.state.repeats = new Map(listOf(film.repeats).map((entry) => [asText(listOf(entry)[0]), 1]));
   }
   run.conversation.push(request);
   // The old checkpoint would go on from a state that is no longer so.
@@ -137,13 +141,11 @@ export function openProduction(run: Run): Production | undefined {
   run.skillId ||= staged;
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
   widenLimits(run);
+  const from = film ?? input.resume ?? undefined;
+  const goesOn = film ? GO_ON.test(input.message) : input.message === from?.message;
   const production: Production = {
-    run,
-    guard,
-    referenceBatch: 0,
-    done: new Set(),
-    isDeclined: false,
-    lacksPictures: false,
+    ...{ run, guard, from, goesOn },
+    ...{ referenceBatch: 0, done: new Set(), isDeclined: false, lacksPictures: false },
   };
   if (film) takeOver(production, film);
   return production;

@@ -1,10 +1,14 @@
-import type { Run } from "../../agent/run/state";
+import type { Checkpoint, Run } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
   run: Run;
   guard: XijuGuard;
+  /** What the run goes on from. */
+  from?: Checkpoint;
+  /** The user wants nothing else than that it goes on. */
+  goesOn: boolean;
   /** How often the host has read documents itself; it keeps the ids of their cards apart. */
   referenceBatch: number;
   /** What happens once a run. */
