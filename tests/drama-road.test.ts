@@ -92,6 +92,27 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
   expect(await program.practice.paid()).toMatchObject({ image: 7, video: 2 });
 });
 
+test("a stop among the keyframes loses none that is paid for, and going on buys only the rest", async () => {
+  const before = (await program.practice.paid()).image;
+  const bought = async () => (await program.practice.paid()).image - before;
+  await page.evaluate(() => {
+    const { mirabo } = window.kelvoDesktop!;
+    const stop = mirabo.onAgentEvent((event) => {
+      if (event.type !== "agent:tool_call" || !String(event.args?.title).includes("KF")) return;
+      stop();
+      setTimeout(() => mirabo.cancelAgent({ runId: event.runId }), 250);
+    });
+  });
+  const workspace = "中途停下";
+  const stopped = await attend(page, { workspace, skillId: "duanju-dushi", message: WISH });
+  expect(stopped).toMatchObject({ stopReason: "cancelled", resumable: true });
+  const landed = async () => (await nodesOf(page, "image")).filter(({ src }) => src).length;
+  await expect.poll(async () => (await bought()) - (await landed())).toBe(0);
+  const { reply } = await attend(page, { workspace, resumeRunId: stopped.checkpointId });
+  expect(reply).toContain("全流程已落地");
+  expect([await bought(), (await nodesOf(page, "image")).length]).toEqual([8, 8]);
+});
+
 test("without pauses the host asks twice; a film ordered first is refused, and a card that is turned down comes again", async () => {
   const { video } = await program.practice.paid();
   const early = { tool: "generate_video", args: { prompt: "婆媳吵架", seconds: 15 } };

@@ -5,7 +5,7 @@ import { asText, at, type Fields, failureOf, textOrNull, trimmedText } from "../
 import { billingOf } from "./billing";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
-import type { Pace } from "./pacing";
+import { type Pace, untilStopped } from "./pacing";
 import { createPaidAnswers, entriesOf, type ImageParameters, type PaidAnswer } from "./paid-answers";
 import type { References } from "./references";
 import type { BillingScope, GatewayConfig, GatewayRequests, MediaFolder } from "./types";
@@ -176,8 +176,8 @@ export function createImages(options: ImagesOptions) {
       quality: request.quality || "medium",
       layerDecomposition: Boolean(request.layerDecomposition),
     };
-    const body = await buildBody(request, parameters);
     const { signal } = request;
+    const body = await untilStopped(buildBody(request, parameters), signal);
 
     async function submit(key: string) {
       await pace(signal);

@@ -26,6 +26,17 @@ export function configuredGenerationPacing(env: NodeJS.ProcessEnv = process.env)
   };
 }
 
+/** For what comes before a request: whoever stops learns at once that nothing has left. */
+export function untilStopped<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return work;
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(cancelled());
+    signal.addEventListener("abort", stop, { once: true });
+    if (signal.aborted) stop();
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
+  });
+}
+
 const timer = (ms: number) => new Promise<unknown>((resolve) => setTimeout(resolve, ms));
 
 /** At most one batch of requests leaves in each interval, however many are submitted at once. */
@@ -52,12 +63,6 @@ export function createBatchIntervalWaiter(
   return (signal) => {
     const mine = turns.then(() => turn(signal));
     turns = mine.catch(() => {});
-    if (!signal) return mine;
-    return new Promise((resolve, reject) => {
-      const stop = () => reject(cancelled());
-      signal.addEventListener("abort", stop, { once: true });
-      if (signal.aborted) stop();
-      mine.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
-    });
+    return untilStopped(mine, signal);
   };
 }

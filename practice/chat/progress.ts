@@ -19,7 +19,10 @@ export function progressOf(turns: Turn[]) {
   const texts = turns.map(({ text }) => text);
   const results = (tool: string) =>
     texts.filter((text) => text.startsWith(`[tool:${tool}]`) && !hasFailed(text));
-  const lastCall = turns.findLastIndex(({ role }) => role === "assistant");
+  // Whoever wants the work to go on wants what had failed, too.
+  const lastCall = turns.findLastIndex(
+    ({ role, text }) => role === "assistant" || text.startsWith("[system] 用户请你接着做"),
+  );
   const failure = texts
     .slice(lastCall + 1)
     .find((text) => (text.startsWith("[tool:") && hasFailed(text)) || text.startsWith("[system] 拦截"));

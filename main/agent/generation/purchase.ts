@@ -39,7 +39,9 @@ export const createPurchases =
       const { recoveryId } = failureOf(error);
       if (!recoveryId) {
         expected.cancel();
-        return failed(error, "生成失败");
+        const failure = failed(error, "生成失败");
+        // Stopped before it had left.
+        return failure.code === "CANCELLED" ? { ...failure, credits: 0 } : failure;
       }
       // It exists, and only has to be fetched again.
       bought = { recoveryId };

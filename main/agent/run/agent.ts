@@ -132,7 +132,10 @@ async function open(run: Run) {
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {
       run.conversation.push(await openingMessage(services, input.message, input.attachments ?? []));
-    } else if (run.conversation.at(-1)?.role === "assistant") addNote(run, "用户请你接着做完。");
+    } else if (input.resume.stopReason === "cancelled" || run.conversation.at(-1)?.role === "assistant") {
+      // Calls that were stopped look as if nobody wanted them.
+      addNote(run, "用户请你接着做完。");
+    }
     return;
   }
   const earlier = (input.history ?? [])

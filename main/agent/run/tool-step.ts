@@ -77,9 +77,10 @@ function watchPaidCalls(run: Run, order: Message) {
       for (const [signature, count] of counts) repeats.set(signature, count ?? 1);
     },
     end(entries: BatchEntry[]) {
-      // A call that was stopped may have been charged all the same.
+      // A call that was stopped may have been charged all the same, unless it knows better.
       const stopped = entries.filter(
-        ({ toolName, args, result }) => !result.ok && counts.has(signatureOf(toolName, args)),
+        ({ toolName, args, result }) =>
+          !result.ok && result.credits !== 0 && counts.has(signatureOf(toolName, args)),
       );
       if (!run.state.cancelled || stopped.length === 0) return;
       for (const { toolName, args } of stopped) {
