@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
+import { startLimit } from "./limit";
 import { killTree, whenEnded } from "./process-tree";
 
 export interface ProgramResult {
@@ -65,14 +66,14 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     signal?.addEventListener("abort", kill);
     const limit = (ms: number, reason: keyof typeof ran) =>
       ms
-        ? setTimeout(() => {
+        ? startLimit(ms, () => {
             ran[reason] = true;
             kill();
-          }, ms)
+          })
         : undefined;
     const [whole, silence] = [limit(timeout, "timedOut"), limit(idle, "idled")];
     const settle = () => {
-      for (const timer of [whole, silence]) clearTimeout(timer);
+      for (const one of [whole, silence]) one?.stop();
       signal?.removeEventListener("abort", kill);
     };
     const finish = (code: number | null) => {
@@ -83,7 +84,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     for (const name of options.onBytes ? (["stderr"] as const) : (["stdout", "stderr"] as const)) {
       child[name]?.setEncoding("utf8").on("data", (text: string) => {
         kept[name] = (kept[name] + text).slice(-keep);
-        silence?.refresh();
+        silence?.renew();
         onOutput?.(text, name);
       });
     }

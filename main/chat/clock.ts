@@ -1,3 +1,5 @@
+import { startLimit } from "../base/limit";
+
 /** Time as the limits of a chat see it; tests need not sit through it. */
 export interface Clock {
   /** Milliseconds since any fixed moment. */
@@ -8,8 +10,5 @@ export interface Clock {
 
 export const systemClock: Clock = {
   now: () => performance.now(),
-  after(ms, ring) {
-    const timer = setTimeout(ring, ms);
-    return () => clearTimeout(timer);
-  },
+  after: (ms, ring) => startLimit(ms, ring).stop,
 };

@@ -1,7 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-
-/** A timer that comes later than this found the computer asleep. */
-const ASLEEP = 5000;
+import { startLimit } from "../base/limit";
 
 /**
  * One signal for a caller's cancellation and a time limit; `renew` begins the limit anew, `stop` lets go of both when
@@ -10,23 +8,16 @@ const ASLEEP = 5000;
 export function startDeadline(limit: number, signal?: AbortSignal | null) {
   const controller = new AbortController();
   const cancel = () => controller.abort(signal?.reason);
-  let begun = performance.now();
-  const timer = setTimeout(() => {
-    // What was answered meanwhile is read only after this, and it may be paid for.
-    if (performance.now() - begun > limit + ASLEEP) renew();
-    else controller.abort(new DOMException("The time limit has passed", "TimeoutError"));
-  }, limit);
-  function renew() {
-    begun = performance.now();
-    timer.refresh();
-  }
+  const { renew, stop } = startLimit(limit, () =>
+    controller.abort(new DOMException("The time limit has passed", "TimeoutError")),
+  );
   if (signal?.aborted) cancel();
   else signal?.addEventListener("abort", cancel, { once: true });
   return {
     signal: controller.signal,
     renew,
     stop() {
-      clearTimeout(timer);
+      stop();
       signal?.removeEventListener("abort", cancel);
     },
   };
