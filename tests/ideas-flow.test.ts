@@ -41,6 +41,18 @@ test("a run that goes on keeps its card and the length that was answered", async
   expect(studio.canvas.of("video")).toHaveLength(2);
 });
 
+test("a film without its clips is half done, and goes on without a second picture", async () => {
+  const studio = openStudio();
+  const { call } = studio.canvas;
+  studio.canvas.call = async (tool, args = {}) =>
+    args.kind === "video" ? { ok: false, error: "磁盘已满", node_id: undefined } : call(tool, args);
+  const half = await studio.run(BLESSING);
+  expect(half).toMatchObject({ stopReason: "reply", resumable: true });
+  studio.canvas.call = call;
+  expect(await studio.resume(half)).toMatchObject({ resumable: false, asked: [] });
+  expect([studio.canvas.of("image").length, studio.canvas.of("video").length]).toEqual([1, 3]);
+});
+
 test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
   const studio = openStudio();
   writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");

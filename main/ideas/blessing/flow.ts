@@ -7,6 +7,7 @@ import {
   commitPick,
   drawShowing,
   handOver,
+  lacksClips,
   picksByItself,
   REDRAW_IDEAS,
   unavailable,
@@ -136,6 +137,7 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat): RunF
       images: true,
       videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
     }),
+    isHalfDone: () => lacksClips(run, selection.seconds / SEGMENT_SECONDS),
     save: () => ({ blessingIdea, blessingSeconds: selection.seconds }),
   };
 }

@@ -7,6 +7,7 @@ import {
   commitPick,
   drawShowing,
   handOver,
+  lacksClips,
   picksByItself,
   REDRAW_IDEAS,
   unavailable,
@@ -114,6 +115,7 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
         images: true,
         videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
       },
+    isHalfDone: () => !hasSteppedAside && lacksClips(run),
     save: () => ({ growthPick, growthHostFallback: hasSteppedAside }),
   };
 }
