@@ -33,6 +33,7 @@ export function createCanvasApi(canvas: Canvas) {
     forgetProject: canvas.forgetProject,
     projectMade: canvas.projectNames.live,
     setDraft: canvas.setDraft,
+    keepUnsent: canvas.keepUnsent,
     clearDemoNodes: canvas.clearDemoNodes,
     afterNavigate: canvas.afterNavigate,
     projectAssets: canvas.projectAssets,

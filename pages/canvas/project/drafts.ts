@@ -8,6 +8,13 @@ interface Draft {
   mentions: ChatAttachment[];
 }
 
+declare module "../core/canvas" {
+  interface Canvas {
+    /** The page goes before this could be sent: at the next start it stands before the project's begun message. */
+    keepUnsent(projectName: string, unsent: Draft): void;
+  }
+}
+
 const STORE_KEY = "kelvo-drafts-v1";
 const TICK_MS = 1000;
 /** Inline pictures would soon fill the page's storage. */
@@ -63,6 +70,15 @@ export function installDrafts(canvas: Canvas) {
     write(to, draft);
   }
 
+  function keepUnsent(name: string, { text, mentions }: Draft) {
+    if (name === state.projectName) keepDraft(name);
+    const begun = readDrafts()[name] ?? { text: "", mentions: [] };
+    write(name, {
+      text: [text, begun.text].filter(Boolean).join("\n"),
+      mentions: [...mentions, ...begun.mentions],
+    });
+  }
+
   const keepShown = () => keepDraft(state.projectName);
   setInterval(keepShown, TICK_MS);
   window.addEventListener("pagehide", keepShown);
@@ -71,5 +87,6 @@ export function installDrafts(canvas: Canvas) {
     if (!written) showDraft(state.projectName);
   }
 
+  extend(canvas, { keepUnsent });
   extend(inner(canvas), { keepDraft, showDraft, showFirstDraft, moveDraft });
 }

@@ -109,6 +109,21 @@ test("a message that was begun waits in its project", async () => {
   expect(found).toEqual(["甲2", "乙1", ""]);
 });
 
+test("a message that could not be sent any more waits before the one that was begun", async () => {
+  const input = () => document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+  canvas.setProject("乙");
+  input().value = "乙的";
+  canvas.setProject("甲");
+  input().value = "甲的";
+  for (const name of ["甲", "乙"]) canvas.keepUnsent(name, { text: "排队", mentions: [] });
+  ({ canvas } = testCanvas());
+  const found = ["甲", "乙"].map((name) => {
+    canvas.setProject(name);
+    return input().value;
+  });
+  expect(found).toEqual(["排队\n甲的", "排队\n乙的"]);
+});
+
 test("a stored node without a place does not take the view with it", async () => {
   disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", x: null, width: 200 }] } });
   canvas.setProject("乙");

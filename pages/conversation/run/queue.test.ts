@@ -35,6 +35,17 @@ test("messages wait for their project's run and for its user, each with its own 
   expect(runs).toHaveLength(2);
 });
 
+test("what waits when the page goes is kept for the next start", async () => {
+  const keepUnsent = vi.fn();
+  const { replica } = await openPane({ canvas: { keepUnsent } });
+  void replica.sendChatMessage!("一");
+  await settled();
+  await replica.sendChatMessage!("二", { mentions: [chip] });
+  await replica.sendChatMessage!("三");
+  window.dispatchEvent(new Event("pagehide"));
+  expect(keepUnsent).toHaveBeenCalledWith("甲", { text: "二\n三", mentions: [chip] });
+});
+
 /** "二" waited for the end of "一" and is on its way now. */
 async function secondRunFromQueue() {
   const pane = await openPane();

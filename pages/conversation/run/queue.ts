@@ -74,6 +74,15 @@ export function installSendQueue(shell: Shell): void {
     return true;
   }
 
+  window.addEventListener("pagehide", () => {
+    for (const [project, { queued }] of Object.entries(state.runs)) {
+      if (queued.length === 0) continue;
+      const text = queued.map((item) => item.text).join("\n");
+      const mentions = queued.flatMap(({ options }) => options.mentions ?? []);
+      canvas()?.keepUnsent(project, { text, mentions });
+    }
+  });
+
   Object.assign(shell, { queueChatMessage });
   Object.assign(shell.replica, { renderChatQueue, dispatchQueuedChat, cancelQueuedChat });
 }
