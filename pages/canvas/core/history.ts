@@ -18,6 +18,8 @@ declare module "./canvas" {
      * does not take it away. Of a long work that is one step, only what was recorded since that.
      */
     withoutStep<T>(work: () => T, since?: Snapshot): T;
+    /** The same for the settings of one node, which decide about what is bought. Words are steps of their own. */
+    changeSettings(node: CanvasNode, change: () => void): void;
     /** The same for a generation that begins now: no recorded step shall take its result away. */
     runWithoutStep(node: CanvasNode): void;
     /** What a run has made beside its node belongs to all steps that were recorded while it ran. */
@@ -28,6 +30,9 @@ declare module "./canvas" {
     restoreSnapshot(snapshot: Snapshot): void;
   }
 }
+
+/** What is typed, and the references that come with it. */
+const WORDS = new Set(["prompt", "previousPrompt", "references"]);
 
 const running = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
@@ -140,6 +145,17 @@ export function installHistory(canvas: Canvas) {
       const news = changesSince(before);
       for (const other of others) news(other);
       return result;
+    },
+    changeSettings(node, change) {
+      const [before, last] = [{ ...node }, page.history.at(-1)];
+      change();
+      if (page.history.at(-1) !== last) return;
+      const isChanged = (name: string) =>
+        !WORDS.has(name) && node[name as keyof CanvasNode] !== before[name as keyof CanvasNode];
+      const fields = Object.fromEntries(Object.entries(node).filter(([name]) => isChanged(name)));
+      if (Object.keys(fields).length === 0) return;
+      for (const { nodes } of recorded())
+        for (const one of nodes) if (one.id === node.id) setFields(one, clonePlain(fields));
     },
     addToPast({ id }, made) {
       for (const { nodes } of recorded())

@@ -162,6 +162,7 @@ test("references are taken as far as the model goes, and the rest is named", asy
   const file = (name: string, type: string, size = 1) =>
     Object.defineProperty(new File(["x"], name, { type }), "size", { value: size });
   const speech = canvas.addNode("audio")!;
+  canvas.addNode("text");
   inner(canvas).pickReferences(speech);
   choose(
     file("a.png", "image/png"),
@@ -174,4 +175,7 @@ test("references are taken as far as the model goes, and the rest is named", asy
     ["1", "2", "3"].map((name) => [`${name}.mp3`, "audio", `kelvo-media://media/${name}.mp3`]),
   );
   expect(speech.audioVoiceName).toBe("1");
+  // They are no step, so the one before does not take them along.
+  canvas.undo();
+  expect(canvas.nodeById(speech.id)?.references).toHaveLength(3);
 });

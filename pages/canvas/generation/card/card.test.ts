@@ -85,6 +85,19 @@ test("what others write into the prompt is shown, and the next letter joins it",
   expect([canvas.nodeById(node.id)!.prompt, editor().textContent]).toEqual(["智能体写的", "智能体写的"]);
 });
 
+test("what is set on the card stays when something else is undone", async () => {
+  const { canvas } = await startCanvas();
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  const { x } = node;
+  canvas.pushHistory();
+  node.x = 500;
+  press('[data-generation-action="params"]');
+  press("[data-pick-image-tier='4K']");
+  press('[data-generation-action="count"]');
+  canvas.undo();
+  expect(canvas.nodeById(node.id)).toMatchObject({ x, imageTier: "4K", count: 2, prompt: "山" });
+});
+
 test("a word of an input method is neither sent, cut nor redrawn while it grows", async () => {
   const { canvas, sent, toasts } = await startCanvas({ image: () => picture() });
   const node = canvas.addNode("image", { prompt: "长".repeat(7499) })!;
