@@ -6,10 +6,11 @@ import { isFrameCacheCurrent, prepareFrameCache } from "./frame-cache";
 
 const SETTINGS = { fps: 24 };
 
-test("the fingerprint is of the settings and of every file but outputs, packages and links", () => {
+test("the fingerprint is of the settings and of the film's own files", () => {
   const { root, at, write } = testFolder();
   for (const name of ["B.js", "a/out/x", "out/video.mp4", "node_modules/p/i.js", ".git/HEAD"])
     write(name, "1");
+  for (const name of [".om/studio.log", ".DS_Store", "a/.DS_Store"]) write(name, "1");
   symlinkSync(at("B.js"), at("link"));
   const inputs = ['{"cacheVersion":1,"fps":24,"loop":null}a/out/x', "1", "B.js", "1", ""].join("\0");
   const fingerprint = createHash("sha256").update(inputs).digest("hex");

@@ -5,7 +5,10 @@ import { join, resolve } from "node:path";
 import { fieldsIn, isFile } from "../files";
 
 const CACHE_VERSION = 1;
-const NO_INPUTS = ["out", "node_modules", ".git"];
+/** `.om` holds the record of a film's studio, which changes whenever that is opened. */
+const NO_INPUTS = ["out", "node_modules", ".git", ".om"];
+/** File managers write these into a folder that is merely looked at. */
+const LEFT_BEHIND = [".DS_Store", "Thumbs.db", "desktop.ini"];
 const FRAME_FILE = /^f\d{5,}\.jpg(?:\.tmp)?$/;
 
 export interface FrameSettings {
@@ -20,7 +23,7 @@ const manifestFile = (rootDir: string) => join(framesFolder(rootDir), ".render-c
 function hashFiles(hash: Hash, folder: string, way = ""): void {
   const entries = readdirSync(folder, { withFileTypes: true }).sort((a, b) => a.name.localeCompare(b.name));
   for (const entry of entries) {
-    if (!way && NO_INPUTS.includes(entry.name)) continue;
+    if ((!way && NO_INPUTS.includes(entry.name)) || LEFT_BEHIND.includes(entry.name)) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) hashFiles(hash, path, `${way}${entry.name}/`);
     else if (entry.isFile()) hash.update(`${way}${entry.name}\0`).update(readFileSync(path)).update("\0");
