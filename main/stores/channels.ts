@@ -7,6 +7,9 @@ import type { GenerationLedger } from "./generation-ledger";
 import type { KnowledgeBase } from "./knowledge-base";
 import type { ProjectStore } from "./project-store";
 
+/** With these answers an edit is in the page alone; another account's canvas can be saved when that account is back. */
+const UNWRITTEN = ["WRITE_FAILED", "DOC_TOO_LARGE", "PROJECT_OWNER_DENIED"];
+
 /**
  * Answers the names of the canvases whose last edits could not be written. `moved` hears of new names, and of deleted
  * projects with an empty one.
@@ -19,7 +22,11 @@ export function answerProjects(
   const { projects } = table;
   const unsaved = new Set<string>();
   handle(projects.list, () => store.list());
-  handle(projects.load, (request) => store.loadPacked(request ?? {}));
+  handle(projects.load, (request) => {
+    // A page that reads it to edit it holds nothing else of it.
+    if (request?.editor) unsaved.delete(String(request.projectName));
+    return store.loadPacked(request ?? {});
+  });
   handle(projects.save, async (request) => {
     const reply = await store.save(request ?? {});
     const name = String(request?.projectName ?? "");
@@ -27,7 +34,10 @@ export function answerProjects(
       unsaved.delete(name);
       unsaved.delete(String(request?.renameFrom));
       if (request.renameFrom && request.renameFrom !== name) moved(request.renameFrom, name);
-    } else if (["WRITE_FAILED", "DOC_TOO_LARGE"].includes(reply.error.code)) unsaved.add(name);
+    } else if (UNWRITTEN.includes(reply.error.code) && !request.createOnly) {
+      // A refused rename leaves it under its old name.
+      unsaved.add(request.renameFrom || name);
+    }
     return reply;
   });
   handle(projects.forget, (request) => {

@@ -15,6 +15,7 @@ import { build } from "esbuild";
 import { expect, test } from "vitest";
 import { packSave, unpackLoad } from "../../common/records/projects";
 import { previousName } from "../base/json-files";
+import { answerProjects } from "./channels";
 import { fileFor } from "./project-names";
 import { createProjectStore, MAX_DOC_BYTES } from "./project-store";
 
@@ -380,4 +381,26 @@ test("a project whose deletion was cut off is not back at the next start; one wi
   for (const name of ["留下", "删掉"]) rmSync(path(name));
   await store.restore();
   expect(await store.list()).toMatchObject({ lastProject: "留下", projects: [{ name: "留下" }] });
+});
+
+test("a quit knows the canvases whose edits are in the page alone", async () => {
+  const { store, signIn } = setUp();
+  const asked = new Map<string, (request: object) => Promise<unknown>>();
+  const handle = ({ channel }: { channel: string }, answer: any) => void asked.set(channel, answer);
+  const unsaved = answerProjects({ handle } as any, store);
+  const save = (request: object) => asked.get("kelvo:project:save")!({ doc: doc(1), ...request });
+  signIn(ANN);
+  await save({ projectName: "短片" });
+  await save({ projectName: "旁白" });
+  expect(unsaved()).toEqual([]);
+
+  signIn(BEN);
+  await save({ projectName: "短片" });
+  await save({ projectName: "长片", renameFrom: "旁白" });
+  await save({ projectName: "旁白", createOnly: true });
+  expect(unsaved()).toEqual(["短片", "旁白"]);
+  signIn(ANN);
+  await save({ projectName: "短片" });
+  await asked.get("kelvo:project:load")!({ projectName: "旁白", editor: "page" });
+  expect(unsaved()).toEqual([]);
 });
