@@ -42,6 +42,7 @@ interface Again {
   spent: Pick<Outcome, "credits" | "modelCredits">;
 }
 
+const isPlanned = (trigger: ScheduleTrigger) => trigger === "schedule" || trigger === "misfire";
 const cents = (credits: number) => Math.max(0, Math.round(credits * 100) / 100);
 
 /** Carries tasks out, notes how they ended, and tries failed ones again. */
@@ -83,7 +84,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     runs.splice(MAX_RUNS);
     // Noted before its time is crossed off: whenever the program ends, one of both tells of it.
     saveRuns();
-    if (trigger === "schedule" || trigger === "misfire") {
+    if (isPlanned(trigger)) {
       clock.moveOn(task);
       save();
     }
@@ -181,6 +182,9 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
   /** Runs that the program's end took with it. */
   function settleInterrupted() {
     for (const run of runs.filter(({ status }) => status === "running")) {
+      const task = find(run.taskId);
+      // The program may have ended before the time was crossed off.
+      if (isPlanned(run.trigger) && task?.nextRunAt && task.nextRunAt <= run.startedAt) clock.moveOn(task);
       Object.assign(run, { status: "failed", error: "程序退出时任务被中断" });
       void settleRun(undefined, run);
     }

@@ -69,17 +69,24 @@ describe("times", () => {
     expect(task!.nextRunAt).toBe("2026-12-27T01:00:00.000Z");
   });
 
-  it("does not start a run again that a crash broke off", async () => {
-    const first = start({ run: vi.fn(() => new Promise<Outcome>(() => {})) });
-    create(first.scheduler);
-    await vi.advanceTimersByTimeAsync(2 * MINUTE);
-    expect(first.run).toHaveBeenCalledTimes(1);
+  it.each([false, true])(
+    "does not start a run again that a crash broke off, in its first moment: %s",
+    async (isFirst) => {
+      const first = start({ run: vi.fn(() => new Promise<Outcome>(() => {})) });
+      create(first.scheduler, { ...daily, misfirePolicy: "run-once" });
+      const path = join(userData, "schedules.json");
+      const before = readFileSync(path);
+      await vi.advanceTimersByTimeAsync(2 * MINUTE);
+      expect(first.run).toHaveBeenCalledTimes(1);
+      // Its time had not been crossed off yet.
+      if (isFirst) writeFileSync(path, before);
 
-    const second = start();
-    await vi.advanceTimersByTimeAsync(10 * MINUTE);
-    expect(second.run).not.toHaveBeenCalled();
-    expect(second.scheduler.runs()[0]).toMatchObject({ status: "failed", error: "程序退出时任务被中断" });
-  });
+      const second = start();
+      await vi.advanceTimersByTimeAsync(10 * MINUTE);
+      expect(second.run).not.toHaveBeenCalled();
+      expect(second.scheduler.runs()[0]).toMatchObject({ status: "failed", error: "程序退出时任务被中断" });
+    },
+  );
 
   it.each([
     ["run-once", 3, 1],
