@@ -110,6 +110,18 @@ test.each(["", "继续"])(
   },
 );
 
+test("a model that loads the skill again finds the film that was left", async () => {
+  const studio = openStudio();
+  studio.canvas.refuses = "Clip01_KF2";
+  await studio.run(POXI);
+  const { length } = studio.canvas.of("image");
+  studio.canvas.refuses = "";
+  const loading = [{ tool: "load_skill", args: { id: POXI.skillId } }];
+  studio.prompter = () => loading.pop();
+  const { refusals } = await studio.run({ message: "接着做那条短剧" });
+  expect([refusals, studio.canvas.of("image").length, prompts(studio).length]).toEqual([[], length + 1, 2]);
+});
+
 test("a card that nobody answers comes again when the run goes on, and no picture is bought for it", async () => {
   const studio = openStudio();
   const left = await studio.run({

@@ -2,7 +2,7 @@ import type { AgentAttachment, ToolCallRecord } from "../../../common/records/ag
 import { asText, type Fields, fieldsOf, isRecord, listOf } from "../../../common/values";
 import { checkpointOf } from "../../agent/run/checkpoints";
 import { addNote } from "../../agent/run/hosting";
-import { messageText } from "../../agent/run/messages";
+import { findTasks, messageText } from "../../agent/run/messages";
 import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
@@ -33,9 +33,12 @@ export const isHalfDone = ({ generatedImages }: Fields, calls: readonly ToolCall
  * The film that the user's message is about: one that has paused, or that a stop, a failure or a question without an
  * answer has left half done. Without it every picture would be bought again.
  */
-function filmToGoOnWith({ input, services, context, skillId }: Run): Checkpoint | undefined {
+function filmToGoOnWith({ id, input, services, context, skillId }: Run): Checkpoint | undefined {
   if (input.resume || input.unattended || NEW_FILM.test(input.message)) return undefined;
-  const newest = services.runStore?.list().findLast(({ workspace }) => workspace === context.workspace);
+  // A run that has only now loaded the skill has a checkpoint of its own already.
+  const newest = services.runStore
+    ?.list()
+    .findLast(({ runId, workspace }) => runId !== id && workspace === context.workspace);
   const its = fieldsOf(newest?.xijuGuard);
   const chosen = skillId || resolveXijuSkillId({ message: input.message });
   if (!newest || !its.activeSkillId) return undefined;
@@ -44,7 +47,7 @@ function filmToGoOnWith({ input, services, context, skillId }: Run): Checkpoint 
 }
 
 function takeOver({ run, guard, goesOn }: Production, film: Checkpoint) {
-  const request = run.conversation.at(-1)!;
+  const request = findTasks(run.conversation, [run.input.message])[0] ?? run.conversation.at(-1)!;
   run.userGoal = film.userGoal || run.userGoal;
   run.conversation = [...film.conversation];
   if (isPause(film) && !goesOn) {
