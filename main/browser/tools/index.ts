@@ -1,3 +1,4 @@
+import type { BrowserState } from "../../../common/records/browser";
 import { cutTo, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { refusal } from "../../base/tools/answers";
 import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../../base/tools/record";
@@ -25,6 +26,11 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
   /** Nobody watches an unattended run, and whoever works at the computer meanwhile keeps their screen. */
   const show = ({ unattended }: ToolContext, request: OpenRequest = {}) =>
     browser.open({ ...request, notifyRenderer: !unattended });
+
+  /** Where a call's files or post would go when its user was asked; by the time of the yes that may have changed. */
+  const shown = new WeakMap<object, string>();
+  const placeOf = ({ activeProfileId, activeUrl }: BrowserState) =>
+    `${activeProfileId} ${URL.canParse(activeUrl) ? new URL(activeUrl).origin : ""}`;
 
   const open = defineTool({
     ...declared.OPEN,
@@ -132,9 +138,19 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
 
   const upload = defineTool({
     ...declared.UPLOAD,
-    async run({ selector, accept, index, ...sources }, context) {
-      const files = await collectMediaSources(sources, context.canvas);
-      const { activeTabId: tabId } = await show(context);
+    confirmDetails(args) {
+      const state = browser.snapshotState();
+      shown.set(args, placeOf(state));
+      return { 网页: state.activeUrl || "还没有打开网页" };
+    },
+    async run(args, context) {
+      const { selector, accept, index } = args;
+      const files = await collectMediaSources(args, context.canvas);
+      const state = await show(context);
+      if ((shown.get(args) ?? placeOf(state)) !== placeOf(state)) {
+        return refusal("用户确认之后网页或账号空间已经换了，文件没有上传；请在目标网页上重新调用，让用户再确认");
+      }
+      const { activeTabId: tabId } = state;
       const { ok, error, inputs, ...data } = await browser.uploadFilesToInput({
         files,
         selector,
@@ -150,9 +166,15 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
 
   const publish = defineTool({
     ...declared.PUBLISH,
+    confirmDetails(args) {
+      const { activeProfileId, profiles } = browser.listProfiles();
+      const profile = trimmedText(args.profile) || activeProfileId;
+      shown.set(args, profile);
+      return { 账号空间: profiles.find(({ id }) => id === profile)?.name ?? profile };
+    },
     async run(args, context): Promise<ToolResult> {
       const post = {
-        ...{ platform: args.platform, postType: args.post_type, profileId: args.profile },
+        ...{ platform: args.platform, postType: args.post_type, profileId: shown.get(args) ?? args.profile },
         ...{ title: args.title, content: args.content, tags: distinctTexts(listOf(args.tags)) },
         files: await collectMediaSources(args, context.canvas),
         submitMode: args.submit_mode ?? "preview",

@@ -187,6 +187,21 @@ test("a film is shown as it will be made, with what the call changes of its node
   expect(changed).not.toMatch(/旧模型|旧的画面/);
 });
 
+test("who lets files leave the canvas reads what they are called", () => {
+  const projectAssets = () => [
+    { id: "n1", title: "雨夜" },
+    { id: "n2", title: "身份证" },
+    { id: "n3", title: "别的" },
+  ];
+  Object.assign(window, { canvasDemo: { getState: () => ({ nodes: [] }), projectAssets } });
+  const args = { node_ids: ["n1", "n2"] };
+  const post = { tool: "browser_publish_post", title: "发布作品", sideEffect: "external", each: true };
+  void shell.openToolConfirm(film({ ...post, credits: null, args }));
+  expect(dialogText()).toContain("素材雨夜、身份证");
+  expect(dialogText()).not.toMatch(/别的|预计费用/);
+  button("Reject").click();
+});
+
 test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {
   void shell.openToolConfirm(film());
   await wait();

@@ -1,7 +1,7 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import type { ConfirmRequest } from "../../../common/records/agent";
-import { asText, type Fields } from "../../../common/values";
+import { asText, type Fields, listOf } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
 import { escapeHtml, modalTitle } from "../../shell/markup";
@@ -68,12 +68,11 @@ function subject(request: ConfirmRequest): [string, string][] {
     ];
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
-  const source = canvas()
-    ?.projectAssets()
-    .find(({ id }) => id === args.node_id)?.title;
+  const named = [args.node_id, ...listOf(args.node_ids)];
+  const sources = (canvas()?.projectAssets() ?? []).filter(({ id }) => named.includes(id));
   const rows: [string, string][] = [];
   if (edit) rows.push(["处理", edit]);
-  if (source) rows.push(["素材", source]);
+  if (sources.length > 0) rows.push(["素材", sources.map(({ title }) => title).join("、")]);
   return rows;
 }
 
@@ -89,7 +88,11 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   }
   const known = typeof credits === "number" && Number.isFinite(credits);
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
-  rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
+  // What only works outside has no price to speak of.
+  if (!request.each || credits !== null) {
+    rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
+  }
+  if (rows.length === 0) return "";
   const row = ([name, value]: [string, string]) => `<div><dt>${name}</dt><dd>${escapeHtml(value)}</dd></div>`;
   return `<dl class="facts confirm-facts" id="toolConfirmFacts">${rows.map(row).join("")}</dl>`;
 }
@@ -130,8 +133,7 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
     (request.mayBePaid
       ? `<p class="notice warning" id="toolConfirmPaid">上一次「${title}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。</p>`
       : "") +
-    // What only works outside has no price to speak of.
-    (request.each && request.credits === null ? "" : facts(shell, request, editable)) +
+    facts(shell, request, editable) +
     content +
     `<div class="modal-actions"><button class="button" type="button" id="toolConfirmReject">取消</button>` +
     `<button class="button primary" type="button" id="toolConfirmApprove" disabled>${editable ? "确认生成" : "确认执行"}</button></div>`

@@ -1,0 +1,46 @@
+import { expect, test, vi } from "vitest";
+import { createBrowserAgentTools } from ".";
+
+/** The tools over a browser that shows one page of one account space; both can be changed. */
+function start() {
+  const state = { activeUrl: "https://a.example/post?id=1", activeProfileId: "p-1", activeTabId: "tab-1" };
+  const uploadFilesToInput = vi.fn(async () => ({ ok: true }));
+  const publishSocialPost = vi.fn(async () => ({ ok: true }));
+  const profiles = [
+    { id: "p-1", name: "主号" },
+    { id: "p-2", name: "小号" },
+  ];
+  const browser: any = { uploadFilesToInput, publishSocialPost, open: async () => state };
+  browser.snapshotState = () => state;
+  browser.listProfiles = () => ({ ...state, profiles });
+  const { tools } = createBrowserAgentTools(browser, () => undefined);
+  const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
+  return { state, uploadFilesToInput, publishSocialPost, toolOf };
+}
+
+test("files go to the site and account that the user was shown, or nowhere", async () => {
+  const { state, uploadFilesToInput, toolOf } = start();
+  const upload = toolOf("browser_upload_files");
+  const args = { files: ["/a.png"] };
+  expect(upload.confirmDetails?.(args)).toEqual({ 网页: "https://a.example/post?id=1" });
+  state.activeUrl = "https://a.example/post/next";
+  expect(await upload.run(args, {} as any)).toMatchObject({ ok: true });
+  for (const change of [{ activeUrl: "https://b.example/" }, { activeProfileId: "p-2" }]) {
+    const other = { ...args };
+    upload.confirmDetails?.(other);
+    Object.assign(state, change);
+    expect(await upload.run(other, {} as any)).toMatchObject({ ok: false });
+  }
+  expect(uploadFilesToInput).toHaveBeenCalledTimes(1);
+});
+
+test("a post without a named account goes out from the one that the user was shown", async () => {
+  const { state, publishSocialPost, toolOf } = start();
+  const publish = toolOf("browser_publish_post");
+  const args = { platform: "douyin", title: "雨", content: "雨", files: ["/a.mp4"] };
+  expect(publish.confirmDetails?.(args)).toEqual({ 账号空间: "主号" });
+  expect(publish.confirmDetails?.({ ...args, profile: "p-2" })).toEqual({ 账号空间: "小号" });
+  state.activeProfileId = "p-2";
+  await publish.run(args, {} as any);
+  expect(publishSocialPost.mock.lastCall).toMatchObject([{ profileId: "p-1" }, undefined]);
+});
