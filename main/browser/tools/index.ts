@@ -148,7 +148,9 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       const files = await collectMediaSources(args, context.canvas);
       const state = await show(context);
       if ((shown.get(args) ?? placeOf(state)) !== placeOf(state)) {
-        return refusal("用户确认之后网页或账号空间已经换了，文件没有上传；请在目标网页上重新调用，让用户再确认");
+        return refusal(
+          "用户确认之后网页或账号空间已经换了，文件没有上传；请在目标网页上重新调用，让用户再确认",
+        );
       }
       const { activeTabId: tabId } = state;
       const { ok, error, inputs, ...data } = await browser.uploadFilesToInput({
