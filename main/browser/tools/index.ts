@@ -113,6 +113,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       const imported = [];
       const errors = [];
       for (const [at, url] of targets.entries()) {
+        if (context.signal?.aborted) break;
         progressOf(context, declared.IMPORT.name)(`正在下载并导入第 ${at + 1}/${targets.length} 个网页素材…`);
         try {
           const { kind, mediaUrl, bytes, ...saved } = await browser.downloadMediaToLibrary({
@@ -152,6 +153,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
           "用户确认之后网页或账号空间已经换了，文件没有上传；请在目标网页上重新调用，让用户再确认",
         );
       }
+      context.signal?.throwIfAborted();
       const { activeTabId: tabId } = state;
       const { ok, error, inputs, ...data } = await browser.uploadFilesToInput({
         files,

@@ -6,16 +6,18 @@ function start() {
   const state = { activeUrl: "https://a.example/post?id=1", activeProfileId: "p-1", activeTabId: "tab-1" };
   const uploadFilesToInput = vi.fn(async () => ({ ok: true }));
   const publishSocialPost = vi.fn(async () => ({ ok: true }));
+  const downloadMediaToLibrary = vi.fn();
   const profiles = [
     { id: "p-1", name: "主号" },
     { id: "p-2", name: "小号" },
   ];
-  const browser: any = { uploadFilesToInput, publishSocialPost, open: async () => state };
+  const browser: any = { uploadFilesToInput, publishSocialPost, downloadMediaToLibrary };
+  browser.open = async () => state;
   browser.snapshotState = () => state;
   browser.listProfiles = () => ({ ...state, profiles });
   const { tools } = createBrowserAgentTools(browser, () => undefined);
   const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
-  return { state, uploadFilesToInput, publishSocialPost, toolOf };
+  return { state, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, toolOf };
 }
 
 test("files go to the site and account that the user was shown, or nowhere", async () => {
@@ -43,4 +45,22 @@ test("a post without a named account goes out from the one that the user was sho
   state.activeProfileId = "p-2";
   await publish.run(args, {} as any);
   expect(publishSocialPost.mock.lastCall).toMatchObject([{ profileId: "p-1" }, undefined]);
+});
+
+test("a stopped run fetches no more for the canvas, and uploads nothing", async () => {
+  const { uploadFilesToInput, downloadMediaToLibrary, toolOf } = start();
+  const stop = new AbortController();
+  const call = vi.fn(async () => ({ ok: true, node_id: "n", error: "" }));
+  const context: any = { canvas: { call }, emit: () => undefined, signal: stop.signal };
+  downloadMediaToLibrary.mockImplementation(async () => {
+    stop.abort();
+    return { kind: "image" };
+  });
+  const urls = ["https://a.example/1.png", "https://a.example/2.png"];
+  await toolOf("browser_import_to_canvas").run({ urls }, context);
+  expect(downloadMediaToLibrary).toHaveBeenCalledTimes(1);
+  expect(await toolOf("browser_upload_files").run({ files: ["/a.png"] }, context)).toMatchObject({
+    ok: false,
+  });
+  expect(uploadFilesToInput).not.toHaveBeenCalled();
 });
