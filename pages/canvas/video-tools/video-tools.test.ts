@@ -192,6 +192,19 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
+test("a reading that arrived while its film was deleted is there when the film comes back", async () => {
+  const { canvas, film, press, asked, done, toasts } = await start();
+  canvas.openImageTool("reverse-prompt", film);
+  press("[data-tool-send]");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  canvas.pushHistory();
+  canvas.state.nodes = [];
+  done({ createdAt: 1, credits: 3, shots: [] });
+  await vi.waitFor(() => expect(toasts.at(-1)).toContain("已看懂视频"));
+  canvas.undo();
+  expect(canvas.nodeById(film.id)?.videoReverseData).toMatchObject({ credits: 3 });
+});
+
 test.each([
   [true, "已将「海」放入对话并启用「参考视频复刻」技能"],
   [false, "已将「海」放入对话"],

@@ -53,7 +53,8 @@ export function installReversePromptTool(canvas: Canvas) {
       label: "反推",
       work: (bridge, film) => bridge.reversePrompt({ ...film, ...request }),
       land(source, result) {
-        source.videoReverseData = result;
+        // Also when the film has been deleted: an undo brings it back, and nobody should pay again.
+        canvas.changeSettings(source, () => void (source.videoReverseData = result));
         return { nodes: [], done: `已看懂视频并反推 ${result.shots.length} 个镜头提示词` };
       },
     });
