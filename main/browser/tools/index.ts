@@ -12,6 +12,10 @@ const IMPORTS_AT_ONCE = 6;
 /** These are answered without bringing the pane up. */
 const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_browser"];
 
+const SUBMITS =
+  /(?:点击?|按下?|单击)(?:一下)?(?:[^，。；、\n「」“”"]{0,8}的)?\s*[「“"【]?(?:立即|确认|确定|马上)?(?:发布|发表|支付|付款|下单|购买|提交订单)(?![会者])/;
+const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
+
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
 
@@ -52,6 +56,8 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
   const act = defineTool({
     ...declared.ACT,
     async run({ instruction, context: note, use_vision: useVision }, context) {
+      // A post that is filled in waits there for the user, whose yes the publishing tool would ask for.
+      if (context.unattended && SUBMITS.test(instruction)) return refusal(NOBODY_AGREES);
       const options = {
         useVision,
         signal: context.signal,
@@ -59,7 +65,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       };
       const { url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
         ...options,
-        context: note,
+        context: context.unattended ? [note, NOBODY_AGREES].filter(Boolean).join("\n") : note,
       });
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };
     },

@@ -11,13 +11,14 @@ function start() {
     { id: "p-1", name: "主号" },
     { id: "p-2", name: "小号" },
   ];
-  const browser: any = { uploadFilesToInput, publishSocialPost, downloadMediaToLibrary };
+  const act = vi.fn(async () => ({ url: "", title: "", fastDom: true, output: "", tips: [] }));
+  const browser: any = { uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, vision: { act } };
   browser.open = async () => state;
   browser.snapshotState = () => state;
   browser.listProfiles = () => ({ ...state, profiles });
   const { tools } = createBrowserAgentTools(browser, () => undefined);
   const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
-  return { state, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, toolOf };
+  return { state, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, act, toolOf };
 }
 
 test("files go to the site and account that the user was shown, or nowhere", async () => {
@@ -63,4 +64,18 @@ test("a stopped run fetches no more for the canvas, and uploads nothing", async 
     ok: false,
   });
   expect(uploadFilesToInput).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["点击「发布」", true],
+  ["填好以后点右下角的“立即发布”", true],
+  ["点击确认支付", true],
+  ["点击「最新发布」排序", false],
+  ["输入「新品发布会」并按回车搜索", false],
+])("with nobody at the window, %s is refused: %s", async (instruction, isRefused) => {
+  const { act, toolOf } = start();
+  const press = async (unattended: boolean) =>
+    (await toolOf("browser_act").run({ instruction }, { unattended } as any)).ok;
+  expect([await press(true), await press(false)]).toEqual([!isRefused, true]);
+  expect(act).toHaveBeenCalledTimes(isRefused ? 1 : 2);
 });
