@@ -110,6 +110,15 @@ test.each(["", "继续"])(
   },
 );
 
+test("at a pause the word 继续 does what the button does", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const goOn = { skillId: POXI.skillId, message: "好的，继续吧", stepByStep: true };
+  expect(await studio.run(goOn)).toMatchObject({ nextStage: 6, refusals: [] });
+  await studio.run(goOn);
+  expect(prompts(studio)).toHaveLength(2);
+});
+
 test("a model that loads the skill again finds the film that was left", async () => {
   const studio = openStudio();
   studio.canvas.refuses = "Clip01_KF2";
