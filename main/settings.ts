@@ -1,3 +1,5 @@
+import { resolve } from "node:path";
+
 /**
  * Every value that an operator or a test may want to change. Each can be set through the environment variable
  * that stands beside it; what is read here is read once, at start.
@@ -42,7 +44,7 @@ export const settings = {
   /** The browser that shows the windows; empty: the one that is found. */
   browser: env.KELVO_BROWSER ?? "",
   /** The folder of all stores; empty: the system's place for application data. */
-  userData: env.KELVO_USER_DATA ?? "",
+  userData: env.KELVO_USER_DATA && resolve(env.KELVO_USER_DATA),
 
   /** How long the services together may take to end, in milliseconds. */
   quitCleanupTimeout: number("KELVO_QUIT_TIMEOUT_MS", 8000),

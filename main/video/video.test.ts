@@ -11,7 +11,8 @@ import { pickSceneCuts, representativeTime, sceneReader } from "./split/scan";
 import { filmTools } from "./video.fixture";
 
 const { root, mediaDir, tools, transcribeAudio, at } = filmTools();
-const workDir = join(root, "work");
+// Account names have signs that mean something in addresses.
+const workDir = join(root, "work #1");
 mkdirSync(workDir);
 vi.stubEnv("TMPDIR", workDir);
 // Films take their time on a busy machine.

@@ -14,6 +14,7 @@ import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
 /** Drawing the pieces takes nearly all the time. */
 const DRAWN = 0.95;
 
+const LIST = "list.txt";
 const concatLine = (name: string) => `file '${name}'\n`;
 
 /** How long the track would play if the picture did not end. */
@@ -60,7 +61,7 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     };
   }
 
-  /** Draws the pieces into the folder, and gives the list that plays them. */
+  /** Draws the pieces into the folder, beside the list that plays them. */
   async function drawPieces(film: Film, seconds: number, folder: string, { signal, onProgress }: Work) {
     const names: string[] = [];
     let drawn = 0;
@@ -79,9 +80,7 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
         });
       drawn += length;
     }
-    const list = join(folder, "list.txt");
-    await writeFile(list, names.map(concatLine).join(""));
-    return list;
+    await writeFile(join(folder, LIST), names.map(concatLine).join(""));
   }
 
   return async function stitchClips(
@@ -92,11 +91,14 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     const { seconds } = mix;
     const folder = await temporaryFolder("stitch");
     try {
-      const list = ["-f", "concat", "-i", await drawPieces(film, seconds, folder, work)];
+      await drawPieces(film, seconds, folder, work);
+      const list = ["-f", "concat", "-i", LIST];
       const { inputs, sound } = mixArgs(mix);
       const picture = ["-map", "0:v:0", "-c:v", "copy"];
       const made = await saveTimed(request.label || "stitch", ".mp4", (file) =>
         ffmpeg.convert([...list, ...inputs, ...picture, ...sound, ...FAST_START, file], {
+          // Named by its path, the list would be read as an address, in which some signs end the name.
+          cwd: folder,
           signal: work.signal,
           seconds,
         }),
