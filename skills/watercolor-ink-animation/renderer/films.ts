@@ -11,12 +11,16 @@ import type { PageWork } from "./studio-page";
 const SETTINGS = "src/config.js";
 const TEXT_OR_COMMENT = /((["'`])(?:\\.|(?!\2)[^\\])*\2)|\/\/[^\n]*|\/\*.*?\*\//gs;
 
-/** The music that the settings name, read without running them. */
+/** A match in the settings, which are read without running them. */
+const inSettings = (settings: string, pattern: RegExp) =>
+  settings.replace(TEXT_OR_COMMENT, "$1").match(pattern);
+
 export const musicIn = (settings: string) =>
-  settings
-    .replace(TEXT_OR_COMMENT, "$1")
-    .match(/\baudio["']?\s*:\s*(["'`])(.*?)\1/)?.[2]
-    .replace(/\\(.)/g, "$1");
+  inSettings(settings, /\baudio["']?\s*:\s*(["'`])(.*?)\1/)?.[2].replace(/\\(.)/g, "$1");
+
+/** 0 when it is no plain number. */
+const durationIn = (settings: string) =>
+  Number(inSettings(settings, /\bduration["']?\s*:\s*(\d+(?:\.\d+)?)\s*[,}]/)?.[1] ?? 0);
 
 const namedMusic = (args: Arguments, ofProject: string | undefined) => {
   const file = args.has("audio") ? args.text("audio") : ofProject;
@@ -82,7 +86,8 @@ export async function encode(args: Arguments, fps: number, ffmpeg: string): Prom
       "rendered frames are missing a current cache manifest; run `render --frames` again before encoding",
     );
   }
-  const file = namedMusic(args, isFile(SETTINGS) ? musicIn(readFileSync(SETTINGS, "utf8")) : undefined);
+  const settings = isFile(SETTINGS) ? readFileSync(SETTINGS, "utf8") : "";
+  const file = namedMusic(args, musicIn(settings));
   const { count, firstMissing } = storedFrames(framesFolder("."));
   if (count === 0) throw refusal("no frames in out/frames: render them first with  render --frames");
   if (firstMissing !== undefined) {
@@ -94,4 +99,10 @@ export async function encode(args: Arguments, fps: number, ffmpeg: string): Prom
   console.log(`encoding ${count} frames → ${out}${file ? ` with ${file}` : ""}`);
   await encodeFolder(framesFolder("."), { ffmpeg, out, fps, count, music: file ? { file } : undefined });
   console.log(`wrote ${out}${file ? "" : "  (NO AUDIO: no --audio and no PROJECT.audio in src/config)"}`);
+  // An interrupted run leaves the film's beginning, which encodes as well as the whole.
+  const whole = args.has("loop") ? 0 : frameCount(durationIn(settings), fps);
+  if (count < whole)
+    console.log(
+      `NOT THE WHOLE FILM: ${count} of ${whole} frames; run \`render --frames\` again for the rest`,
+    );
 }

@@ -50,7 +50,9 @@ test(
       /^render inputs changed; discarding cached frames\n2 frames to render/,
     );
     expect(readdirSync(at("out/frames"))).toEqual([".render-cache.json", "f00000.jpg", "f00001.jpg"]);
-    expect((await render("--encode --frames --fps=2 --audio=none")).stdout).toContain("(NO AUDIO");
+    expect((await render("--encode --frames --fps=2 --audio=none")).stdout).toMatch(
+      /\(NO AUDIO.*\nNOT THE WHOLE FILM: 2 of 22 frames;/,
+    );
   },
   LONG,
 );
