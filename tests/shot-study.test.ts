@@ -253,6 +253,18 @@ test("in the films of both composers the playing shot's row is the lit one", asy
   expect(await run("video-sync panels long.json --video clip.mp4", 1)).toContain("超过浏览器的截图上限");
 });
 
+/** Adds a second sound of a kind that no decoder knows, as phones do. */
+function addForeignSound(name: string) {
+  ffmpeg("-i", name, "-map", "0", "-map", "0:a", "-c", "copy", "two.mp4");
+  const film = readFileSync(at("two.mp4"));
+  for (const [kind, foreign] of [
+    ["mp4a", "apac"],
+    ["esds", "dapa"],
+  ])
+    film.write(foreign, film.lastIndexOf(kind));
+  writeFileSync(at(name), film);
+}
+
 test.each([
   ["192x108", 0, { videoScale: 0.5 }],
   ["108x192", 0, { maxVideoHeight: 96 }],
@@ -264,6 +276,7 @@ test.each([
     `testsrc=s=${size}:r=10:d=1,format=yuv420p${sound ? `;sine=d=${sound}` : ""}`,
     "short.mp4",
   );
+  if (sound) addForeignSound("short.mp4");
   const meta = await probe(at("short.mp4"));
   const layout = plan(meta, { fps: 10, minPanelPx: 48, ...options });
   const { panel } = layout;

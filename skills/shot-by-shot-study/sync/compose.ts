@@ -48,7 +48,7 @@ export function composeArgs(order: Order): string[] {
     }),
     stackChain(layout, bands.length),
   ];
-  return ffmpegArgs(order, graph, order.hasAudio ? "0:a" : undefined);
+  return ffmpegArgs(order, graph, order.hasAudio ? "0:a:0" : undefined);
 }
 
 export async function cmdCompose(args: string[]): Promise<void> {

@@ -24,7 +24,10 @@ export const baseChain = ({ fps, panel }: LayoutPlan) =>
 export const stackChain = ({ stack }: LayoutPlan, layers: number) =>
   `[v][p${layers}]${stack}=inputs=2:shortest=1[out]`;
 
-/** `audio`: the stream to take along, if any. Short sound is padded, long sound is cut. */
+/**
+ * `audio`: the stream to take along, if any. Short sound is padded, long sound is cut. Only the first can be relied on:
+ * phones add a second one that ffmpeg may not know.
+ */
 export function ffmpegArgs(
   { video, still, listDim, listLit, out, layout }: Composition,
   graph: string[],

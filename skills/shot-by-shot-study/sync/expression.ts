@@ -63,7 +63,7 @@ export function buildExpressionCompose(order: Composition & MotionOrder & { hasA
   const args = ffmpegArgs(
     { video, still, listDim, listLit, out, layout },
     graph,
-    order.hasAudio === false ? undefined : "0:a?",
+    order.hasAudio === false ? undefined : "0:a:0?",
   );
   return { args, scroll, paddedHeight, anchor, targets };
 }
