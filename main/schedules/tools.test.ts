@@ -190,3 +190,10 @@ it("asks before it starts or enables a task that spends or publishes by itself",
   expect(told("schedule_toggle", { id: "大", enabled: false })).toBe(false);
   expect(told("schedule_update", { id: "大", enabled: true })).toMatchObject({ 任务: "大" });
 });
+
+it("asks for each task that is to be deleted, by its name", () => {
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const made = scheduler.createTask({ name: "晨报", prompt: "x" });
+  const { confirmEach, confirmDetails } = tools.find(({ name }) => name === "schedule_delete")!;
+  expect([confirmEach, confirmDetails?.({ id: made.data!.id })]).toEqual([true, { 任务: "晨报" }]);
+});

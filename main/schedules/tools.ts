@@ -353,7 +353,10 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       description: "永久删除一个定时任务，无法恢复，执行前由用户确认。",
       args: { id },
       sideEffect: "external",
-      needsConfirm: true,
+      ...questionFor((args): Record<string, string> => {
+        const task = taskOf(args);
+        return task ? { 任务: task.name } : {};
+      }),
       run: withTask((task) => {
         const gone = scheduler.deleteTask(task.id);
         return gone.ok
