@@ -43,7 +43,7 @@ function fromDocument(
     projectId,
     nodes: [...nodes, ...(begun?.nodes ?? [])],
     edges: [...edges, ...(begun?.edges ?? [])],
-    quickcut: begun?.quickcut ?? quickcut,
+    quickcut,
     counter: Math.max(doc.counter || nodes.length, begun?.counter ?? 0),
     zoom: doc.zoom || 1,
     panX: doc.panX || 0,
@@ -76,6 +76,7 @@ export function installBackgroundProjects(canvas: Canvas) {
       // When its user comes to it, it is shown as it stands here.
       canvas.hooks.opening.run(content.nodes);
       project = fromDocument(doc, content, answer.projectId, held);
+      if (held && inner(canvas).hasQuickCutContent(held.quickcut)) project.quickcut = held.quickcut;
     }
     projectStates.set(name, project);
     // Every save carries the conversation; without it the stored one would be emptied.

@@ -162,13 +162,18 @@ test("leaving during a write, or with a failed one, loses nothing", async () => 
 });
 
 test("work begun in a project that could not be read yet is saved after the user has left it", async () => {
-  disk.files.set("乙", { projectId: "b", doc: { nodes: [{ id: "x", type: "text", text: "旧" }] } });
+  const quickcut = { title: "旧的剪辑", tracks: [{ id: "v", clips: [{ id: "c" }] }] };
+  const nodes = [{ id: "x", type: "text", text: "旧" }];
+  disk.files.set("乙", { projectId: "b", doc: { nodes, quickcut } });
   disk.next.load = () => ({ ok: false, error: { code: "READ_FAILED", message: "磁盘忙" } });
   canvas.setProject("乙");
   note("新");
+  // The editor was opened, and there was nothing in it.
+  canvas.state.quickcut = { title: "视频剪辑", tracks: [] };
   canvas.setProject("甲");
   disk.next.load = undefined;
   await expect.poll(() => texts("乙")).toEqual(["旧", "新"]);
+  expect(disk.files.get("乙")?.doc.quickcut.title).toBe("旧的剪辑");
 });
 
 test("a page that goes while it writes still sends the last edit", async () => {
