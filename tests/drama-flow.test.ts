@@ -105,7 +105,7 @@ test.each(["", "继续"])(
     expect(stopped).toMatchObject({ resumable: true, reply: expect.stringContaining("不要重新生成") });
     const { length } = studio.canvas.of("image");
     studio.canvas.delays = "";
-    const { refusals } = message ? await studio.run({ ...POXI, message }) : await studio.resume(stopped);
+    const { refusals } = message ? await studio.run({ message }) : await studio.resume(stopped);
     expect([refusals, studio.canvas.of("image").length, prompts(studio).length]).toEqual([[], length, 2]);
   },
 );

@@ -42,7 +42,7 @@ function filmToGoOnWith({ id, input, services, context, skillId }: Run): Checkpo
   const its = fieldsOf(newest?.xijuGuard);
   const chosen = skillId || resolveXijuSkillId({ message: input.message });
   if (!newest || !its.activeSkillId) return undefined;
-  const isMeant = isPause(newest) ? !chosen || chosen === its.activeSkillId : chosen === its.activeSkillId;
+  const isMeant = chosen ? chosen === its.activeSkillId : isPause(newest) || GO_ON.test(input.message);
   return isMeant && (isPause(newest) || isHalfDone(its, newest.toolCalls)) ? newest : undefined;
 }
 
