@@ -34,6 +34,10 @@ describe("the registry", () => {
     expect(registry.catalogText({ exclude: ["a"] })).toContain("- b（");
   });
 
+  it("takes a yes to a new voice for none to deleting one", () => {
+    expect(createToolRegistry().get("audio_voice_op")).toMatchObject({ confirmEach: true });
+  });
+
   it("replaces and removes groups; the later of two tools of one name is called", () => {
     const registry = createToolRegistry();
     const count = registry.list().length;

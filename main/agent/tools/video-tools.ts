@@ -236,6 +236,7 @@ export const videoTools = [
     // A voice that is made costs credits, and one that is gone does not come back.
     sideEffect: "cost",
     needsConfirm: ({ action }) => action !== "list",
+    confirmEach: true,
     estimateCredits: async ({ action }) => (action === "clone" ? null : 0),
     resultLimit: 11_500,
   }),

@@ -200,6 +200,10 @@ test("who lets files leave the canvas reads what they are called", () => {
   expect(dialogText()).toContain("素材雨夜、身份证");
   expect(dialogText()).not.toMatch(/别的|预计费用/);
   button("Reject").click();
+  void shell.openToolConfirm(film({ id: "voice", title: "音色", each: true, sideEffect: "cost" }));
+  expect(dialogText()).toContain("预计费用暂时无法预估");
+  expect(document.querySelector("#toolConfirmRemember")).toBeNull();
+  button("Reject").click();
 });
 
 test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {

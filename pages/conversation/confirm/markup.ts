@@ -89,7 +89,7 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   const known = typeof credits === "number" && Number.isFinite(credits);
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
   // What only works outside has no price to speak of.
-  if (!request.each || credits !== null) {
+  if (!request.each || credits !== null || sideEffect === "cost") {
     rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
   }
   if (rows.length === 0) return "";
