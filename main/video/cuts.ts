@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import type { SliceRequest, Slices, TailClipRequest } from "../../common/channels/video-tools";
 import { hundredths } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
-import { AAC, type Bench, EVEN, FAST_START, FILM_STREAMS, H264, type MadeFilm, need } from "./bench";
+import { AAC, type Bench, EVEN, FAST_START, H264, type MadeFilm, need, type Source } from "./bench";
 import { clamp } from "./edits";
 
 export interface Span {
@@ -20,8 +20,27 @@ const MAX_TAIL = 4;
 /** Holds the last picture of any film, whatever its frame rate. */
 const TAIL_SECONDS = 1;
 
+/** A recording of a still screen has hardly any pictures; a part of it gets this many a second. */
+const [FEWEST, USUAL, MOST] = [12, 25, 60];
+
 const time = (seconds: number) => seconds.toFixed(3);
-const streams = (withSound?: boolean) => (withSound ? [...FILM_STREAMS, ...AAC] : ["-map", "0:V:0"]);
+
+/**
+ * The arguments that draw a part of a film anew, all but the encoder's. It begins with the picture that was seen then,
+ * however long that had been there, and holds the last one to its end.
+ */
+function partOf({ file, fps }: Source, start: number, seconds: number, withSound?: boolean): string[] {
+  const rate = fps < FEWEST ? USUAL : Math.min(fps, MOST);
+  // Never less than was asked for: models refuse what is too short.
+  const frames = Math.max(1, Math.ceil(seconds * rate - 0.05));
+  const held = `fps=${rate},tpad=stop_mode=clone:stop=-1,fps=${rate}:start_time=0,trim=end_frame=${frames}`;
+  const sound = ["-ss", time(start), "-t", time(seconds), ...from(file)];
+  return [
+    ...["-noaccurate_seek", "-ss", time(start), ...from(file), ...(withSound ? sound : []), "-map", "0:V:0"],
+    ...(withSound ? ["-map", "1:a:0?", ...AAC] : []),
+    ...["-vf", `${held},${EVEN}`],
+  ];
+}
 
 /** Pieces of films: single pictures, their sound, parts of them. */
 export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
@@ -32,10 +51,9 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     const source = await openFilm(url);
     const at = lastFrame ? source.seconds : Math.max(0, Number(wanted) || 0);
     const quick = { ...work, quick: true };
-    const picture = ["-map", "0:V:0", "-frames:v", "1", "-update", "1"];
     const saved = await save(lastFrame ? "frame-last" : "frame", ".png", async (file) => {
       const early = !lastFrame && (source.seconds === 0 || at < source.seconds);
-      if (early) await ffmpeg.convert(["-ss", time(at), ...from(source.file), ...picture, file], quick);
+      if (early) await ffmpeg.convert([...partOf(source, at, 0), "-update", "1", file], quick);
       // Past the last picture there is none; whoever asks for the end means that one.
       const last = [...from(source.file), "-map", "0:V:0", "-update", "1", file];
       if (!existsSync(file))
@@ -84,8 +102,8 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
         `${String(label || "seg").slice(0, 40)}-${number}`,
         ".mp4",
         (file) => {
-          const part = ["-ss", time(start), "-t", time(span), ...from(source.file)];
-          return ffmpeg.convert([...part, ...streams(keepAudio), "-vf", EVEN, ...H264, ...FAST_START, file], {
+          const part = partOf(source, start, span, keepAudio);
+          return ffmpeg.convert([...part, ...H264, ...FAST_START, file], {
             seconds: span,
             signal,
             onProgress: (share) => onProgress?.((index + share) / wanted.length),
@@ -120,8 +138,7 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     need(left >= MIN_REFERENCE, "这个视频太短，取不出 2 秒以上的参考段", "TOO_SHORT", hint);
     const length = Math.min(wanted, left);
     const clip = await saveTimed("whitemodel-ref", ".mp4", (file) => {
-      const part = ["-ss", time(begin), "-t", time(length), ...from(source.file), "-map", "0:V:0"];
-      return ffmpeg.convert([...part, "-vf", EVEN, ...H264, ...FAST_START, file], {
+      return ffmpeg.convert([...partOf(source, begin, length), ...H264, ...FAST_START, file], {
         seconds: length,
         ...work,
       });
@@ -136,7 +153,7 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     const length = Math.min(source.seconds, clamp(seconds, MIN_TAIL, MAX_TAIL, MIN_TAIL));
     const begin = source.seconds - length;
     const clip = await saveTimed(String(label || "tail"), ".mp4", (file) => {
-      const part = ["-ss", time(begin), ...from(source.file), ...streams(includeAudio), "-vf", EVEN];
+      const part = partOf(source, begin, length, includeAudio);
       const small = ["-maxrate", "2500k", "-bufsize", "5000k"];
       return ffmpeg.convert([...part, ...H264, ...small, ...FAST_START, file], { seconds: length, ...work });
     });

@@ -9,7 +9,9 @@ import { type Bench, need } from "./bench";
 
 export type TranscribeAudio = (request: TranscriptionRequest) => Promise<Transcription>;
 
-const SMALL = ["-vn", "-ac", "1", "-ar", "16000", "-c:a", "libmp3lame", "-b:a", "32k"];
+/** What is said must be heard at its time, also when the sound begins late or has holes. */
+const IN_TIME = ["-af", "aresample=async=1:first_pts=0"];
+const SMALL = [...IN_TIME, "-vn", "-ac", "1", "-ar", "16000", "-c:a", "libmp3lame", "-b:a", "32k"];
 
 /** What is said in the first part of a film or a sound, as much as the gateway takes at once. */
 export function createTranscribe({ ffmpeg, open }: Bench, transcribeAudio: TranscribeAudio) {

@@ -183,6 +183,14 @@ describe("a stitched film", () => {
     expect(Math.abs((await level(made, 0.5)) - (await level(made, 2.5)))).toBeLessThan(1.5);
   });
 
+  it("names the clip that is gone", async () => {
+    const making = tools.stitchClips({ clips: [...clips, { url: at("gone.mp4") }] });
+    await expect(making).rejects.toMatchObject({
+      message: "第 4 段：媒体文件已被移动或删除",
+      code: "NOT_FOUND",
+    });
+  });
+
   it("that is stopped leaves nothing behind", async () => {
     const stored = readdirSync(mediaDir);
     const stop = new AbortController();
@@ -231,6 +239,49 @@ describe("pieces of a film", () => {
     const beyond = tools.sliceSegments({ url, segments: [...segments, { start: 5, end: 6 }] });
     await expect(beyond).rejects.toMatchObject({ code: "OUT_OF_RANGE" });
     expect(readdirSync(mediaDir)).toEqual(stored);
+  });
+
+  it("show what was seen at the time, also where a recording has no new picture for long", async () => {
+    // One picture at 0, the next at 4; the sound goes on to 8.
+    const parts = ["red", "blue"].flatMap((colour) => [
+      "-f",
+      "lavfi",
+      "-i",
+      `color=${colour}:size=64x64:d=0.04`,
+    ]);
+    const held = "[0][1]concat=n=2,setpts=4*N/TB[v]";
+    await run(
+      ...[
+        ...parts,
+        "-f",
+        "lavfi",
+        "-i",
+        "sine=duration=8",
+        "-filter_complex",
+        held,
+        "-map",
+        "[v]",
+        "-map",
+        "2",
+      ],
+      ...["-vsync", "vfr", join(mediaDir, "still.mp4")],
+    );
+    const url = at("still.mp4");
+    const frames = [];
+    for (const time of [2, 3.9, 4, 7]) frames.push(await moments(await tools.extractFrame({ url, time }), 0));
+    expect(frames).toEqual(["red-", "red-", "blue-", "blue-"]);
+    const segments = [
+      { start: 1, end: 3 },
+      { start: 3, end: 5 },
+      { start: 6, end: 8 },
+    ];
+    const { clips } = await tools.sliceSegments({ url, segments, keepAudio: true });
+    expect(clips.map(({ durationSec }) => durationSec)).toEqual([2, 2, 2]);
+    const seen = [];
+    for (const clip of clips) seen.push(await moments(clip, 0, 0.8, 1.2, 1.8));
+    expect(seen).toEqual(["red+ red+ red+ red+", "red+ red+ blue+ blue+", "blue+ blue+ blue+ blue+"]);
+    const tail = await tools.extractTailClip({ url });
+    expect([tail.durationSec, await moments(tail, 0, 1.9)]).toEqual([2.1, "blue- blue-"]);
   });
 
   it("that others follow are silent and long enough", async () => {
@@ -438,4 +489,13 @@ it("listens to no more than it was asked to, and says what a refusal cost", asyn
   const refused = tools.transcribe({ url: at("red.mp4") });
   await expect(refused).rejects.toMatchObject({ message: "转写失败：额度不足", code: "QUOTA", status: 402 });
   expect(readdirSync(workDir)).toEqual([]);
+});
+
+it("hears what is said at its time, also when the sound begins late", async () => {
+  const late = ["-itsoffset", "2", "-f", "lavfi", "-i", "sine=duration=1"];
+  await run("-i", join(mediaDir, "red.mp4"), ...late, "-map", "0:v", "-map", "1", join(mediaDir, "late.mp4"));
+  transcribeAudio.mockResolvedValueOnce({ text: "", segments: [], words: [], credits: 1 });
+  await tools.transcribe({ url: at("late.mp4") });
+  const sent = Buffer.from(transcribeAudio.mock.lastCall![0].audioBase64, "base64");
+  expect(sent.length).toBeGreaterThan(11_000);
 });

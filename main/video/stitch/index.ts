@@ -23,13 +23,19 @@ function trackSeconds({ source, stretches }: NonNullable<Mix["track"]>): number 
   return sum(stretches.map(({ start }, index) => Math.max(0, Math.min(ends[index], source.seconds) - start)));
 }
 
+/** Among forty clips nobody would find the one that is gone. */
+const naming = (clip: number) => (error: unknown) => {
+  if (!(error instanceof MediaError) || error.code === "CANCELLED") throw error;
+  throw new MediaError(`第 ${clip} 段：${error.message}`, error.code, error.hint);
+};
+
 /** Joins clips of any size, rate and format into one film. */
 export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
   async function plan(request: StitchRequest, signal?: AbortSignal): Promise<{ film: Film; mix: Mix }> {
     const fps = clamp(request.fps, 1, 60, 30);
     const given = [];
     for (const clip of Array.isArray(request.clips) ? request.clips : []) {
-      given.push({ ...clip, source: await openFilm(clip.url) });
+      given.push({ ...clip, source: await openFilm(clip.url).catch(naming(given.length + 1)) });
     }
     need(given.length > 0, "没有要拼接的视频", "EMPTY_MEDIA");
     const clips = layClips(given, request, fps);
