@@ -439,6 +439,21 @@ describe("cuts", () => {
     expect((await tools.scanShots({ url: at("red.mp4") })).cuts).toEqual([]);
   });
 
+  it("are the first picture of the new shot, wherever it lies", async () => {
+    const parts = ["red:d=3.08", "blue:d=3.12", "red:d=3"].flatMap((look) => [
+      "-f",
+      "lavfi",
+      "-i",
+      `color=${look}:size=64x64:rate=25`,
+    ]);
+    await run(...parts, "-filter_complex", "concat=n=3", join(mediaDir, "between.mp4"));
+    const url = at("between.mp4");
+    const { cuts = [] } = await tools.scanShots({ url });
+    expect(cuts).toEqual([3.08, 6.2]);
+    const first = await tools.extractFrame({ url, time: cuts[0] });
+    expect(await moments(first, 0)).toBe("blue-");
+  });
+
   it("are not looked for in vain: a machine that is too busy to read the film says so", async () => {
     const late = new MediaError("处理超时，视频可能太长", "TOOL_TIMEOUT");
     const busy = filmTools({ inspect: () => Promise.reject(late) });

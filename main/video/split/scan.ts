@@ -2,7 +2,7 @@ import type { ShotScan } from "../../../common/records/shots";
 import { hundredths } from "../../../common/values";
 import type { MediaError } from "../../media/errors";
 import { from, type Work } from "../../media/ffmpeg";
-import { type Bench, need } from "../bench";
+import { type Bench, need, type Source } from "../bench";
 
 export interface SceneSample {
   time: number;
@@ -26,6 +26,8 @@ const USUAL: Sense = { floor: 0.18, ceiling: 0.45, gap: 2, margin: 2, maxShots: 
 const DETAIL: Sense = { floor: 0.06, ceiling: 0.18, gap: 0.25, margin: 0, maxShots: 24 };
 const SCENE_FPS = 4;
 const SCENE_SCORES = "select='gte(scene,0)',metadata=print:file=-";
+/** Between two looks, a cut may lie this far to either side. */
+const AROUND = 0.2;
 
 /** The time stands somewhere in the first of two lines, the score in the second. */
 export function sceneReader(take: (sample: SceneSample) => void) {
@@ -83,6 +85,21 @@ export interface ScanRequest {
 
 /** Where one shot of a film ends and the next begins. */
 export function createScan({ ffmpeg, openFilm, failed }: Bench) {
+  /** The first picture of the new shot: a shot must not begin with the end of the one before. */
+  async function exactly({ file }: Source, cut: number, signal?: AbortSignal): Promise<number> {
+    const start = Math.max(0, cut - AROUND);
+    const near: SceneSample[] = [];
+    const part = ["-ss", start.toFixed(3), "-t", String(2 * AROUND), ...from(file), "-map", "0:V:0"];
+    const look = ["-vf", `scale=320:-2,${SCENE_SCORES}`, "-an", "-f", "null", "-"];
+    const onLine = sceneReader((sample) => near.push(sample));
+    await ffmpeg.convert([...part, ...look], { signal, quick: true, onLine });
+    const change = near.reduce((one, other) => (other.score > one.score ? other : one), {
+      time: 0,
+      score: 0,
+    });
+    return change.score > 0 ? hundredths(start + change.time) : cut;
+  }
+
   return async function scanShots(
     { url, maxShots, detail = false, seconds }: ScanRequest,
     { signal, onProgress }: Work = {},
@@ -114,7 +131,12 @@ export function createScan({ ffmpeg, openFilm, failed }: Bench) {
         { signal, seconds: duration, onLine: read },
       )
       .catch(failed);
-    const { cuts, threshold } = pickSceneCuts(samples, { duration, maxShots, detail });
+    const picked = pickSceneCuts(samples, { duration, maxShots, detail });
+    const { threshold } = picked;
+    // Those that are looked for in detail come from every picture already.
+    const cuts = detail
+      ? picked.cuts
+      : await Promise.all(picked.cuts.map((cut) => exactly(source, cut, signal).catch(() => cut)));
     return {
       ...{ durationSec: hundredths(duration), width, height },
       ...(detail ? { cutCandidates: cuts } : { cuts }),
