@@ -4,18 +4,18 @@ import { failureNotes, longformAnalysisWindows, samplesOf } from "./analysis";
 import { normalizeGeminiPlan } from "./model-plan";
 import { longformPreflight } from "./preflight";
 
-const QUESTION = { duration: 40.3, modelMax: 15, cuts: [12.4, 30] };
+const QUESTION = { duration: 40.3, modelMax: 15, cuts: [12.38, 30] };
 const segments = (...bounds: number[][]) => bounds.map(([start, end]) => ({ start, end, prompt: "画" }));
 const SOUND = segments([0.2, 12.3], [12.5, 27.1], [27.1, 40]);
 
-test("a model's plan is closed end to start, so that the check lets it pass", () => {
+test("a model's plan is closed end to start, exactly on the cuts that it means, so that the check lets it pass", () => {
   const checked = normalizeGeminiPlan(SOUND, QUESTION);
   if (!checked.ok) throw new Error(checked.reason);
   expect(
     checked.plan.shots.map(({ start, end, seconds, cutLabel }) => [start, end, seconds, cutLabel]),
   ).toEqual([
-    [0, 12.3, 13, "原片剪辑点"],
-    [12.3, 27.1, 15, "模型上限"],
+    [0, 12.38, 13, "原片剪辑点"],
+    [12.38, 27.1, 15, "模型上限"],
     [27.1, 40.3, 14, "片尾"],
   ]);
   const asked = { node: { modelId: "video-fast" }, plan: checked.plan, modelId: "video-prism" };

@@ -72,6 +72,10 @@ export function parseLongformPlanJson(reply: string): Fields[] | null {
 
 class Rejected extends Error {}
 
+const SHORTEST = 3.5;
+/** A boundary that is not farther from a cut is meant to be on it. */
+const NEAR_CUT = 0.7;
+
 const stretches = (written: Fields[], from: string, to: string) =>
   written
     .map((one) => ({
@@ -102,6 +106,25 @@ function coveringSegments(written: Fields[], total: number): Segment[] {
   }));
 }
 
+/** It is told its cuts in tenths. A segment that began a picture too early would show the shot before. */
+function placedOnCuts(segments: Segment[], { cuts, modelMax }: PlanQuestion) {
+  const placed = segments.map(({ start, end }) => ({ start, end }));
+  const isPossible = (span: number) => span >= SHORTEST && hundredths(span - modelMax) <= 0.05;
+  for (const [before, segment] of placed.slice(1).entries()) {
+    const earlier = placed[before];
+    const cut = cuts
+      .map(hundredths)
+      .filter((one) => apart(one, segment.start) <= NEAR_CUT)
+      .filter(
+        (one) => isPossible(hundredths(one - earlier.start)) && isPossible(hundredths(segment.end - one)),
+      )
+      .sort((a, b) => apart(a, segment.start) - apart(b, segment.start))
+      .at(0);
+    if (cut !== undefined) earlier.end = segment.start = cut;
+  }
+  return placed;
+}
+
 function innerShots({ start, end, shots, prompt }: Segment, name: string, multiShot = false) {
   const inner = stretches(shots, "from", "to");
   if (inner.length < 2) return { cuts: [], prompt };
@@ -123,17 +146,19 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
   const { modelMax, multiShot } = question;
   const total = hundredths(question.duration);
   const segments = coveringSegments(written, total);
-  const isCut = (time: number) => trustedCuts(question).some((cut) => apart(cut, time) <= 0.7);
+  const isCut = (time: number) => trustedCuts(question).some((cut) => apart(cut, time) <= NEAR_CUT);
   const boundaryAt = (time: number) => {
     const reason = time === 0 ? "start" : time === total ? "end" : isCut(time) ? "event" : "model-limit";
     const kinds: EvidenceKind[] = reason === "event" ? ["cut"] : [];
     return { reason, kinds, label: cutLabelOf(reason, kinds) } as const;
   };
 
+  const placed = placedOnCuts(segments, question);
+
   const shots = segments.map((segment, index): ModelPlan["shots"][number] => {
     const { start, end } = segment;
     const [name, span] = [`第 ${index + 1} 段`, hundredths(end - start)];
-    if (span < 3.5) throw new Rejected(`${name}只有 ${span}s`);
+    if (span < SHORTEST) throw new Rejected(`${name}只有 ${span}s`);
     if (hundredths(span - modelMax) > 0.05) throw new Rejected(`${name} ${span}s 超过上限 ${modelMax}s`);
     const [from, to] = [boundaryAt(start), boundaryAt(end)];
     if (from.reason === "model-limit" && hundredths(modelMax - start + segments[index - 1].start) > 0.3)
@@ -141,9 +166,12 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
     const { cuts, prompt } = innerShots(segment, name, multiShot);
     if (!prompt) throw new Rejected(`${name}没有画面描述`);
     const isHard = from.reason === "event";
+    const exact = placed[index];
+    const length = hundredths(exact.end - exact.start);
     return {
-      ...{ index, start, end, span, prompt, cuts, cutCount: cuts.length, eventIds: [] },
-      seconds: clamp(coveringSeconds(span), 4, modelMax),
+      ...{ index, ...exact, span: length, prompt, cutCount: cuts.length, eventIds: [] },
+      cuts: cuts.map((cut) => ({ ...cut, offset: hundredths(cut.at - exact.start) })),
+      seconds: clamp(coveringSeconds(length), 4, modelMax),
       splitReason: from.reason,
       boundaryBasis: {
         level: isHard ? "hard" : "none",
