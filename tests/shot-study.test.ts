@@ -253,6 +253,22 @@ test("in the films of both composers the playing shot's row is the lit one", asy
   expect(await run("video-sync panels long.json --video clip.mp4", 1)).toContain("超过浏览器的截图上限");
 });
 
+test("a browser's recording, which does not say how long it is, is measured", async () => {
+  const recording = ffmpeg(
+    "-f",
+    "lavfi",
+    "-i",
+    "testsrc=s=64x36:r=10:d=2",
+    "-c:v",
+    "libvpx",
+    "-f",
+    "webm",
+    "-",
+  );
+  writeFileSync(at("recording.webm"), recording);
+  expect(await probe(at("recording.webm"))).toMatchObject({ durationSeconds: 1.9, aspect: "16:9" });
+});
+
 /** Adds a second sound of a kind that no decoder knows, as phones do. */
 function addForeignSound(name: string) {
   ffmpeg("-i", name, "-map", "0", "-map", "0:a", "-c", "copy", "two.mp4");

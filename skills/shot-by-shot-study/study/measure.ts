@@ -14,6 +14,13 @@ interface Stream {
 
 const divisorOf = (a: number, b: number): number => (b ? divisorOf(b, a % b) : a);
 
+/** A browser's recording does not say how long it is; its last picture does. */
+async function lastPicture(video: string): Promise<number> {
+  const asked = ["-select_streams", "V:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
+  const printed = await outputOf("ffprobe", ["-v", "error", ...asked, plainPath(video)]);
+  return printed.split("\n").reduce((last, line) => Math.max(last, Number.parseFloat(line) || 0), 0);
+}
+
 export async function probe(video: string): Promise<VideoMeta> {
   const entries = [
     "format=duration",
@@ -41,7 +48,7 @@ export async function probe(video: string): Promise<VideoMeta> {
   const [frames, seconds] = (picture.r_frame_rate ?? "0/1").split("/").map(Number);
   const divisor = divisorOf(width, height);
   return {
-    durationSeconds: round2(Number(format?.duration) || 0),
+    durationSeconds: round2(Number(format?.duration) || (await lastPicture(video))),
     fps: seconds ? round2(frames / seconds) : 0,
     width,
     height,
