@@ -7,6 +7,7 @@ import type { CanvasNode } from "../pages/canvas/core/types";
 import type { RemoteControl } from "../practice/control";
 import type { Fault } from "../practice/faults";
 import { signIn } from "./support/account";
+import { loseProgram, reloadLosable } from "./support/connection";
 import { startLastingGateway } from "./support/lasting-gateway";
 import { type Program, startProgram } from "./support/rig";
 
@@ -131,16 +132,7 @@ test("a picture that is under way when the page is reloaded lands on its node", 
 
 test("a picture and a film that are under way when the page loses the program land, paid once", async () => {
   const before = [await paid("image"), await paid("video")];
-  await page.evaluateOnNewDocument(() => {
-    const Socket = WebSocket;
-    window.WebSocket = class extends Socket {
-      constructor(...address: ConstructorParameters<typeof WebSocket>) {
-        super(...address);
-        window.addEventListener("cut", () => this.close());
-      }
-    };
-  });
-  await page.reload();
+  await reloadLosable(page);
   await showCanvas();
   const [image, video] = [await add("image"), await add("video")];
   await practice.fail({ path: "/v1/images", delay: 4000 });
@@ -148,7 +140,7 @@ test("a picture and a film that are under way when the page loses the program la
   for (const id of [image, video]) void submit(id).catch(() => undefined);
   await isSent(video);
   await becomes(image, { status: "generating" });
-  await page.evaluate(() => window.dispatchEvent(new Event("cut")));
+  await loseProgram(page);
   await becomes(image, LANDED);
   await becomes(video, LANDED);
   expect([await paid("image"), await paid("video")]).toEqual(before.map((count) => count + 1));

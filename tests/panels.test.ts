@@ -5,6 +5,7 @@ import type { Frame, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
+import { loseProgram, reloadLosable } from "./support/connection";
 import { decide, hears, mediaFile, openProject, say } from "./support/hands";
 import { frameIn, generate, openPanel, pressIn, projectWithPicture, topLightOf } from "./support/panels";
 import { type Program, startProgram } from "./support/rig";
@@ -195,6 +196,19 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   expect(await ownWords()).toMatch(new RegExp(`^${story}\n\n.`));
   await control("z");
   expect(await ownWords()).toBe(story);
+});
+
+test("a panel works on when the page has lost the program for a moment", async () => {
+  await reloadLosable(page);
+  await projectWithPicture(page, "断线");
+  const frame = await openPanel(page, "r-avurirurad");
+  await frame.type("textarea", "末班车");
+  await loseProgram(page);
+  await expect
+    .poll(() => page.evaluate(() => window.kelvoDesktop!.plugins.list().catch(() => null)))
+    .toBeTruthy();
+  await generate(frame);
+  await expect.poll(statuses).toEqual(["ready"]);
 });
 
 test("a double click on a panel's button is one order", async () => {

@@ -110,6 +110,8 @@ export type FrameCall = { call: number; op: string; payload: Fields };
 export type HolderMessage = { answer: number; data?: unknown; error?: string } | HubEvent;
 
 export const HUB_CHANGED = "canvas:incoming";
+/** The code of a refusal: the program does not know the pane from which a question came. */
+export const NOT_ATTACHED = "not_attached";
 /** The host has a panel run one of its methods. */
 export const METHOD_REQUEST = "plugin:request";
 /** The launcher card is to give way to the panel. */

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { panelWindow, plugins as table } from "../../common/channels/plugins";
-import type { PluginRecord, Theme } from "../../common/plugins/records";
+import { NOT_ATTACHED, type PluginRecord, type Theme } from "../../common/plugins/records";
 import { asText, fieldsOf } from "../../common/values";
 import type { Host, Page } from "../../host";
 import type { MainChannels } from "../channels";
@@ -62,7 +62,7 @@ export function createPluginHost(options: PluginHostOptions) {
     surfaces.all().find(({ window }) => window && window === host.windows.of(page));
 
   function operate(surface: Surface | undefined, op: string, payload: unknown) {
-    if (!surface) throw new Error("面板已关闭");
+    if (!surface) throw Object.assign(new Error("面板已关闭"), { code: NOT_ATTACHED });
     const operation = operations.get(op);
     if (!operation) throw new Error(`面板不能使用 ${op}`);
     return operation(surface, fieldsOf(payload)) ?? null;

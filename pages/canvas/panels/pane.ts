@@ -1,5 +1,5 @@
-import { HUB_CHANGED, type PluginRow } from "../../../common/plugins/records";
-import { reasonOf } from "../../../common/values";
+import { HUB_CHANGED, NOT_ATTACHED, type PluginRow } from "../../../common/plugins/records";
+import { failureOf, reasonOf } from "../../../common/values";
 import { createPluginFrame, type PluginFrame } from "../../plugin-frame";
 import type { Canvas } from "../core/canvas";
 
@@ -85,7 +85,19 @@ export function createPluginPane(canvas: Canvas, closed: () => void) {
     const uncover = canvas.cover(element, closePluginPane);
     // Requests keep their order, so the host knows the pane before the frame can ask anything.
     host.attachPane({ id, instance }).catch(() => undefined);
-    const frame = createPluginFrame(host, config.data, instance);
+    let attaching: Promise<unknown> | undefined;
+    const relayCall: typeof host.relayCall = async (request) => {
+      try {
+        return await host.relayCall(request);
+      } catch (error) {
+        if (failureOf(error).code !== NOT_ATTACHED || shown?.frame !== frame) throw error;
+        // The page had lost the program for a moment, and was forgotten there with its pane.
+        attaching ??= host.attachPane({ id, instance }).finally(() => (attaching = undefined));
+        await attaching;
+        return host.relayCall(request);
+      }
+    };
+    const frame = createPluginFrame({ ...host, relayCall }, config.data, instance);
     shown = { ...wish, frame, uncover, project: projectNow };
     canvas.element("pluginPaneTitle").textContent = wish.title || config.data.name;
     canvas.element("pluginPaneBody").replaceChildren(frame.element);
