@@ -250,6 +250,21 @@ test("a clip that could not be placed is named, and going on adds it alone", asy
   expect(studio.canvas.of("video").map((node) => node.segment_index)).toEqual([1, 2]);
 });
 
+test.each(["xiju-daihuo", "duanju-daihuo"])(
+  "a film of %s is half done when its model gave up on a clip",
+  async (skillId) => {
+    const studio = openStudio();
+    const { call } = studio.canvas;
+    studio.canvas.call = async (tool, args = {}) =>
+      args.kind === "video" && args.segment_index === 2
+        ? { ok: false, error: "磁盘已满", node_id: undefined }
+        : call(tool, args);
+    const half = await studio.run({ ...POXI, skillId });
+    expect(half).toMatchObject({ stopReason: "reply", resumable: true });
+    expect(studio.canvas.of("video")).toHaveLength(1);
+  },
+);
+
 test("a skill whose file is missing ends the run with the reason", async () => {
   const studio = openStudio();
   const { readFile } = studio.skills;

@@ -3,6 +3,7 @@ import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, RunEnd } from "../../agent/run/state";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
+import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
 import { preloadDuanjuDocs, preloadUnread, replay, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
@@ -104,6 +105,11 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   const hasStoryboard = (isWritten || isChanged) && (await takeOwnWrite(production));
   const pictures = of("generate_image");
   if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
+  const clips = of("generate_video");
+  if (clips.length > 0)
+    production.lacksClips = clips.some(
+      ({ result }) => !result.ok || textsOf(fieldsOf(result.data).warnings).length > 0,
+    );
   const isDrawn =
     pictures.length > 0 && pictures.every(({ result }) => result.ok) && guard.isStage5CompleteForOneShot();
 

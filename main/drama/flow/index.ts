@@ -104,7 +104,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       return undefined;
     },
     stage: () => stageOf(guard),
-    isHalfDone: () => guard.active && isHalfDone(guard.state, run.state.toolCalls),
+    isHalfDone: () => guard.active && (production.lacksClips || isHalfDone(guard.state, run.state.toolCalls)),
     compact: (conversation) =>
       compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
     effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),

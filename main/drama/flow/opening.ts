@@ -148,7 +148,7 @@ export function openProduction(run: Run): Production | undefined {
   const goesOn = film ? GO_ON.test(input.message) : input.message === from?.message;
   const production: Production = {
     ...{ run, guard, from, goesOn },
-    ...{ referenceBatch: 0, done: new Set(), isDeclined: false, lacksPictures: false },
+    ...{ referenceBatch: 0, done: new Set(), isDeclined: false, lacksPictures: false, lacksClips: false },
   };
   if (film) takeOver(production, film);
   return production;

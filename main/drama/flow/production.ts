@@ -17,6 +17,8 @@ export interface Production {
   isDeclined: boolean;
   /** Not every picture of the newest batch was made. */
   lacksPictures: boolean;
+  /** The same of its clips. */
+  lacksClips: boolean;
 }
 
 /** Whether it happens now for the first time. */
