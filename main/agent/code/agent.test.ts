@@ -84,6 +84,15 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
+test("a command line whose quotes would be torn apart is not run", async () => {
+  writeFileSync(join(root, "say.mjs"), "console.log(process.argv.length)");
+  expect((await work([call("run_command", { command: "node say.mjs 'a b'" })])).commands).toEqual([]);
+  expect(told()).toContain("argv");
+  const apart = { command: "node", argv: ["say.mjs", "a b"] };
+  await work([call("run_command", apart)]);
+  expect(told()).toContain('"stdout":"3');
+});
+
 test("a page with code blocks is written as the model wrote it", async () => {
   const page = "# 用法\n```bash\nnpm start\n```\n完。";
   const order = JSON.stringify(call("ws_write", { rel: "README.md", content: page }));

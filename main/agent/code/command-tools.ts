@@ -57,6 +57,11 @@ const runCommand: CodeTool = async (task, given) => {
   let command = trimmedText(argOf(given, "command"));
   const list = argOf(given, "argv");
   let args = Array.isArray(list) ? list.map(String) : [];
+  // Double quotes are refused anyway.
+  if (args.length === 0 && /\s.*'/s.test(command)) {
+    const apart = { command: "git", argv: ["commit", "-m", "第一稿 完成"] };
+    return invalidArgs("run_command", "带引号的参数要逐个放进 argv", apart);
+  }
   if (args.length === 0) [command = "", ...args] = command.split(/\s+/);
   if (!command) return invalidArgs("run_command", "缺少要执行的命令", { command: "npm", argv: ["test"] });
   const printable = [command, ...args].join(" ");

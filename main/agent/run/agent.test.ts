@@ -278,6 +278,18 @@ test("a coding task goes to the sub-agent of the run's folder, and its result ba
   expect(sentText(requests.at(-1))).toContain("没有绑定已授权的本地文件夹");
 });
 
+test("who approves a command sees which of its words belong together", async () => {
+  const asked: any[] = [];
+  const codeAgent: any = {
+    run: ({ onConfirm }: any) =>
+      onConfirm({ command: "git", args: ["commit", "-m", "第一稿 完成", ""], reason: "" }),
+  };
+  const confirm = async (request: object) => asked.push(request) > 0;
+  const order = { kind: "delegate", brief: "提交" };
+  await startAgent().run([order, { reply: "好了" }], { codeAgent, confirm, workspaceRoot: "/ours" });
+  expect(asked[0].args.命令).toBe('git commit -m "第一稿 完成" ""');
+});
+
 test("unreadable replies are sent back twice, then the run stops and can go on with another model", async () => {
   const { run, requests, events } = startAgent();
   const broken = '{"tool": "canvas_list_nodes", "args": {';

@@ -19,12 +19,13 @@ function commandConfirm(run: Run, taskId: string): AskCommand {
     confirm &&
     (async ({ command, args, reason }) => {
       count += 1;
+      const words = args.map((arg) => (/^\S+$/.test(arg) ? arg : `"${arg}"`));
       const request: ConfirmRequest = {
         id: `${taskId}-command-${count}`,
         runId: run.id,
         tool: "run_command",
         title: "运行命令",
-        args: { 命令: [command, ...args].join(" "), 原因: reason, 文件夹: run.context.workspaceRoot },
+        args: { 命令: [command, ...words].join(" "), 原因: reason, 文件夹: run.context.workspaceRoot },
         editableFields: [],
         sideEffect: "external",
         credits: null,
