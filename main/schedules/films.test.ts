@@ -51,10 +51,14 @@ function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>
     { now: Date.now(), defaultMaxCredits: 10 },
   );
   if ("error" in built) throw new Error(built.error);
-  const start = (left: number) =>
+  const start = (left: number, extra: ToolCallRecord[] = []) =>
     makeFilms(
       built.task,
-      [...["text", "one"].map(call), { ...call("done"), node_ids: ["done", "two", "one", ...more] }],
+      [
+        ...["text", "one"].map(call),
+        { ...call("done"), node_ids: ["done", "two", "one", ...more] },
+        ...extra,
+      ],
       {
         runId: "run",
         workspace: "短片",
@@ -86,6 +90,18 @@ it("buys no part of a film that the task cannot pay for", async () => {
     error: expect.stringContaining("需要约 8 积分，这次只剩 7"),
   });
   expect(submit).not.toHaveBeenCalled();
+});
+
+it("buys nothing when the agent gave up on a shot, but does when a later step has made it", async () => {
+  const { start, submit } = rig();
+  const lost = { ...call(""), ok: false, id: "call-7-1" };
+  const placed = { ...call("one"), id: "call-7-2" };
+  expect(await start(8, [lost, placed])).toMatchObject({
+    credits: 0,
+    error: expect.stringContaining("没有建成"),
+  });
+  expect(submit).not.toHaveBeenCalled();
+  expect(await start(8, [lost, placed, { ...call("two"), id: "call-8-1" }])).toMatchObject({ error: "" });
 });
 
 it("a shot that failed is told, and what the others cost", async () => {

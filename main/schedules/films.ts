@@ -72,6 +72,13 @@ export async function nodesOfCalls(canvas: RunCanvas, calls: ToolCallRecord[], w
   return nodes;
 }
 
+/** Whether the agent has given up on a shot: what it planned is no whole film then, and its pictures were only meant for that. */
+export function lacksShots(calls: ToolCallRecord[]): boolean {
+  const stepOf = ({ id = "" }: Partial<ToolCallRecord>) => id.replace(/-\d+$/, "");
+  const shots = calls.filter(({ tool }) => tool === "generate_video");
+  return shots.some((shot) => !shot.ok && stepOf(shot) === stepOf(shots.at(-1)!));
+}
+
 const call = (
   { context }: Work,
   tool: AgentTool,
@@ -178,6 +185,7 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
   return async (task, calls, order) => {
     const { runId, workspace, signal, left } = order;
     const nothing = { credits: 0, report: "", error: "" };
+    if (lacksShots(calls)) return { ...nothing, error: "有镜头没有建成视频节点，整片没有提交生成" };
     // Only nodes of this run: what else waits on the canvas is the user's own.
     const nodes = (workspace ? await nodesOfCalls(canvas, calls, workspace) : []).filter(
       ({ type, src, status }) => type === "video" && !src && (!status || status === "empty"),

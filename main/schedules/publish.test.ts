@@ -22,7 +22,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
   const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
   function start(shots = ["a"], media: string[] = [], mayGoOn = () => true) {
     const toolCalls = shots.map(
-      (node_id) => ({ tool: "generate_video", ok: true, node_id }) as ToolCallRecord,
+      (node_id) => ({ tool: "generate_video", ok: node_id !== "lost", node_id }) as ToolCallRecord,
     );
     const generatedMedia = media.map(
       (url) =>
@@ -42,6 +42,7 @@ it.each([
   ["the only video", ["a"], ["0.png"], ["a.mp4"]],
   ["the first nine pictures", [], pictures, pictures.slice(0, 9)],
   ["none of several shots", ["a", "b"], [], undefined],
+  ["no pictures in place of a film that was not made", ["lost"], ["0.png"], undefined],
   ["no film that lacks a shot", ["a", "unmade"], ["whole.mp4"], undefined],
 ])("takes %s", async (_, shots, media, files) => {
   const { start, post } = rig();

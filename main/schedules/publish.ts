@@ -7,7 +7,7 @@ import { cutTo, reasonOf } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import type { RunCanvas } from "../base/tools/record";
 import type { KnowledgeBase } from "../stores/knowledge-base";
-import { type Films, nodesOfCalls } from "./films";
+import { type Films, lacksShots, nodesOfCalls } from "./films";
 import { fillTemplate } from "./words";
 
 export interface PublisherOptions {
@@ -76,6 +76,7 @@ export function createPublisher({
   }
 
   async function worksOf(order: PublishOrder) {
+    if (lacksShots(order.run.toolCalls)) return { postType: "video", files: [] };
     const film = await wholeFilm(order);
     if (film) return { postType: "video", files: [film] };
     const made = new Set(order.run.generatedMedia.map(({ url, path }) => url || path));
