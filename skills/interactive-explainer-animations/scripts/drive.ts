@@ -88,7 +88,7 @@ async function drive(args: string[]) {
       // What the page logged is often why an action failed.
       tab.printProblems();
     }
-    return failed ? 1 : 0;
+    return failed || tab.hasThrown ? 1 : 0;
   });
 }
 

@@ -15,7 +15,7 @@ stroke, a dot or an outline, or goes under a fill that is painted later. A short
 The kit's outlines, creases, bevels and tube edges are not examined, and faded lines ramp out and pass. Mark an end
 that is meant to stop with the line option free: true, "start" or "end".
 
---out saves the card with each floating end ringed. The exit status is 1 when any end floats.`;
+--out saves the card with each floating end ringed. The exit status is 1 when any end floats, or the page's script throws.`;
 
 const OWN = /^--(?:out|tolerance|select|wait)(=|$)/;
 

@@ -216,6 +216,13 @@ test("lines finds the ends that float, also below the fold, and rings them", asy
     .toBuffer();
   expect(pixel[0] - pixel[1]).toBeGreaterThan(100);
   expect(await tool("lines", "pump.html", "--wait", "0")).toMatchObject({ code: 0 });
+
+  // Where the page's script breaks off, the lines that it would have drawn are not there to float.
+  folder.write("broken.html", `${plateHtml({ fig: "1", body: "" })}<script>draw()</script>`);
+  expect(await tool("lines", "broken.html", "--wait", "0")).toMatchObject({
+    code: 1,
+    stdout: expect.stringContaining("exception: ReferenceError"),
+  });
 });
 
 test.each([

@@ -50,6 +50,8 @@ const describe = ({ exception, text }: Thrown) => exception?.description ?? text
 export class Tab {
   /** The page's console errors, warnings and uncaught exceptions. */
   readonly problems: string[] = [];
+  /** Its script broke off: what it draws may not be there to be checked. */
+  hasThrown = false;
   viewport: Viewport = { width: 0, height: 0, scale: 1 };
   private readonly loaded = new Set<string>();
 
@@ -163,6 +165,7 @@ export class Tab {
     );
     browser.on<{ exceptionDetails: Thrown }>("Runtime.exceptionThrown", sessionId, ({ exceptionDetails }) => {
       problems.push(`exception: ${describe(exceptionDetails)}`.slice(0, tool.exceptionLimit));
+      this.hasThrown = true;
     });
     // A click may lead to another page, which has none of our modules.
     browser.on("Runtime.executionContextsCleared", sessionId, () => this.loaded.clear());
