@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
 import { startGateway } from "./gateway.fixture";
@@ -40,6 +42,17 @@ test("a large body arrives whole, and whoever waits hears that it is on its way"
   const response = await directFetch(url, { method: "POST", body, onSent: () => void (parts += 1) });
   expect(await response.json()).toEqual([500_000, String(Buffer.byteLength(body))]);
   expect(parts).toBeGreaterThan(3);
+});
+
+test("of a body that broke off on its way nothing can have been carried out", async () => {
+  const gateway = createServer((request) => void request.once("data", () => request.destroy()));
+  onTestFinished(() => void gateway.close());
+  await new Promise<void>((listens) => gateway.listen(0, "127.0.0.1", listens));
+  const { port } = gateway.address() as AddressInfo;
+  const send = (length: number) =>
+    directFetch(`http://127.0.0.1:${port}`, { method: "POST", body: "x".repeat(length), onSent() {} });
+  await expect(send(30_000_000)).rejects.toMatchObject({ cause: { wasSent: false } });
+  await expect(send(10)).rejects.toMatchObject({ cause: { wasSent: true } });
 });
 
 test("an upstream's error page does not pass for an answer", () => {

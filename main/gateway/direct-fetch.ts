@@ -77,7 +77,9 @@ function send(
     });
     const wasConnected = limitConnecting(request);
     request.on("response", resolve);
-    request.on("error", (error) => reject(Object.assign(error, { wasSent: wasConnected() })));
+    request.on("error", (error) =>
+      reject(Object.assign(error, { wasSent: wasConnected() && request.writableEnded })),
+    );
     if (!body || !init.onSent) return request.end(body);
     request.setHeader("Content-Length", body.length);
     return upload(request, body, init.onSent);
