@@ -43,6 +43,7 @@ it.each([
   ["the first nine pictures", [], pictures, pictures.slice(0, 9)],
   ["none of several shots", ["a", "b"], [], undefined],
   ["no pictures in place of a film that was not made", ["lost"], ["0.png"], undefined],
+  ["no pictures in place of a film that is still to be made", ["unmade"], ["0.png"], undefined],
   ["no film that lacks a shot", ["a", "unmade"], ["whole.mp4"], undefined],
 ])("takes %s", async (_, shots, media, files) => {
   const { start, post } = rig();

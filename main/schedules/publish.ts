@@ -62,13 +62,14 @@ export function createPublisher({
   const filled = (template: string, { name, schedule }: ScheduledTask) =>
     fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
 
-  /** Empty when there is no whole film. */
-  async function wholeFilm({ run, workspace, films }: PublishOrder): Promise<string> {
+  /** Empty when there is no whole film; undefined when there is to be one, whose pictures are nothing by themselves. */
+  async function wholeFilm({ run, workspace, films }: PublishOrder): Promise<string | undefined> {
+    if (lacksShots(run.toolCalls)) return undefined;
     if (films?.film) return films.film;
     const calls = run.toolCalls.filter(({ tool }) => FILMS.has(tool));
     const nodes = workspace ? await nodesOfCalls(canvas, calls, workspace) : [];
     const shots = nodes.filter(({ type }) => type === "video");
-    if (shots.some(({ src, status }) => !src || status !== "ready")) return "";
+    if (shots.some(({ src, status }) => !src || status !== "ready")) return undefined;
     // What the agent has joined lacks the shots that were made after it.
     const joined = films?.report ? undefined : run.generatedMedia.findLast(({ tool }) => tool === JOINS);
     if (joined) return joined.url || joined.path;
@@ -76,8 +77,8 @@ export function createPublisher({
   }
 
   async function worksOf(order: PublishOrder) {
-    if (lacksShots(order.run.toolCalls)) return { postType: "video", files: [] };
     const film = await wholeFilm(order);
+    if (film === undefined) return { postType: "video", files: [] };
     if (film) return { postType: "video", files: [film] };
     const made = new Set(order.run.generatedMedia.map(({ url, path }) => url || path));
     const pictures = [...made].filter((address) => classifyFileKind(address) === "image");
