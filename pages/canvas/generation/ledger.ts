@@ -7,6 +7,9 @@ import { showResult, videoResultTitle } from "./landing";
 
 export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
+/** When the node was last submitted; its run is named after that. */
+export const submittedAtOf = ({ taskId }: CanvasNode) => Number.parseInt(taskId?.split("-").at(-1) ?? "", 36);
+
 /**
  * Whether a task belongs to the node's last submission. An older one that timed out here may still finish, and its
  * result must not replace a newer one, nor be taken for that of a submission that has no task yet.
@@ -14,8 +17,7 @@ export const isRunning = (node: CanvasNode) => node.status === "queued" || node.
 export function isLastTask(node: CanvasNode, job: GenerationJob): boolean {
   if (node.remoteTaskId && job.taskKey) return node.remoteTaskId === job.taskKey;
   if (node.remotePollUrl && job.pollUrl) return node.remotePollUrl === job.pollUrl;
-  const submittedAt = Number.parseInt(node.taskId?.split("-").at(-1) ?? "", 36);
-  return !(job.createdAt < submittedAt);
+  return !(job.createdAt < submittedAtOf(node));
 }
 
 /** What became of a job: on the node, failed there, of no use to it, or the node is not to be touched now. */

@@ -11,6 +11,7 @@ import { isCutOff } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
 import { inner } from "./inner";
+import { submittedAtOf } from "./ledger";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
@@ -52,6 +53,9 @@ const RUNNERS = {
   audio: { request: audioPayloadFor, start: runAudioGeneration },
 };
 type MediaType = keyof typeof RUNNERS;
+
+/** The ledger too gives up a task that has not ended by then. */
+const LATEST_MS = 3 * 3_600_000;
 
 export function installSubmission(canvas: Canvas) {
   function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
@@ -131,8 +135,9 @@ export function installSubmission(canvas: Canvas) {
 
   async function isLate(project: string, nodeId: string): Promise<boolean> {
     const taskKey = await canvas.workIn(project, () => {
-      const { type, status, remoteTaskId } = canvas.nodeById(nodeId) ?? {};
-      return type === "video" && status === "error" ? remoteTaskId : "";
+      const node = canvas.nodeById(nodeId);
+      const isOpen = node?.type === "video" && node.status === "error";
+      return isOpen && !(Date.now() - submittedAtOf(node) > LATEST_MS) ? node.remoteTaskId : "";
     });
     return Boolean(taskKey) && mayStillSucceed(canvas, taskKey as string);
   }
