@@ -38,6 +38,8 @@ export interface Film {
   height: number;
   fps: number;
   codec: string;
+  /** By which it can be read without another look at what it is. */
+  format: string;
 }
 
 /** Reading a header takes a moment; only a drive that no longer answers, not a busy machine, takes this long. */
@@ -173,6 +175,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       height,
       fps: Math.round(fraction(picture?.avg_frame_rate) * 100) / 100,
       codec: (picture ?? sound)?.codec_name ?? "",
+      format: String(format?.format_name).split(",")[0],
     };
   }
 

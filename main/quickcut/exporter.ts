@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { rm, stat, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { link, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { ExportedCut, ExportProgress } from "../../common/channels/quickcut";
 import { type Clip, FPS, outputSizeOf } from "../../common/quickcut/clips";
 import { fieldsOf, reasonOf } from "../../common/values";
@@ -25,7 +25,8 @@ export interface ExporterOptions {
 }
 
 interface Source {
-  file: string;
+  /** The arguments that read it. */
+  input: string[];
   width: number;
   height: number;
   hasSound: boolean;
@@ -45,7 +46,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
   let chosen: ReturnType<typeof pickEncoder> | undefined;
 
   /** `scrap` gathers what is to be removed afterwards. */
-  async function open({ src, name, kind }: Clip, scrap: string[]): Promise<Source> {
+  async function open({ src, name, kind }: Clip, scrap: string[], short: string): Promise<Source> {
     const material = await materials.materialToLocalFile(src).catch((error) => {
       throw new MediaError(`素材「${name}」读不了：${reasonOf(error)}`, "BAD_MEDIA");
     });
@@ -54,11 +55,21 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const file = material.filePath;
     if (material.temp) scrap.push(file);
     const still = kind === "image" ? await pictures.measure(file) : null;
-    const found = still ? { ...still, hasSound: false } : await ffmpeg.inspect(file).catch(() => undefined);
+    const film = still ? undefined : await ffmpeg.inspect(file).catch(() => undefined);
+    const found = still ? { ...still, hasSound: false } : film;
     if (!found || !(kind === "audio" ? found.hasSound : found.width)) {
       throw new MediaError(`素材「${name}」不是能播放的文件`, "BAD_MEDIA");
     }
-    return { file, width: found.width, height: found.height, hasSound: found.hasSound && kind !== "image" };
+    // Each clip names its file anew, and Windows takes no command of more than 32,767 signs.
+    const linked = realpath(file).then((whole) => link(whole, short));
+    const path = await linked.then(
+      () => basename(short),
+      () => file,
+    );
+    return {
+      input: film ? ["-f", film.format, "-i", path] : from(path),
+      ...{ width: found.width, height: found.height, hasSound: found.hasSound && kind !== "image" },
+    };
   }
 
   async function render(
@@ -71,8 +82,10 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const sources = new Map<string, Source>();
     const keyOf = ({ kind, src }: Clip) => `${kind} ${src}`;
     const sourceOf = (clip: Clip) => sources.get(keyOf(clip))!;
-    for (const clip of clips)
-      if (!sources.has(keyOf(clip))) sources.set(keyOf(clip), await open(clip, scrap));
+    for (const clip of clips) {
+      const short = join(cwd, `${sources.size}`);
+      if (!sources.has(keyOf(clip))) sources.set(keyOf(clip), await open(clip, scrap, short));
+    }
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
     const { graph, picture, sound } = buildFilter(cut, size, (clip) => sourceOf(clip).hasSound, pickFont());
@@ -89,7 +102,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
       ...["-f", "lavfi", "-i", `color=c=${BACKGROUND}:s=${size.w}x${size.h}:r=${FPS}:d=${total}`],
       ...clips.flatMap((clip) => [
         ...(clip.kind === "image" ? [] : ["-ss", time(clip.in), "-t", time(lengthOf(clip))]),
-        ...from(sourceOf(clip).file),
+        ...sourceOf(clip).input,
       ]),
       ...["-filter_complex_script", "filter.txt", "-map", picture],
       ...(sound ? ["-map", sound, "-c:a", "aac", "-b:a", "192k"] : ["-an"]),

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createPictures } from "../../host/pictures";
 import { colourFilm, coloursOf, streamsOf } from "../../tests/support/colour-films";
 import { createMediaFolder } from "../gateway/media-folder";
-import { createFfmpeg } from "../media/ffmpeg";
+import { createFfmpeg, type Ffmpeg } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
 import { createMediaAnalyzer, extractWaveformPeaks } from "./analyzer";
 import { pickEncoder } from "./encoders";
@@ -116,6 +116,21 @@ describe("an export", () => {
     };
     // Expanded, the frame's number would be one figure.
     expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
+  });
+
+  test("asks for no longer line than Windows takes, however many clips there are", async () => {
+    let length = 0;
+    const convert: Ffmpeg["convert"] = async (args) => {
+      length = Math.max(length, args.join(" ").length);
+      return "";
+    };
+    const { exportTimeline } = createTimelineExporter({
+      ...{ ...shared, ffmpeg: { ...shared.ffmpeg, convert } },
+      folder: createMediaFolder(dir),
+    });
+    const clips = Array.from({ length: 500 }, (_, at) => clip("red.mp4", at, 1));
+    await expect(exportTimeline(cut(clips))).rejects.toThrow("空文件");
+    expect(length).toBeLessThan(32_000);
   });
 
   test("stopped, it leaves nothing", async () => {
