@@ -44,6 +44,8 @@ export interface ProjectRefusal {
   ok: false;
   /** Nothing is stored under the name. */
   empty?: true;
+  /** There is a file, and no version of it can be read. */
+  damaged?: true;
   error: { code: ProjectErrorCode; message: string };
 }
 

@@ -116,6 +116,8 @@ test("a damaged file opens in its previous version, which the next save does not
   expect(readFileSync(path("a").replace(".json", ".damaged.json"), "utf8")).toBe('{"doc":{}}');
   writeFileSync(path("a"), "");
   expect(await store.load({ projectName: "a" })).toMatchObject({ recovered: true, doc: { doc: doc(1) } });
+  writeFileSync(previousName(path("a")), "");
+  expect(await store.load({ projectName: "a" })).toMatchObject({ ok: false, empty: true, damaged: true });
 });
 
 test("a program killed while it saves has every version that was reported as saved", async () => {

@@ -291,11 +291,15 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       (!scoped || ownerKey === owner) &&
       (!wanted || (projectName === name && (projectId ? projectId === known : known.startsWith("legacy-"))));
     const files = [...new Set([entry?.file ?? "", fileFor(name)])];
+    let isDamaged = false;
     for (const recovered of [false, true]) {
       for (const main of files) {
         const file = recovered ? previousName(main) : main;
         const version = await readVersion(dir, file, entry && { name, entry });
-        if (version === "damaged") damaged.add(file);
+        if (version === "damaged") {
+          damaged.add(file);
+          isDamaged = true;
+        }
         if (version === null || version === "damaged" || !isWanted(version)) continue;
         const folderId = trimmed(entry && "folderId" in entry ? entry.folderId : version.folderId);
         const projectId = version.projectId || known;
@@ -303,7 +307,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
         return { ok: true, doc: version, file, projectId, folderId, ...(recovered && { recovered }) };
       }
     }
-    return missing(`找不到项目「${name}」`);
+    return { ...missing(`找不到项目「${name}」`), ...(isDamaged && { damaged: true }) };
   }
 
   async function claim(projectId: string, ownerKey: string) {

@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import { inner } from "./inner";
-import { contentOf } from "./opening";
+import { contentOf, tellDamage } from "./opening";
 import { type CanvasDocument, emptyProjectState, type ProjectState } from "./types";
 
 declare module "../core/canvas" {
@@ -69,6 +69,7 @@ export function installBackgroundProjects(canvas: Canvas) {
     if (name === state.projectName || canvas.projectNames.isForgotten(name)) return undefined;
     const held = projectStates.get(name);
     if (held?.loaded) return held;
+    if (answer) tellDamage(canvas, name, answer);
     let project: ProjectState = { ...(held ?? emptyProjectState()), projectId: "", loaded: true };
     if (answer?.ok) {
       const doc = answer.doc.doc as CanvasDocument;

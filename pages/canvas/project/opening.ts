@@ -20,10 +20,22 @@ declare module "../core/canvas" {
 }
 
 /** What the store has of a project; nothing of it when the project was never saved. */
-interface Stored {
+interface Stored extends Damage {
   projectId?: string;
   folderId?: string;
   doc?: { projectName?: string; savedAt?: string; doc?: Partial<CanvasDocument> };
+}
+
+interface Damage {
+  recovered?: true;
+  damaged?: true;
+}
+
+/** Whoever misses the last minutes, or everything, must not take it for their own mistake. */
+export function tellDamage(canvas: Canvas, name: string, { recovered, damaged }: Damage): boolean {
+  if (recovered) canvas.toast(`「${name}」最后一次保存的内容已损坏，打开的是再前一次的版本`, "alert");
+  if (damaged) canvas.toast(`「${name}」的文件已损坏，内容读不出来；损坏的文件仍留在磁盘上`, "alert");
+  return Boolean(recovered || damaged);
 }
 
 const RETRY_MS = 3000;
@@ -216,6 +228,7 @@ export function installOpening(canvas: Canvas) {
         : inner(canvas).projectFingerprint();
     loaded();
     canvas.element("chatTitle").textContent = name;
+    tellDamage(canvas, name, answer);
     return found;
   }
 
@@ -237,7 +250,8 @@ export function installOpening(canvas: Canvas) {
       typeof answer?.folderId === "string" ? answer.folderId : "",
     );
     canvas.hooks.projectShown.run(state.projectName);
-    canvas.toast(`已恢复上次的画布「${state.projectName}」`);
+    if (!tellDamage(canvas, state.projectName, answer ?? {}))
+      canvas.toast(`已恢复上次的画布「${state.projectName}」`);
     return true;
   }
 

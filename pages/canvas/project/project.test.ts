@@ -131,6 +131,27 @@ test("a stored node without a place does not take the view with it", async () =>
   expect(canvas.state.nodes[0]).toMatchObject({ x: 0, y: 0, width: 200, height: expect.any(Number) });
 });
 
+test("a user whose last work is damaged hears of it, wherever the project is read", async () => {
+  const doc = { projectName: "乙", doc: { nodes: [{ id: "x", type: "text", text: "一" }], edges: [] } };
+  const answers = {
+    再前一次的版本: { ok: true, recovered: true, projectId: "b", folderId: "", doc },
+    内容读不出来: { ok: false, empty: true, damaged: true, error: { code: "NO_PROJECT", message: "找不到" } },
+  };
+  disk.files.set("乙", { projectId: "b", doc: doc.doc });
+  for (const [told, answer] of Object.entries(answers)) {
+    const reads = [() => canvas.setProject("乙"), () => canvas.landIn("乙", "generation", () => note("新"))];
+    for (const read of reads) {
+      disk.next.load = () => answer;
+      toasts.length = 0;
+      await read();
+      await expect.poll(() => toasts.at(0)).toContain(told);
+      disk.next.load = undefined;
+      canvas.setProject("甲");
+      canvas.projectStates.delete("乙");
+    }
+  }
+});
+
 test("a project that cannot be read now is neither emptied nor written by a result that lands in it", async () => {
   note("旧");
   await canvas.flushProjectSave();
