@@ -1,4 +1,4 @@
-import { type ChildProcess, fork } from "node:child_process";
+import { fork } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
@@ -37,30 +37,27 @@ async function listen(server: ReturnType<typeof createServer>, dir: string): Pro
  * ends, because it watches the channel between them; should it fail by itself, the next caller starts it again.
  */
 export async function startPractice({ script, dir, log }: Options): Promise<string> {
-  let gateway: ChildProcess | undefined;
+  let gateway: ReturnType<typeof start> | undefined;
   let failures = 0;
-  /** What the gateway has yet to take: should it end before, the callers must hear so. */
-  const waiting = new Map<number, Socket>();
-  let counter = 0;
-  const letGo = (id: number) => {
-    waiting.get(id)?.destroy();
-    waiting.delete(id);
-  };
   const server = createServer({ pauseOnConnect: true }, (socket) => {
-    if (!gateway?.connected) gateway = start();
-    counter += 1;
-    const id = counter;
-    waiting.set(id, socket);
-    gateway.send(id, socket, { keepOpen: true }, (failure) => failure && letGo(id));
+    if (!gateway?.child.connected) gateway = start();
+    gateway.take(socket);
   });
 
-  function start(): ChildProcess {
+  function start() {
     const { port } = server.address() as AddressInfo;
     const child = fork(script, [dir, String(port)], {
       stdio: ["ignore", "inherit", "inherit", "ipc"],
       execArgv: [],
     });
     child.on("error", (failure) => log(`[kelvo] 练习网关无法使用：${failure.message}`));
+    /** What it has yet to take: should it end before, the callers must hear so. */
+    const waiting = new Map<number, Socket>();
+    let counter = 0;
+    const letGo = (id: number) => {
+      waiting.get(id)?.destroy();
+      waiting.delete(id);
+    };
     child.on("message", letGo);
     child.on("exit", () => {
       for (const id of waiting.keys()) letGo(id);
@@ -69,7 +66,15 @@ export async function startPractice({ script, dir, log }: Options): Promise<stri
       server.close();
       log("[kelvo] 练习网关反复退出，不再重启；请重新启动程序");
     });
-    return child;
+    return {
+      child,
+      take(socket: Socket) {
+        counter += 1;
+        const id = counter;
+        waiting.set(id, socket);
+        child.send(id, socket, { keepOpen: true }, (failure) => failure && letGo(id));
+      },
+    };
   }
 
   try {
