@@ -100,6 +100,18 @@ test("a site in trouble neither confirms a session nor ends it; a refusal ends i
   expect(existsSync(auth.sessionPath())).toBe(false);
 });
 
+test("without an account, a paid call beside the start's own check hears that it needs one", async () => {
+  const site = await startAccountSite();
+  const auth = startAuth(site);
+  const slow = site.hold(ME);
+  const check = auth.session();
+  await slow.reached;
+  const paidCall = auth.requireSignedIn();
+  slow.release();
+  expect(await check).toEqual(SIGNED_OUT);
+  await expect(paidCall).rejects.toMatchObject({ code: "LOGIN_REQUIRED" });
+});
+
 test("an answer for the account that was left changes nothing", async () => {
   const site = await startAccountSite();
   const auth = await signedIn(site);

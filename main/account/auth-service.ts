@@ -67,6 +67,13 @@ export function createAuthService({
   const identity = createAccountIdentity({ jar, epoch, site, now });
   let issuedKey: IssuedImageKey | null = null;
 
+  /** Without an account nothing changes, and another question under way must hear that it needs one. */
+  function endSession(): AccountSession {
+    const { user, cookies } = jar.readState();
+    if (user || cookies.size > 0 || epoch.ownerKey() !== null) clear();
+    return signedOut();
+  }
+
   function clear() {
     epoch.invalidate();
     issuedKey = null;
@@ -104,10 +111,7 @@ export function createAuthService({
     try {
       const answer = await readMe();
       const user = publicUser(answer.user);
-      if (!user) {
-        clear();
-        return signedOut();
-      }
+      if (!user) return endSession();
       const credits = asNumber(answer.credits);
       Object.assign(jar.readState(), { user, credits });
       jar.persist();
@@ -116,10 +120,7 @@ export function createAuthService({
       return { user, credits, offline: false };
     } catch (error) {
       if (codeOf(error) === "ACCOUNT_CHANGED") throw error;
-      if (statusOf(error) === 401) {
-        clear();
-        return signedOut();
-      }
+      if (statusOf(error) === 401) return endSession();
       if (!jar.readState().user) throw error;
       const offlineReason = {
         network: isNetworkFailure(error),

@@ -98,6 +98,8 @@ export function handsOn(page: Page) {
       await openProject(page, project);
       const film = { title: "原片", src, videoTier: "480p", videoRatio: "16:9" };
       await page.evaluate((film) => void window.canvasDemo!.addNode("video", film), film);
+      // Its tools move once more when its size is known.
+      if (src === SOURCE) await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0].mediaWidth);
     },
     /** A tool of that film, and the button of its panel. */
     async useTool(tool: string, place: "bar" | "more" = "more") {
