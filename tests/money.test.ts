@@ -255,6 +255,8 @@ test("an old task that finishes late does not replace the newer film", async () 
   // Until the newer film is there, everybody is told that the old one failed.
   await practice.fail({ path: `/v1/tasks/${old}`, status: 200, body: { state: "failed" }, times: 0 });
   await becomes(id, { status: "error" });
+  // A node is busy until its run's end is on the disk.
+  await page.waitForFunction((id) => !window.canvasDemo!.debugState().tasks.includes(id), {}, id);
   await practice.hold(false);
 
   await submit(id);
