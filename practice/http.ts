@@ -2,7 +2,6 @@ import { createReadStream, existsSync, readFileSync, statSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Faults } from "./faults";
 
 export interface Call {
@@ -60,7 +59,7 @@ export interface HttpServer {
 }
 
 interface ServerOptions {
-  /** Taken when it is free; a program that just ended may still hold it for a moment. */
+  /** Taken when it is free. */
   port: number;
   heldPort?: number;
   routes: Routes;
@@ -182,11 +181,7 @@ async function listen(server: ReturnType<typeof createServer>, port: number) {
         resolve(true);
       });
     });
-  for (let tries = 0; port > 0 && tries < 20; tries += 1) {
-    if (await attempt(port)) return;
-    await sleep(50);
-  }
-  await attempt(0);
+  if (port === 0 || !(await attempt(port))) await attempt(0);
 }
 
 /** The gateway's errors are records, the account site's are texts: its callers read them so. */

@@ -1,3 +1,6 @@
+/** A task that has not ended by then is given up, by the ledger and by the page. */
+export const LATEST_TASK_MS = 3 * 3_600_000;
+
 /** One submitted video or speech generation that the main process follows until the page has its result. */
 export interface GenerationJob {
   id: string;

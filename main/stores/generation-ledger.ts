@@ -1,12 +1,13 @@
 import { join } from "node:path";
-import type {
-  GenerationChange,
-  GenerationFile,
-  GenerationFilter,
-  GenerationJob,
-  GenerationResult,
-  GenerationSelector,
-  InflightNode,
+import {
+  type GenerationChange,
+  type GenerationFile,
+  type GenerationFilter,
+  type GenerationJob,
+  type GenerationResult,
+  type GenerationSelector,
+  type InflightNode,
+  LATEST_TASK_MS,
 } from "../../common/records/generation-jobs";
 import { failureOf } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
@@ -26,7 +27,6 @@ const TICK_MS = 5000;
 const FIRST_TICK_MS = 1200;
 /** The page asks for its own tasks every three seconds; as long as it does, the ledger stays away. */
 const RENDERER_QUIET_MS = 8000;
-const MAX_AGE_MS = 3 * 3_600_000;
 const MAX_MISSES = 36;
 const UNREACHED_RETRY_MS = 60_000;
 const KEEP_SETTLED_MS = 7 * 86_400_000;
@@ -230,7 +230,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     if (!jobs().includes(job)) return;
     const state = normalizeState(task.state);
     if (state === "succeeded" && task.files?.length) settle(job, { result: resultOf(task) });
-    else job.unreached = state === "pending" && now() - job.createdAt < MAX_AGE_MS;
+    else job.unreached = state === "pending" && now() - job.createdAt < LATEST_TASK_MS;
   }
 
   async function pollOne(job: LedgerJob) {
@@ -273,7 +273,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       );
     } else if (state === "failed") {
       await tryRecover(job, task.error?.message || task.error?.hint || "上游返回失败");
-    } else if (age > MAX_AGE_MS) {
+    } else if (age > LATEST_TASK_MS) {
       // Only now: a clip that was finished while the program was closed is old too, and paid for.
       settle(job, { error: "任务超过 3 小时仍未完成，已停止后台查询" });
     }

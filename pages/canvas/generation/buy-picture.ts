@@ -2,7 +2,7 @@ import type { MiraboImageRequest, MiraboImageResult } from "../../../common/gate
 import { failureOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { type BackoffOptions, runWithImageBackoff } from "./backoff";
-import { isCutOff } from "./failures";
+import { isCutOff, RECONNECT_MS } from "./failures";
 
 /*
  * The page's one way to buy a picture. The buyer names each purchase with a new ticket and saves that with its project
@@ -19,8 +19,6 @@ export const NEVER_ANSWERED = {
   message: "上次出图中断",
   hint: "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
 };
-
-const RECONNECT_MS = 1000;
 
 /** The answer to a question about a purchase, also when the way to the program breaks off meanwhile. */
 async function answerTo(canvas: Canvas, ticket: string, question: Promise<MiraboImageResult>) {

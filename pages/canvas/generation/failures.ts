@@ -39,6 +39,9 @@ export function unansweredTask(error: unknown): unknown {
 /** The way to the program broke off. What it was asked for goes on there, and is paid for. */
 export const isCutOff = (error: unknown): boolean => at(error, "isCutOff") === true;
 
+/** It is tried again as often as this. */
+export const RECONNECT_MS = 1000;
+
 /** Sending an image request again would be refused again, or be charged again. */
 export function isFinalImageError(error: unknown): boolean {
   const status = Number(failureOf(error).status) || 0;

@@ -4,7 +4,7 @@ import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
 import { NEVER_ANSWERED, wasNeverAnswered } from "./buy-picture";
-import { isCutOff } from "./failures";
+import { isCutOff, RECONNECT_MS } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { runImageGeneration, ticketOf } from "./image-run";
 import { inner } from "./inner";
@@ -14,7 +14,6 @@ import { followVideoTask } from "./video-run";
 
 const INFLIGHT_WAIT_MS = 90_000;
 const INFLIGHT_POLL_MS = 1500;
-const RECONNECT_MS = 1000;
 
 const INTERRUPTED = "这次生成中断了";
 

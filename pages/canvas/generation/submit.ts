@@ -1,3 +1,4 @@
+import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
@@ -53,9 +54,6 @@ const RUNNERS = {
   audio: { request: audioPayloadFor, start: runAudioGeneration },
 };
 type MediaType = keyof typeof RUNNERS;
-
-/** The ledger too gives up a task that has not ended by then. */
-const LATEST_MS = 3 * 3_600_000;
 
 export function installSubmission(canvas: Canvas) {
   function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
@@ -137,7 +135,7 @@ export function installSubmission(canvas: Canvas) {
     const taskKey = await canvas.workIn(project, () => {
       const node = canvas.nodeById(nodeId);
       const isOpen = node?.type === "video" && node.status === "error";
-      return isOpen && !(Date.now() - submittedAtOf(node) > LATEST_MS) ? node.remoteTaskId : "";
+      return isOpen && !(Date.now() - submittedAtOf(node) > LATEST_TASK_MS) ? node.remoteTaskId : "";
     });
     return Boolean(taskKey) && mayStillSucceed(canvas, taskKey as string);
   }

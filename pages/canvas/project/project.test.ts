@@ -13,6 +13,12 @@ let disk: ReturnType<typeof fakeProjects>;
 const note = (text: string) => canvas.addNode("text", { x: 0, y: 0, text, silent: true })!;
 const texts = (name: string) => disk.files.get(name)?.doc.nodes.map((node: any) => node.text);
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+/** The store takes a while over the writes from now on; answers how to let the newest end. */
+function holdSave() {
+  let finish = () => {};
+  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  return () => finish();
+}
 
 beforeEach(async () => {
   disk = fakeProjects();
@@ -166,8 +172,7 @@ test("a project that cannot be read now is neither emptied nor written by a resu
 
 test("leaving during a write, or with a failed one, loses nothing", async () => {
   note("一");
-  let finish = () => {};
-  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  const finish = holdSave();
   void canvas.flushProjectSave();
   await settled();
   note("二");
@@ -199,8 +204,7 @@ test("work begun in a project that could not be read yet is saved after the user
 
 test("a page that goes while it writes still sends the last edit", async () => {
   note("一");
-  let finish = () => {};
-  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  const finish = holdSave();
   void canvas.flushProjectSave();
   await settled();
   note("二");
@@ -396,8 +400,7 @@ test("a deleted project does not come back", async () => {
 
   // Its new name reaches the store only after it has been deleted under it.
   canvas.setProject("乙");
-  let finish = () => {};
-  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  const finish = holdSave();
   void canvas.landIn("甲", "generation", () => note("结果"));
   await settled();
   disk.next.save = undefined;
@@ -414,8 +417,7 @@ test("a deletion takes only its own project, whoever has had or gets the name", 
   note("一");
   await canvas.flushProjectSave();
   canvas.setProject("乙");
-  let finish = () => {};
-  disk.next.save = () => new Promise<void>((resolve) => (finish = resolve));
+  const finish = holdSave();
   void canvas.landIn("乙", "generation", () => note("结果"));
   await settled();
   disk.next.save = undefined;
