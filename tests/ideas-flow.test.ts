@@ -1,8 +1,10 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { createBlessingIdeaDeck } from "../main/ideas/blessing/deck";
 import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
 import type { Asked } from "../practice/chat/asked";
+import { ideaCards } from "../practice/chat/idea-cards";
 import { openStudio } from "./support/studio";
 
 const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
@@ -86,5 +88,44 @@ test("another idea takes the place of the first in the conversation, and the use
   ]);
   const [context, ...more] = contextsIn(studio.requests.findLast((asked) => !isWriter(asked))!);
   expect([context.text, more]).toEqual([expect.stringContaining(run.asked[4].options[0].label), []]);
+  expect(studio.canvas.of("image")).toHaveLength(2);
+});
+
+test("whoever wants other cards while more are being written is told of the wait, once", async () => {
+  const deck = createBlessingIdeaDeck();
+  const selection = { role: "佛", seconds: 15 };
+  let write = () => {};
+  const later = new Promise<void>((resolve) => (write = resolve));
+  async function chat(_system: string, user: string) {
+    // In the background more are written at once.
+    if (JSON.parse(user).seeds.length > 4) await later;
+    return { text: JSON.stringify(ideaCards(user)), model: "" };
+  }
+  await deck.drawFresh(selection, { chat });
+  const onProgress = vi.fn();
+  const drawn = deck.drawFresh(selection, { chat, onProgress });
+  expect(onProgress).toHaveBeenCalledTimes(1);
+  write();
+  expect(await drawn).toHaveLength(4);
+  expect(onProgress).toHaveBeenCalledTimes(1);
+});
+
+test("a redraw that was stopped goes on with its cards", async () => {
+  const studio = openStudio();
+  const stop = new AbortController();
+  const answers = ["", "换一套创意重出 @图1"];
+  const stopped = await studio.run({
+    skillId: "lizhi-qingxing",
+    message: "做一条",
+    signal: stop.signal,
+    async askQuestion({ options }) {
+      const answer = answers.shift();
+      if (answer === undefined) stop.abort();
+      return answer || options[0].label;
+    },
+  });
+  expect(stopped.stopReason).toBe("cancelled");
+  const { headers } = await studio.resume(stopped);
+  expect(headers).toEqual([expect.stringContaining("换一套创意"), expect.stringContaining("第4步")]);
   expect(studio.canvas.of("image")).toHaveLength(2);
 });

@@ -123,11 +123,13 @@ export function createDeck<Card extends IdeaCard>(kind: DeckKind, options: DeckO
     async drawPooled(shelf: Shelf<Card>, { chat, onProgress, signal }: DrawOptions & { chat: IdeaChat }) {
       const { poolKey } = shelf;
       // Or a second batch would be written beside it.
-      await refillEnded(poolKey, signal);
+      const refill = refillEnded(poolKey, signal);
+      if (refill) onProgress?.();
+      await refill;
       signal?.throwIfAborted();
       let isWriterDown = false;
       if (poolOf(poolKey).length < SHOW_COUNT) {
-        onProgress?.();
+        if (!refill) onProgress?.();
         isWriterDown = (await generateInto(shelf, chat, "sync")) === 0;
         signal?.throwIfAborted();
       }

@@ -37,6 +37,8 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
   let growthPick = isRecord(resume?.growthPick) ? (resume.growthPick as unknown as GrowthPick) : undefined;
   /** Without cards the model follows the skill's own flow. */
   let hasSteppedAside = resume?.growthHostFallback === true;
+  /** The user wants another idea, and has not chosen it yet. */
+  let isRedrawing = resume?.growthRedraw === true;
 
   async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
     const words = `正在为该赛道${isRedraw ? "重新" : ""}现写创意与台词示范，并检查合规……`;
@@ -85,9 +87,23 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
     return handOver(run, growthIdeaContext(growthPick, replaced?.card));
   }
 
+  async function redraw({ card }: GrowthPick): Promise<RunEnd | undefined> {
+    isRedrawing = true;
+    const chosen = await choose(card);
+    // Whoever continues the run still wants one.
+    if (typeof chosen !== "string" && "stopReason" in chosen) return chosen;
+    isRedrawing = false;
+    if (typeof chosen !== "string") return commit(chosen);
+    return handOver(
+      run,
+      `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`,
+    );
+  }
+
   return {
     async begin() {
-      if (growthPick || hasSteppedAside) return undefined;
+      if (growthPick) return isRedrawing ? redraw(growthPick) : undefined;
+      if (hasSteppedAside) return undefined;
       const chosen = await choose();
       hasSteppedAside = typeof chosen === "string";
       if (typeof chosen === "string") return undefined;
@@ -100,15 +116,8 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
       return "";
     },
     async answered(question, answer) {
-      if (!growthPick || !isGrowthStep4Question(question) || !isGrowthRedrawAnswer([answer].flat().join(" ")))
-        return undefined;
-      const { card } = growthPick;
-      const chosen = await choose(card);
-      if (typeof chosen !== "string") return "stopReason" in chosen ? chosen : commit(chosen);
-      return handOver(
-        run,
-        `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`,
-      );
+      const isMeant = isGrowthStep4Question(question) && isGrowthRedrawAnswer([answer].flat().join(" "));
+      return growthPick && isMeant ? redraw(growthPick) : undefined;
     },
     stage: () =>
       growthPick && {
@@ -116,6 +125,6 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
         videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
       },
     isHalfDone: () => !hasSteppedAside && lacksClips(run),
-    save: () => ({ growthPick, growthHostFallback: hasSteppedAside }),
+    save: () => ({ growthPick, growthHostFallback: hasSteppedAside, growthRedraw: isRedrawing }),
   };
 }
