@@ -47,7 +47,8 @@ test("a program is found by its folder's pattern, by the system's list, or on th
 
   writeFileSync(join(home, process.platform === "win32" ? "node.exe" : "node"), "");
   const env = { PATH: ["/nowhere", home].join(delimiter) };
-  const rows = await createConnectorCatalog({ env, installedSoftware: [] }).probe();
+  const unreadable = [{ DisplayName: "Blender", InstallLocation: "x".repeat(300) }];
+  const rows = await createConnectorCatalog({ env, installedSoftware: unreadable }).probe();
   expect(rows).toHaveLength(14);
   expect(rows.at(-1)).toMatchObject({ id: "playwright", installed: true, categoryLabel: "网页自动化" });
 });

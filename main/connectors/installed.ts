@@ -98,7 +98,14 @@ function patternsOf(row: ConnectorRow, env: NodeJS.ProcessEnv): string[] {
   });
 }
 
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+/** A listed program may lie on a drive that is locked or gone. */
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
 
 /** The first program found for the connector; empty when it is not on this computer. */
 export function findProgram(
