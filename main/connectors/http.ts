@@ -16,11 +16,12 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
   if (!url) throw new Error("http 传输需要 url");
   const ending = new AbortController();
   let session = "";
+  let heard: Promise<unknown> = Promise.resolve();
 
   const rpc = createRpc({
     send(text, id) {
       // Nobody waits for a request in vain that has failed already.
-      void post(text.trim()).then(
+      const answered = post(text.trim()).then(
         () => rpc.fail(id, () => new Error("服务器没有回答这次请求")),
         (error) => {
           const message = `${error.cause?.message ?? error.message}`;
@@ -28,6 +29,7 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
           rpc.fail(id, () => Object.assign(new Error(`请求失败：${message}`), { code: UNREACHED }));
         },
       );
+      if (id === undefined) heard = answered;
     },
   });
 
@@ -98,6 +100,7 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
     kind: "http",
     rpc,
     start: async () => ({ ok: true }),
+    heard: () => heard,
     async stop() {
       close(STOPPED);
     },

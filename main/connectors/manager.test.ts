@@ -116,12 +116,19 @@ test("a program that hangs, floods or dies holds up nobody else", async () => {
 
 test("an application that was started anew is connected anew", async () => {
   let session = 0;
+  let greeted = 0;
   const application = createServer(async (request, response) => {
     const { id, method } = JSON.parse(await text(request));
     if (method === "initialize") session += 1;
     else if (request.headers["mcp-session-id"] !== `s${session}`)
       return response.writeHead(404).end("Session not found");
-    if (id === undefined) return response.writeHead(202).end();
+    if (id === undefined) {
+      // It takes a moment over its greeting, and will not be asked before that.
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      greeted = session;
+      return response.writeHead(202).end();
+    }
+    if (method !== "initialize" && greeted !== session) return response.writeHead(400).end("Too early");
     const result = { tools: [{ name: "draw" }], content: [{ type: "text", text: "好" }] };
     response.writeHead(200, { "content-type": "application/json", "mcp-session-id": `s${session}` });
     response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
@@ -129,7 +136,7 @@ test("an application that was started anew is connected anew", async () => {
   onTestFinished(() => void application.close());
   await new Promise<void>((resolve) => application.listen(0, "127.0.0.1", resolve));
   start({ app: { url: `http://127.0.0.1:${(application.address() as AddressInfo).port}/mcp` } });
-  await manager.connect("app");
+  expect(await manager.connect("app")).toMatchObject({ ok: true });
   expect(await manager.connect("app")).toMatchObject({ data: { reused: true } });
 
   session += 1;

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { cutTo, fieldsOf, isRecord, reasonOf, recordsOf, trimmedText } from "../../common/values";
 import { catalogueLine } from "../base/tools/catalogue";
 import type { ToolDefinition, ToolResult } from "../base/tools/record";
@@ -14,6 +15,7 @@ const INIT_TIMEOUT = 20_000;
 const LIST_TIMEOUT = 20_000;
 const HEALTH_TIMEOUT = 10_000;
 const PING_TIMEOUT = 3000;
+const GREETING_TIMEOUT = 5000;
 const MAX_PAGES = 5;
 const MAX_TOOLS_PER_SERVER = 60;
 
@@ -90,7 +92,8 @@ export function createMcpManager(options: McpManagerOptions) {
       : createStdioTransport({ ...events, ...server });
   }
 
-  async function shakeHands({ rpc, kind }: Transport, connection: Connection, timeoutMs: number) {
+  async function shakeHands(transport: Transport, connection: Connection, timeoutMs: number) {
+    const { rpc, kind } = transport;
     const params = {
       protocolVersion: PROTOCOL_VERSION,
       // Over HTTP no stream stays open on which a server could ask for them.
@@ -101,6 +104,8 @@ export function createMcpManager(options: McpManagerOptions) {
     connection.serverInfo = answer.serverInfo ?? { name: connection.id };
     connection.protocolVersion = trimmedText(answer.protocolVersion) || PROTOCOL_VERSION;
     rpc.notify("notifications/initialized", {});
+    // Many servers refuse whatever reaches them before they are through with this.
+    await Promise.race([transport.heard(), sleep(GREETING_TIMEOUT, undefined, { ref: false })]);
   }
 
   function expose(id: string, name: string, own: ConnectorTool[]): string {

@@ -129,6 +129,8 @@ export function createStdioTransport(options: StdioOptions): Transport {
     kind: "stdio",
     rpc,
     start,
+    // One line is read after the other.
+    heard: async () => {},
     stop,
     get closed() {
       return closed;

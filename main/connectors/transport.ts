@@ -5,6 +5,8 @@ export interface Transport {
   readonly kind: "stdio" | "http";
   readonly rpc: Rpc;
   start(): Promise<unknown>;
+  /** Settles when the server has taken what it was told last; what is asked after that meets a server that knows it. */
+  heard(): Promise<unknown>;
   /** Settles when nothing of the connection is left; never fails. */
   stop(): Promise<void>;
   readonly closed: boolean;
