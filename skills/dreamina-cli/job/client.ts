@@ -24,7 +24,9 @@ export async function runProcess(
 }
 
 /** The JSON values among the client's progress lines. */
-export function jsonPayloads(text: string): unknown[] {
+export function jsonPayloads(printed: string): unknown[] {
+  // The bracket of a colour code is never closed, and would swallow the task's id.
+  const text = printed.replace(/\x1b\[[\d;?]*[a-z]/gi, "");
   const values: unknown[] = [];
   let [start, depth, isQuoted] = [0, 0, false];
   for (let at = 0; at < text.length; at++) {

@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { afterEach, expect, test, vi } from "vitest";
+import fs, { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { readJson } from "../../_shared/files";
 import { builtFile, runBuilt, testFolder } from "../../_shared/folder.fixture";
 import { FILM, standInClient, videoRequest } from "../client.fixture";
@@ -56,6 +57,7 @@ test.each([
     "querying outcome_unknown querying",
   ],
   [[answer("t1") + answer("t2"), ""], ["submit"], "outcome_unknown outcome_unknown"],
+  [[`\x1b[32m✔\x1b[0m ${answer("t1")}`], ["submit"], "querying"],
 ])("a job is submitted once whatever the client answers, case %#", async (answers, requests, statuses) => {
   const { step, sent } = job();
   const results = [];
@@ -150,6 +152,21 @@ test("an output is published once, under one plain name, over nothing", async ()
   await expect(publish("猫.mp4")).rejects.toThrow("Published file is missing");
   write(`${JOB}/delivery.json`, { outputs: [{ index: 0, verified: true, nodeId: "n" }] });
   expect(await publish("猫.mp4")).toMatchObject({ status: "already_delivered" });
+});
+
+test("an output also reaches a disk that has no links", async () => {
+  const { step, publish, at } = job();
+  await step(answer("t1", "success"));
+  vi.spyOn(fs, "linkSync").mockImplementation(() => {
+    throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  expect(await publish("猫.mp4")).toMatchObject({ reused: false });
+  expect(readFileSync(at("猫.mp4"))).toEqual(FILM);
 });
 
 test("a result from the web page takes the place of a failed task, as long as its file stays the same", async () => {

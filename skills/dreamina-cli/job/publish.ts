@@ -1,8 +1,8 @@
 // Puts one output into the workspace's root: whole, once, and never over another file.
 import { randomUUID } from "node:crypto";
-import { copyFileSync, linkSync, lstatSync, rmSync } from "node:fs";
+import { constants, copyFileSync, linkSync, lstatSync, rmSync } from "node:fs";
 import { join, parse } from "node:path";
-import { readJson } from "../../_shared/files";
+import { codeOf, readJson } from "../../_shared/files";
 import { demand } from "../../_shared/front";
 import { type DreaminaJobState, type DreaminaRecoveryReceipt, isSaid, type Job, openJob } from "./folder";
 import { extensionOf, fileDigest, isResultOf } from "./media";
@@ -45,6 +45,16 @@ async function standing({ workspace }: Job, { filename, sha256 }: DreaminaPublic
   return found.isFile() && (await fileDigest(file)) === sha256 ? "ours" : "another";
 }
 
+/** Whole in one step, where the disk has links; and never over another file. */
+function putInPlace(copy: string, file: string) {
+  try {
+    linkSync(copy, file);
+  } catch (error) {
+    if (codeOf(error) === "EEXIST") throw error;
+    copyFileSync(copy, file, constants.COPYFILE_EXCL);
+  }
+}
+
 /** Answers whether the file was there already. */
 async function place(job: Job, source: string, intent: DreaminaPublicationReceipt): Promise<boolean> {
   const record = `publication-${intent.index}.json`;
@@ -74,7 +84,7 @@ async function place(job: Job, source: string, intent: DreaminaPublicationReceip
         (await fileDigest(copy)) === intent.sha256,
         "Source changed during publication; retain the original task.",
       );
-      linkSync(copy, join(job.workspace, intent.filename));
+      putInPlace(copy, join(job.workspace, intent.filename));
     } finally {
       rmSync(copy, { force: true });
     }
