@@ -12,14 +12,15 @@ function open() {
   const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
   const call = vi.fn<CanvasBridge["call"]>(async () => ({ ok: false, error: "画布窗口不可用" }));
-  const projects = createProjectStore({ userData });
+  const hands = { owner: null as string | null };
+  const projects = createProjectStore({ userData, accountOwner: () => hands.owner });
   const created: string[] = [];
   const tools = createKelvoProjectTools({
     canvas: { call },
     projects,
     onProjectCreated: (name) => created.push(name),
   });
-  return { call, projects, tools, created };
+  return { hands, call, projects, tools, created };
 }
 
 test("a project is read page by page from the canvas, or from its file when no window is open", async () => {
@@ -83,6 +84,21 @@ test("a new project is told to the library, and asked for again it is the same o
   await projects.save({ projectName: "未分组", doc: { nodes: [], edges: [] } });
   expect((await tools.listProjects()).projects).toHaveLength(1);
   await expect(tools.createProject({ name: "未分组" })).rejects.toMatchObject({ code: "INVALID_ARGUMENT" });
+});
+
+test("nothing is put on a canvas that the signed-in account could not save", async () => {
+  const { hands, call, tools } = open();
+  const { project_id } = await tools.createProject({ name: "湖" }, ANNA);
+  const text = { project_id, title: "剧本", content: "第一幕" };
+  const board = { project_id, title: "分镜", columns: ["镜头"], rows: [["1"]] };
+  hands.owner = BERT;
+  for (const written of [tools.addText(text), tools.addStoryboard(board)]) {
+    await expect(written).rejects.toMatchObject({ code: "PROJECT_OWNER_DENIED" });
+  }
+  expect(call).not.toHaveBeenCalled();
+  hands.owner = ANNA;
+  call.mockResolvedValue({ ok: true, node_id: "n", error: "" });
+  expect(await tools.addText(text)).toEqual({ project_id, node_id: "n" });
 });
 
 test("what is written carries the key by which a repeated request is known", async () => {

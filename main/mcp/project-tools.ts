@@ -13,7 +13,7 @@ const MAX_PAGE = 50;
 
 export interface ProjectToolsOptions {
   canvas: Pick<CanvasBridge, "call">;
-  projects: Pick<ProjectStore, "list" | "load" | "save">;
+  projects: Pick<ProjectStore, "list" | "load" | "save" | "mayChange">;
   /** The library of the main window does not know the project yet. */
   onProjectCreated(name: string): void;
 }
@@ -92,6 +92,10 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
     project: ProjectItem,
     { tool, input, key, unsaved }: { tool: string; input: object; key: string; unsaved: string },
   ): Promise<Written> {
+    // The canvas would take the node and never get it to disk.
+    if (!(await projects.mayChange({ projectId: project.project_id }))) {
+      throw new ToolError("PROJECT_OWNER_DENIED", "当前账号没有该画布的访问权限");
+    }
     const mutationFingerprint = createHash("sha256").update(JSON.stringify(input)).digest("hex");
     const answer: CanvasAnswer = await canvas.call(
       tool,
