@@ -8,6 +8,7 @@ import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { catalogueLine } from "../base/tools/catalogue";
 import { createMcpManager, type McpManager, type McpManagerOptions } from "./manager";
+import { createConnectorTools } from "./tools";
 
 const SERVER = resolve(import.meta.dirname, "../../tests/support/outside-server.mjs");
 const server = (...args: string[]) => ({ command: process.execPath, args: [SERVER, ...args] });
@@ -76,6 +77,18 @@ test("a connected program's tools are the agent's, each call for the user to app
   await manager.disconnect("notes");
   expect(manager.toolDefinitions()).toEqual([]);
   expect(await manager.callTool("mcp_notes_write_note", { text: "雨" })).toMatchObject({ ok: false });
+});
+
+test("a program gets the arguments that the user has seen, also when they came as text, or is not called", async () => {
+  start({ notes: server("", notes) });
+  await manager.connect("notes");
+  const tools = createConnectorTools({ manager, catalogue: undefined as any, userDataPath: dir });
+  const { run } = tools.find(({ name }) => name === "connector_call")!;
+  const write = (args: unknown) => run({ id: "notes", tool: "Write-Note", args }, {} as any);
+  for (const args of [{ text: "雨" }, '{"text":"雪"}']) expect(await write(args)).toMatchObject({ ok: true });
+  for (const args of ["雨", '{"text":', [1]]) expect(await write(args)).toMatchObject({ ok: false });
+  expect(readFileSync(notes, "utf8")).toBe("雨\n雪\n");
+  expect(stateOf("notes")).toMatchObject({ state: "connected" });
 });
 
 test("a program that hangs, floods or dies holds up nobody else", async () => {

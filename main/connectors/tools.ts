@@ -1,4 +1,4 @@
-import { trimmedText } from "../../common/values";
+import { type Fields, isGiven, isRecord, trimmedText } from "../../common/values";
 import { defineTool, type ToolDefinition } from "../base/tools/record";
 import { buildConnectorMcpEntry, type ConnectorCatalog, createBuiltinMcpServers } from "./catalogue";
 import { serverId } from "./config";
@@ -44,6 +44,17 @@ function describeServer(manager: McpManager, id: string, userDataPath: string): 
   const { command, args = [], url } = known ?? (built.error === undefined ? built.entry : {});
   if (url) return { 地址: url.replace(/\?.*/, "") };
   return command ? { 启动程序: [command, ...args].join(" ") } : {};
+}
+
+/** Models often write them as text. Dropped, the application would do something else than the user has agreed to. */
+function argumentsOf(given: unknown): Fields | undefined {
+  if (!isGiven(given)) return {};
+  try {
+    const value: unknown = typeof given === "string" ? JSON.parse(given) : given;
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The agent's hands on the connections; the tools of each connected server come beside them. */
@@ -123,6 +134,8 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         const id = serverId(args.id);
         const name = trimmedText(args.tool);
         if (!id || !name) return { ok: false, error: "connector_call 需要 id 和 tool" };
+        const given = argumentsOf(args.args);
+        if (!given) return { ok: false, error: "args 应为对象，没有执行" };
         const server = manager.listServers().find((one) => one.id === id);
         if (!server) return { ok: false, error: `没有登记过的连接器 ${id}，先用 connect_connector` };
         if (server.state !== "connected") {
@@ -132,7 +145,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
           server.tools.find((one) => one.name === name) ??
           server.tools.find((one) => sanitizeName(one.name) === sanitizeName(name));
         if (!tool) return { ok: false, error: `${id} 没有名为 ${name} 的工具` };
-        return manager.callTool(tool.exposed, args.args, signal);
+        return manager.callTool(tool.exposed, given, signal);
       },
     }),
   ];
