@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { link, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { link as hardLink, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportedCut, ExportProgress } from "../../common/channels/quickcut";
 import { type Clip, FPS, outputSizeOf } from "../../common/quickcut/clips";
@@ -13,13 +13,22 @@ import { type Ffmpeg, from } from "../media/ffmpeg";
 import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
 import { pickEncoder } from "./encoders";
-import { BACKGROUND, buildFilter, type Cut, captionFile, lengthOf, normalizeTimeline, time } from "./filter";
+import {
+  BACKGROUND,
+  buildFilter,
+  type Cut,
+  captionFile,
+  leadOf,
+  lengthOf,
+  normalizeTimeline,
+  time,
+} from "./filter";
 
 export interface ExporterOptions {
   folder: Pick<MediaFolder, "addFile">;
   materials: Pick<Materials, "materialToLocalFile">;
   ffmpeg: Ffmpeg;
-  pictures: Pick<Host["pictures"], "measure">;
+  pictures: Host["pictures"];
   log(line: string): void;
   debug?: boolean;
 }
@@ -55,20 +64,22 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const file = material.filePath;
     if (material.temp) scrap.push(file);
     const still = kind === "image" ? await pictures.measure(file) : null;
-    const film = still ? undefined : await ffmpeg.inspect(file).catch(() => undefined);
-    const found = still ? { ...still, hasSound: false } : film;
-    if (!found || !(kind === "audio" ? found.hasSound : found.width)) {
+    const film = await ffmpeg.inspect(file).catch(() => undefined);
+    const found = still ?? film;
+    if (!found || !(kind === "audio" ? film?.hasSound : found.width)) {
       throw new MediaError(`素材「${name}」不是能播放的文件`, "BAD_MEDIA");
     }
     // Each clip names its file anew, and Windows takes no command of more than 32,767 signs.
-    const linked = realpath(file).then((whole) => link(whole, short));
-    const path = await linked.then(
+    const link = () => realpath(file).then((whole) => hardLink(whole, short));
+    // Not every picture that pages show can be read by ffmpeg.
+    const redraw = async () => writeFile(short, await pictures.convert(file, { format: "png" }));
+    const path = await (still && !film?.width ? redraw() : link()).then(
       () => basename(short),
       () => file,
     );
     return {
-      input: film ? ["-f", film.format, "-i", path] : from(path),
-      ...{ width: found.width, height: found.height, hasSound: found.hasSound && kind !== "image" },
+      input: film && !still ? ["-f", film.format, "-i", path] : from(path),
+      ...{ width: found.width, height: found.height, hasSound: !!film?.hasSound && kind !== "image" },
     };
   }
 
@@ -101,7 +112,9 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const args = [
       ...["-f", "lavfi", "-i", `color=c=${BACKGROUND}:s=${size.w}x${size.h}:r=${FPS}:d=${total}`],
       ...clips.flatMap((clip) => [
-        ...(clip.kind === "image" ? [] : ["-ss", time(clip.in), "-t", time(lengthOf(clip))]),
+        ...(clip.kind === "image"
+          ? []
+          : ["-ss", time(clip.in - leadOf(clip)), "-t", time(lengthOf(clip) + leadOf(clip))]),
         ...sourceOf(clip).input,
       ]),
       ...["-filter_complex_script", "filter.txt", "-map", picture],

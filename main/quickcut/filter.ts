@@ -11,6 +11,11 @@ export const lengthOf = (clip: Clip) => Math.max(MIN_LEN, clipLength(clip));
 const endOf = (clip: Clip) => clip.start + lengthOf(clip);
 export const time = (seconds: number) => seconds.toFixed(3);
 
+/** A decoder that begins in the middle of a sound is silent for its first frames, so it begins a little earlier. */
+export const leadOf = ({ kind, in: from }: Clip) => (kind === "audio" ? Math.min(from, 0.25) : 0);
+/** All alike, or the mix would take the first one's: a voice's single channel and dull 24 kHz. */
+const STEREO = "aresample=48000:first_pts=0,pan=stereo|FL<FL+.7FC+.7BL+.7SL|FR<FR+.7FC+.7BR+.7SR";
+
 export type Cut = ReturnType<typeof normalizeTimeline>;
 
 export function normalizeTimeline(timeline: unknown) {
@@ -35,7 +40,7 @@ function pictureChains(clip: Clip, index: number, cut: Cut, { w, h }: Ratio): st
   const [first, last] = framesOf(clip, cut);
   const filters = [
     // The overlay holds a still's one frame.
-    clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}`,
+    clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}:start_time=0`,
     `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
     `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS+${first}`,
@@ -76,7 +81,8 @@ export function buildFilter(cut: Cut, size: Ratio, hasSound: (clip: Clip) => boo
   const sounds: string[] = [];
   for (const [index, clip] of [...cut.video, ...cut.audio].entries()) {
     if (!hasSound(clip) || clip.muted || clip.volume === 0) continue;
-    const filters = `atrim=0:${time(lengthOf(clip))},asetpts=PTS-STARTPTS,volume=${time(clip.volume)},adelay=${Math.round(clip.start * 1000)}:all=1`;
+    const part = `atrim=${time(leadOf(clip))}:${time(leadOf(clip) + lengthOf(clip))},asetpts=PTS-STARTPTS`;
+    const filters = `${STEREO},${part},volume=${time(clip.volume)},adelay=${Math.round(clip.start * 1000)}:all=1`;
     sounds.push(`[a${sounds.length}]`);
     statements.push(`[${index + 1}:a]${filters}${sounds.at(-1)}`);
   }

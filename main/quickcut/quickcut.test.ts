@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -27,7 +27,7 @@ const shared = {
 const { exportTimeline } = createTimelineExporter({ ...shared, folder: createMediaFolder(dir) });
 const { analyzeMedia } = createMediaAnalyzer({ ...shared, mediaDir: () => dir });
 
-beforeAll(() => {
+beforeAll(async () => {
   mkdirSync(dir);
   // An apostrophe in the path of the work folder must not break the captions.
   process.env.TMPDIR = join(root, "it's work");
@@ -35,6 +35,8 @@ beforeAll(() => {
   colourFilm(file("red.mp4"), "red", 5.04, { rate: 25, sound: true });
   colourFilm(file("blue.mp4"), "blue", 5.04, { rate: 25 });
   ffmpeg("-f", "lavfi", "-i", "color=lime:s=64x36:d=0.4:r=5", file("lime.gif"));
+  ffmpeg("-i", file("lime.gif"), "-vf", "noise=alls=9:allf=t", "-c:v", "libwebp_anim", file("moving.webp"));
+  await sharp(file("lime.gif")).avif().toFile(file("lime.avif"));
   ffmpeg("-i", file("blue.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("upright.mp4"));
   writeFileSync(file("list.mp4"), "ffconcat version 1.0\nfile red.mp4\n");
 });
@@ -43,7 +45,7 @@ afterAll(() => rmSync(root, { recursive: true, force: true }));
 const clip = (name: string, start: number, out: number, more = {}) => ({
   src: at(name),
   name,
-  kind: name.endsWith(".gif") ? "image" : "video",
+  kind: /gif|avif|webp/.test(name) ? "image" : "video",
   start,
   in: 0,
   out,
@@ -75,6 +77,12 @@ describe("an export", () => {
       clips: [clip("red.mp4", 0, 3), clip("blue.mp4", 1, 1)],
       runs: "red 30, blue 30, red 30",
     },
+    {
+      what: "pictures that ffmpeg cannot read are shown",
+      clips: [clip("lime.avif", 0, 1), clip("moving.webp", 1, 1)],
+      runs: "green 60",
+      sounds: 0,
+    },
     { what: "a GIF is held", clips: [clip("lime.gif", 0, 2)], runs: "green 60", sounds: 0 },
     {
       what: "an upright phone film stays upright",
@@ -104,6 +112,28 @@ describe("an export", () => {
     await expect(exportTimeline(cut(clips))).rejects.toThrow(text);
     expect(readdirSync(dir)).toEqual(before);
     expect(readdirSync(tmpdir())).toEqual([]);
+  });
+
+  test("keeps picture and sound of a film together, and what is cut in two whole", async () => {
+    const lateSound = ["-itsoffset", "2", "-f", "lavfi", "-i", "sine=r=24000:d=1"];
+    ffmpeg("-i", file("blue.mp4"), ...lateSound, "-c:v", "copy", file("late-sound.mp4"));
+    ffmpeg("-f", "lavfi", "-i", "sine=r=48000:d=2", "-ac", "2", file("music.mp3"));
+    const music = (from: number, out: number) => clip("music.mp3", from, out, { in: from, kind: "audio" });
+    const timeline = {
+      tracks: [
+        { id: "v1", clips: [clip("late-sound.mp4", 0, 3)] },
+        { id: "a1", clips: [music(0, 0.5), music(0.5, 1)] },
+      ],
+    };
+    const film = file((await exportTimeline({ timeline })).mediaUrl);
+    const listen = ["-i", film, "-af", "silencedetect=n=-40dB:d=0.03", "-vn", "-f", "null", "-"];
+    const heard = spawnSync("ffmpeg", listen, { encoding: "utf8" }).stderr;
+    // A voice came first, which must not take the music its second channel and its brightness.
+    expect(heard).toContain("48000 Hz, stereo");
+    const silence = [...heard.matchAll(/silence_(?:start|end): ([\d.]+)/g)].map(([, at]) =>
+      Math.round(+at * 10),
+    );
+    expect(silence).toEqual([10, 20]);
   });
 
   test("draws a caption that looks like an order as it is written", async () => {
