@@ -2,9 +2,9 @@ export const FILM = Buffer.from("\0\0\0\x18ftypisom and the rest");
 
 /**
  * A stand-in for the client. It notes each call in `calls.log` beside itself, hangs while `hang` lies there, and
- * reports the task as done, with a result at `address`, when it is queried.
+ * reports the task as done, with its results at `address`, when it is queried.
  */
-export const standInClient = (address = "") => `#!${process.execPath}
+export const standInClient = (address: string | string[] = "") => `#!${process.execPath}
 const { appendFileSync, existsSync } = require("node:fs");
 const [command] = process.argv.slice(2);
 appendFileSync(__dirname + "/calls.log", JSON.stringify(process.argv.slice(2)) + "\\n");

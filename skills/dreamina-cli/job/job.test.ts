@@ -1,11 +1,11 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import fs, { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import fs, { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { readJson } from "../../_shared/files";
-import { builtFile, runBuilt, testFolder } from "../../_shared/folder.fixture";
+import { builtFile, runBuilt, testFolder, testServer } from "../../_shared/folder.fixture";
 import { FILM, standInClient, videoRequest } from "../client.fixture";
 import { redact } from "./client";
 import { installBinary } from "./install";
@@ -104,6 +104,38 @@ test("neither a second run at the same time nor one after a kill submits again",
 test("a download never submits", async () => {
   const { file, calls } = job();
   expect([(await runBuilt("dreamina-cli/references/download.mjs", [file])).code, calls()]).toEqual([1, []]);
+});
+
+test("a download goes on where the line broke, past an address that is refused", async () => {
+  const { step, file, write, at } = job();
+  await step(answer("task-1"));
+  const begun = () => readdirSync(at(JOB)).filter((name) => name.startsWith(".download"));
+  const asked: unknown[] = [];
+  const site = await testServer(async ({ url, headers: { range } }, response) => {
+    if (url === "/page") return void response.writeHead(403).end();
+    asked.push(range);
+    response.writeHead(range ? 206 : 200, {
+      etag: '"film"',
+      "content-length": range ? FILM.length - 9 : FILM.length,
+    });
+    if (range) return void response.end(FILM.subarray(9));
+    response.write(FILM.subarray(0, 9));
+    await vi.waitFor(() => expect(statSync(at(`${JOB}/${begun()[0]}`)).size).toBe(9));
+    response.destroy();
+  });
+  write(".bin/dreamina", standInClient([`${site}/page`, `${site}/film`]));
+  const download = () => runBuilt("dreamina-cli/references/download.mjs", [file]);
+  expect((await download()).code).toBe(1);
+  expect(JSON.parse((await download()).stdout)).toEqual({
+    status: "staged",
+    outputs: [{ index: 1, localPath: at(`${JOB}/output-1.mp4`) }],
+    refused: [{ index: 0, reason: "HTTP 403" }],
+  });
+  expect([readFileSync(at(`${JOB}/output-1.mp4`)), asked, begun()]).toEqual([
+    FILM,
+    [undefined, "bytes=9-"],
+    [],
+  ]);
 });
 
 test("secrets are blanked by name and in text", () => {
