@@ -124,6 +124,17 @@ test("a waist is left unpainted, and an S-curve is outlined as it is shaded", ()
   });
 });
 
+test("a bulge with a single soft knot is shaded up to its silhouette", () => {
+  const F = G.frameAlong(O, tilted(35));
+  const profile: G.Meridian = [
+    [-10, 4],
+    [0, 10, 1],
+    [10, 4],
+  ];
+  const solid = rays.revolved(F, -10, 10, G.profileCurve(profile).radius);
+  expect(judge(drawingOf(G.solidOf(profile, F, P)), solid, P)).toEqual(SOUND);
+});
+
 test("the notch of an L stays unpainted when it is not drawn as convex", () => {
   const plan: Plane[] = [
     [0, 0],

@@ -53,7 +53,9 @@ function levelMaker(
   return (u: number): Level => {
     const s = s0 + (s1 - s0) * u;
     const [nr, na] = slope ? unit(sign, -sign * slope(s)) : unit(...lerp2(first, last, u));
-    const found = labelledArcs(nr, na, stage.view, stage.light, ...facet).sort(
+    // A true curve turns away from the viewer where it does itself, and not where its chord would.
+    const seen: Normal = slope && radius ? [nr, na] : facet;
+    const found = labelledArcs(nr, na, stage.view, stage.light, ...seen).sort(
       (a, b) => fromLight(a) - fromLight(b),
     );
     const arcs = times(5, (tone) => found.filter((arc) => arc.tone === tone));
