@@ -225,6 +225,21 @@ describe("a cable beside another part", () => {
   ];
   test.each<[string, (R: A.AuditRecorder) => unknown, string[]]>([
     ["passes too near", (R) => R.solid(A.box([5, 1.3, -1], [7, 3, 1], { name: "wall" })), ["close"]],
+    [
+      "keeps just the distance that it needs",
+      (R) => [
+        R.solid(A.box([-9, -9, 2], [29, 9, 4], { name: "shelf" })),
+        R.route(
+          "thin",
+          [
+            [0, 0, 4.6],
+            [20, 0, 4.6],
+          ],
+          0.4,
+        ),
+      ],
+      [],
+    ],
     ["may touch it by name", (R) => R.solid(wall({ touch: ["ho*"] })), []],
     ["owns it", (R) => R.solid(wall({ owner: "hose" })), []],
     ["ends on it", (R) => R.solid(A.box([20, -4, -4], [24, 4, 4], { name: "socket" })), []],
@@ -293,6 +308,21 @@ describe("on screen, the end of a cable", () => {
     expect(A.audit(R).crowding.map(({ a, where, b }) => `${a} ${where} ${b}`)).toEqual(found);
     expect(A.audit(R, P, { crowd: [["*", "near"]] }).crowding).toEqual([]);
   });
+});
+
+test("cables of one owner do not crowd each other", () => {
+  const crowdingOf = (...owners: string[]) => {
+    const R = A.recorder(P);
+    owners.forEach((owner, i) => {
+      const points: Point3[] = [
+        [0, 3.5 * i, 0],
+        [30, 3.5 * i, 0],
+      ];
+      R.route(`cable ${i}`, points, 1, { owner });
+    });
+    return A.crowding(R.routes, P).length;
+  };
+  expect([crowdingOf("harness", "harness"), crowdingOf("harness", "mains")]).toEqual([0, 1]);
 });
 
 const SQUARE = '<rect width="10" height="10"/>';

@@ -176,7 +176,8 @@ export function clearances(
       const kind = clearance < 0 ? "through" : "close";
       if (only && kind !== only) continue;
       const need = needAt(sample);
-      if (clearance >= need || (related ??= relationOf(tube, other.shape))(sample)) continue;
+      // A tube laid at just the distance that it needs must not fail by a rounding error.
+      if (clearance >= need - 1e-9 || (related ??= relationOf(tube, other.shape))(sample)) continue;
       const position = (tube.offset ?? 0) + along;
       const nearMount =
         (start && position <= zone(r)) || (end && (tube.total ?? length) - position <= zone(r));

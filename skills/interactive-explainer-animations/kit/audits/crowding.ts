@@ -50,6 +50,8 @@ export interface CrowdingOptions {
 
 interface Line extends ScreenLine, Pick<RouteRecord, "name" | "r" | "bundle"> {
   rod: Rod | null;
+  /** What it is called, and what it belongs to. */
+  owners: Set<string>;
   box: Box;
   /** Two radii, in samples. */
   reach: number;
@@ -122,13 +124,15 @@ export function crowding(
       ...source,
       ...line,
       rod,
+      owners: rod?.owners ?? new Set([source.name, source.owner ?? source.name]),
       box: grownBox(boxOf(line.flat), line.half),
       reach: Math.max(2, line.samplesIn(2)),
     };
   };
   const cables = routes.map((route) => lineOf(route, null));
   const lines = [...cables, ...rods.map((rod) => lineOf(rod, rod))];
-  const related = (a: string, b: string) => a === b || !!links?.get(a)?.has(b);
+  const related = (a: Iterable<string>, { owners }: Line) =>
+    [...a].some((one) => owners.has(one) || [...owners].some((other) => links?.get(one)?.has(other)));
 
   const found = new Map<string, CrowdingEntry>();
   /** Of each pair, the place where the outlines come nearest to touching. `shown` casts rays, so it is asked last. */
@@ -147,10 +151,11 @@ export function crowding(
   for (const a of cables) {
     const marks = marksOf(a, bend);
     for (const b of lines) {
-      const names = b.rod ? [...b.rod.owners] : [b.name];
+      const names = b.rod ? [...b.owners] : [b.name];
       if (
         (a.bundle && a.bundle === b.bundle) ||
-        names.some((name) => related(a.name, name) || excused(allow, a.name, name))
+        related(a.owners, b) ||
+        names.some((name) => excused(allow, a.name, name))
       )
         continue;
       const near = grownBox(b.box, a.half + least);
@@ -174,7 +179,7 @@ export function crowding(
     if (shape.kind !== "body" || !shape.fitting) continue;
     const screen = onScreen(cam, shape.F.o);
     for (const b of cables) {
-      if ((bundle && bundle === b.bundle) || related(owner, b.name) || excused(allow, item, b.name)) continue;
+      if ((bundle && bundle === b.bundle) || related([owner], b) || excused(allow, item, b.name)) continue;
       const { j, distance } = nearestOn(b, screen);
       const gap = distance - axisOf(shape).r * cam.k - b.half;
       if (gap < clear)

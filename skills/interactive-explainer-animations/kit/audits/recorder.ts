@@ -33,6 +33,8 @@ export interface RouteRecord extends Moving {
   points: readonly Point3[];
   /** The radius half way along. */
   r: number;
+  /** What it belongs to, when that is not the route itself. */
+  owner?: string;
   bundle?: string;
 }
 
@@ -180,7 +182,7 @@ export function recorder<Extra = unknown>(
       return item;
     },
     route(name, points, radius, options = {}) {
-      const { piece = "", move = ZERO, ride = piece, bundle } = options;
+      const { piece = "", move = ZERO, ride = piece, owner, bundle } = options;
       mustBeFinite(
         "route",
         "points, gaps or move",
@@ -190,7 +192,7 @@ export function recorder<Extra = unknown>(
       const runs = runsOfRoute(name, points, radius, { ...options, piece, move, ride });
       mustBeFinite("route", "radius", name, runs.every(isFiniteShape));
       R.tubes.push(...runs);
-      R.routes.push({ name, points, r: radiusFunction(radius)(0.5), bundle, move, ride, piece });
+      R.routes.push({ name, points, r: radiusFunction(radius)(0.5), owner, bundle, move, ride, piece });
       return runs;
     },
   };

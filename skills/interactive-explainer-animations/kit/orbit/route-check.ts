@@ -54,8 +54,8 @@ export function routeCheck({ T, R, P, result }: Audit, allow: readonly AllowPair
   return ({ tag, cams, parts, statics }: PosedState) => {
     const routes = T.routes.map(({ name, group, world, r }): RouteRecord => {
       const pose = poseFor(cams, group);
-      const bundle = parts.find(({ route }) => route === name)?.shapes[0].bundle;
-      return { name, points: world.map((point) => place(pose, point)), r, bundle };
+      const { owner, bundle } = parts.find(({ route }) => route === name)?.shapes[0] ?? {};
+      return { name, points: world.map((point) => place(pose, point)), r, owner, bundle };
     });
     const items = [...parts, ...statics];
     const entries = entriesOf(items, cam);
