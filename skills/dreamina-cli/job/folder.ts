@@ -1,7 +1,7 @@
 // A job's private folder: its request, its records and its lock.
 import { createHash } from "node:crypto";
-import { realpathSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, isAbsolute, join, relative, sep } from "node:path";
+import { existsSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { codeOf, readJson, replaceFile } from "../../_shared/files";
 import { demand } from "../../_shared/front";
 
@@ -75,7 +75,10 @@ export function openJob(requestFile: string, check?: typeof validateRequest) {
   const request = readJson<DreaminaRequest>(file);
   check?.(request);
   const folder = dirname(file);
-  const workspace = realpathSync(request.workspace);
+  // The request may not change any more, but the user may have moved the workspace since.
+  const workspace = existsSync(request.workspace)
+    ? realpathSync(request.workspace)
+    : resolve(folder, "../../..");
   const [hidden, jobs, name, deeper] = relative(workspace, folder).split(sep);
   const lock = join(folder, "running.lock");
 

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import fs, { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import fs, { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { readJson } from "../../_shared/files";
@@ -99,6 +99,21 @@ test("neither a second run at the same time nor one after a kill submits again",
   rmSync(at(`${JOB}/running.lock`));
   expect(await status()).toBe("outcome_unknown");
   expect(calls()).toEqual([JSON.stringify(["text2video", ...request.args, "--poll=0"])]);
+});
+
+test("a job goes on when its workspace was renamed while it waited", async () => {
+  const { at, write } = testFolder();
+  write(`旧/${JOB}/request.json`, videoRequest(at("dreamina"), at("旧")));
+  const step = (workspace: string, stdout: string) =>
+    runJob(at(`${workspace}/${JOB}/request.json`), async () => ({
+      code: 0,
+      stdout,
+      stderr: "",
+      timedOut: false,
+    }));
+  await step("旧", answer("t1"));
+  renameSync(at("旧"), at("新"));
+  expect(await step("新", answer("t1", "success"))).toMatchObject({ status: "generated", submitId: "t1" });
 });
 
 test("a download never submits", async () => {
