@@ -69,6 +69,25 @@ test("a result finds its node and its references, whatever the user does meanwhi
   expect(saved).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png", progress: 100 });
 });
 
+test("who presses again the moment a node says that it failed need not press twice", async () => {
+  const held = later<undefined>();
+  const { canvas, sent, disk } = await startCanvas({
+    image() {
+      if (sent.length > 1) return picture();
+      disk.next.save = () => held.promise;
+      return Promise.reject({ message: "上游出错", status: 400 });
+    },
+  });
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  const first = canvas.submitGeneration(node);
+  await vi.waitFor(() => expect(canvas.nodeById(node.id)).toMatchObject({ status: "error" }));
+  const again = [canvas.submitGeneration(node), canvas.submitGeneration(node)];
+  held.resolve(undefined);
+  await Promise.all([first, ...again]);
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png" });
+  expect(sent).toHaveLength(2);
+});
+
 test("nothing is bought for a project that is deleted while the gateway is busy", async () => {
   const busy = () => Promise.reject({ status: 429, message: "请 3 s 后重试" });
   const { canvas, sent } = await startCanvas({ video: busy });

@@ -56,6 +56,9 @@ const RUNNERS = {
 type MediaType = keyof typeof RUNNERS;
 
 export function installSubmission(canvas: Canvas) {
+  /** Runs whose node says already that they failed, until that is on the disk too. */
+  const failing = new Map<string, Promise<void>>();
+
   function refuse(node: CanvasNode, { message, open, failsEmptyNode }: Refusal) {
     if (open === "params") node.picker = "params";
     if (failsEmptyNode && !node.src) {
@@ -142,6 +145,7 @@ export function installSubmission(canvas: Canvas) {
 
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
     const project = options.originProject || canvas.ownerProject();
+    if (failing.has(given.id)) await failing.get(given.id);
     /** Goes on with the node as it is now, if nothing speaks against it. */
     const unlessRefused = <T>(goOn: (node: CanvasNode) => T) =>
       canvas.workIn(project, () => {
@@ -183,9 +187,7 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     const { run, place } = committed.value;
-    await generate(run, place)
-      .catch((error) => fail(run, error))
-      .finally(run.end);
+    await settled(run, generate(run, place));
   }
 
   async function generate(run: Run, place = inner(canvas).enterGenerationPool(run.node())) {
@@ -202,10 +204,21 @@ export function installSubmission(canvas: Canvas) {
       node?.type === "audio"
         ? followAudioTask(canvas, run, node.remotePollUrl ?? "")
         : followVideoTask(canvas, run, node?.remoteTaskId ?? "", node?.videoSeconds);
-    await followed.catch((error) => fail(run, error)).finally(run.end);
+    await settled(run, followed);
   }
 
-  async function fail(run: Run, error: unknown) {
+  function settled(run: Run, work: Promise<unknown>) {
+    const over: Promise<void> = work
+      .then(() => undefined)
+      .catch((error) => fail(run, error, () => failing.set(run.nodeId, over)))
+      .finally(() => {
+        if (failing.get(run.nodeId) === over) failing.delete(run.nodeId);
+        run.end();
+      });
+    return over;
+  }
+
+  async function fail(run: Run, error: unknown, told: () => void) {
     if (!run.isCurrent()) return;
     if (isCutOff(error)) return inner(canvas).takeUpAgain(run);
     const message = friendlyMessage(error);
@@ -217,14 +230,15 @@ export function installSubmission(canvas: Canvas) {
       const hasTask = Boolean(node?.remoteTaskId || node?.remotePollUrl);
       if (wasHandled && !hasTask) {
         // Nothing was generated and nothing failed: the node is as it was.
-        await run.land("generation", (node) =>
+        await run.land("generation", (node) => {
           setFields(node, {
             status: node.src ? "ready" : "empty",
             progress: node.src ? 100 : 0,
             error: "",
             awaitingTask: false,
-          }),
-        );
+          });
+          told();
+        });
         return;
       }
       await run.land("generation-error", (node) => {
@@ -236,6 +250,7 @@ export function installSubmission(canvas: Canvas) {
           awaitingTask: false,
           recoveryId,
         });
+        told();
       });
     } catch (unwritten) {
       console.error("[generation]", unwritten);
