@@ -55,6 +55,23 @@ test("a film without its clips is half done, and goes on without a second pictur
   expect([studio.canvas.of("image").length, studio.canvas.of("video").length]).toEqual([1, 3]);
 });
 
+test.each([
+  [BLESSING, 3],
+  [{ skillId: "lizhi-qingxing", message: "做一条" }, 1],
+])(
+  "an idea whose first frame could not be made is no finished film, and is not lost: %j",
+  async (film, clips) => {
+    const studio = openStudio();
+    studio.canvas.refuses = "@图1";
+    const failed = await studio.run(film);
+    expect(failed).toMatchObject({ stopReason: "reply", resumable: true });
+    studio.canvas.refuses = "";
+    const { headers } = await studio.resume(failed);
+    expect(headers.filter((header) => !header.includes("第4步"))).toEqual([]);
+    expect(studio.canvas.of("video")).toHaveLength(clips);
+  },
+);
+
 test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
   const studio = openStudio();
   writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");

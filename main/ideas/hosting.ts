@@ -16,15 +16,12 @@ const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });
 export const picksByItself = ({ input }: Run) => input.unattended === true && !input.askQuestion;
-/** The first frame is there, and not every clip that begins with it. */
+/** The film of the chosen idea is not planned yet, or only in part. */
 export function lacksClips({ state }: Run, clips = 1): boolean {
-  const nodesOf = (name: string) =>
-    new Set(
-      state.toolCalls.flatMap(({ ok, tool, node_id, node_ids }) =>
-        ok && tool === name ? (node_ids ?? node_id ?? []) : [],
-      ),
-    );
-  return nodesOf("generate_image").size > 0 && nodesOf("generate_video").size < clips;
+  const nodes = state.toolCalls.flatMap(({ ok, tool, node_id, node_ids }) =>
+    ok && tool === "generate_video" ? (node_ids ?? node_id ?? []) : [],
+  );
+  return new Set(nodes).size < clips;
 }
 export const redrawOption = (cards: unknown[]) =>
   cards.length === SHOW_COUNT ? [{ label: REDRAW_IDEAS }] : [];

@@ -137,7 +137,7 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat): RunF
       images: true,
       videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
     }),
-    isHalfDone: () => lacksClips(run, selection.seconds / SEGMENT_SECONDS),
+    isHalfDone: () => blessingIdea !== undefined && lacksClips(run, selection.seconds / SEGMENT_SECONDS),
     save: () => ({ blessingIdea, blessingSeconds: selection.seconds }),
   };
 }

@@ -124,7 +124,7 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow 
         images: true,
         videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
       },
-    isHalfDone: () => !hasSteppedAside && lacksClips(run),
+    isHalfDone: () => growthPick !== undefined && lacksClips(run),
     save: () => ({ growthPick, growthHostFallback: hasSteppedAside, growthRedraw: isRedrawing }),
   };
 }
