@@ -66,30 +66,51 @@ A.auditOrExit(R);
 // 7. 写页面：按 key 从小到大画。移动的零件，key 随它走过的份额变化。
 const groups = [...R.items]
   .sort((a, b) => a.key - b.key)
-  .map(({ name, svg, key, move }) =>
+  .map(({ name, svg, key, move, ride }) =>
     K.groupSvg(svg, {
       "data-name": name,
       "data-key": key,
       "data-lift": K.depthOf(move, P),
       "data-move": K.axisVector(P, move).join(),
+      "data-ride": ride,
     }),
   );
+// 零件按 order 一件接一件出发，弹簧和审查用的一样：画面经过的姿态，审查都看过。
 const script = `
 const svg = document.querySelector(".iso-svg");
-let share = 0, goal = 0;
-const keyOf = ({ dataset }) => Number(dataset.key) + dataset.lift * share;
-function frame() {
-  share = Math.abs(goal - share) < 0.002 ? goal : share + (goal - share) * 0.15;
+const springs = ${JSON.stringify(R.order)}.map((ride) => ({ ride, share: 0, speed: 0, goal: 0, wait: 0 }));
+let goal = 0, last = null, moving = false;
+const shareOf = ({ dataset }) => springs.find(({ ride }) => ride === dataset.ride)?.share ?? 0;
+const keyOf = (group) => Number(group.dataset.key) + group.dataset.lift * shareOf(group);
+function frame(now) {
+  const dt = last === null ? 1 / 60 : Math.min((now - last) / 1000, 1 / 30);
+  last = now;
+  for (const spring of springs) {
+    spring.wait -= dt;
+    if (spring.wait <= 0) spring.goal = goal;
+    for (let step = 0; step < 4; step++) {
+      spring.speed += ((spring.goal - spring.share) * 64 - spring.speed * 14.2) * dt / 4;
+      spring.share += spring.speed * dt / 4;
+    }
+  }
+  moving = springs.some(({ share, speed }) => Math.abs(goal - share) > 0.001 || Math.abs(speed) > 0.001);
+  if (!moving) for (const spring of springs) Object.assign(spring, { share: goal, speed: 0 });
   for (const group of [...svg.children].sort((a, b) => keyOf(a) - keyOf(b))) {
-    group.setAttribute("transform", "translate(" + group.dataset.move.split(",").map((by) => by * share) + ")");
+    const by = group.dataset.move.split(",").map((way) => way * shareOf(group));
+    group.setAttribute("transform", "translate(" + by + ")");
     svg.append(group);
   }
-  if (share !== goal) requestAnimationFrame(frame);
-  else document.querySelector("[data-readout]").textContent = goal ? "已拆开" : "已装好";
+  if (moving) return requestAnimationFrame(frame);
+  last = null;
+  document.querySelector("[data-readout]").textContent = goal ? "已拆开" : "已装好";
 }
 function toggle() {
-  if (share === goal) requestAnimationFrame(frame);
   goal = 1 - goal;
+  let wait = 0;
+  for (const spring of goal ? springs : [...springs].reverse())
+    spring.wait = spring.goal === goal ? 0 : 0.035 * wait++;
+  if (!moving) requestAnimationFrame(frame);
+  moving = true;
 }
 svg.addEventListener("click", toggle);
 addEventListener("keydown", ({ key }) => key === "Enter" && toggle());`;

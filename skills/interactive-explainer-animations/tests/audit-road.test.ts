@@ -1,4 +1,6 @@
+import { Window } from "happy-dom";
 import { describe, expect, test } from "vitest";
+import { springStates } from "../kit/audit";
 import { boxCorners, fitProjection, roundedPlan } from "../kit/iso-kit";
 import { fillet } from "../kit/lathe";
 import { kitFolder } from "./folder.fixture";
@@ -99,6 +101,40 @@ describe("the figure of the references", () => {
       pages[0].replace('<body class="iso" data-theme="dark"', '<body class="iso" data-theme="light"'),
     );
     expect(pages[1]).not.toBe(pages[0]);
+  });
+
+  test("comes apart, and together again, through the poses that its audit looks at", async () => {
+    await folder.node(["references/figure.mjs"]);
+    const [markup, script] = folder.read("pump.html").split(/<script type="module">|<\/script>/);
+    const window = new Window();
+    window.document.write(markup);
+    let frame: (now: number) => void = () => {};
+    new Function("document", "addEventListener", "requestAnimationFrame", script)(
+      window.document,
+      () => {},
+      (next: typeof frame) => {
+        frame = next;
+      },
+    );
+    const shareOf = (piece: string) => {
+      const group = window.document.querySelector(`[data-ride="${piece}"]`)!;
+      const heightIn = (name: string) => Number.parseFloat(group.getAttribute(name)!.split(",")[1]);
+      return heightIn("transform") / heightIn("data-move");
+    };
+    const poses = springStates(["lid", "body"]);
+    let now = 0;
+    for (const word of ["apart", "together"]) {
+      window.document.querySelector("svg")!.dispatchEvent(new window.Event("click"));
+      const passed = poses.filter(({ label }) => label.startsWith(word));
+      expect(passed.length).toBeGreaterThan(30);
+      for (const { shares } of passed) {
+        frame((now += 1000 / 60));
+        expect([shareOf("lid"), shareOf("body")]).toEqual([
+          expect.closeTo(shares.lid, 2),
+          expect.closeTo(shares.body, 2),
+        ]);
+      }
+    }
   });
 });
 
