@@ -72,6 +72,18 @@ test.each([
   },
 );
 
+test.each([
+  ["第二段的台词短一点", 0],
+  ["把两段拼起来", 0],
+  ["再做一条短一点的，15 秒", 1],
+  ["给爸爸的，30 秒", 1],
+])("the skill is still chosen when its film is done, and the user says: %s", async (message, drawn) => {
+  const studio = openStudio();
+  expect((await studio.run({ ...BLESSING, message })).asked.length).toBeGreaterThan(0);
+  const { headers } = await studio.run({ ...BLESSING, message });
+  expect(headers.filter((header) => header === "抽一组祝福创意")).toHaveLength(drawn);
+});
+
 test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
   const studio = openStudio();
   writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");

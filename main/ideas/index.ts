@@ -3,6 +3,7 @@ import { isBlessingVideoSkill, isGrowthVideoSkill } from "../../common/skill-gro
 import type { Run, RunFlow } from "../agent/run/state";
 import { createBlessingIdeaDeck } from "./blessing/deck";
 import { blessingFlow } from "./blessing/flow";
+import { createFollowUps } from "./follow-up";
 import { createGrowthIdeaDeck } from "./growth/deck";
 import { growthFlow } from "./growth/flow";
 import { ideaChat } from "./hosting";
@@ -20,8 +21,14 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions) 
   const fileOf = (name: string) => userData && join(userData, name);
   const blessings = createBlessingIdeaDeck({ stateFile: fileOf("blessing-ideas.json"), log });
   const growth = createGrowthIdeaDeck({ stateFile: fileOf("growth-ideas.json"), log });
+  const followUps = createFollowUps();
   return (run: Run): RunFlow | undefined => {
-    if (isBlessingVideoSkill(run.skillId)) return blessingFlow(run, blessings, ideaChat(run, ideaModel));
-    return isGrowthVideoSkill(run.skillId) ? growthFlow(run, growth, ideaChat(run, ideaModel)) : undefined;
+    const isBlessing = isBlessingVideoSkill(run.skillId);
+    if (!isBlessing && !isGrowthVideoSkill(run.skillId)) return undefined;
+    const chat = ideaChat(run, ideaModel);
+    const flow = isBlessing ? blessingFlow(run, blessings, chat) : growthFlow(run, growth, chat);
+    // A blessing's clips have a length that only its own run knows.
+    if (followUps.isMeant(run)) return followUps.flow(run, isBlessing ? {} : flow);
+    return followUps.watching(run, flow);
   };
 }
