@@ -1,7 +1,15 @@
 import { describe, expect, test } from "vitest";
 import * as A from "../kit/audit";
 import { Cells } from "../kit/audits/regions";
-import { fitProjection, type Plane, type Point3, sideTicks, topTicks } from "../kit/iso-kit";
+import {
+  cylinder,
+  fitProjection,
+  type Plane,
+  type Point3,
+  sideTicks,
+  solidSvg,
+  topTicks,
+} from "../kit/iso-kit";
 import { add3, frameAlong, mul3, resample } from "../kit/lathe";
 import { tubePieces } from "../kit/tube";
 import * as rays from "./ray-caster.fixture";
@@ -355,6 +363,11 @@ test.each<[string, (R: A.AuditRecorder) => unknown]>([
   [
     'put: a number in shapes of "knob"',
     (R) => R.put({ name: "knob", shapes: [A.ball(O, 1, { cut: A.ball(O, Number.NaN) })] }),
+  ],
+  [
+    'put: a number in svg of "knob"',
+    (R) =>
+      R.put({ name: "knob", svg: solidSvg(cylinder(0, 0, Number.NaN, 0, 9, P)), shapes: [A.ball(O, 1)] }),
   ],
   ["solid: a number in shape", (R) => R.solid(A.cylinder(0, 0, 1, 0, Infinity))],
   ["route: a number in points", (R) => R.route("hose", [O, [Number.NaN, 0, 0]], 1)],

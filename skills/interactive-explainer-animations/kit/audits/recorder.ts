@@ -79,6 +79,9 @@ export function sameRun(
   return !!a.route && a.route === b.route && Math.abs((a.chunk ?? Number.NaN) - (b.chunk ?? Number.NaN)) <= 1;
 }
 
+/** A browser passes over such an element, so the part is not there, and no check would miss it. */
+const BROKEN_DRAWING = /\s(?:d|cx|cy|transform)="[^"]*(?:NaN|Infinity)/;
+
 function mustBeFinite(caller: string, argument: string, name: string | undefined, finite: boolean) {
   if (!finite)
     throw new Error(`${caller}: a number in ${argument}${name ? ` of "${name}"` : ""} is not finite`);
@@ -168,6 +171,7 @@ export function recorder<Extra = unknown>(
     }) {
       mustBeFinite("put", "shapes", name, shapes.every(isFiniteShape));
       mustBeFinite("put", "key, at or move", name, [key, ...move].every(Number.isFinite));
+      mustBeFinite("put", "svg", name, !BROKEN_DRAWING.test(rest.svg ?? ""));
       const item = {
         ...(rest as Extra),
         piece,
