@@ -116,5 +116,15 @@ export function openJob(requestFile: string, check?: typeof validateRequest) {
       writeFileSync(lock, JSON.stringify(holder), { flag: "wx", mode: 0o600 });
       return () => rmSync(lock, { force: true });
     },
+
+    /** Only when that is certain. */
+    hasLockerEnded(): boolean {
+      try {
+        process.kill(readJson<{ pid: number }>(lock).pid, 0);
+        return false;
+      } catch (error) {
+        return codeOf(error) === "ESRCH";
+      }
+    },
   };
 }

@@ -89,13 +89,16 @@ test("neither a second run at the same time nor one after a kill submits again",
   const { file, write, at, calls, request } = job();
   const hang = write(".bin/hang");
   const first = spawn(process.execPath, [builtFile(RUNTIME), "run", file]);
-  const status = async () => JSON.parse((await runBuilt(RUNTIME, ["run", file])).stdout).status;
+  async function status() {
+    const { status, runnerEnded } = JSON.parse((await runBuilt(RUNTIME, ["run", file])).stdout);
+    return runnerEnded ? `${status}, its runner ended` : status;
+  }
   await expect.poll(calls).toHaveLength(1);
   expect(await status()).toBe("busy");
   first.kill("SIGKILL");
   await once(first, "exit");
   rmSync(hang);
-  expect(await status()).toBe("busy");
+  expect(await status()).toBe("busy, its runner ended");
   rmSync(at(`${JOB}/running.lock`));
   expect(await status()).toBe("outcome_unknown");
   expect(calls()).toEqual([JSON.stringify(["text2video", ...request.args, "--poll=0"])]);

@@ -121,7 +121,8 @@ export async function runJob(requestFile: string, run = runProcess): Promise<Ste
     if (codeOf(error) !== "EEXIST") throw error;
     const next =
       "Wait for the current runner. If it ended, inspect the existing state before removing its stale lock; never create a replacement submission.";
-    return { status: "busy", statePath, next };
+    // Whoever reads this has no way to look for the process.
+    return { status: "busy", statePath, ...(job.hasLockerEnded() && { runnerEnded: true }), next };
   }
   return step(job, statePath, run).finally(unlock);
 }
