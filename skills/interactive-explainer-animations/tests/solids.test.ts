@@ -135,6 +135,30 @@ test("a bulge with a single soft knot is shaded up to its silhouette", () => {
   expect(judge(drawingOf(G.solidOf(profile, F, P)), solid, P)).toEqual(SOUND);
 });
 
+test("a solid told from its far end is the same solid", () => {
+  const F = G.frameAlong(O, AXES.slanted);
+  const profile: G.Meridian = [
+    [-9, 4],
+    [-2, 7, 1],
+    [5, 7],
+    [9, 3],
+  ];
+  const plan = { x: -8, y: -5, w: 16, d: 10, r: 2 };
+  expect([
+    G.solidOf([...profile].reverse(), F, P),
+    G.disc(9, -9, 7, F, P),
+    G.ringBand(2, -2, 3, 7, F, P),
+    G.prismOf(F, TRAPEZIUM, 9, -9, P),
+    slabOf(plan, 4, -8, P),
+  ]).toEqual([
+    G.solidOf(profile, F, P),
+    G.disc(-9, 9, 7, F, P),
+    G.ringBand(-2, 2, 3, 7, F, P),
+    G.prismOf(F, TRAPEZIUM, -9, 9, P),
+    slabOf(plan, -4, 8, P),
+  ]);
+});
+
 test("the notch of an L stays unpainted when it is not drawn as convex", () => {
   const plan: Plane[] = [
     [0, 0],

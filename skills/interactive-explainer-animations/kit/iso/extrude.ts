@@ -33,6 +33,7 @@ export function extrude(
   P: Projection,
   { convex = true, bevel = 0 }: ExtrudeOptions = {},
 ): SolidPaths {
+  if (height < 0) return extrude(ring, z + height, -height, P, { convex, bevel });
   const edges = edgeNormals(ring);
   const { normals, faces } = edges;
   const facing = facingEdges(normals, P);

@@ -149,12 +149,13 @@ export function ringBand(
   P: Projection,
   options: LatheOptions = {},
 ): SolidPaths {
+  const [lower, upper] = [Math.min(s0, s1), Math.max(s0, s1)];
   return lathe(
     [
-      [s0, inner],
-      [s0, outer],
-      [s1, outer],
-      [s1, inner],
+      [lower, inner],
+      [lower, outer],
+      [upper, outer],
+      [upper, inner],
     ],
     F,
     P,
@@ -162,14 +163,15 @@ export function ringBand(
   );
 }
 
-/** A profile closed on the axis at both ends. */
+/** A profile closed on the axis at both ends. Told from its far end, it would be drawn inside out. */
 export function solidOf(
   profile: Meridian,
   F: AxisFrame,
   P: Projection,
   options: LatheOptions = {},
 ): SolidPaths {
-  return lathe(closedOnAxis(profile), F, P, options);
+  const falls = profile[profile.length - 1][0] < profile[0][0];
+  return lathe(closedOnAxis(falls ? [...profile].reverse() : profile), F, P, options);
 }
 
 /** A profile left open. */

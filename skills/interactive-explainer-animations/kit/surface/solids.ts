@@ -63,7 +63,7 @@ export function prismOf(
   const plan = oriented([...polygon]);
   const n = plan.length;
   const V = viewOf(P);
-  const [lower, upper] = [s0, s1].map((s) =>
+  const [lower, upper] = [Math.min(s0, s1), Math.max(s0, s1)].map((s) =>
     pointsAt(
       plan.map(([x, y]) => placeIn(F, s, x, y)),
       P,
