@@ -84,6 +84,27 @@ test.each([
   expect(headers.filter((header) => header === "抽一组祝福创意")).toHaveLength(drawn);
 });
 
+test.each([
+  [BLESSING, "", 3],
+  [{ skillId: "lizhi-qingxing", message: "做一条" }, "lizhi-qingxing", 1],
+])("whoever writes 继续 after a break gets the film that was begun: %j", async (film, skillId, clips) => {
+  const studio = openStudio();
+  studio.prompter = ({ turns }) =>
+    turns.some(({ text }) => text.startsWith("[tool:generate_image]"))
+      ? Promise.reject(Object.assign(new Error("额度不足"), { status: 402 }))
+      : undefined;
+  expect(await studio.run(film)).toMatchObject({ stopReason: "error" });
+  studio.prompter = () => undefined;
+  const history = [{ role: "user" as const, content: film.message }];
+  const { headers, credits } = await studio.run({ skillId, message: "继续", history });
+  expect(headers.filter((header) => !header.includes("第4步"))).toEqual([]);
+  expect([studio.canvas.of("image").length, studio.canvas.of("video").length, credits]).toEqual([
+    1,
+    clips,
+    0,
+  ]);
+});
+
 test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
   const studio = openStudio();
   writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");

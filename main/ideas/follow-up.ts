@@ -1,13 +1,45 @@
-import { addNote } from "../agent/run/hosting";
-import type { Run, RunFlow } from "../agent/run/state";
+import { asText, isRecord } from "../../common/values";
+import { saveCheckpoint } from "../agent/run/checkpoints";
+import { addNote, adoptCalls, GO_ON } from "../agent/run/hosting";
+import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
 
-/** A skill stays chosen when its film is done. What the user then says of that film must not draw cards for another. */
+/** What the user says of a film must not draw cards for another one, whether it is done or only begun. */
 
 const ABOUT_IT =
   /改|删|去掉|换成|[长短快慢]一?[点些]|第\s*[一二三四五六七八九\d]+\s*[段句个]|台词|首帧|@图|封面|文案|配乐|拼|缝合|合并|导出|下载|谢谢|怎么|为什么/;
 const ANOTHER =
   /[来做拍出](?:[一两几]|\d+)?\s*[条部支]|新的?一?[条部支]|再来(?!一?[次遍])|换.{0,3}创意|生成祝福视频/;
+const isAboutIt = (message: string) => ABOUT_IT.test(message) && !ANOTHER.test(message);
 
+/** The film that a stop or a failure has left half done, when the user's last word before this one was for it. */
+export function begunFilm({ id, input, services, context, skillId, state }: Run): Checkpoint | undefined {
+  const { resume, unattended, message, history = [] } = input;
+  if (resume || unattended || state.steps > 0) return undefined;
+  const isMeant = GO_ON.test(message) || (skillId && isAboutIt(message));
+  const film = isMeant
+    ? services.runStore
+        ?.list()
+        .findLast(({ runId, workspace }) => runId !== id && workspace === context.workspace)
+    : undefined;
+  if (!film || !(isRecord(film.blessingIdea) || isRecord(film.growthPick))) return undefined;
+  const lastWord = asText(history.findLast(({ role }) => role === "user")?.content);
+  return lastWord === film.message && [film.skillId, ""].includes(skillId) ? film : undefined;
+}
+
+/** Else its pictures would be bought again. */
+export const goingOn = (run: Run, flow: RunFlow, film: Checkpoint): RunFlow => ({
+  ...flow,
+  async begin() {
+    run.userGoal = film.userGoal || run.userGoal;
+    run.conversation = [...film.conversation, ...run.conversation.slice(-1)];
+    adoptCalls(run, film);
+    // The old checkpoint would go on from a state that is no longer so.
+    if (saveCheckpoint(run)) run.services.runStore?.drop(film.runId);
+    return flow.begin?.();
+  },
+});
+
+/** A skill stays chosen when its film is done. */
 export function createFollowUps() {
   const films = new Set<string>();
   const filmOf = ({ context, skillId }: Run) => JSON.stringify([context.workspace, skillId]);
@@ -16,7 +48,7 @@ export function createFollowUps() {
     isMeant(run: Run): boolean {
       const { resume, message, unattended } = run.input;
       if (resume) return resume.isFollowUp === true;
-      return !unattended && films.has(filmOf(run)) && ABOUT_IT.test(message) && !ANOTHER.test(message);
+      return !unattended && films.has(filmOf(run)) && isAboutIt(message);
     },
 
     /** Notes the film once all of it is planned. */

@@ -1,6 +1,7 @@
 import type { QuestionCard, QuestionOption } from "../../../common/records/agent";
+import { asText, listOf } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
-import type { Run } from "./state";
+import type { Checkpoint, Run } from "./state";
 
 export interface HostOutcome {
   ok: boolean;
@@ -25,6 +26,16 @@ export function openHostCard(
 /** The program speaks to the model in the user's place. */
 export const addNote = (run: Run, text: string) =>
   void run.conversation.push({ role: "user", content: `[system] ${text}` });
+
+/** The user wants nothing else than that the work goes on. */
+export const GO_ON = /^(?:好的?|请|那就|那|[，,\s])*(?:继续|接着)(?:做|吧|下去|下一步|[。！!\s])*$/;
+
+/** What an earlier run has done counts as this one's. The user's new word allows its calls once more. */
+export function adoptCalls({ state }: Run, { toolCalls = [], unclear, repeats }: Checkpoint) {
+  state.toolCalls = [...toolCalls];
+  state.unclear = { ...unclear };
+  state.repeats = new Map(listOf(repeats).map((entry) => [asText(listOf(entry)[0]), 1]));
+}
 
 /** A question that the program asks itself. */
 export const questionCard = (

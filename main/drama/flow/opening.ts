@@ -1,7 +1,7 @@
 import type { AgentAttachment, ToolCallRecord } from "../../../common/records/agent";
 import { asText, type Fields, fieldsOf, isRecord, listOf } from "../../../common/values";
 import { checkpointOf } from "../../agent/run/checkpoints";
-import { addNote } from "../../agent/run/hosting";
+import { addNote, adoptCalls, GO_ON } from "../../agent/run/hosting";
 import { findTasks, messageText } from "../../agent/run/messages";
 import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
@@ -20,8 +20,6 @@ export interface DramaOptions {
 
 const NEW_FILM =
   /目标时长\s*[:：]\s*\d+\s*秒。|产品\s*[:：]|(?:新的?|再[来做拍]|另[外做拍]|重新[做拍])一?[条部支个](?:新的?)?(?:短剧|片子|视频|带货)|换个?产品/;
-
-const GO_ON = /^(?:好的?|请|那就|那|[，,\s])*(?:继续|接着)(?:做|吧|下去|下一步|[。！!\s])*$/;
 
 const isPause = ({ stopReason }: Checkpoint) => stopReason === "stage_pause";
 
@@ -57,10 +55,7 @@ function takeOver({ run, guard, goesOn }: Production, film: Checkpoint) {
       "用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。",
     );
   } else {
-    run.state.toolCalls = [...(film.toolCalls ?? [])];
-    run.state.unclear = { ...film.unclear };
-    // The user's new word allows them once more.
-    run.state.repeats = new Map(listOf(film.repeats).map((entry) => [asText(listOf(entry)[0]), 1]));
+    adoptCalls(run, film);
   }
   run.conversation.push(request);
   // The old checkpoint would go on from a state that is no longer so.

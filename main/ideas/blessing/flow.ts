@@ -1,6 +1,6 @@
 import { SKILL_ROLES } from "../../../common/skill-groups";
 import { asNumber, isRecord } from "../../../common/values";
-import type { Run, RunEnd, RunFlow } from "../../agent/run/state";
+import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { anyOf } from "../chance";
 import {
   askQuietly,
@@ -43,8 +43,8 @@ export function readBlessingVideoSelection(
 }
 
 /** The user picks a card before the model plans anything; from then on the gate holds the clips to their form. */
-export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat): RunFlow {
-  const { resume, message } = run.input;
+export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resume?: Checkpoint): RunFlow {
+  const { message } = run.input;
   const read = () =>
     readBlessingVideoSelection(
       run.skillId,

@@ -1,6 +1,6 @@
 import { isRecord, reasonOf } from "../../../common/values";
 import { messageText } from "../../agent/run/messages";
-import type { Run, RunEnd, RunFlow } from "../../agent/run/state";
+import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { anyOf } from "../chance";
 import {
   askQuietly,
@@ -29,8 +29,8 @@ import { trackOfSkill } from "./tracks";
 import type { GrowthCard } from "./writing";
 
 /** The user picks a card before the model plans anything, and may ask for another when the first frame is there. */
-export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat): RunFlow {
-  const { resume, message, extraSystemRules = "" } = run.input;
+export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: Checkpoint): RunFlow {
+  const { message, extraSystemRules = "" } = run.input;
   // What a scheduled task wants of its films is told to the model in this line.
   const wishes = /^用户对成片的要求：.*/m.exec(extraSystemRules)?.[0];
   const track = trackOfSkill(run.skillId);
