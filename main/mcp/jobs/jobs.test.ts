@@ -246,9 +246,19 @@ test("an agent in the cloud works for its account alone, with that account's quo
   await expect(jobs.getJob(job, local)).rejects.toThrow("此项目没有该外部任务");
   expect((await jobs.submitImage(lake, local)).job_id).not.toBe(job.job_id);
 
-  rig.practice.hold(true);
   const { node_id } = await jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
-  await jobs.submitVideo({ project_id: "p1", request_id: "film", node_id: node_id! }, rig.grant);
+  const film = { project_id: "p1", node_id: node_id! };
+  rig.practice.failTask({ message: "画面不合规" });
+  const lost = await jobs.submitVideo({ ...film, request_id: "lost" }, rig.grant);
+  expect(await jobs.settled(lost)).toMatchObject({ status: "failed" });
+  // Nobody else would ever tell the user.
+  const shown = rig.canvas.nodes.find(({ id }) => id === node_id);
+  expect(shown).toMatchObject({ status: "error", error: expect.stringContaining("画面不合规") });
+
+  rig.practice.hold(true);
+  const again = await jobs.createVideoDraft({ ...lake, request_id: "again", seconds: 4 }, rig.grant);
+  const next = { project_id: "p1", request_id: "film", node_id: again.node_id! };
+  await jobs.submitVideo(next, rig.grant);
   await expect.poll(() => rig.paid().video).toBe(1);
   await rig.account.logout();
   await expect(jobs.submitImage({ ...lake, request_id: "r2" }, rig.grant)).rejects.toThrow(

@@ -30,7 +30,9 @@ const LOST = ["failed", "error", "canceled", "cancelled"];
 const MAX_SECONDS = 15;
 const UNKNOWN_TASK = [400, 404, 410];
 
-type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits">;
+type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits"> & {
+  error?: MiraboTask["error"];
+};
 
 /** Films for outside agents: a draft that the user can see and change, then its one submission. */
 export function createVideoJobs(options: VideoJobsOptions) {
@@ -173,12 +175,21 @@ export function createVideoJobs(options: VideoJobsOptions) {
     return gateway.getTask(taskId, { source: "watch", billingScope: scope });
   }
 
+  /** Its page does not follow the task of an account's agent, and would show the node as being made for ever. */
+  async function showFailure(job: Job, canvas: ProjectCanvas, error: string) {
+    const { node } = await readNode(canvas, job.node_id!);
+    const isWaiting = node.remoteTaskId === job.task_id && ["queued", "generating"].includes(node.status);
+    if (isWaiting) await canvas.call("canvas_patch_node", { id: job.node_id, status: "error", error });
+  }
+
   /** Asks what became of the task; answers whether there is a film to be saved. */
   async function follow(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<boolean> {
-    const giveUp = () => {
-      ledger.update(job, { status: "failed", error: "等待生成超时，请在 Kelvo 中查看视频任务" });
+    async function fail(error: string, reason = error) {
+      if (scope) await showFailure(job, canvas, reason).catch(() => undefined);
+      ledger.update(job, { status: "failed", error });
       return false;
-    };
+    }
+    const giveUp = () => fail("等待生成超时，请在 Kelvo 中查看视频任务");
     let task: TaskNews;
     try {
       task = await news(job, scope, canvas);
@@ -197,8 +208,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       return true;
     }
     if (LOST.includes(state)) {
-      ledger.update(job, { status: "failed", error: "视频任务未返回成片，请在 Kelvo 中查看详情。" });
-      return false;
+      return fail("视频任务未返回成片，请在 Kelvo 中查看详情。", task.error?.message);
     }
     return isOverdue(job) && giveUp();
   }
