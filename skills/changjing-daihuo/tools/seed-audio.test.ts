@@ -44,3 +44,15 @@ test.each<[string, number, string, RegExp, number, object?]>([
     ]),
   );
 });
+
+test("a voice that is paid for is kept when its file cannot be replaced any more", async () => {
+  const { root, at, write } = testFolder();
+  const SEED_AUDIO_URL = await testServer((_, response) => {
+    write("a.mp3/taken");
+    response.end(SOUND);
+  });
+  const env = { SEED_AUDIO_URL, SEED_AUDIO_KEY: "key-123" };
+  const args = ["--prompt", "你好", "--out", "a.mp3"];
+  const { stdout } = await runBuilt("changjing-daihuo/tools/seed-audio.mjs", args, { env, cwd: root });
+  expect(readFileSync(at(stdout.match(/文件: (.*)/)![1]), "utf8")).toBe("new");
+});

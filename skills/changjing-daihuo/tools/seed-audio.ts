@@ -1,6 +1,6 @@
 // One paid request for one voice file, with the user's own key at the speech service.
 import { accessSync, constants, mkdirSync, statSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, parse } from "node:path";
 import { replaceFile } from "../../_shared/files";
 import { messageOf, runAsProgram } from "../../_shared/front";
 
@@ -26,6 +26,19 @@ function requireWritable(file: string) {
   if ((found && !found.isFile()) || /[\\/]$/.test(file)) throw new Error(`${file} 不是文件`);
   accessSync(dirname(file), constants.W_OK);
   if (found) accessSync(file, constants.W_OK);
+}
+
+/** Answers where it is: on Windows a file that is being played cannot be replaced, and the voice is paid for. */
+function keep(file: string, bytes: Buffer): string {
+  try {
+    replaceFile(file, bytes);
+    return file;
+  } catch {
+    const { name, ext } = parse(file);
+    const other = join(dirname(file), `${name}-${Date.now()}${ext}`);
+    replaceFile(other, bytes);
+    return other;
+  }
 }
 
 function parsed(body: string): Record<string, unknown> | undefined {
@@ -80,8 +93,8 @@ async function main(args: string[]): Promise<number> {
   if (typeof audio !== "string" || !audio) return refused("没有 audio 字段：", JSON.stringify(reply), 400);
 
   const bytes = Buffer.from(audio, "base64");
-  replaceFile(file, bytes);
-  console.log(`OK  ${(Date.now() - began) / 1000}s  ${Math.round(bytes.length / 1024)} KB\n文件: ${file}`);
+  const kept = keep(file, bytes);
+  console.log(`OK  ${(Date.now() - began) / 1000}s  ${Math.round(bytes.length / 1024)} KB\n文件: ${kept}`);
   if (others.duration) console.log(`时长: ${others.duration}`);
   const fields = Object.entries(others).map(
     ([name, value]) => `${name}=${keyless(JSON.stringify(value)).slice(0, 60)}`,
