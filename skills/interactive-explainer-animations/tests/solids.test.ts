@@ -124,15 +124,24 @@ test("a waist is left unpainted, and an S-curve is outlined as it is shaded", ()
   });
 });
 
-test("a bulge with a single soft knot is shaded up to its silhouette", () => {
+test("a curved part of two segments or one is shaded up to its silhouette", () => {
   const F = G.frameAlong(O, tilted(35));
-  const profile: G.Meridian = [
+  const bulge: G.Meridian = [
     [-10, 4],
     [0, 10, 1],
     [10, 4],
   ];
-  const solid = rays.revolved(F, -10, 10, G.profileCurve(profile).radius);
-  expect(judge(drawingOf(G.solidOf(profile, F, P)), solid, P)).toEqual(SOUND);
+  const bulging = rays.revolved(F, -10, 10, G.profileCurve(bulge).radius);
+  expect(judge(drawingOf(G.solidOf(bulge, F, P)), bulging, P)).toEqual(SOUND);
+
+  const radius = (s: number) => Math.sqrt(144 - s * s);
+  const cap: G.Meridian = [
+    [0, 12],
+    [12, 0],
+  ];
+  const drawn = G.solidOf(cap, F, P, { smooth: { radius, slope: (s) => -s / radius(s) } });
+  const [x, y, z] = F.a;
+  expect(judge(drawingOf(drawn), rays.ball(O, 12, [[-x, -y, -z, 0]]), P)).toEqual(SOUND);
 });
 
 test("a solid told from its far end is the same solid", () => {

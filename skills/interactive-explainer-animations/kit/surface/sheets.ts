@@ -52,7 +52,8 @@ function levelMaker(
   const fromLight = (arc: BandArc) => wrapped(centreOf(arc) - stage.light.phi);
   return (u: number): Level => {
     const s = s0 + (s1 - s0) * u;
-    const [nr, na] = slope ? unit(sign, -sign * slope(s)) : unit(...lerp2(first, last, u));
+    // At the pole of a dome the slope is infinite.
+    const [nr, na] = slope ? unit(sign, -sign * clamp(slope(s), -1e9, 1e9)) : unit(...lerp2(first, last, u));
     // A true curve turns away from the viewer where it does itself, and not where its chord would.
     const seen: Normal = slope && radius ? [nr, na] : facet;
     const found = labelledArcs(nr, na, stage.view, stage.light, ...seen).sort(
