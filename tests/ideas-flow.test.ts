@@ -105,6 +105,20 @@ test.each([
   ]);
 });
 
+test("who answers a model that asked in plain words goes on with the same film", async () => {
+  const studio = openStudio();
+  const film = { skillId: "lizhi-qingxing", message: "做一条" };
+  studio.prompter = ({ turns }) =>
+    turns.some(({ text }) => text.startsWith("[tool:generate_image]"))
+      ? { reply: "首帧已经在画布上，满意吗？" }
+      : undefined;
+  expect(await studio.run(film)).toMatchObject({ stopReason: "reply", resumable: true });
+  studio.prompter = () => undefined;
+  const history = [{ role: "user" as const, content: film.message }];
+  await studio.run({ message: "满意，生成视频吧", history });
+  expect([studio.canvas.of("image").length, studio.canvas.of("video").length]).toEqual([1, 1]);
+});
+
 test("a damaged pool is empty; a damaged history stops the draw and is not written over", async () => {
   const studio = openStudio();
   writeFileSync(join(studio.folder, "blessing-ideas.pool.json"), "{");

@@ -6,24 +6,28 @@ import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
 /** What the user says of a film must not draw cards for another one, whether it is done or only begun. */
 
 const ABOUT_IT =
-  /改|删|去掉|换成|[长短快慢]一?[点些]|第\s*[一二三四五六七八九\d]+\s*[段句个]|台词|首帧|@图|封面|文案|配乐|拼|缝合|合并|导出|下载|谢谢|怎么|为什么/;
+  /改|删|去掉|换成|[长短快慢]一?[点些]|第\s*[一二三四五六七八九\d]+\s*[段句个]|台词|首帧|@图|微调|重画|封面|文案|配乐|拼|缝合|合并|导出|下载|谢谢|怎么|为什么/;
 const ANOTHER =
   /[来做拍出](?:[一两几]|\d+)?\s*[条部支]|新的?一?[条部支]|再来(?!一?[次遍])|换.{0,3}创意|生成祝福视频/;
+const YES = /满意|可以|没问题|确认|就这|^(?:好|行|对|嗯|是|ok)/i;
 const isAboutIt = (message: string) => ABOUT_IT.test(message) && !ANOTHER.test(message);
 
-/** The film that a stop or a failure has left half done, when the user's last word before this one was for it. */
+/** The film that is half done, when the user's last word was for it and this one is too. */
 export function begunFilm({ id, input, services, context, skillId, state }: Run): Checkpoint | undefined {
   const { resume, unattended, message, history = [] } = input;
-  if (resume || unattended || state.steps > 0) return undefined;
-  const isMeant = GO_ON.test(message) || (skillId && isAboutIt(message));
-  const film = isMeant
-    ? services.runStore
-        ?.list()
-        .findLast(({ runId, workspace }) => runId !== id && workspace === context.workspace)
-    : undefined;
+  const goesOn = GO_ON.test(message);
+  const says = isAboutIt(message);
+  const agrees = YES.test(message) && !ANOTHER.test(message);
+  if (resume || unattended || state.steps > 0 || !(goesOn || says || agrees)) return undefined;
+  const film = services.runStore
+    ?.list()
+    .findLast(({ runId, workspace }) => runId !== id && workspace === context.workspace);
   if (!film || !(isRecord(film.blessingIdea) || isRecord(film.growthPick))) return undefined;
+  // A model may ask in plain words, and then its run is over.
+  const isAsked = ["reply", "question_timeout"].includes(asText(film.stopReason));
+  const isMeant = goesOn || (says && skillId !== "") || ((says || agrees) && isAsked);
   const lastWord = asText(history.findLast(({ role }) => role === "user")?.content);
-  return lastWord === film.message && [film.skillId, ""].includes(skillId) ? film : undefined;
+  return isMeant && lastWord === film.message && [film.skillId, ""].includes(skillId) ? film : undefined;
 }
 
 /** Else its pictures would be bought again. */
