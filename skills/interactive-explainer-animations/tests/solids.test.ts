@@ -139,9 +139,10 @@ test("a curved part of two segments or one is shaded up to its silhouette", () =
     [0, 12],
     [12, 0],
   ];
-  const drawn = G.solidOf(cap, F, P, { smooth: { radius, slope: (s) => -s / radius(s) } });
   const [x, y, z] = F.a;
-  expect(judge(drawingOf(drawn), rays.ball(O, 12, [[-x, -y, -z, 0]]), P)).toEqual(SOUND);
+  const dome = rays.ball(O, 12, [[-x, -y, -z, 0]]);
+  for (const smooth of [{ radius }, { radius, slope: (s: number) => -s / radius(s) }])
+    expect(judge(drawingOf(G.solidOf(cap, F, P, { smooth })), dome, P)).toEqual(SOUND);
 });
 
 test("a solid told from its far end is the same solid", () => {

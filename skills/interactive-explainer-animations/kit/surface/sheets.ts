@@ -2,7 +2,7 @@
 import { type BandArc, labelledArcs } from "../geometry/band-arcs";
 import { clamp, TAU, times, wrapped } from "../geometry/numbers";
 import { distance2, type Flat, lerp2 } from "../geometry/vectors";
-import { type CurvePiece, curveRuns, type Meridian, type SmoothOptions, sloped } from "./meridian";
+import { type CurvePiece, curveRuns, type Meridian, type OfS, type SmoothOptions, sloped } from "./meridian";
 import type { Stage, Tones } from "./stage";
 
 /** One cross-section, at the share u of its segment, with its visible arcs for each of the five tones. */
@@ -30,6 +30,15 @@ function unit(nr: number, na: number): Normal {
   return [nr / length, na / length];
 }
 
+/** The slope of a radius that came without one, from values within its segment. */
+function slopeOf(radius: OfS, from: number, to: number): OfS {
+  const h = (to - from) / 1e4;
+  return (s) => {
+    const [a, b] = [Math.max(from, s - h), Math.min(to, s + h)];
+    return (radius(b) - radius(a)) / (b - a);
+  };
+}
+
 function levelMaker(
   meridian: Meridian,
   i: number,
@@ -46,8 +55,10 @@ function levelMaker(
     const [before, after] = [facetOf(knot - 1), facetOf(knot)];
     return unit(before[0] + after[0], before[1] + after[1]);
   });
-  const slope = options.slope ?? piece?.slope;
   const radius = options.radius ?? piece?.radius;
+  const slope =
+    options.slope ??
+    (options.radius ? slopeOf(options.radius, Math.min(s0, s1), Math.max(s0, s1)) : piece?.slope);
   const sign = Math.sign(s1 - s0) || 1;
   const fromLight = (arc: BandArc) => wrapped(centreOf(arc) - stage.light.phi);
   return (u: number): Level => {
