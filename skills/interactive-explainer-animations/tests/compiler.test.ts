@@ -316,6 +316,36 @@ describe("the build", () => {
     expect([134, 136].map((table) => shown(T, { table }).names[0])).toEqual(["a", "b"]);
   });
 
+  test.each([
+    ["the light", 50.194],
+    ["the viewer", 30],
+  ])("keeps a capsule's tones within its outline as it passes %s", (_, degrees) => {
+    const [rise, along] = [Math.sin((degrees * Math.PI) / 180), Math.cos((degrees * Math.PI) / 180)];
+    const T = scene();
+    // Packing rounds each axis differently, and makes it a little longer or shorter than 1.
+    for (let turn = 0; turn < 12; turn++) {
+      const a: Vec = [along * Math.cos(turn / 2), along * Math.sin(turn / 2), rise];
+      T.round({
+        group: "table",
+        F: { o: [0, 0, 20 * turn], a },
+        s0: -3,
+        s1: 3,
+        r: 4,
+        ends: ["dome", "dome"],
+      });
+    }
+    T.build();
+    const reach = (d: string) =>
+      Math.max(...linesOf(d).flatMap((line) => line.map(([x, y]) => Math.hypot(x, y))));
+    for (let table = 0; table < 360; table += 4) {
+      const { d } = shown(T, { table });
+      for (const { id } of T.parts) {
+        const tones = ["s0", "s1", "s2", "s3", "s4"].map((role) => d(id, role)).join("");
+        expect(reach(tones)).toBeLessThan(reach(d(id, "fill")) + 0.2);
+      }
+    }
+  });
+
   test("draws once what turning cannot change, with its ribs under its outline, and escapes names", () => {
     const T = scene();
     const F = { o: [9, 0, 0] as Vec, a: [0, 0, 1] as Vec };

@@ -2,7 +2,7 @@
 import { labelledArcs } from "../../geometry/band-arcs";
 import { type AxisFrame, placeIn } from "../../geometry/frames";
 import { clamp, TAU, times } from "../../geometry/numbers";
-import { type Flat, mul3 } from "../../geometry/vectors";
+import { type Flat, mul3, unit3 } from "../../geometry/vectors";
 import type { PartOf, RibSpec, RoundEnd, SeamRing } from "../data";
 import { setOutline } from "../outline";
 import { brokenPath, pointsPath } from "../paths";
@@ -147,8 +147,11 @@ export function emitRound(run: RunOf<"round">, cam: TurnCamera, frame: TurnFrame
   for (const arc of labelledArcs(start.nr, start.na, geo.view, geo.light)) {
     sheets[arc.tone] += stripOf(geo, start, arc, finish, arc, TAU / run.fine);
   }
+  // Packing leaves the axis a little off unit length. Near the light or the view that would throw a dome's tones
+  // far out of its outline.
+  const axis = unit3(F.a);
   for (const { s, r, sign } of rims.filter(isDome)) {
-    shadeDome(cam, placeIn(F, s, 0, 0), mul3(F.a, sign), r, run.domeCount, sheets);
+    shadeDome(cam, placeIn(F, s, 0, 0), mul3(axis, sign), r, run.domeCount, sheets);
   }
   setSheets(frame, run, sheets);
 
