@@ -64,6 +64,8 @@ export interface Rig {
   preferences: McpPreferences;
   grant: GrantContext;
   canvas: Canvas;
+  /** The ids of those that there are; all show the one canvas. */
+  projects: Set<string>;
   log: string[];
   /** What the user was asked, and what is answered. */
   asked: VideoApproval[];
@@ -151,6 +153,7 @@ export async function setUp({ signedIn = false } = {}) {
     grant,
     approve: async () => true,
     canvas: createCanvas(),
+    projects: new Set(["p1", "p2"]),
     log: [] as string[],
     now: Date.now,
     before: () => undefined,
@@ -190,7 +193,8 @@ export async function setUp({ signedIn = false } = {}) {
         host: {
           getPreferences: () => structuredClone(preferences),
           async resolveProject(project_id) {
-            if (project_id === "p1") return { project_id, name: "湖", updated_at: "", node_count: 0 };
+            if (rig.projects.has(project_id))
+              return { project_id, name: "湖", updated_at: "", node_count: 0 };
             throw new Error("找不到指定项目");
           },
           mayChange: async () => true,

@@ -229,6 +229,22 @@ test("a film that was made while the computer slept still lands; one that never 
   expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
 });
 
+test("a film whose project was deleted meanwhile does not hold up the next one", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  rig.practice.hold(true);
+  const submit = async (project_id: string) => {
+    const { node_id } = await jobs.createVideoDraft({ ...lake, project_id, seconds: 4 }, rig.grant);
+    return jobs.submitVideo({ project_id, request_id: "film", node_id: node_id! }, rig.grant);
+  };
+  const first = await submit("p1");
+  await expect.poll(async () => (await jobs.getJob(first, rig.grant)).status).toBe("running");
+  rig.projects.delete("p1");
+  await expect(submit("p2")).rejects.toThrow("Kelvo 外部生成队列已满，请先查看已有任务");
+  rig.practice.hold(false);
+  await expect.poll(() => submit("p2").catch(() => undefined)).toBeTruthy();
+});
+
 test("an agent in the cloud works for its account alone, with that account's quota", async () => {
   const rig = await setUp({ signedIn: true });
   const jobs = rig.start();

@@ -228,8 +228,8 @@ export function createVideoJobs(options: VideoJobsOptions) {
     if (!scope) generations.ack({ taskKey: task_id });
   }
 
+  /** Only saving needs the project: one that was deleted must not keep its agent from the next film. */
   async function poll(job: Job, scope: Scope) {
-    await access.project(job.project_id, scope);
     const canvas = access.canvasOf(job.project_id, scope);
     if (job.status === "running" && !(await follow(job, scope, canvas))) return;
     await save(job, scope, canvas);
