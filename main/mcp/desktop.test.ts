@@ -7,7 +7,7 @@ import type { MessageOptions } from "../../host";
 import { createSecretStore } from "../base/secret-store";
 import { createProjectStore } from "../stores/project-store";
 import { registerKelvoMcpDesktop } from "./desktop";
-import { ANNA, freePort } from "./service.fixture";
+import { ANNA, agentOf, freePort } from "./service.fixture";
 import type { MediaJobsHost } from "./types";
 
 const CANCEL = 0;
@@ -28,11 +28,12 @@ async function open() {
   };
   const message = vi.fn((question: MessageOptions) => hands.press(question));
   const projects = createProjectStore({ userData });
+  const send = vi.fn();
   const assertCurrent = () => {
     if (hands.owner !== ANNA) throw new Error("MCP 账号已退出或切换");
   };
   const service = registerKelvoMcpDesktop({
-    channels: { handle: (member: unknown, handler: any) => handlers.set(member, handler) } as any,
+    channels: { send, handle: (member: unknown, handler: any) => handlers.set(member, handler) } as any,
     dialogs: { message, pickFolder: async () => hands.picked },
     mainWindow: { get: () => hands.window, show: () => undefined },
     canvas: { call: async () => ({ ok: false, error: "" }) },
@@ -61,7 +62,7 @@ async function open() {
   });
   const ask = (name: keyof typeof table.externalMcp, request?: unknown, from = page) =>
     handlers.get(table.externalMcp[name])!(request, from);
-  return { userData, hands, message, projects, service, ask, port: await freePort() };
+  return { userData, hands, message, send, projects, service, ask, port: await freePort() };
 }
 
 test("agents write only into a folder that the person picked", async () => {
@@ -144,6 +145,16 @@ test("a video is made only after a yes; a second question and a closed window ar
   await ask("save", { port, requireVideoApproval: false });
   expect(await approve()).toBe(true);
   expect(message).toHaveBeenCalledTimes(2);
+});
+
+test("the page hears that an agent's project is a new one: the name may have been that of another", async () => {
+  const { ask, port, send } = await open();
+  const { data } = await ask("save", { enabled: true, port });
+  const agent = await agentOf(data);
+  for (const created of [true, undefined]) {
+    expect((await agent.call("kelvo_create_project", { name: "黎明" })).created).toBe(created);
+  }
+  expect(send.mock.calls).toEqual([[table.schedules.onProjectPrepare, { workspace: "黎明", isNew: true }]]);
 });
 
 test("only the main window manages the service", async () => {

@@ -40,7 +40,8 @@ export function registerKelvoMcpDesktop(options: McpDesktopOptions) {
 
   const projectTools = createKelvoProjectTools({
     ...options,
-    onProjectCreated: (workspace) => channels.send(table.schedules.onProjectPrepare, { workspace }),
+    onProjectCreated: (workspace) =>
+      channels.send(table.schedules.onProjectPrepare, { workspace, isNew: true }),
   });
   const service: McpService = createKelvoMcpService({
     ...options,
