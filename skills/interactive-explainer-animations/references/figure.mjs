@@ -95,11 +95,13 @@ function frame(now) {
   }
   moving = springs.some(({ share, speed }) => Math.abs(goal - share) > 0.001 || Math.abs(speed) > 0.001);
   if (!moving) for (const spring of springs) Object.assign(spring, { share: goal, speed: 0 });
-  for (const group of [...svg.children].sort((a, b) => keyOf(a) - keyOf(b))) {
+  const sorted = [...svg.children].sort((a, b) => keyOf(a) - keyOf(b));
+  for (const group of sorted) {
     const by = group.dataset.move.split(",").map((way) => way * shareOf(group));
     group.setAttribute("transform", "translate(" + by + ")");
-    svg.append(group);
   }
+  // 顺序变了才重排：在按下和松开之间被移动的元素收不到点击。
+  if (sorted.some((group, at) => group !== svg.children[at])) svg.append(...sorted);
   if (moving) return requestAnimationFrame(frame);
   last = null;
   document.querySelector("[data-readout]").textContent = goal ? "已拆开" : "已装好";

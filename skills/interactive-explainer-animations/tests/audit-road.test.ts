@@ -1,5 +1,5 @@
 import { Window } from "happy-dom";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { springStates } from "../kit/audit";
 import { boxCorners, fitProjection, roundedPlan } from "../kit/iso-kit";
 import { fillet } from "../kit/lathe";
@@ -121,10 +121,12 @@ describe("the figure of the references", () => {
       const heightIn = (name: string) => Number.parseFloat(group.getAttribute(name)!.split(",")[1]);
       return heightIn("transform") / heightIn("data-move");
     };
+    const svg = window.document.querySelector("svg")!;
+    const reordered = vi.spyOn(svg, "append");
     const poses = springStates(["lid", "body"]);
     let now = 0;
     for (const word of ["apart", "together"]) {
-      window.document.querySelector("svg")!.dispatchEvent(new window.Event("click"));
+      svg.dispatchEvent(new window.Event("click"));
       const passed = poses.filter(({ label }) => label.startsWith(word));
       expect(passed.length).toBeGreaterThan(30);
       for (const { shares } of passed) {
@@ -135,6 +137,8 @@ describe("the figure of the references", () => {
         ]);
       }
     }
+    // A browser drops the click on an element that is moved while the button is down.
+    expect(reordered.mock.calls.length).toBeLessThan(10);
   });
 });
 
