@@ -76,7 +76,7 @@ test.each([
   ["第二段的台词短一点", 0],
   ["把两段拼起来", 0],
   ["再做一条短一点的，15 秒", 1],
-  ["给爸爸的，30 秒", 1],
+  ["给爸爸的，30 秒，台词温柔一点", 1],
 ])("the skill is still chosen when its film is done, and the user says: %s", async (message, drawn) => {
   const studio = openStudio();
   expect((await studio.run({ ...BLESSING, message })).asked.length).toBeGreaterThan(0);

@@ -8,7 +8,7 @@ import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
 const ABOUT_IT =
   /改|删|去掉|换成|[长短快慢]一?[点些]|第\s*[一二三四五六七八九\d]+\s*[段句个]|台词|首帧|@图|微调|重画|封面|文案|配乐|拼|缝合|合并|导出|下载|谢谢|怎么|为什么/;
 const ANOTHER =
-  /[来做拍出](?:[一两几]|\d+)?\s*[条部支]|新的?一?[条部支]|再来(?!一?[次遍])|换.{0,3}创意|生成祝福视频/;
+  /[来做拍出](?:[一两几]|\d+)?\s*[条部支]|新的?一?[条部支]|再来(?!一?[次遍])|换.{0,3}创意|生成祝福视频|^(?!.*[改换]).*\d\s*秒/;
 const YES = /满意|可以|没问题|确认|就这|^(?:好|行|对|嗯|是|ok)/i;
 const isAboutIt = (message: string) => ABOUT_IT.test(message) && !ANOTHER.test(message);
 
