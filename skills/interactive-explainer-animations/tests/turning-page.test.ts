@@ -126,6 +126,17 @@ describe("the controller", () => {
     });
   });
 
+  test("puts the parts back in order when a page mounts its figure again", async () => {
+    const { run } = await open("table.html");
+    const seen = await run(`${MOUNTS.svg} figure.set(100);
+      const turned = figure.order();
+      figure.destroy();
+      const again = TURN.mount(stage, data, { follow });
+      return { turned, order: again.order(), shown: [...stage.querySelectorAll("[data-p]")].map((part) => part.dataset.name) }`);
+    expect(seen.order).not.toEqual(seen.turned);
+    expect(seen.shown).toEqual(seen.order);
+  });
+
   test("moves a free group whose rotation the page changes in place, and can detach it", async () => {
     const { run } = await open("table.html");
     const seen = await run(`
@@ -256,6 +267,24 @@ describe("the canvas painter", () => {
       pictures.push(await shot());
     }
     expect(differing(pictures[0], pictures[1], 60)).toBeLessThan(30);
+  });
+
+  test.each([false, true])("can be mounted again for other colours, with keepSvg %s", async (keepSvg) => {
+    const { run, shot } = await open("table.html");
+    const mountIn = (theme: string) =>
+      run(`document.querySelector("[data-theme]").dataset.theme = "${theme}";
+        globalThis.painter = CANVAS2D.mount(stage, figure, { keepSvg: ${keepSvg} });
+        painter.paint();
+        return [painter.ops, stage.querySelectorAll("canvas").length]`);
+    await run(`globalThis.figure = TURN.mount(stage, data, { follow, painter: "canvas" }); figure.set(130)`);
+    const first = await mountIn("light");
+    const light = await shot();
+    await run("painter.destroy()");
+    expect(differing(light, await shot(), 60)).toBeLessThan(150);
+    expect(await mountIn("dark")).toEqual(first);
+    await run("painter.destroy()");
+    expect(await mountIn("light")).toEqual(first);
+    expect(differing(light, await shot(), 40)).toBe(0);
   });
 
   test("zooms about a point, and fits itself to a stage that changes its size", async () => {

@@ -137,9 +137,17 @@ export function mountPainter(stage: HTMLElement, controller: TurnController, opt
       view = { zoom, cx, cy };
       return refit();
     },
+    /** Gives the stage its SVG layers back as they now look, so that it can be mounted again. */
     destroy() {
+      if (watches.signal.aborted) return;
       observer?.disconnect();
       watches.abort();
+      controller.snapshot();
+      for (const { canvas, svg } of layers) {
+        svg.style.removeProperty("visibility");
+        canvas.replaceWith(svg);
+      }
+      delete stage.dataset.painter;
     },
   };
 }

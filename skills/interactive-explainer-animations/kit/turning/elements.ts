@@ -20,10 +20,18 @@ export function bindElements(stage: Element, scene: PreparedScene) {
   const containers = scene.layers.map(({ name }) => containerOf.get(name));
   const nodes: (SVGElement | undefined)[] = [];
   for (const [layer, container] of containers.entries()) {
+    const standing: number[] = [];
     for (const node of container?.querySelectorAll<SVGElement>("[data-p]") ?? []) {
       const part = Number(node.getAttribute("data-p"));
-      if (scene.runs[part]?.layer === layer) nodes[part] ??= node;
+      if (scene.runs[part]?.layer !== layer || nodes[part]) continue;
+      nodes[part] = node;
+      standing.push(part);
+      // A slide of an earlier mount. Only fixed parts and items have a transform of their own.
+      if (!["fixed", "item"].includes(scene.runs[part].kind)) node.removeAttribute("transform");
     }
+    // An earlier mount leaves the order of its last pose, and a render moves only what changes from the rest order.
+    const rest = scene.layers[layer].rest.filter((part) => nodes[part]);
+    if (rest.some((part, at) => part !== standing[at])) arrange(layer, rest);
   }
   const roles = scene.runs.map((run): BoundRole[] => {
     const node = nodes[run.index];
