@@ -1,7 +1,12 @@
 import { servedAddress } from "../common/addresses";
 import type { BridgeGroup } from "../common/channels/define";
 import type { relay } from "../common/channels/plugins";
-import type { HolderMessage, HubEvent, PanelConfig } from "../common/plugins/records";
+import {
+  HOST_FOUND_AGAIN,
+  type HolderMessage,
+  type HubEvent,
+  type PanelConfig,
+} from "../common/plugins/records";
 import { asText, fieldsOf, reasonOf } from "../common/values";
 
 export type PluginFrame = ReturnType<typeof createPluginFrame>;
@@ -30,16 +35,19 @@ export function createPluginFrame(host: BridgeGroup<typeof relay>, config: Panel
     );
   }
   window.addEventListener("message", hear);
-  const stopRelaying = host.onRelayEvent(({ event, data, ...panel }) => {
-    if (panel.id === id && panel.instance === instance) post({ event, data });
-  });
+  const stopListening = [
+    host.onRelayEvent(({ event, data, ...panel }) => {
+      if (panel.id === id && panel.instance === instance) post({ event, data });
+    }),
+    host.onReconnected(() => post({ event: HOST_FOUND_AGAIN, data: null })),
+  ];
 
   return {
     element,
     tell: (event: HubEvent) => post(event),
     remove() {
       window.removeEventListener("message", hear);
-      stopRelaying();
+      for (const stop of stopListening) stop();
       element.remove();
     },
   };

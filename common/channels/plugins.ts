@@ -21,6 +21,8 @@ export interface PluginReply {
 export const relay = {
   relayCall: call<PanelName & { op: string; payload: Fields }, unknown>("kelvo:hub:call"),
   onRelayEvent: event<PanelName & HubEvent>("kelvo:hub:event"),
+  /** The page had lost the program, and has found it again. */
+  onReconnected: event<void>("host:reconnected"),
 };
 
 /** All that the page of a panel window may ask beside the relay. */

@@ -114,6 +114,8 @@ export const HUB_CHANGED = "canvas:incoming";
 export const NOT_ATTACHED = "not_attached";
 /** The host has a panel run one of its methods. */
 export const METHOD_REQUEST = "plugin:request";
+/** What the host told in the last moments has not arrived, and it may have forgotten what it was told. */
+export const HOST_FOUND_AGAIN = "host:found";
 /** The launcher card is to give way to the panel. */
 export const CARD_EXPANDED = "card:expand";
 

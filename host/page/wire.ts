@@ -46,6 +46,7 @@ let queue: Carried[] = [];
 /** Events for a page whose own scripts have not run yet, and which nobody could hear. */
 let early: Carried[] | null = [];
 let counter = 0;
+let hasBeenOpen = false;
 const caller = createCaller((watched) => {
   // A later connection begins with the state of its own time.
   if (socket.readyState === WebSocket.OPEN) send({ watched });
@@ -62,6 +63,9 @@ function connect() {
     queue = [];
     caller.report();
     for (const message of held) socket.send(encode(message, files.truePaths));
+    // No event of the time between has arrived.
+    if (hasBeenOpen) tell({ event: "host:reconnected" });
+    hasBeenOpen = true;
   };
   socket.onmessage = ({ data }) => receive(decode(data));
   socket.onclose = () => {

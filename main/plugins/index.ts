@@ -124,9 +124,12 @@ export function createPluginHost(options: PluginHostOptions) {
     const surface = windowOf(page);
     if (surface?.card) panels.expand(surface);
   });
-  host.channels.handle(PANEL_ORIGIN, table.relayCall.channel, (request, page) =>
-    operate(windowOf(page), asText(request?.op), request?.payload),
-  );
+  host.channels.handle(PANEL_ORIGIN, table.relayCall.channel, (request, page) => {
+    const surface = windowOf(page);
+    // A page that had lost the program comes back as another.
+    if (surface) surface.page = page;
+    return operate(surface, asText(request?.op), request?.payload);
+  });
 
   return {
     ...panels.host,

@@ -8,6 +8,7 @@ import { buildPluginEditingContext } from "./agent/prompts";
 import { createPluginTools } from "./agent/tools";
 import { createManifests } from "./manifests";
 import { createPanels, scopeHost } from "./panels";
+import { createPanelRuns } from "./runs";
 import { createSurfaces, type Surface } from "./surfaces";
 import { createPluginValues } from "./values";
 
@@ -106,4 +107,25 @@ test("a method's failure tells the model what to do next, and a long answer is c
   expect((await call("closing.set")).error).toMatch(/^cancelled: /);
   expect((await call("long.get")).error).toMatch(/^plugin_not_open: stage 面板没有打开/);
   expect(buildPluginEditingContext(host, "你好")).toBe("你好");
+});
+
+test("a paid picture that finds no place on the canvas is still shown by its panel", async () => {
+  const surfaces = createSurfaces();
+  const told: unknown[] = [];
+  const surface = { id: "multi-shot", instance: "a", card: false } as Surface;
+  const runs = createPanelRuns({
+    surfaces,
+    gateway: { generateImage: async () => ({ files: [{ mediaUrl: picture, filePath: "/a.png" }] }) },
+    paidPictures: { expect: () => ({ ticket: "t", project: () => "", cancel() {} }) },
+    panelCanvas: {
+      ask: async () => "项目",
+      pageFor: () => undefined,
+      notify: (_: Surface, words: string) => told.push(words),
+    },
+  } as never);
+  const { run_id: runId } = runs.submit(surface, { inputs: { image_url: picture } });
+  // The page that ordered it has been away, and the panel is known anew.
+  const state = () => runs.state({ ...surface }, { runId });
+  await expect.poll(() => state()?.envelope).toMatchObject({ asset_outputs: [{ url: picture }] });
+  expect(told).toEqual([expect.stringContaining("图片留在媒体库")]);
 });

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { basename } from "node:path";
-import type { DagEnvelope } from "../../common/plugins/records";
+import type { DagEnvelope, PanelName } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf, reasonOf } from "../../common/values";
 import type { PaidPictures } from "../agent/generation/paid-pictures";
 import type { GeneratedImages } from "../agent/generation/picture-nodes";
@@ -33,6 +33,8 @@ interface Card {
   project(): string;
 }
 
+const isSame = (one: PanelName, other: PanelName) => one.id === other.id && one.instance === other.instance;
+
 export type PanelRuns = ReturnType<typeof createPanelRuns>;
 
 /** The pictures that panels order. A run needs its panel only to begin: it ends on the canvas whatever is open. */
@@ -42,7 +44,7 @@ export function createPanelRuns(options: RunsOptions) {
   const send = createPictureSender(gateway);
   /** Cards that no run has taken yet. */
   const idle = new Set<Card>();
-  let records: { runId: string; surface: Surface; envelope?: DagEnvelope }[] = [];
+  let records: { runId: string; panel: PanelName; envelope?: DagEnvelope }[] = [];
 
   function take(surface: Surface, id: unknown): Card | undefined {
     const card = [...idle].find((one) => one.surface === surface && one.id === id);
@@ -56,13 +58,18 @@ export function createPanelRuns(options: RunsOptions) {
       .catch((error) => log(`[plugins] 占位卡没能标成失败：${reasonOf(error)}`));
 
   surfaces.onClosed((surface) => {
-    records = records.filter((record) => record.surface !== surface);
     for (const card of idle) {
       if (take(surface, card.id)) void fail(card, "面板已关闭，这张图没有提交");
     }
   });
 
-  async function buy(surface: Surface, adapter: Adapter, inputs: Fields, card?: Card) {
+  async function buy(
+    surface: Surface,
+    adapter: Adapter,
+    inputs: Fields,
+    card: Card | undefined,
+    bought: (images: GeneratedImages) => void,
+  ) {
     const request = adapter.request(inputs);
     const shown = async () => asText(await panelCanvas.ask("shownProject", {}, surface, { lasting: true }));
     const workspace = card ? card.project() : await shown();
@@ -74,17 +81,27 @@ export function createPanelRuns(options: RunsOptions) {
       workspace,
       canvas: { call: (tool, args, more) => canvas.call(tool, args, { ...more, page }) },
       nodeId: card?.id,
-      request: (ticket) =>
-        send({ ...request, ticket }, { attempts: 2 }, (_, line) => log(`[plugins] ${line}`)),
-      answer: (generated) => ({ ok: true, data: generated }),
+      async request(ticket) {
+        const tell = (_: string, line: string) => log(`[plugins] ${line}`);
+        const images = await send({ ...request, ticket }, { attempts: 2 }, tell);
+        bought(images);
+        return images;
+      },
+      answer(images) {
+        bought(images);
+        return { ok: true };
+      },
     });
   }
 
   async function run(surface: Surface, adapter: Adapter, inputs: Fields, card?: Card) {
-    const result = await buy(surface, adapter, inputs, card).catch((error) => ({
-      ...{ ok: false, error: reasonOf(error), code: "", data: null },
-    }));
-    if (result.ok) return result.data as GeneratedImages;
+    let images: GeneratedImages | undefined;
+    const result = await buy(surface, adapter, inputs, card, (bought) => (images = bought)).catch(
+      (error) => ({ ok: false, error: reasonOf(error), code: "" }),
+    );
+    // Whoever has paid is shown the picture, also when the canvas gets it later or never.
+    if (images && !result.ok) panelCanvas.notify(surface, asText(result.error), "warning");
+    if (images) return images;
     const reason = result.error || "生成失败";
     // What is under way still needs its card.
     if (card && result.code !== "UNDER_WAY") await fail(card, `${adapter.failure}：${reason}`);
@@ -103,6 +120,26 @@ export function createPanelRuns(options: RunsOptions) {
     return adapter;
   }
 
+  /** Answers at once; the panel hears of the end, also when its page has been away in between. */
+  function start(surface: Surface, adapter: Adapter, inputs: Fields, placeholderId: unknown) {
+    const runId = `run-${Date.now().toString(36)}-${randomBytes(2).toString("hex")}`;
+    const record: (typeof records)[number] = { runId, panel: surface };
+    records = [...records, record].slice(-MOST_RECORDS);
+    const end = (envelope: Omit<DagEnvelope, "run_id">) => {
+      record.envelope = { ...envelope, run_id: runId };
+      // The panel must have the run's id before it hears of its end.
+      setImmediate(() => {
+        const shown = surfaces.all().find((one) => isSame(one, surface));
+        if (shown) surfaces.tell(shown, "dag:done", { runId, envelope: record.envelope });
+      });
+    };
+    run(surface, adapter, inputs, take(surface, placeholderId)).then(
+      (made) => end({ status: "succeeded", credits: made.credits, asset_outputs: outputsOf(made) }),
+      (error) => end({ status: "failed", error: reasonOf(error), asset_outputs: [] }),
+    );
+    return { run_id: runId };
+  }
+
   return {
     async addPlaceholder(surface: Surface, payload: Fields) {
       const made = fieldsOf(await panelCanvas.ask("addPlaceholder", payload, surface, { lasting: true }));
@@ -118,32 +155,17 @@ export function createPanelRuns(options: RunsOptions) {
       return (card && (await fail(card, asText(message)))) ?? { ok: false };
     },
 
-    submit(surface: Surface, { inputs, placeholderId }: Fields) {
-      const adapter = adapterOf(surface);
-      const runId = `run-${Date.now().toString(36)}-${randomBytes(2).toString("hex")}`;
-      const record: (typeof records)[number] = { runId, surface };
-      records = [...records, record].slice(-MOST_RECORDS);
-      const end = (envelope: Omit<DagEnvelope, "run_id">) => {
-        record.envelope = { ...envelope, run_id: runId };
-        // The panel must have the run's id before it hears of its end.
-        setImmediate(() => surfaces.tell(surface, "dag:done", { runId, envelope: record.envelope }));
-      };
-      run(surface, adapter, fieldsOf(inputs), take(surface, placeholderId)).then(
-        (made) => end({ status: "succeeded", credits: made.credits, asset_outputs: outputsOf(made) }),
-        (error) => end({ status: "failed", error: reasonOf(error), asset_outputs: [] }),
-      );
-      return { run_id: runId };
+    submit: (surface: Surface, { inputs, placeholderId }: Fields) =>
+      start(surface, adapterOf(surface), fieldsOf(inputs), placeholderId),
+
+    superResolution(surface: Surface, payload: Fields) {
+      adapterOf(surface);
+      return start(surface, enlargeAdapter, payload, payload.placeholderId);
     },
 
     state(surface: Surface, { runId }: Fields) {
-      const record = records.find((one) => one.surface === surface && one.runId === runId);
+      const record = records.find((one) => isSame(one.panel, surface) && one.runId === runId);
       return record && { runId, status: record.envelope?.status ?? "pending", envelope: record.envelope };
-    },
-
-    async superResolution(surface: Surface, payload: Fields) {
-      adapterOf(surface);
-      const made = await run(surface, enlargeAdapter, payload, take(surface, payload.placeholderId));
-      return { url: made.files[0].mediaUrl };
     },
   };
 }

@@ -11,6 +11,7 @@ async function start(wire: NonNullable<Window["hostWire"]>) {
   const host: Parameters<typeof createPluginFrame>[0] = {
     relayCall: (request) => wire.call(relay.relayCall.channel, request),
     onRelayEvent: (listener) => wire.listen(relay.onRelayEvent.channel, (told) => listener(told as never)),
+    onReconnected: (listener) => wire.listen(relay.onReconnected.channel, () => listener()),
   };
   const config = (await wire.call(panelWindow.attachWindow.channel)) as ReplyOf<
     typeof panelWindow.attachWindow
@@ -25,7 +26,9 @@ async function start(wire: NonNullable<Window["hostWire"]>) {
     const frame = createPluginFrame(host, { ...config, src }, config.instance);
     element("panelBody").replaceChildren(frame.element);
     element("panelRun").hidden = false;
-    element("panelRun").onclick = () => frame.tell({ event: "host:run", data: null });
+    // It costs: a double click is one order.
+    element("panelRun").onclick = ({ detail }) =>
+      detail < 2 && frame.tell({ event: "host:run", data: null });
   }
   host.onRelayEvent(({ event, data }) => {
     if (event === "app:change") setTheme(fieldsOf(data).theme);

@@ -3,6 +3,8 @@ import { type Fields, reasonOf } from "../../common/values";
 import type { Hub } from "./hub";
 import type { ToolSdk } from "./tool-sdk";
 
+type OnDone = (runId: string, callback: (envelope: DagEnvelope) => void) => () => void;
+
 /** What is the same for every run of a panel. */
 export interface Workflow {
   dag_id: string;
@@ -10,9 +12,9 @@ export interface Workflow {
   placeholder: { prompt: string; model: string };
 }
 
-export const waitForDagDone = (hub: Hub, runId: string) =>
+export const waitForDagDone = ({ onDone }: { onDone: OnDone }, runId: string) =>
   new Promise<DagEnvelope>((resolve) => {
-    const stop = hub.dag.onDone(runId, (envelope) => {
+    const stop = onDone(runId, (envelope) => {
       stop();
       resolve(envelope);
     });
@@ -29,7 +31,7 @@ export async function submitRun(
     (await hub.canvas.addPlaceholder(placeholder).catch(sdk.warn("addPlaceholder failed"))) || "";
   try {
     const { run_id: runId } = await hub.dag.submit({ ...workflow, inputs, placeholderId });
-    return { runId, done: waitForDagDone(hub, runId) };
+    return { runId, done: waitForDagDone(hub.dag, runId) };
   } catch (error) {
     await hub.canvas
       .failPlaceholder(placeholderId, reasonOf(error))

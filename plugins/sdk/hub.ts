@@ -1,5 +1,6 @@
 import {
   type DagEnvelope,
+  HOST_FOUND_AGAIN,
   HUB_CHANGED,
   type HubDocument,
   type HubModel,
@@ -8,6 +9,7 @@ import {
 } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf } from "../../common/values";
 import type { Bridge } from "./bridge";
+import { waitForDagDone } from "./generation";
 
 /** Bytes, an address, or a medium of the canvas. */
 export type Source = Blob | string | { url?: string; path?: string; name?: string };
@@ -70,6 +72,22 @@ export function createHub({ meta, call, on }: Bridge) {
     onChange: (callback: (change: Fields) => void) => listen(`${name}:change`, callback),
   });
 
+  /** An end that came before the subscription is not told again, unless the way to the host broke off in between. */
+  function onDone(id: string, callback: (envelope: DagEnvelope) => void) {
+    const endings = [
+      listen("dag:done", ({ runId, envelope }) => runId === id && callback(envelope as DagEnvelope)),
+      listen(HOST_FOUND_AGAIN, () =>
+        call<{ envelope?: DagEnvelope } | null>("dag.state", { runId: id }).then(
+          (run) => run?.envelope && callback(run.envelope),
+          () => undefined,
+        ),
+      ),
+    ];
+    return () => {
+      for (const end of endings) end();
+    };
+  }
+
   return {
     ready: Promise.resolve({ ...snapshot, pluginId, instance }),
     app: {
@@ -127,10 +145,11 @@ export function createHub({ meta, call, on }: Bridge) {
         >,
       ) {
         if (!wish.source) throw new Error("superResolution 缺少 source");
-        return call<{ url: string }>("canvas.superResolution", {
-          ...wish,
-          source: await addressed(wish.source),
-        });
+        const source = await addressed(wish.source);
+        const { run_id } = await call<{ run_id: string }>("canvas.superResolution", { ...wish, source });
+        const { asset_outputs, error } = await waitForDagDone({ onDone }, run_id);
+        if (asset_outputs.length === 0) throw new Error(error);
+        return { url: asset_outputs[0].url };
       },
     },
 
@@ -140,9 +159,7 @@ export function createHub({ meta, call, on }: Bridge) {
           ...{ dagId: run.dag_id, assetKeys: run.asset_keys },
           ...{ inputs: run.inputs, placeholderId: run.placeholderId },
         }),
-      /** An end that came before the subscription is not told again. */
-      onDone: (id: string, callback: (envelope: DagEnvelope) => void) =>
-        listen("dag:done", ({ runId, envelope }) => runId === id && callback(envelope as DagEnvelope)),
+      onDone,
     },
 
     files: {

@@ -1,4 +1,4 @@
-import { isReadOnlyMethod, METHOD_REQUEST } from "../../common/plugins/records";
+import { HOST_FOUND_AGAIN, isReadOnlyMethod, METHOD_REQUEST } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf, isRecord, reasonOf } from "../../common/values";
 import type { Bridge } from "./bridge";
 
@@ -29,13 +29,16 @@ export function createMethodRegistry({ call, on }: Bridge) {
       await call("plugin.response", { id, ok: false, error: reasonOf(error) });
     }
   }
+  const register = () =>
+    void publishState().finally(() => call("plugin.ready", { methods: [...methods.keys()] }));
   on(({ event, data }) => event === METHOD_REQUEST && answer(fieldsOf(data)));
+  on(({ event }) => event === HOST_FOUND_AGAIN && methods.size > 0 && register());
 
   return {
     handle(more: Methods): boolean {
       if (!isRecord(more)) return false;
       for (const [name, run] of Object.entries(more)) if (typeof run === "function") methods.set(name, run);
-      void publishState().finally(() => call("plugin.ready", { methods: [...methods.keys()] }));
+      register();
       return true;
     },
   };
