@@ -65,7 +65,8 @@ test.skipIf(!screen)(
     await expect.poll(ready).toBe(1);
 
     await holder.bringToFront();
-    await holder.click("#panelRun");
+    const before = (await program.practice.paid()).image;
+    await holder.click("#panelRun", { count: 2 });
     await expect.poll(ready).toBe(2);
     // What is chosen on the canvas goes to the panel, in its own window.
     const panel = await frameIn(holder);

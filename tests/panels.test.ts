@@ -74,6 +74,10 @@ test("without a sign-in the panel says why, and keeps what was set", async () =>
   await expect.poll(async () => (await cards())[0]?.error).toMatch(/^分镜失败：.*(登录|Key|密钥)/);
   await toasts("分镜失败：");
   expect(await storyOf(frame)).toContain("末班车");
+  // Nor does what is written go with the panel, which whatever else is opened may close.
+  await page.click("#pluginPaneExit");
+  const again = await openPanel(page, "r-avurirurad");
+  await expect.poll(() => storyOf(again)).toContain("末班车");
   await signIn(program, page);
 });
 
@@ -198,17 +202,30 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   expect(await ownWords()).toBe(story);
 });
 
-test("a panel works on when the page has lost the program for a moment", async () => {
+test("a panel works on when its page has lost the program while a picture is made", async () => {
+  const slow = () => program.practice.fail({ path: "/v1/images", delay: 600_000 });
+  const orders = () => readFileSync(join(program.userData, "paid-pictures.json"), "utf8");
+  async function loseProgramDuring(order: string) {
+    await expect.poll(orders).toContain(order);
+    // Its answer comes after the one that told the panel of its run.
+    await page.evaluate(() => window.kelvoDesktop!.plugins.list());
+    await loseProgram(page);
+    await program.practice.clear();
+  }
   await reloadLosable(page);
   await projectWithPicture(page, "断线");
   const frame = await openPanel(page, "r-avurirurad");
   await frame.type("textarea", "末班车");
-  await loseProgram(page);
-  await expect
-    .poll(() => page.evaluate(() => window.kelvoDesktop!.plugins.list().catch(() => null)))
-    .toBeTruthy();
+  await slow();
   await generate(frame);
-  await expect.poll(statuses).toEqual(["ready"]);
+  await loseProgramDuring("多宫格分镜");
+  await frame.waitForSelector('.is-loaded > [alt="分镜结果 9"]');
+
+  await slow();
+  await frame.$eval(".cell:nth-child(5) .hd", (button) => (button as HTMLElement).click());
+  await loseProgramDuring("高清放大");
+  await frame.waitForSelector('[aria-label="高清 5"] img');
+  await expect.poll(statuses).toEqual(["ready", "ready"]);
 });
 
 test("a double click on a panel's button is one order", async () => {

@@ -1,5 +1,5 @@
 import type { HubModel } from "../../../common/plugins/records";
-import { type Fields, reasonOf, textsOf, trimmedText } from "../../../common/values";
+import { asText, type Fields, reasonOf, textsOf, trimmedText } from "../../../common/values";
 import { createHistory } from "../../sdk/history";
 import { createStore, newestFirst, newTaskId } from "../../sdk/store";
 import type { ToolSdk } from "../../sdk/tool-sdk";
@@ -27,6 +27,7 @@ export interface StudioState {
   preview?: string;
 }
 
+const STORY_KEY = "ngrids:story";
 const EMPTY_FORM = { grid: DEFAULT_GRID, story: "", references: [] };
 const referencesOf = (urls: unknown) => textsOf(urls).map((url) => ({ url }));
 
@@ -64,11 +65,27 @@ export function createStudio(sdk: ToolSdk) {
     set({ model });
     window.dispatchEvent(new CustomEvent("kelvo:panel-model", { detail: model }));
   }
-  const restored = sdk.models.list().then((models) => {
+  const modelsListed = sdk.models.list().then((models) => {
     set({ models });
     const roomy = models.find(({ maxRefImages }) => maxRefImages >= MAX_REF_IMAGES) ?? models[0];
     if (roomy) chooseModel(roomy.id);
   }, sdk.warn("models.list failed"));
+
+  /** The panel may be closed while somebody writes. What is connected comes again by itself. */
+  let written = "";
+  const isOwn = (story: string) => story !== "" && story !== lastInjectedStory;
+  function keepStory() {
+    const story = isOwn(get().story) ? get().story : "";
+    if (story === written) return;
+    written = story;
+    sdk.storage.set(STORY_KEY, story).catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
+  }
+  const storyRead = sdk.storage.get(STORY_KEY).then(
+    (stored) => {
+      if (stored && !isOwn(get().story)) set({ story: asText(stored) });
+    },
+    sdk.warn(`storage.get(${STORY_KEY}) failed`),
+  );
 
   const addReferences = (more: Reference[]) =>
     set({ references: [...get().references, ...more].slice(0, MAX_REF_IMAGES) });
@@ -136,6 +153,7 @@ export function createStudio(sdk: ToolSdk) {
   }
 
   const endings = [
+    store.subscribe(keepStory),
     history.stop,
     sdk.on("params:inject", inject),
     sdk.on("generate:result", settle),
@@ -143,7 +161,8 @@ export function createStudio(sdk: ToolSdk) {
   ];
 
   return {
-    ...{ sdk, store, restored, chooseModel, addReferences, generateStoryboard },
+    ...{ sdk, store, chooseModel, addReferences, generateStoryboard },
+    restored: Promise.all([modelsListed, storyRead]),
     deleteEntry: history.remove,
     resetForm: () => set(EMPTY_FORM),
     newTask: () => set({ ...EMPTY_FORM, activeId: undefined, hdCell: undefined }),
