@@ -228,7 +228,7 @@ test("a panel works on when its page has lost the program while a picture is mad
   await expect.poll(statuses).toEqual(["ready", "ready"]);
 });
 
-test("a double click on a panel's button is one order", async () => {
+test("a double click on a panel's button is one order, and so is a held Enter", async () => {
   await projectWithPicture(page, "双击");
   const before = await paid();
   const frame = await openPanel(page, "multi-shot");
@@ -236,6 +236,12 @@ test("a double click on a panel's button is one order", async () => {
   await frame.click("[data-run-action]", { count: 2 });
   await expect.poll(statuses).toEqual(["ready"]);
   expect(await paid()).toBe(before + 1);
+
+  await frame.focus("[data-run-action]");
+  for (let press = 0; press < 3; press += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await expect.poll(statuses).toEqual(["ready", "ready"]);
+  expect(await paid()).toBe(before + 2);
 });
 
 test("relit pictures land in the project where they were ordered", async () => {

@@ -137,7 +137,7 @@ function ExportBar({ studio, state: { hdCell, isExporting, isSubmitting }, entry
         )}
       </div>
       {!isHd && (
-        <Button className="button" disabled={isSubmitting} onClick={ordering(studio.generateStoryboard)}>
+        <Button className="button" disabled={isSubmitting} {...ordering(studio.generateStoryboard)}>
           <Glyph name="reset" />
           {t.regenerate}
         </Button>

@@ -1,5 +1,6 @@
 import {
   type ComponentProps,
+  type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   type RefObject,
@@ -38,10 +39,15 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
   </div>
 );
 
-/** For a button that costs: a double click is one order. */
-export const ordering = (order: () => unknown) => (event: MouseEvent) => {
-  if (event.detail < 2) order();
-};
+/** For a button that costs: a double click is one order, and so is an Enter that is held. */
+export const ordering = (order: () => unknown) => ({
+  onClick({ detail }: MouseEvent) {
+    if (detail < 2) order();
+  },
+  onKeyDown(press: KeyboardEvent) {
+    if (press.repeat) press.preventDefault();
+  },
+});
 
 /** The button that the window's Run button presses too. */
 export const GenerateButton = (props: {
@@ -56,7 +62,7 @@ export const GenerateButton = (props: {
     aria-label={props.label}
     title={props.label}
     disabled={props.disabled}
-    onClick={ordering(props.onClick)}
+    {...ordering(props.onClick)}
   >
     {props.busy ? <Glyph name="spinner" size={14} /> : <span aria-hidden="true">↑</span>}
   </Button>
