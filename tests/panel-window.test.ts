@@ -65,7 +65,7 @@ test.skipIf(!screen)(
     await expect.poll(ready).toBe(1);
 
     await holder.bringToFront();
-    const before = (await program.practice.paid()).image;
+    const before = (await program.practice.paid()).image ?? 0;
     await holder.click("#panelRun", { count: 2 });
     await expect.poll(ready).toBe(2);
     // What is chosen on the canvas goes to the panel, in its own window.
@@ -78,6 +78,7 @@ test.skipIf(!screen)(
       window.hostWire!.call("kelvo:plugin:list").catch(({ message }) => message),
     );
     expect(refusal).toMatch(/没有.*这项服务/);
+    expect((await program.practice.paid()).image).toBe(before + 1);
 
     await holder.close();
     const open = () =>
