@@ -27,8 +27,7 @@ async function start(wire: NonNullable<Window["hostWire"]>) {
     element("panelBody").replaceChildren(frame.element);
     element("panelRun").hidden = false;
     // It costs: a double click is one order.
-    element("panelRun").onclick = ({ detail }) =>
-      detail < 2 && frame.tell({ event: "host:run", data: null });
+    element("panelRun").onclick = ({ detail }) => detail < 2 && frame.tell({ event: "host:run", data: null });
   }
   host.onRelayEvent(({ event, data }) => {
     if (event === "app:change") setTheme(fieldsOf(data).theme);
