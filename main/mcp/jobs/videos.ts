@@ -175,7 +175,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     return gateway.getTask(taskId, { source: "watch", billingScope: scope });
   }
 
-  /** Its page does not follow the task of an account's agent, and would show the node as being made for ever. */
+  /** Its page does not follow the task of an account's agent, and would go on showing the node as being made. */
   async function showFailure(job: Job, canvas: ProjectCanvas, error: string) {
     const { node } = await readNode(canvas, job.node_id!);
     const isWaiting = node.remoteTaskId === job.task_id && ["queued", "generating"].includes(node.status);

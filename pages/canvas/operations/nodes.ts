@@ -19,6 +19,9 @@ import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } fro
 /** What can be made without a hand on the canvas. */
 const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
 
+/** An outside agent's task that this page cannot ask for; the main process reports its end, at the latest after this. */
+const OUTSIDE_TASK_MS = 3 * 3_600_000;
+
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
 /** The task of an earlier run must never be taken for that of a new one. */
@@ -60,8 +63,8 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** Nothing in this page drives the node, so nothing in this page may declare its run lost. */
-  function followRun(node: CanvasNode) {
-    if (isRunning(node)) canvas.followElsewhere(node.id);
+  function followRun(node: CanvasNode, limitMs?: number) {
+    if (isRunning(node)) canvas.followElsewhere(node.id, limitMs);
     else canvas.endFollow(node.id);
   }
 
@@ -202,7 +205,7 @@ export function installNodeTools(canvas: Canvas) {
       if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
       else setFields(node, size);
     }
-    followRun(node);
+    followRun(node, args.follow === false ? OUTSIDE_TASK_MS : undefined);
     const hasTask = Boolean(node.remoteTaskId || node.remotePollUrl);
     const project = canvas.ownerProject();
     // When this operation is over, and the canvas is itself again.

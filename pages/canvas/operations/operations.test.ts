@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -47,6 +47,15 @@ test("the frames of a shot stand in columns of five under its name", () => {
   const next = image("Clip02_KF5");
   expect([next.x, next.y]).toEqual([column[3].x, column[3].y + column[3].height + 28]);
   expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
+});
+
+test("a film of an agent in the cloud is not given up, and offered for sale again, while it may still come", () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const film = write({ kind: "video", prompt: "浪" });
+  run("canvas_patch_node", { id: film.id, status: "queued", task_id: "t", follow: false });
+  vi.setSystemTime(Date.now() + 2 * 3_600_000);
+  expect(canvas.isFollowed(film)).toBe(true);
 });
 
 test("numbered references stand three in a row, and a new version takes the old one's place", () => {
