@@ -176,5 +176,14 @@ describe("the page", () => {
     await figure.step(15);
     expect([await figure.readout(), await figure.awake()]).toEqual([playing(10), false]);
     expect(await figure.attribute('[data-part="credit"]', "d")).toBe(SCREEN.text("CREDIT 9", 120, 274));
+
+    // Whoever plays sees the shot arrive; then it stands still again.
+    const shots: number[] = [];
+    await figure.press("Space");
+    for (const seconds of [0.3, 1.2, 2]) {
+      await figure.step(seconds);
+      shots.push(await figure.shown('[data-part="shot"]'));
+    }
+    expect([shots, await figure.awake()]).toEqual([[1, 0, 0], false]);
   });
 });

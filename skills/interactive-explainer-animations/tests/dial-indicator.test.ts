@@ -33,6 +33,24 @@ test("keys and pointer slide the blocks under the plunger", async () => {
   expect(await needle()).toBe(atFirst);
 });
 
+test("a finger slides the blocks too, by a drag or a tap", async () => {
+  const figure = await open(PAGE, { calm: true });
+  const at = (fx: number) => figure.pointIn(".iso-stage", fx, 0.5);
+  const reading = async () => {
+    await figure.delivered();
+    await figure.step(2);
+    return figure.readout();
+  };
+  const { touchscreen } = figure.page;
+  const [start, ...way] = await Promise.all([0.9, 0.8, 0.6, 0.4, 0.2].map(at));
+  await touchscreen.touchStart(...start);
+  for (const place of way) await touchscreen.touchMove(...place);
+  await touchscreen.touchEnd();
+  expect(await reading()).toBe(reads(3, 10));
+  await touchscreen.tap(...(await at(0.9)));
+  expect(await reading()).toBe(reads(1, 18));
+});
+
 test("input takes the tour over, the loop sleeps, and the tour returns after the last input", async () => {
   const figure = await open(PAGE);
   await figure.step(4.2);

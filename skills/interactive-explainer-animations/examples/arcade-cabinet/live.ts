@@ -4,7 +4,7 @@ import { FLY, INSERT, MECH } from "./page/coin-path";
 import { coinStep, coins, insertCoin, refill } from "./page/coins";
 import { controls, fireStep, stickStep } from "./page/controls";
 import { all, D, stage, svg } from "./page/figure";
-import { gameStep, newGame } from "./page/game";
+import { gameStep, isPlayed, newGame } from "./page/game";
 import { FOLD, HEATER, type Mode, picture, TEST } from "./page/picture";
 import { drawPulses, pulse } from "./page/pulses";
 import { SCREEN } from "./screen";
@@ -161,7 +161,8 @@ const loop = figureLoop({
     showPrompts(state.power && mode === "attract");
     const moving = [stickStep(dt), fireStep(dt)];
     say(mode);
-    return [...running, ...moving, busy, state.power && !isCalm()].includes(true);
+    const playing = state.power && (!isCalm() || isPlayed(state.game, state.clock));
+    return [...running, ...moving, busy, playing].includes(true);
   },
 });
 

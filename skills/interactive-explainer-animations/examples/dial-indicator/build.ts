@@ -48,7 +48,7 @@ await runAsProgram(import.meta.url, () => {
       { mark: "raised", label: "Three gauge blocks, 18, 14 and 10 tall" },
     ],
     caption: CAPTION,
-    body: `<div class="iso-stage" tabindex="0" role="slider" aria-label="Dial indicator: arrow keys move the carriage from block to block" aria-valuemin="0" aria-valuemax="${reading}" aria-valuenow="${reading}">${svg}</div>`,
+    body: `<div class="iso-stage" style="touch-action:pan-y" tabindex="0" role="slider" aria-label="Dial indicator: arrow keys move the carriage from block to block" aria-valuemin="0" aria-valuemax="${reading}" aria-valuenow="${reading}">${svg}</div>`,
   });
   const { file } = writePage("dial-indicator", {
     title: TITLE,

@@ -67,11 +67,14 @@ function steer(position: number) {
   target = clamp(position, REACH[0], REACH[1]);
 }
 
-stage.addEventListener("pointermove", (event) => {
+function point(event: PointerEvent) {
   const share = pointerShare(event, svg);
   // The middle half of the figure spans the whole reach.
   if (share) steer(mix(REACH[0], REACH[1], (share[0] - 0.25) / 0.5));
-});
+}
+stage.addEventListener("pointermove", point);
+// A tap has no move.
+stage.addEventListener("pointerdown", point);
 stage.addEventListener("pointerleave", () => steer(target));
 
 const STEPS = new Map([

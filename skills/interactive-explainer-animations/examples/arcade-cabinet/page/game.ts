@@ -1,5 +1,6 @@
 // The attract game, in the raster's pixels. It plays itself until somebody touches the controls.
 import { partOf, setAttribute, show } from "../../shared/dom";
+import { isCalm } from "../../shared/loop";
 import { clamp } from "../../shared/numbers";
 import { SCREEN } from "../screen";
 import { all } from "./figure";
@@ -80,9 +81,13 @@ function draw(game: Game) {
   score.setAttribute("d", SCREEN.text(String(game.score).padStart(5, "0"), 16, 20));
 }
 
+/** Somebody has touched the controls a moment ago. */
+export const isPlayed = (game: Game, clock: number) => clock - game.userAt < 3;
+
 export function gameStep(game: Game, dt: number, clock: number, controls: { stick: number; fire: number }) {
   march(game, dt);
-  const played = clock - game.userAt < 3;
+  // A calm picture stops when nobody plays, and an autopilot's shot would hang in it.
+  const played = isCalm() || isPlayed(game, clock);
   game.shipX = clamp(game.shipX + (played ? 420 * controls.stick * dt : autopilot(game, dt, clock)), 14, 210);
 
   game.cool -= dt;
