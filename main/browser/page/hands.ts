@@ -18,8 +18,17 @@ const pause = () => sleep(20 + Math.random() * 40);
 
 export type Hands = ReturnType<typeof createHumanInputDriver>;
 
+export interface HandsOptions {
+  isShown?(): boolean;
+  /** Fails for a control that must not be pressed: the one at a place, or the one that Enter presses. */
+  checkPress?(at?: Point): Promise<void>;
+}
+
 /** Plain mouse and key input with short pauses, for as long as `isShown` holds. */
-export function createHumanInputDriver(page: WebPage, isShown: () => boolean = () => true) {
+export function createHumanInputDriver(
+  page: WebPage,
+  { isShown = () => true, checkPress }: HandsOptions = {},
+) {
   async function ready() {
     if (!(await until(COVER_WAIT, isShown, 50))) throw new Error(COVERED);
   }
@@ -31,6 +40,7 @@ export function createHumanInputDriver(page: WebPage, isShown: () => boolean = (
       await ready();
       await page.input({ type: "mouse", action: "move", x, y });
       await pause();
+      await checkPress?.({ x, y });
       pressing?.();
       await page.input({ type: "mouse", action: "down", x, y, buttons: 1 });
       await pause();
@@ -46,6 +56,7 @@ export function createHumanInputDriver(page: WebPage, isShown: () => boolean = (
     },
     async press(key: string) {
       await ready();
+      if (key === "Enter") await checkPress?.();
       for (const action of ["down", "up"] as const) {
         await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
       }

@@ -69,9 +69,11 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       await tabs.waitForTabReady(mine, 30_000);
       const form = createForm({
         ...{ page, draft, checkStop },
-        hands: createHumanInputDriver(page, () => {
-          checkStop();
-          return unseen || page.gone || view.isViewAttached(mine);
+        hands: createHumanInputDriver(page, {
+          isShown() {
+            checkStop();
+            return unseen || page.gone || view.isViewAttached(mine);
+          },
         }),
         pointOut: (what) => vision.pointOut(mine, what),
       });

@@ -5,6 +5,7 @@ import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } fr
 import type { BrowserHost } from "..";
 import { buildPlatformSearchUrl } from "../addresses";
 import type { OpenRequest } from "../core";
+import { NOBODY_AGREES } from "../vision/agreement";
 import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
 import * as declared from "./declarations";
 
@@ -14,7 +15,6 @@ const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_br
 
 const SUBMITS =
   /(?:点击?|按下?|单击)(?:一下)?(?:[^，。；、\n「」“”"]{0,8}的)?\s*[「“"【]?(?:立即|确认|确定|马上)?(?:发布|发表|支付|付款|下单|购买|提交订单)(?![会者])/;
-const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
 
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
@@ -65,6 +65,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       };
       const { url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
         ...options,
+        unattended: context.unattended,
         context: context.unattended ? [note, NOBODY_AGREES].filter(Boolean).join("\n") : note,
       });
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };

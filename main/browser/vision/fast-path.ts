@@ -1,6 +1,6 @@
 import { domainMatches, PLATFORM_CONFIG, type PlatformTable } from "../../../common/platforms";
 import type { WebPage } from "../../../host";
-import { createHumanInputDriver } from "../page/hands";
+import { createHumanInputDriver, type HandsOptions } from "../page/hands";
 import { type Kit, runIn } from "../page/kit";
 
 type Direction = "up" | "down" | "top" | "bottom";
@@ -99,12 +99,12 @@ function aimAtLabel({ all, visible, fold, seenText, aim }: Kit, label: string) {
 }
 
 /** Answers what was done, and the line that tells of it; undefined when the page leaves a doubt. */
-export async function carryOut(page: WebPage, order: FastOrder) {
+export async function carryOut(page: WebPage, order: FastOrder, checkPress?: HandsOptions["checkPress"]) {
   if (order.kind === "scroll") {
     await runIn(page, scroll, order.direction);
     return { output: `已执行页面滚动（${order.direction}）`, tip: `DOM 快径：滚动（${order.direction}）` };
   }
-  const hands = createHumanInputDriver(page);
+  const hands = createHumanInputDriver(page, { checkPress });
   const point = await (order.kind === "click"
     ? runIn(page, aimAtLabel, order.label)
     : runIn(page, aimAtSearchBox));

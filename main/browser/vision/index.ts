@@ -7,6 +7,7 @@ import type { Capture } from "../page/capture";
 import { createHumanInputDriver, type Hands, KEY_NAMES } from "../page/hands";
 import type { Point } from "../page/kit";
 import { noSuchTab, type Tab } from "../tabs";
+import { refuseSubmitting } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
 import { type ModelOptions, prepareModel, type VisionModel } from "./model";
 import { actPrompt, pointPrompt, QUERY_PROMPT } from "./prompts";
@@ -20,6 +21,8 @@ export interface TaskOptions {
   context?: string;
   /** Skips what could be done without the model. */
   useVision?: boolean;
+  /** Nobody is there to agree: nothing is published or paid. */
+  unattended?: boolean;
   signal?: AbortSignal;
   onProgress?(tip: string): void;
 }
@@ -88,9 +91,11 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     return now;
   }
 
-  async function tryFastDomAct(tab: Tab, instruction: string) {
+  async function tryFastDomAct(tab: Tab, instruction: string, { unattended }: TaskOptions) {
     const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
-    const done = order && (await carryOut(await tabs.pageOf(tab), order));
+    if (!order) return undefined;
+    const page = await tabs.pageOf(tab);
+    const done = await carryOut(page, order, unattended ? refuseSubmitting(page) : undefined);
     if (!done) return undefined;
     const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
     const results =
@@ -98,13 +103,18 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     return { fastDom: true, output: results?.ok ? results : done.output, tips: [done.tip] };
   }
 
-  async function actBySight(first: Tab, instruction: string, { context, signal, onProgress }: TaskOptions) {
+  async function actBySight(first: Tab, instruction: string, options: TaskOptions) {
+    const { context, signal, onProgress, unattended } = options;
     const model = prepareModel(modelOptions, signal);
     const tips: string[] = [];
     const history: string[] = [];
     let tab = first;
     for (let cycle = 0; cycle < CYCLES; cycle += 1) {
-      const hands = createHumanInputDriver(await tabs.pageOf(tab), () => view.isViewAttached(tab));
+      const page = await tabs.pageOf(tab);
+      const hands = createHumanInputDriver(page, {
+        isShown: () => view.isViewAttached(tab),
+        checkPress: unattended ? refuseSubmitting(page) : undefined,
+      });
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();
       const shot = await look(tab);
@@ -142,7 +152,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     return task(
       options,
       async (tab) =>
-        (options.useVision ? undefined : await tryFastDomAct(tab, instruction)) ??
+        (options.useVision ? undefined : await tryFastDomAct(tab, instruction, options)) ??
         (await actBySight(tab, instruction, options)),
     );
   }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
+import { isSubmitting } from "./agreement";
 import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
 
@@ -14,6 +15,13 @@ test.each([
   ["点击「搜索」", { kind: "click", label: "搜索" }],
   ["找到第三个视频，点赞", undefined],
 ])("%s", (instruction, order) => expect(readFastOrder(instruction)).toEqual(order));
+
+test.each([
+  [["发布", "立即 购买", "¥99.00 确认支付", "同意并支付99元", "发布 (3)", "提交订单 →"], true],
+  [["最新发布", "发布笔记", "发布会", "支付方式", "支付宝", "购买记录", "取消发布", ""], false],
+])("a control that says one of %j publishes or pays: %s", (names, submits) => {
+  expect(names.filter((words) => isSubmitting(words) !== submits)).toEqual([]);
+});
 
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
 const OWN = {
