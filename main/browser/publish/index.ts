@@ -9,6 +9,8 @@ import type { Vizdrive } from "../vision";
 import { type Draft, normalizeDraft } from "./draft";
 import { BUTTON_NAMES, createForm } from "./form";
 
+const STOPPED = "已停止，这条作品没有提交";
+
 export interface PublisherOptions {
   core: BrowserCore;
   uploads: Pick<Uploads, "uploadFilesToInput">;
@@ -114,7 +116,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       if (unseen) core.closeTab(mine.id);
       return done;
     } catch (error) {
-      if (signal?.aborted && !pressed) return result({ ok: false, error: "已停止，这条作品没有提交" });
+      if (signal?.aborted && !pressed) return result({ ok: false, error: STOPPED });
       const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
       return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
     } finally {
@@ -132,13 +134,15 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       const draft = normalizeDraft(request, core.platforms, core.places);
       const { id } = profiles.getProfile(request.profileId);
       const asked = cancels;
-      return await inTurn(async () =>
-        asked === cancels
-          ? publish(draft, id, request, signal)
-          : refused("内置浏览器已关闭，这条作品没有发布"),
+      return await inTurn(
+        async () =>
+          asked === cancels
+            ? publish(draft, id, request, signal)
+            : refused("内置浏览器已关闭，这条作品没有发布"),
+        signal,
       );
     } catch (error) {
-      return refused(error);
+      return refused(signal?.aborted ? STOPPED : error);
     }
   }
 

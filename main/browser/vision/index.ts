@@ -80,7 +80,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       } finally {
         core.setAiStatus({ busy: false });
       }
-    });
+    }, signal);
 
   /** What was done may have led to another page, in another tab. */
   async function settle(tab: Tab, limit: number): Promise<Tab> {
