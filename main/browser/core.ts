@@ -109,8 +109,9 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
     const active = tabs.getActiveTab();
-    // A post that is being filled in keeps its page.
-    const current = newTab || (url && active?.held) ? undefined : active;
+    // A post keeps its page while it is filled in, and until the user has sent it or left it.
+    const hasPost = active?.held || (active && active.filledAt === active.url);
+    const current = newTab || (url && hasPost) ? undefined : active;
     if (current && url) navigate(url);
     const tab = current ?? tabs.createTab(url);
     tabs.wake(tab);

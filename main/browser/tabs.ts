@@ -20,6 +20,8 @@ export interface Tab extends ListedTab {
   openerId?: string;
   /** Somebody is publishing in it: no limit closes it. */
   held?: boolean;
+  /** The address of a post that is filled in and waits for the user; it is over when the page is elsewhere. */
+  filledAt?: string;
 }
 
 export interface TabsOptions {

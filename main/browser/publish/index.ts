@@ -43,6 +43,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     let step = "打开发布页";
     let checked = false;
     let pressed = false;
+    let hasForm = false;
     /** After the press only the page can say what became of the post. */
     function checkStop() {
       if (!pressed) signal?.throwIfAborted();
@@ -89,6 +90,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
         const put = await uploads.uploadFilesToInput({ files: draft.files, index, tabId: mine.id });
         if (!put.ok) throw new Error(put.error);
       });
+      hasForm = true;
       begin("填写文案");
       await form.fill();
       if (draft.aiGenerated) begin("勾选 AI 生成声明");
@@ -110,6 +112,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
           error: `已点击${step}，但页面没有确认。请到创作者中心核对，不要直接重发`,
         });
       }
+      hasForm = false;
       const message = submitMode === "direct" ? `已发布到${platform.name}` : `已保存到${platform.name}草稿箱`;
       const done = result({ ok: true, message });
       // Nobody will come to close it, and it would keep its space's browser running.
@@ -120,7 +123,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
       return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
     } finally {
-      if (tab) tab.held = false;
+      if (tab) Object.assign(tab, { held: false, filledAt: hasForm ? tab.url : undefined });
       if (!unseen) core.setAiStatus({ busy: false });
     }
   }
