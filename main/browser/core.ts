@@ -147,7 +147,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   }
 
   return {
-    ...{ sessions, profiles, tabs, view, sheet, attendance, places, log },
+    ...{ sessions, profiles, tabs, view, sheet, attendance, places, tell, log },
     ...{ listProfiles, snapshotState, changed, navigate, bringUp, open, showActiveSpace, closeTab },
     platforms: platformTable(settings.creatorSites),
     close() {

@@ -20,17 +20,19 @@ export type Hands = ReturnType<typeof createHumanInputDriver>;
 
 export interface HandsOptions {
   isShown?(): boolean;
+  /** Hears that the page stays covered, and answers how much longer its user is waited for. */
+  covered?(): number;
   /** Fails for a control that must not be pressed: the one at a place, or the one that Enter presses. */
   checkPress?(at?: Point): Promise<void>;
 }
 
 /** Plain mouse and key input with short pauses, for as long as `isShown` holds. */
-export function createHumanInputDriver(
-  page: WebPage,
-  { isShown = () => true, checkPress }: HandsOptions = {},
-) {
+export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}) {
+  const { isShown = () => true, covered = () => 0, checkPress } = options;
+
   async function ready() {
-    if (!(await until(COVER_WAIT, isShown, 50))) throw new Error(COVERED);
+    if (await until(COVER_WAIT, isShown, 50)) return;
+    if (!(await until(covered(), isShown))) throw new Error(COVERED);
   }
 
   return {

@@ -9,6 +9,8 @@ import type { Vizdrive } from "../vision";
 import { type Draft, normalizeDraft } from "./draft";
 import { BUTTON_NAMES, createForm } from "./form";
 
+/** Nobody watches a film being uploaded, and it must not be uploaded for nothing. */
+const AWAY_LIMIT = 600_000;
 const STOPPED = "已停止，这条作品没有提交";
 
 export interface PublisherOptions {
@@ -76,6 +78,10 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
           isShown() {
             checkStop();
             return unseen || page.gone || view.isViewAttached(mine);
+          },
+          covered() {
+            core.tell(`${platform.name}的作品还没有填完：请回到内置浏览器的发布页，会自动接着填写`);
+            return AWAY_LIMIT;
           },
         }),
         pointOut: (what) => vision.pointOut(mine, what),
