@@ -11,6 +11,8 @@ export interface FetchFileOptions {
   fetch: Fetch;
   headers?: Record<string, string>;
   timeout: number;
+  /** How long it may stand still; without it only the whole time counts. */
+  silence?: number;
   signal?: AbortSignal;
   maxBytes: number | ((type: string) => number);
   /** Where a body of this type goes; fails for one that nobody wants. */
@@ -18,11 +20,12 @@ export interface FetchFileOptions {
 }
 
 /** Fails as soon as more has come than anybody may send. */
-function sizeLimit(maxBytes: number) {
+function sizeLimit(maxBytes: number, onChunk?: () => unknown) {
   let bytes = 0;
   return new Transform({
     transform(chunk: Buffer, _, done) {
       bytes += chunk.length;
+      onChunk?.();
       const limit = `${Math.round(maxBytes / 1024 ** 2)} MB`;
       if (bytes > maxBytes) done(new MediaError(`素材超过 ${limit}`, "TOO_LARGE"));
       else done(null, chunk);
@@ -32,7 +35,9 @@ function sizeLimit(maxBytes: number) {
 
 /** Streams what an address answers into a file; a failure leaves none behind. */
 export async function fetchFile(address: string, options: FetchFileOptions): Promise<string> {
-  const late = AbortSignal.timeout(options.timeout);
+  const still = new AbortController();
+  const silence = options.silence && setTimeout(() => still.abort(), options.silence).unref();
+  const late = AbortSignal.any([AbortSignal.timeout(options.timeout), still.signal]);
   const signal = options.signal ? AbortSignal.any([late, options.signal]) : late;
   const failed = (error: unknown) => {
     if (options.signal?.aborted) return new MediaError("已停止", "CANCELLED");
@@ -58,9 +63,14 @@ export async function fetchFile(address: string, options: FetchFileOptions): Pro
   }
   try {
     const body = Readable.fromWeb(response.body as import("node:stream/web").ReadableStream);
-    await pipeline(body, sizeLimit(maxBytes), createWriteStream(filePath, { flags: "wx" }), {
-      signal,
-    });
+    await pipeline(
+      body,
+      sizeLimit(maxBytes, () => silence && silence.refresh()),
+      createWriteStream(filePath, { flags: "wx" }),
+      {
+        signal,
+      },
+    );
   } catch (error) {
     await rm(filePath, { force: true });
     throw failed(error);

@@ -3,6 +3,7 @@ import { extname, join } from "node:path";
 import type { SavedPageMedia } from "../../../common/records/browser";
 import { cutTo, failureOf, trimmedText } from "../../../common/values";
 import type { Space } from "../../../host";
+import { classifyFileKind, sniffMediaExtension as extensionOfHead } from "../../base/file-kinds";
 import { mediaAddress } from "../../gateway/media-folder";
 import { type Fetch, fetchFile } from "../../media/fetch-file";
 import { isWebAddress } from "../addresses";
@@ -18,25 +19,25 @@ const BY_TYPE: [RegExp, string][] = [
   [/image\/jpe?g/, ".jpg"],
   [/image\/webp/, ".webp"],
   [/image\/gif/, ".gif"],
+  [/image\/avif/, ".avif"],
+  [/image\/svg/, ".svg"],
   [/video\/mp4/, ".mp4"],
   [/video\/webm/, ".webm"],
   [/video\/quicktime/, ".mov"],
 ];
-const BY_HEAD: [RegExp, string][] = [
-  [/^\x89PNG/, ".png"],
-  [/^\xff\xd8\xff/, ".jpg"],
-  [/^RIFF.{4}WEBP/s, ".webp"],
-  [/^GIF/, ".gif"],
-  [/^.{4}ftyp/s, ".mp4"],
-];
-const BY_NAME = /^\.(?:png|jpe?g|webp|gif|bmp|mp4|webm|mov|m4v)$/;
+const BY_NAME = /^\.(?:png|jpe?g|webp|gif|bmp|avif|svg|mp4|webm|mov|m4v)$/;
+/** What sites may answer in place of a medium, and with status 200: an error, or the list of a film's pieces. */
+const OTHER_TYPES = /^text\/|^application\/.*(?:json|xml)|mpegurl/;
+const NO_MEDIUM = "下载到的不是图片或视频";
+
+const nameOf = (address: string) =>
+  URL.canParse(address) ? extname(new URL(address).pathname).toLowerCase() : "";
 
 export function sniffMediaExtension(head: Buffer, type = "", address = "", kind = "image"): string {
-  const first = (table: [RegExp, string][], text: string) => table.find(([sign]) => sign.test(text))?.[1];
-  const named = URL.canParse(address) ? extname(new URL(address).pathname).toLowerCase() : "";
+  const named = nameOf(address);
   return (
-    first(BY_TYPE, type.toLowerCase()) ??
-    first(BY_HEAD, head.length >= 12 ? head.toString("latin1", 0, 12) : "") ??
+    BY_TYPE.find(([sign]) => sign.test(type.toLowerCase()))?.[1] ??
+    extensionOfHead(head) ??
     (BY_NAME.test(named) ? named.replace("jpeg", "jpg") : kind === "video" ? ".mp4" : ".jpg")
   );
 }
@@ -75,6 +76,7 @@ export interface DownloadRequest {
   kind?: string;
   title?: string;
   tabId?: string;
+  signal?: AbortSignal;
 }
 
 export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore, fetch: Fetch) =>
@@ -88,8 +90,9 @@ export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore
     }
     const tab = tabs.find(request.tabId);
     const space = sessions.space(tab?.profileId ?? profiles.active().id);
+    const isFilm = request.kind === "video" || classifyFileKind(nameOf(sourceUrl)) === "video";
     const kindOf = (type: string) =>
-      type.startsWith("video/") || request.kind === "video" ? "video" : "image";
+      type.startsWith("video/") || (isFilm && !type.startsWith("image/")) ? "video" : "image";
     const name = freshName("browser");
     const partial = join(places.mediaDir, `${name}.part`);
     let type = "";
@@ -100,12 +103,15 @@ export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore
         "user-agent": await space.userAgent(),
         ...(tab && isWebAddress(tab.url) && { referer: tab.url.replace(/#.*/, "") }),
       },
-      timeout: 45_000,
+      // A film of this size takes its time; a site that has gone silent does not get it.
+      timeout: 600_000,
+      silence: 45_000,
+      signal: request.signal,
       maxBytes: (answered) => MAX_BYTES[kindOf(answered)],
       fileFor(answered, declaredBytes) {
         type = answered.trim();
         // A site that wants a sign-in says so with a page, and with status 200.
-        if (type === "text/html") throw new Error("下载到的不是图片或视频");
+        if (type === "text/html") throw new Error(NO_MEDIUM);
         if (declaredBytes > MAX_BYTES[kindOf(type)]) throw tooLarge(declaredBytes);
         return partial;
       },
@@ -115,8 +121,10 @@ export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore
     try {
       const { head, bytes } = await headOf(partial);
       if (bytes === 0) throw new Error("下载到的素材内容为空");
-      const kind = kindOf(type);
-      const fileName = name + sniffMediaExtension(head, type, sourceUrl, kind);
+      const fileName = name + sniffMediaExtension(head, type, sourceUrl, kindOf(type));
+      const kind = classifyFileKind(fileName);
+      const isOther = OTHER_TYPES.test(type) && !extensionOfHead(head);
+      if (isOther || (kind !== "image" && kind !== "video")) throw new Error(NO_MEDIUM);
       const filePath = join(places.mediaDir, fileName);
       await rename(partial, filePath);
       const title = cutTo(request.title || tab?.title || "网页素材", 80);

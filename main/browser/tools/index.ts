@@ -126,6 +126,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
           const { kind, mediaUrl, bytes, ...saved } = await browser.downloadMediaToLibrary({
             url,
             kind: wanted,
+            signal: context.signal,
           });
           const title =
             prefix && targets.length > 1 ? `${cutTo(prefix, 68)} ${at + 1}` : prefix || saved.title;
