@@ -36,11 +36,17 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
   const placeOf = ({ activeProfileId, activeUrl }: BrowserState) =>
     `${activeProfileId} ${URL.canParse(activeUrl) ? new URL(activeUrl).origin : ""}`;
 
+  /** Where unattended runs open their pages: in another tab somebody may have left a form half filled in. */
+  let unattendedTab = "";
+
   const open = defineTool({
     ...declared.OPEN,
     async run({ url, site, query, new_tab }, context) {
       const address = buildPlatformSearchUrl(site, query) || url;
-      const state = await show(context, { url: address, newTab: new_tab, waitLoad: true });
+      const isOthers = context.unattended && browser.snapshotState().activeTabId !== unattendedTab;
+      const newTab = new_tab || (isOthers && Boolean(address));
+      const state = await show(context, { url: address, newTab, waitLoad: true });
+      if (address && context.unattended) unattendedTab = state.activeTabId;
       const failure = state.tabs.find(({ id }) => id === state.activeTabId)?.lastError;
       if (failure) return refusal(`网页没有打开：${failure}`);
       const read = await browser.vision.snapshot();

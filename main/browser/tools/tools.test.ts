@@ -12,13 +12,18 @@ function start() {
     { id: "p-2", name: "小号" },
   ];
   const act = vi.fn(async () => ({ url: "", title: "", fastDom: true, output: "", tips: [] }));
-  const browser: any = { uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, vision: { act } };
+  const browser: any = {
+    uploadFilesToInput,
+    publishSocialPost,
+    downloadMediaToLibrary,
+    vision: { act, snapshot: async () => ({ ok: false }) },
+  };
   browser.open = async () => state;
   browser.snapshotState = () => state;
   browser.listProfiles = () => ({ ...state, profiles });
   const { tools } = createBrowserAgentTools(browser, () => undefined);
   const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
-  return { state, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, act, toolOf };
+  return { state, browser, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, act, toolOf };
 }
 
 test("files go to the site and account that the user was shown, or nowhere", async () => {
@@ -46,6 +51,23 @@ test("a post without a named account goes out from the one that the user was sho
   state.activeProfileId = "p-2";
   await publish.run(args, {} as any);
   expect(publishSocialPost.mock.lastCall).toMatchObject([{ profileId: "p-1" }, undefined]);
+});
+
+test("an unattended run leaves the user's page alone, and keeps to the tab that it opened", async () => {
+  const { state, browser, toolOf } = start();
+  const tabs: string[] = [];
+  browser.open = async ({ newTab }: { newTab?: boolean }) => {
+    if (newTab) state.activeTabId = `tab-${tabs.length + 2}`;
+    tabs.push(state.activeTabId);
+    return { ...state, tabs: [] };
+  };
+  const open = (unattended: boolean) =>
+    toolOf("browser_open").run({ url: "https://b.example/" }, { unattended } as any);
+  for (const unattended of [false, true, true]) await open(unattended);
+  expect(tabs).toEqual(["tab-1", "tab-3", "tab-3"]);
+  state.activeTabId = "tab-1";
+  await open(true);
+  expect(tabs.at(-1)).toBe("tab-5");
 });
 
 test("a stopped run fetches no more for the canvas, and uploads nothing", async () => {
