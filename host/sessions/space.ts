@@ -17,6 +17,12 @@ interface Running extends Targets {
   browser: DrivenBrowser;
 }
 
+/** Named by its domain, one that belongs to a single host would become one of all hosts below it. */
+function lastingAsBefore({ domain, ...cookie }: Cookie & { secure?: boolean }) {
+  const url = `http${cookie.secure ? "s" : ""}://${domain}${cookie.path}`;
+  return { ...cookie, expires: undefined, ...(domain.startsWith(".") ? { domain } : { url }) };
+}
+
 /** A space is a browser of its own, which runs while it is needed. */
 export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space & { end(): Promise<void> } {
   const endingListeners: ((cookies: Cookie[]) => void)[] = [];
@@ -39,8 +45,11 @@ export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space &
     const browser = await start(folder);
     try {
       const targets = await driveTargets(browser, watchIdle);
-      const cookies = sessionCookies.splice(0).map((cookie) => ({ ...cookie, expires: undefined }));
-      if (cookies.length > 0) await targets.send("Storage.setCookies", { cookies }).catch(ignore);
+      // One by one: a cookie that the browser refuses takes all others of its command with it.
+      const back = sessionCookies.splice(0).map(lastingAsBefore);
+      await Promise.all(
+        back.map((one) => targets.send("Storage.setCookies", { cookies: [one] }).catch(ignore)),
+      );
       return { ...targets, browser };
     } catch (error) {
       await browser.close();
