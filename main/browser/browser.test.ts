@@ -124,6 +124,21 @@ test("the limits close the oldest tab that is neither current nor being publishe
   expect(core.switchTab("tab-22")).toMatchObject({ state: { activeProfileName: "三" } });
 });
 
+test("a post that waits for its user keeps its page, until the user leaves it", async () => {
+  const { core, tabIds } = start();
+  const [post] = Array.from({ length: 10 }, () => core.tabs.createTab());
+  post.filledAt = post.url;
+  core.tabs.createTab();
+  expect(tabIds()).toEqual([1, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
+  const openedIn = async () =>
+    (await core.open({ url: "https://example.com/", notifyRenderer: false })).activeTabId;
+  core.switchTab("tab-1");
+  expect(await openedIn()).toBe("tab-12");
+  core.switchTab("tab-1");
+  core.navigate("https://example.com/left");
+  expect(await openedIn()).toBe("tab-1");
+});
+
 test("only an open browser replaces its last tab, and only a large enough rectangle shows it", async () => {
   const { core, tabIds } = start();
   expect(await core.open({ notifyRenderer: false })).toMatchObject({ open: true, visible: false });

@@ -11,7 +11,7 @@ import { createAttendance } from "./attendance";
 import { refused } from "./outcomes";
 import { createProfiles } from "./profiles";
 import { createSheet } from "./sheet";
-import { createTabs, noSuchTab, type Tab } from "./tabs";
+import { createTabs, hasPost, noSuchTab, type Tab } from "./tabs";
 import { createView } from "./view";
 
 export interface CoreOptions {
@@ -109,9 +109,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
     const active = tabs.getActiveTab();
-    // A post keeps its page while it is filled in, and until the user has sent it or left it.
-    const hasPost = active?.held || (active && active.filledAt === active.url);
-    const current = newTab || (url && hasPost) ? undefined : active;
+    const current = newTab || (url && active && hasPost(active)) ? undefined : active;
     if (current && url) navigate(url);
     const tab = current ?? tabs.createTab(url);
     tabs.wake(tab);

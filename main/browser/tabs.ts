@@ -20,9 +20,12 @@ export interface Tab extends ListedTab {
   openerId?: string;
   /** Somebody is publishing in it: no limit closes it. */
   held?: boolean;
-  /** The address of a post that is filled in and waits for the user; it is over when the page is elsewhere. */
+  /** Where a post was filled in for its user. */
   filledAt?: string;
 }
+
+/** A post that is being filled in, or that waits for its user to send it or leave it. */
+export const hasPost = (tab: Tab) => tab.held || tab.filledAt === tab.url;
 
 export interface TabsOptions {
   sessions: Pick<Sessions, "check" | "space">;
@@ -81,7 +84,7 @@ export function createTabs(options: TabsOptions) {
     popup(url, page) {
       if (url && !isAllowedNavUrl(url)) return undefined;
       if (tabsForProfile(tab.profileId).length >= MAX_TABS) {
-        if (url && !tab.held) load(tab, url);
+        if (url && !hasPost(tab)) load(tab, url);
         return undefined;
       }
       // What an unseen tab opens must not take the user's page away.
@@ -128,6 +131,7 @@ export function createTabs(options: TabsOptions) {
   function makeRoom(profileId: string) {
     const closeOldest = (...choices: ((tab: Tab) => boolean)[]) => {
       const free = [...tabs.values()].filter((tab) => !tab.held);
+      free.sort((one, other) => Number(hasPost(one)) - Number(hasPost(other)));
       const [oldest] = choices.flatMap((fits) => free.filter(fits));
       if (oldest) remove(oldest);
     };
