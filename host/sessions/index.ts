@@ -81,7 +81,7 @@ export function createSessions({
     setScale(density) {
       scale = density > 1.2 ? 2 : 1;
     },
-    closeAll: async () => void (await Promise.allSettled([...spaces.values()].map((space) => space.end()))),
+    closeAll: async () => void (await Promise.allSettled([...spaces.values()].map((space) => space.leave()))),
   };
 }
 

@@ -6,6 +6,9 @@ import type { Cookie, Space } from "./types";
 
 const STORAGE_TYPES = "cookies,local_storage,indexeddb,websql,service_workers,cache_storage,file_systems";
 
+/** The program's own end waits no longer for cookies that it cannot keep. */
+const HURRY = 1500;
+
 export interface SpaceOptions {
   folder: string;
   start(folder: string): Promise<DrivenBrowser>;
@@ -24,7 +27,7 @@ function lastingAsBefore({ domain, ...cookie }: Cookie & { secure?: boolean }) {
 }
 
 /** A space is a browser of its own, which runs while it is needed. */
-export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space & { end(): Promise<void> } {
+export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space & { leave(): Promise<void> } {
   const endingListeners: ((cookies: Cookie[]) => void)[] = [];
   let starting: Promise<Running> | undefined;
   let current: Running | undefined;
@@ -85,13 +88,13 @@ export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space &
     (await send<{ cookies: Cookie[] }>("Storage.getCookies", {}, limit)).cookies;
 
   /** A browser that is killed loses its newest cookies, so it is asked to close. */
-  function end(): Promise<void> {
+  function end(cookieLimit?: number): Promise<void> {
     const was = starting;
     starting = current = undefined;
     clearTimeout(idleTimer);
     const done = Promise.all([was?.catch(ignore), ending]).then(async ([browser]) => {
       if (!browser) return;
-      const cookies = await allCookies(browser, 1500).catch(ignore);
+      const cookies = await allCookies(browser, cookieLimit).catch(ignore);
       if (cookies) {
         sessionCookies = cookies.filter((cookie) => cookie.session);
         for (const listener of endingListeners) listener(cookies);
@@ -131,9 +134,9 @@ export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space &
     userAgent: () =>
       using(async ({ send }) => (await send<{ userAgent: string }>("Browser.getVersion")).userAgent),
     onEnding: (listener) => void endingListeners.push(listener),
-    end,
+    leave: () => end(HURRY),
     async remove() {
-      const removed = end().then(() => {
+      const removed = end(HURRY).then(() => {
         sessionCookies = [];
         return rm(folder, { recursive: true, force: true, maxRetries: 10 });
       });
