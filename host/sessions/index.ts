@@ -63,7 +63,12 @@ export function createSessions({
         },
       );
       const ask = cdpSendWithTimeout(started.devtools);
-      const version = await ask<{ product: string; userAgent: string }>("Browser.getVersion");
+      const asked = ask<{ product: string; userAgent: string }>("Browser.getVersion");
+      const version = await asked.catch(async (error) => {
+        // One that was left running would hold the profile against every later start.
+        await started.close();
+        throw error;
+      });
       if (agent && version.product === product) return started;
       [product, agent] = [version.product, agent ? "" : buildCleanUserAgent(version.userAgent)];
       if (agent) await writeFile(agentFile, `${product}\n${agent}`).catch(ignore);
