@@ -29,7 +29,8 @@ export const createAttendance =
       if (!isShown()) return [];
       try {
         const paths = await dialogs.pickFiles({ title: "选择要上传到网页的文件", multiple });
-        return paths.map((path) => resolveUploadFilePath(path, places).filePath);
+        // How large a film may be that somebody chooses in the page's own dialog is for the site to say.
+        return paths.map((path) => resolveUploadFilePath(path, places, Infinity).filePath);
       } catch (error) {
         tell(reasonOf(error));
         return [];

@@ -56,7 +56,11 @@ function pathOf(entry: string, mediaDir?: string): string {
 }
 
 /** The file that an entry means, if it may leave this computer. */
-export function resolveUploadFilePath(given: unknown, places: OutboundPlaces): ResolvedUploadFile {
+export function resolveUploadFilePath(
+  given: unknown,
+  places: OutboundPlaces,
+  maxBytes = MAX_UPLOAD_FILE_BYTES,
+): ResolvedUploadFile {
   const entry = withoutControls(given);
   if (!entry) throw new Error("上传文件路径不能为空");
   const filePath = resolve(pathOf(entry, places.mediaDir));
@@ -75,7 +79,7 @@ export function resolveUploadFilePath(given: unknown, places: OutboundPlaces): R
   if (!stats.isFile()) throw new Error(`上传目标不是有效文件（不支持目录）：${entry}`);
   const bytes = Number(stats.size);
   if (bytes === 0) throw new Error(`上传文件为空（0 字节）：${fileName}`);
-  if (bytes > MAX_UPLOAD_FILE_BYTES) {
+  if (bytes > maxBytes) {
     throw new Error(`文件「${fileName}」体积（${Math.round(bytes / 1024 ** 2)}MB）超过 500MB 上限`);
   }
   return { filePath, fileName, bytes };

@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { FileInputItem } from "../../../common/records/browser";
+import { createAttendance } from "../attendance";
 import { sniffMediaExtension } from "./download";
 import { chooseFileInput } from "./file-inputs";
 import { resolveUploadFiles } from "./upload-files";
@@ -44,6 +45,18 @@ test.each([
   [join(root, "none.png"), "找不到要上传的文件"],
 ])("%s is refused", (entry, why) => {
   expect(() => resolveUploadFiles([file("fine.png"), entry], places)).toThrow(why);
+});
+
+test("whoever chooses files in a page's own dialog may choose a long film, and still no credentials", async () => {
+  const tell = vi.fn();
+  const film = file("long.mp4", 3 * 1024 ** 3);
+  const chosen = (path: string) => {
+    const dialogs: any = { pickFiles: async () => [path] };
+    return createAttendance({ dialogs, places, tell })(() => true).choosesFiles!(false);
+  };
+  expect(await chosen(film)).toEqual([film]);
+  expect(await chosen(file(".ssh/id_rsa"))).toEqual([]);
+  expect(tell).toHaveBeenCalledTimes(1);
 });
 
 const inputs = (...each: Partial<FileInputItem>[]) =>
