@@ -20,12 +20,6 @@ interface Running extends Targets {
   browser: DrivenBrowser;
 }
 
-/** Named by its domain, one that belongs to a single host would become one of all hosts below it. */
-function lastingAsBefore({ domain, ...cookie }: Cookie & { secure?: boolean }) {
-  const url = `http${cookie.secure ? "s" : ""}://${domain}${cookie.path}`;
-  return { ...cookie, expires: undefined, ...(domain.startsWith(".") ? { domain } : { url }) };
-}
-
 /** A space is a browser of its own, which runs while it is needed. */
 export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space & { leave(): Promise<void> } {
   const endingListeners: ((cookies: Cookie[]) => void)[] = [];
@@ -49,10 +43,9 @@ export function createSpace({ folder, start, idleLimit }: SpaceOptions): Space &
     try {
       const targets = await driveTargets(browser, watchIdle);
       // One by one: a cookie that the browser refuses takes all others of its command with it.
-      const back = sessionCookies.splice(0).map(lastingAsBefore);
-      await Promise.all(
-        back.map((one) => targets.send("Storage.setCookies", { cookies: [one] }).catch(ignore)),
-      );
+      const putBack = (cookie: Cookie) =>
+        targets.send("Storage.setCookies", { cookies: [{ ...cookie, expires: undefined }] });
+      await Promise.all(sessionCookies.splice(0).map((cookie) => putBack(cookie).catch(ignore)));
       return { ...targets, browser };
     } catch (error) {
       await browser.close();
