@@ -190,6 +190,15 @@ describe.concurrent("the verdict", () => {
       "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
     ],
     [
+      "of a leaning strut, whose light bands open like roots",
+      {
+        parts: `T.round({ name: "strut", group, F: { o: [0, 0, 0], a: [1, 0, 1] }, s0: 0, s1: 20, r: 3 })`,
+        audit: `only: ["continuity"], clips: [{ name: "creep", to: 1 / 6, at: (t) => ({ table: 150.3 + 0.3 * t }) }]`,
+      },
+      0,
+      "turn audit partial: no problems in what ran (14 lines skipped by only; quick run, undersampled: the full run is the proof)",
+    ],
+    [
       "of a small part that flies fast",
       {
         parts: `box("shot", [0, 0, 0], [2, 2, 2], { group: slider() })`,

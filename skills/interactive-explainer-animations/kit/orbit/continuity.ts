@@ -11,7 +11,7 @@ import { halving } from "./halving";
 import { areaOfPath } from "./path-reader";
 import type { StepMeasure } from "./result";
 import type { Audit } from "./states";
-import { isSheet, measureStep, snapshotOf } from "./step-measure";
+import { isSheet, measureStep, type Snapshot, snapshotOf } from "./step-measure";
 
 /** Degrees. At this step every default fade stays under the limits. */
 const BASE_STEP = 0.05;
@@ -40,10 +40,38 @@ function largest(most: number) {
 
 type Offer = (step: Step) => void;
 
-/** `scale` is the step in base steps; `sliver` the px² of a face that the step itself can turn into view. */
-const isJump = (m: StepMeasure, scale: number, sliver: number) =>
+/** px² from which something that was not there is seen to appear. */
+const SEEN = 2;
+const HALVINGS = 20;
+
+/**
+ * The largest patch that is there at once somewhere in the step. What turns into view has no area at first, though
+ * it may grow fast: a light band on a leaning cylinder opens like a root.
+ */
+function suddenArea(snapshotAt: (x: number) => Snapshot, from: number, to: number): number {
+  // At the end of the halving a patch is thinner than the hundredths of a path.
+  TURN.exact(true);
+  const [first, last] = [from, to].map(snapshotAt);
+  const areas = first.patches.map(({ on, area }, i) => {
+    if (on === last.patches[i].on) return 0;
+    let [low, high, shown] = [from, to, on ? area : last.patches[i].area];
+    for (let round = 0; round < HALVINGS; round++) {
+      const middle = (low + high) / 2;
+      const patch = snapshotAt(middle).patches[i];
+      if (patch.on === on) low = middle;
+      else high = middle;
+      if (patch.on) shown = patch.area;
+    }
+    return shown;
+  });
+  TURN.exact(false);
+  return Math.max(0, ...areas);
+}
+
+/** `scale` is the step in base steps; `sudden` asks for the px² that appear at once. */
+const isJump = (m: StepMeasure, scale: number, sudden: () => number) =>
   m.q > Math.ceil(scale) ||
-  m.birth > Math.max(2 * scale, sliver) ||
+  (m.birth > SEEN * scale && sudden() > SEEN) ||
   m.dot > 0.0105 * scale ||
   m.fade > Math.ceil(scale) / TURN.levels + 0.005 ||
   m.merge > 0 ||
@@ -66,8 +94,9 @@ function sweepGroup({ T, scene, quick, result, say }: Audit, group: TurnGroup, o
   const travels = runs.map((run) => (slides ? 1 : (reachOf(run) * Math.PI) / 180) * k * step);
   const valuesAt = (x: number) => ({ [name]: x });
   const frames = runs.map(TURN.frame);
+  const cameraAt = (x: number) => TURN.cams(scene, valuesAt(x))[group.index];
   const snapshotsAt = (x: number) => {
-    const cam = TURN.cams(scene, valuesAt(x))[group.index];
+    const cam = cameraAt(x);
     return runs.map((run, i) => snapshotOf(run, TURN.emit(run, cam, frames[i])));
   };
   const stats = result.stats.continuity;
@@ -79,9 +108,9 @@ function sweepGroup({ T, scene, quick, result, say }: Audit, group: TurnGroup, o
       const m = measureStep(before[i], after[i], travels[i]);
       for (const field of Object.keys(stats.worst) as (keyof typeof stats.worst)[])
         stats.worst[field] = Math.max(stats.worst[field], m[field]);
-      const [x0, y0, x1, y1] = frames[i].box;
-      const sliver = 2 * travels[i] * Math.hypot(x1 - x0, y1 - y0);
-      if (isJump(m, step / BASE_STEP, sliver)) result.continuity.push({ part: run.name, group: name, at, m });
+      const snapshotAt = (x: number) => snapshotOf(run, TURN.emit(run, cameraAt(x), frames[i]));
+      if (isJump(m, step / BASE_STEP, () => suddenArea(snapshotAt, at - step, at)))
+        result.continuity.push({ part: run.name, group: name, at, m });
       const size = m.birth + 4 * m.motion + m.area;
       if (size > 1e-6) offer({ motion: name, valuesAt, run, x: at - step, dx: step, size });
     }

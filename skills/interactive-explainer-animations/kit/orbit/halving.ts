@@ -55,6 +55,9 @@ function visibleChange(run: TurnRun, frames: TurnFrame[], cellsPerPx: number) {
   };
 }
 
+/** A root keeps at most 0.61 of its size over an eighth, and a jump beside the motion at least 0.7. */
+const WHOLE = 0.65;
+
 /** The changes over the whole step and its largest half, quarter and eighth, when they refuse to shrink. */
 function stubborn(change: (from: number, to: number) => number): number[] | null {
   const sizes: number[] = [];
@@ -96,10 +99,12 @@ export function halving(
 ): string | null {
   const found = examined(scene, run, valuesAt, x, dx);
   if (!found) return null;
-  // A small part that flies its own length in an eighth changes as much there as in the whole step. Only a jump
-  // is still whole when that eighth is divided again.
-  const jumps = (size: number, j: number) =>
-    size >= 2 && examined(scene, run, valuesAt, x + (dx * j) / 8, dx / 8);
+  // A small part that flies its own length in an eighth changes as much there as in the whole step, and a light band
+  // that opens like a root shrinks slowly. Only a jump is still whole when that eighth is divided again.
+  const jumps = (size: number, j: number) => {
+    const within = size >= 2 && examined(scene, run, valuesAt, x + (dx * j) / 8, dx / 8);
+    return within && within.sizes[3] > WHOLE * within.sizes[0];
+  };
   if (!found.eighths.some(jumps)) return null;
   const [full, half, quarter, eighth] = found.sizes.map((size) => fixed(size, 2));
   return `${full} tone·px² step stays ${half}, ${quarter} and ${eighth} at a half, a quarter and an eighth of the`;
