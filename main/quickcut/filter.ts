@@ -38,10 +38,12 @@ function framesOf(clip: Clip, cut: Cut): [number, number] {
 
 function pictureChains(clip: Clip, index: number, cut: Cut, { w, h }: Ratio): string[] {
   const [first, last] = framesOf(clip, cut);
+  // Players take the colours of a large film for BT.709. A film's own stay as they are.
+  const matrix = clip.kind === "image" && h >= 720 ? ":out_color_matrix=bt709" : "";
   const filters = [
     // The overlay holds a still's one frame.
     clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}:start_time=0`,
-    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2${matrix}`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
     `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS+${first}`,
   ];

@@ -136,6 +136,19 @@ describe("an export", () => {
     expect(silence).toEqual([10, 20]);
   });
 
+  test("a picture keeps its colours", async () => {
+    const background = { r: 200, g: 30, b: 40 };
+    await sharp({ create: { width: 64, height: 64, channels: 3, background } }).toFile(file("brand.png"));
+    const clips = [clip("brand.png", 0, 0.2, { kind: "image" })];
+    const timeline = { ...cut(clips).timeline, ratio: { w: 1, h: 1 } };
+    const film = file((await exportTimeline({ timeline })).mediaUrl);
+    const pixel = ["-vf", "crop=2:2:0:0", "-frames:v", "1", "-pix_fmt", "yuv444p", "-f", "rawvideo", "-"];
+    const planes = ffmpeg("-i", film, ...pixel);
+    // What players read as this red.
+    const isNear = [73, 115, 202].map((wanted, plane) => Math.abs(planes[plane * 4] - wanted) < 3);
+    expect(isNear).toEqual([true, true, true]);
+  });
+
   test("draws a caption that looks like an order as it is written", async () => {
     colourFilm(file("wide.mp4"), "blue", 0.4, { size: "640x360" });
     const inkOf = async (text: string) => {
