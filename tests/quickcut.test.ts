@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Frame, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -24,6 +24,8 @@ beforeAll(async () => {
   colourFilm(file("blue.mp4"), "blue", 2);
   colourFilm(file("long.mp4"), "blue", 8);
   ffmpeg("-f", "lavfi", "-i", "sine=d=1", file("tone.wav"));
+  // Into a pipe, and so without its length, as browsers record.
+  writeFileSync(file("take.webm"), ffmpeg("-i", file("long.mp4"), "-c:v", "libvpx", "-f", "webm", "pipe:1"));
 });
 afterAll(() => program?.dispose());
 
@@ -103,6 +105,12 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
     [1, 0.5],
   ];
   await expect.poll(() => shown(editor, "v1")).toEqual(pictures);
+  await page.keyboard.down("Control");
+  await page.keyboard.press("z");
+  expect(await shown(editor, "v1")).toHaveLength(3);
+  await page.keyboard.press("y");
+  await page.keyboard.up("Control");
+  expect(await shown(editor, "v1")).toEqual(pictures);
 
   await clickAt(editor, "#ruler", 0.02);
   await editor.click("#addText");
@@ -199,7 +207,10 @@ test("an export goes on without its editor, and lands in its own project", async
   await lay("甲", "long.mp4");
   const editor = await openEditor(page);
   await editor.select("#ratio", "1:1");
+  await clickAt(editor, ".track.v1 .clip", 1);
   await editor.click("#export");
+  // Nobody sees what it would delete.
+  await page.keyboard.press("Delete");
   await page.keyboard.press("Escape");
   await page.waitForSelector(".quickcut-frame", { hidden: true });
   await openProject(page, "乙");
@@ -207,12 +218,13 @@ test("an export goes on without its editor, and lands in its own project", async
 
   await expect.poll(async () => (await films("甲")).length).toBe(1);
   expect(coloursOf(file((await films("甲"))[0].src))).toBe("blue 240");
+  expect((await stored("甲")).quickcut.tracks[0].clips).toHaveLength(1);
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
 });
 
 test("the agent lays an imported film at its real length, and its split shows at once", async () => {
   await signIn(program, page, "13800000021");
-  await lay("代剪", "long.mp4");
+  await lay("代剪", "take.webm");
   await say(page, "把视频放到剪辑台上");
   const editor = await editorOf(page);
   expect(await shown(editor, "v1")).toEqual([[0, 8]]);

@@ -161,6 +161,17 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
   await program.practice.fail({ path: "/v1/audio/voices", method: "POST", lose: "reply" });
   await press("clone-voice");
   await page.waitForFunction(() => document.querySelectorAll("#audioVoiceSelect option").length === 3);
+
+  // Inside the project, some of them would make it too large to be saved.
+  await press("record");
+  await page.waitForFunction(() =>
+    /[1-9]$/.test(document.querySelector("[data-recording-clock]")?.textContent ?? ""),
+  );
+  await press("record-stop");
+  await page.locator("[data-recording-use='asset']").click();
+  const recorded = () =>
+    page.evaluate(() => window.canvasDemo!.getState().nodes.find(({ title }) => title === "录音 2.wav")?.src);
+  await expect.poll(recorded).toMatch(/^kelvo-media:/);
 });
 
 test.each([

@@ -43,7 +43,7 @@ function load({ title, ratio, tracks, assets, canAnalyze }: Partial<ToEditor["qu
   takeAssets(assets);
   forgetHistory();
   element("title").textContent = state.title;
-  element("editor").inert = false;
+  element("editor").inert = !element("exportMask").hidden;
   redraw();
 }
 
@@ -100,7 +100,7 @@ function actionFor({ key, code, ctrlKey, metaKey, shiftKey }: KeyboardEvent): ((
 addEventListener("keydown", (event) => {
   if ((event.target as Element).closest("input, textarea, select")) return;
   if (event.key === "Escape") return void BUTTONS.close();
-  const action = state.ready && actionFor(event);
+  const action = !element("editor").inert && actionFor(event);
   if (!action) return;
   event.preventDefault();
   action();

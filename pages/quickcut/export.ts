@@ -6,7 +6,12 @@ import { allClips, element, post, serialize, state, toast } from "./state";
 const SUCCESS_MS = 1600;
 let hideTimer: number | undefined;
 
-export const hideExportMask = () => void (element("exportMask").hidden = true);
+/** What it covers takes no keys either. */
+function setMask(isShown: boolean) {
+  element("exportMask").hidden = !isShown;
+  element("editor").inert = isShown;
+}
+export const hideExportMask = () => setMask(false);
 
 function show(note: string, percent?: number) {
   element("exportNote").textContent = note;
@@ -21,7 +26,7 @@ export function doExport() {
   pause();
   state.exporting = true;
   clearTimeout(hideTimer);
-  element("exportMask").hidden = false;
+  setMask(true);
   show("正在准备时间线…", 0);
 }
 

@@ -1,5 +1,5 @@
 // The way from an edit to whatever shows the cut, which the commands need not know.
-import { normalizeTracks, ratioOf } from "../../common/quickcut/clips";
+import { normalizeTracks } from "../../common/quickcut/clips";
 import { byStart } from "../../common/quickcut/timeline";
 import { clamp } from "../../common/values";
 import { endOf } from "./edits";
@@ -7,8 +7,8 @@ import { allClips, element, emitChange, state } from "./state";
 
 const UNDO_STEPS = 100;
 const views: (() => void)[] = [];
-const history: string[] = [];
-const future: string[] = [];
+const history: Snapshot[] = [];
+const future: Snapshot[] = [];
 
 export const addViews = (...more: (() => void)[]) => void views.push(...more);
 
@@ -24,10 +24,12 @@ export function afterModelChange(): void {
   emitChange();
 }
 
-export function captureUndoSnapshot(): string {
+/** Shares the clips' texts with them: a recording's address is the recording itself, of some megabytes. */
+export function captureUndoSnapshot() {
   const { tracks, ratio, selectedId, playhead } = state;
-  return JSON.stringify({ tracks, ratio, selectedId, playhead });
+  return { tracks: normalizeTracks(tracks), ratio, selectedId, playhead };
 }
+type Snapshot = ReturnType<typeof captureUndoSnapshot>;
 
 function updateHistoryButtons() {
   element<HTMLButtonElement>("undo").disabled = history.length === 0;
@@ -53,12 +55,11 @@ export function edit(change: () => unknown): void {
   afterModelChange();
 }
 
-function step(from: string[], to: string[]) {
+function step(from: Snapshot[], to: Snapshot[]) {
   const snapshot = from.pop();
   if (!snapshot) return;
   to.push(captureUndoSnapshot());
-  const { tracks, ratio, selectedId, playhead } = JSON.parse(snapshot);
-  Object.assign(state, { tracks: normalizeTracks(tracks), ratio: ratioOf(ratio), selectedId, playhead });
+  Object.assign(state, snapshot);
   afterModelChange();
   updateHistoryButtons();
 }

@@ -71,9 +71,9 @@ const HIGHEST_RATE = 24_000;
  * A compressed take as a WAV file that every speech service takes: mono, at most 24 kHz, so that half a minute stays
  * below two megabytes.
  */
-export async function recordingToWav(take: Blob): Promise<{ dataUrl: string; peaks: number[] }> {
+export async function recordingToWav(take: Blob): Promise<{ file: Blob; dataUrl: string; peaks: number[] }> {
   const sound = await decodeTake(take);
   const mono = await mixDown(sound, Math.min(HIGHEST_RATE, sound.sampleRate || HIGHEST_RATE));
   const file = new Blob([encodeWav(mono) as BlobPart], { type: "audio/wav" });
-  return { dataUrl: await readAsDataUrl(file), peaks: audioPeaks(mono) };
+  return { file, dataUrl: await readAsDataUrl(file), peaks: audioPeaks(mono) };
 }

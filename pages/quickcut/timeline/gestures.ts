@@ -50,7 +50,7 @@ export function beginClipDrag(press: PointerEvent, clip: Clip, view: HTMLElement
   const limit = outLimit(clip);
   const applySnap = snapper(state, clip);
   let width = timelinePixelWidth(state.duration);
-  let snapshot: string | undefined;
+  let snapshot: ReturnType<typeof captureUndoSnapshot> | undefined;
 
   function move({ clientX }: PointerEvent) {
     // A key or the agent may have replaced the cut meanwhile.

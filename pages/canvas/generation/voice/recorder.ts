@@ -16,7 +16,8 @@ import { cardOf } from "../card/inner";
 /** A finished take that waits for its use. */
 export interface Recording {
   nodeId: string;
-  /** A WAV file. */
+  /** As WAV. */
+  file: Blob;
   dataUrl: string;
   peaks: number[];
   durationSec: number;

@@ -3,6 +3,7 @@ import { CLONE_AUDIO_MODEL } from "../../../../common/models/catalogue";
 import { icon } from "../../../markup";
 import { formatClock } from "../../../sound/microphone";
 import { drawPeaks } from "../../../sound/wave";
+import { storeMedia } from "../../../store-media";
 import { type Canvas, extend } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
 import { setFields } from "../../core/set-fields";
@@ -86,11 +87,16 @@ export function installRecordingReview(canvas: Canvas) {
   }
 
   /** It stands to the left of the node that it was recorded on, and is wired to nothing. */
-  function placeAsset(node: CanvasNode, name: string, { dataUrl: src, durationSec }: Sound) {
+  async function placeAsset(node: CanvasNode, name: string, { file, dataUrl, durationSec }: Sound) {
+    const project = canvas.projectMark();
     const at = { x: Math.max(24, Math.round(node.x - node.width - GAP)), y: Math.round(node.y) };
-    const media = { src, durationSec, mediaKind: "audio", status: "ready" } as const;
-    const placed = canvas.addNode("audio", { title: name, ...media, ...at, silent: true });
-    if (placed) canvas.toast(`已放成音频素材「${name}」，可以连给任何节点`);
+    // Better in a project that grows too large than lost.
+    const src = await storeMedia(canvas, file, { prefix: "recording", ext: ".wav" }).catch(() => dataUrl);
+    await canvas.landIn(project, "recording", () => {
+      const media = { src, durationSec, mediaKind: "audio", status: "ready" } as const;
+      canvas.addNode("audio", { title: name, ...media, ...at, silent: true });
+      canvas.toast(`已放成音频素材「${name}」，可以连给任何节点`);
+    });
   }
   type Sound = NonNullable<Card["lastRecording"]>;
 
@@ -113,7 +119,7 @@ export function installRecordingReview(canvas: Canvas) {
     const name = `录音 ${count}.wav`;
     drop();
     if (use === "asset") {
-      placeAsset(node, name, pending);
+      void placeAsset(node, name, pending);
       canvas.redrawCard(node);
       return;
     }
