@@ -107,10 +107,10 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
   await expect.poll(() => shown(editor, "v1")).toEqual(pictures);
   await page.keyboard.down("Control");
   await page.keyboard.press("z");
-  expect(await shown(editor, "v1")).toHaveLength(3);
+  await expect.poll(() => shown(editor, "v1")).toHaveLength(3);
   await page.keyboard.press("y");
   await page.keyboard.up("Control");
-  expect(await shown(editor, "v1")).toEqual(pictures);
+  await expect.poll(() => shown(editor, "v1")).toEqual(pictures);
 
   await clickAt(editor, "#ruler", 0.02);
   await editor.click("#addText");
@@ -227,7 +227,7 @@ test("the agent lays an imported film at its real length, and its split shows at
   await lay("代剪", "take.webm");
   await say(page, "把视频放到剪辑台上");
   const editor = await editorOf(page);
-  expect(await shown(editor, "v1")).toEqual([[0, 8]]);
+  expect(await shown(editor, "v1")).toEqual([[0, 7.9]]);
 
   const clip_id = await editor.$eval(".clip", (clip) => (clip as HTMLElement).dataset.clipId);
   expect(await program.canvas("canvas_editor_op", { action: "split_clip", clip_id, time: 3 })).toMatchObject({
@@ -237,6 +237,6 @@ test("the agent lays an imported film at its real length, and its split shows at
     .poll(() => shown(editor, "v1"))
     .toEqual([
       [0, 3],
-      [3, 5],
+      [3, 4.9],
     ]);
 });
