@@ -170,6 +170,9 @@ describe("the page", () => {
 
   test("under reduced motion coins land at once, the tray refills, and the game stands still", async () => {
     const figure = await cabinet(true);
+    await figure.press();
+    // A key that is held down drops one coin.
+    await figure.page.keyboard.down("c");
     await figure.press(...Array(10).fill("c"));
     await figure.step(1 / 30);
     expect([await figure.coinsIn("pile"), await figure.shown("[data-stack]")]).toEqual([10, 4]);

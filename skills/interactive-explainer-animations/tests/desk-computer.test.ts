@@ -99,6 +99,9 @@ test("the tour types its phrases and switches off; Escape then switches on, not 
     ["hello, world", "what is a crt?", "draw it isometric"],
     "off",
   ]);
+  await figure.press();
+  // Held down, it comes again and again.
+  await figure.page.keyboard.down("Escape");
   await figure.press("Escape");
   expect(await figure.page.$eval("[data-status]", (one) => one.textContent)).toBe("Computer on.");
 });

@@ -169,10 +169,11 @@ const loop = figureLoop({
 const ARROWS = ["ArrowLeft", "ArrowRight"];
 const FIRE = [" ", "Enter"];
 
-onKeys(stage, (key, { metaKey, ctrlKey, altKey }) => {
+onKeys(stage, (key, { metaKey, ctrlKey, altKey, repeat }) => {
   if (metaKey || ctrlKey || altKey) return false;
-  if (["c", "C", "5"].includes(key)) insertCoin();
-  else if (ARROWS.includes(key)) press(key === "ArrowLeft" ? -1 : 1);
+  if (["c", "C", "5"].includes(key)) {
+    if (!repeat) insertCoin();
+  } else if (ARROWS.includes(key)) press(key === "ArrowLeft" ? -1 : 1);
   else if (FIRE.includes(key)) fireButton(0.5);
   else if (key === "Escape") setPower(false);
   else return false;

@@ -155,10 +155,10 @@ function edit(key: string) {
   return true;
 }
 
-onKeys(stage, (key, { metaKey, ctrlKey, altKey, code }) => {
+onKeys(stage, (key, { metaKey, ctrlKey, altKey, code, repeat }) => {
   if (metaKey || ctrlKey || altKey || key === "Tab") return false;
   takeOver(key === "Escape");
-  if (key === "Escape") setPower(!power);
+  if (key === "Escape" && !repeat) setPower(!power);
   if (key === "Shift") press(code === "ShiftRight" ? code : key, SHIFT_HOLD);
   return key === "Escape" || edit(key);
 });

@@ -161,17 +161,19 @@ const STEPS = new Map(
   Object.entries({ ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1, Home: -Infinity, End: Infinity }),
 );
 
-onKeys(stage, (key) => {
+onKeys(stage, (key, { repeat }) => {
   const step = STEPS.get(key);
   if (step && !burn.on) pick(order[clamp(order.indexOf(selected ?? "") + step, 0, order.length - 1)]);
-  else if (["i", "I", "Enter"].includes(key)) toggleBurn();
-  else if (key === "Escape") {
+  else if (["i", "I", "Enter"].includes(key)) {
+    // Held down, the key would shut down what it has just ignited.
+    if (!repeat) toggleBurn();
+  } else if (key === "Escape") {
     loop.takeOver();
     burn.shutdown();
     show(false);
   } else if (key === " ") {
     loop.takeOver();
-    if (!burn.on) show(!apart);
+    if (!burn.on && !repeat) show(!apart);
   } else return false;
   return true;
 });

@@ -121,12 +121,13 @@ const STEPS = new Map([
   ["ArrowDown", 1],
 ]);
 
-onKeys(stage, (key, { shiftKey }) => {
+onKeys(stage, (key, { shiftKey, repeat }) => {
   const step = STEPS.get(key);
   if (step) steer((Math.round(target / NUMBER) + step * (shiftKey ? 10 : 1)) * NUMBER);
   else if (key === "Home") steer(ZERO - 360 * Math.round((ZERO - target) / 360));
-  else if (key === "b" || key === "B") toggleBreak();
-  else return false;
+  else if (key === "b" || key === "B") {
+    if (!repeat) toggleBreak();
+  } else return false;
   return true;
 });
 
