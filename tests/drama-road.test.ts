@@ -104,10 +104,10 @@ test("a stop among the keyframes loses none that is paid for, and going on buys 
     });
   });
   const workspace = "中途停下";
+  // At the stop some have been ordered and are not there.
+  await program.practice.fail({ path: "/v1/images", delay: 1000, times: 8 });
   const stopped = await attend(page, { workspace, skillId: "duanju-dushi", message: WISH });
   expect(stopped).toMatchObject({ stopReason: "cancelled", resumable: true });
-  const landed = async () => (await nodesOf(page, "image")).filter(({ src }) => src).length;
-  await expect.poll(async () => (await bought()) - (await landed())).toBe(0);
   const { reply } = await attend(page, { workspace, resumeRunId: stopped.checkpointId });
   expect(reply).toContain("全流程已落地");
   expect([await bought(), (await nodesOf(page, "image")).length]).toEqual([8, 8]);

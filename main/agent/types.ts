@@ -36,6 +36,8 @@ export interface GenerationTools {
     seconds?: number;
     resolution?: string;
   }): Promise<number | null>;
+  /** Waits for the pictures that are on their way to a project. */
+  arrived(projectName: string, signal?: AbortSignal): Promise<void>;
 }
 
 /** A group of operations, each taking a tool's arguments and the run's context. */

@@ -1,4 +1,4 @@
 /** A wait ends with its state. Its limit only has to outlast a busy machine, and to end what hangs. */
-export const PATIENCE = 180_000;
+export const PATIENCE = 300_000;
 /** A test has several waits. */
-export const TEST_LIMIT = 480_000;
+export const TEST_LIMIT = 900_000;

@@ -38,6 +38,7 @@ export function createGenerationTools(options: GenerationOptions) {
     stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
     paidPictures,
+    arrived: paidPictures.arrived,
     /** What an earlier start of the program has paid for still lands. */
     resume: paidPictures.resume,
   };

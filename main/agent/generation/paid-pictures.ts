@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { EventEmitter, once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { InflightNode } from "../../../common/records/generation-jobs";
 import { nodesIn } from "../../../common/records/node-view";
@@ -47,6 +48,8 @@ const RETRY_MS = 3000;
 const SLOWEST_RETRY_MS = 60_000;
 const CANVAS_TIMEOUT = 20_000;
 const KEEP_MS = 7 * 86_400_000;
+/** Whoever goes on waits no longer than a slow picture takes. */
+const ARRIVAL_MS = 180_000;
 
 /** Trying again would change nothing. */
 class Undeliverable extends Error {}
@@ -70,6 +73,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     if (!parcel.generated && !parcel.recoveryId && !gateway.holdsImages(parcel.id)) parcels.delete(parcel);
   }
   const left = [...parcels];
+  const ends = new EventEmitter().setMaxListeners(0);
 
   function save() {
     try {
@@ -151,6 +155,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   function drop(parcel: Parcel) {
     parcels.delete(parcel);
     save();
+    ends.emit("end");
   }
 
   const follow = (parcel: Parcel, canvas = options.canvas) =>
@@ -200,6 +205,15 @@ export function createPaidPictures(options: PaidPicturesOptions) {
           return follow(parcel, canvas);
         },
       };
+    },
+
+    /** When what is on its way to a project stands there, or is known not to come. */
+    async arrived(projectName: string, signal?: AbortSignal) {
+      const limit = AbortSignal.timeout(ARRIVAL_MS);
+      const over = signal ? AbortSignal.any([signal, limit]) : limit;
+      while (!over.aborted && [...parcels].some(({ project }) => project === projectName)) {
+        await once(ends, "end", { signal: over }).catch(() => undefined);
+      }
     },
 
     /** The nodes that will still get their pictures, whatever the page knows of it. */

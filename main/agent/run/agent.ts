@@ -128,6 +128,8 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
 async function open(run: Run) {
   const { input, services, settings } = run;
   if (input.resume) {
+    // Else what was bought before the stop would be missing on the canvas, and ordered again.
+    if (input.workspace) await services.generation?.arrived(input.workspace, input.signal);
     restoreRun(run, input.resume);
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {
