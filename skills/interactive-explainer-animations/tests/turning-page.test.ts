@@ -398,6 +398,18 @@ describe("a shader layer", () => {
     expect(live.at(x, y)[2]).toBeLessThan(200);
   });
 
+  test("leaves the picture when its context is lost", async () => {
+    const { run, shot } = await open("table.html");
+    await run(MOUNTS.svg);
+    const before = await shot();
+    await run(`${LAYER} show(0);
+      const lost = new Promise((done) => canvas.addEventListener("webglcontextlost", done));
+      layer.gl.getExtension("WEBGL_lose_context").loseContext();
+      await lost;
+      show(0)`);
+    expect(differing(before, await shot(), 60)).toBeLessThan(150);
+  });
+
   test("is not made without a context or from a broken shader, and the picture stays", async () => {
     const { run, shot } = await open("table.html");
     await run(MOUNTS.svg);

@@ -132,6 +132,10 @@ export function glLayer(options: LayerOptions): ShaderLayer | null {
     return [width, height];
   };
 
+  // Browsers show a lost context as an opaque blank, which would hide the figure beneath.
+  canvas.addEventListener("webglcontextlost", () =>
+    canvas.style.setProperty("visibility", "hidden", "important"),
+  );
   let drawn = false;
   canvas.addEventListener(REDRAW, () => {
     if (drawn) gl.drawArrays(gl.TRIANGLES, 0, 3);
