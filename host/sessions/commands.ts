@@ -19,6 +19,9 @@ export function cdpSendWithTimeout(devtools: Devtools, sessionId?: string): Send
     });
 }
 
+/** A busy computer takes its time over a new window. */
+export const WINDOW_LIMIT = 30_000;
+
 export const ignore = () => undefined;
 
 /** What the browser tells of a target that it has attached us to. */

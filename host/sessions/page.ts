@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { type Attached, ignore, type Listeners, type Send } from "./commands";
+import { type Attached, ignore, type Listeners, type Send, WINDOW_LIMIT } from "./commands";
 import { createFrames } from "./frames";
 import { type GuardNews, guardTarget, WORLD } from "./guards";
 import { createInput } from "./input";
@@ -197,10 +197,10 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
       events = owner;
       await Promise.all([
         guardTarget(send),
-        send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1 }),
-        owner.allows && send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
-        send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-        send("Runtime.runIfWaitingForDebugger"),
+        send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1 }, WINDOW_LIMIT),
+        owner.allows && send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }, WINDOW_LIMIT),
+        send("Emulation.setFocusEmulationEnabled", { enabled: true }, WINDOW_LIMIT),
+        send("Runtime.runIfWaitingForDebugger", {}, WINDOW_LIMIT),
       ]);
     },
   };

@@ -1,10 +1,14 @@
 import type { DrivenBrowser } from "../browser/start";
-import { type Attached, AUTO_ATTACH, cdpSendWithTimeout, ignore, type Listeners } from "./commands";
+import {
+  type Attached,
+  AUTO_ATTACH,
+  cdpSendWithTimeout,
+  ignore,
+  type Listeners,
+  WINDOW_LIMIT,
+} from "./commands";
 import { createPage, type DrivenPage, type PageHome } from "./page";
 import type { PageEvents, Size, WebPage } from "./types";
-
-/** A busy computer takes its time over a new window. */
-const WINDOW_LIMIT = 30_000;
 
 export type Targets = Awaited<ReturnType<typeof driveTargets>>;
 
@@ -37,7 +41,8 @@ export async function driveTargets({ devtools, ended }: DrivenBrowser, onEmpty: 
     });
     making.add(made);
     const targetId = await made.finally(() => making.delete(made));
-    const attach = () => send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true });
+    const attach = () =>
+      send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true }, WINDOW_LIMIT);
     return { targetId, sessionId: sessions.get(targetId) ?? (await attach()).sessionId };
   }
   const blank = () => make("Target.createTarget", { url: "about:blank", newWindow: true });
