@@ -33,6 +33,9 @@ export interface ExporterOptions {
   debug?: boolean;
 }
 
+/** With more, decoders of several threads hold so many frames that some pieces of a 4K film fill the memory. */
+const FEW_CLIPS = 8;
+
 interface Source {
   /** The arguments that read it. */
   input: string[];
@@ -109,12 +112,13 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     });
     const encoder = await chosen;
     const total = cut.duration;
+    const threads = clips.length > FEW_CLIPS ? ["-threads", "1"] : [];
     const args = [
       ...["-f", "lavfi", "-i", `color=c=${BACKGROUND}:s=${size.w}x${size.h}:r=${FPS}:d=${total}`],
       ...clips.flatMap((clip) => [
         ...(clip.kind === "image"
           ? []
-          : ["-ss", time(clip.in - leadOf(clip)), "-t", time(lengthOf(clip) + leadOf(clip))]),
+          : [...threads, "-ss", time(clip.in - leadOf(clip)), "-t", time(lengthOf(clip) + leadOf(clip))]),
         ...sourceOf(clip).input,
       ]),
       ...["-filter_complex_script", "filter.txt", "-map", picture],
