@@ -116,4 +116,15 @@ test.each(["", "-light"])("the lamp throws crests on the paper a wavelength apar
   }
   for (const crest of [9, 10, 11, 12])
     expect(brightness(crest) - brightness(crest + 0.5)).toBeGreaterThan(20);
+
+  // As when the graphics driver restarts: the drawn pattern takes over.
+  const crests = await figure.attribute('[data-part="crests"]', "d");
+  await figure.ask(
+    'document.querySelector(".rt-water-gl").getContext("webgl").getExtension("WEBGL_lose_context").loseContext()',
+  );
+  await expect.poll(() => figure.attribute(".rt-stage", "data-gl")).toBeNull();
+  await figure.press("End");
+  await figure.step(0.1);
+  expect(await figure.attribute('[data-part="crests"]', "d")).not.toBe(crests);
+  expect(await figure.ask('document.querySelector(".rt-water-gl").checkVisibility()')).toBe(false);
 });

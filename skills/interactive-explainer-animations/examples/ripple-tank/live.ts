@@ -33,7 +33,7 @@ let patternKey = "";
 let speech: number | undefined;
 
 const history = waveHistory(state, DATA.histDt);
-const drawGl = layersOn(stage, DATA, history);
+let drawGl = layersOn(stage, DATA, history);
 
 const shown = () => ({ frequency: frequency.x, spacing: spacing.x });
 /** What input goes on from: the tour's own targets run far ahead of what the reader sees. */
@@ -149,6 +149,17 @@ function refresh() {
   loop.run();
 }
 addEventListener("resize", refresh);
+// Without its layers the figure goes on as where there never were any. The event does not bubble.
+stage.addEventListener(
+  "webglcontextlost",
+  () => {
+    drawGl = null;
+    lamp.level = 0;
+    stage.removeAttribute("data-gl");
+    refresh();
+  },
+  true,
+);
 onCalmChange(() => {
   loop.touring = !isCalm();
   refresh();

@@ -99,6 +99,16 @@ function tick(dt: number) {
 const loop = figureLoop({ stage, tick, idle: 3600 });
 const figure = TURN.mount(stage, turn, { follow, onFrame, onHold: loop.hold });
 lights = lightsOn(stage, figure, gl);
+// The drawn LED takes over. The event does not bubble.
+stage.addEventListener(
+  "webglcontextlost",
+  () => {
+    lights = null;
+    stage.removeAttribute("data-gl");
+    stage.style.removeProperty("--td-fallback");
+  },
+  true,
+);
 
 function steer(to: number) {
   loop.takeOver();

@@ -33,6 +33,7 @@ export function exhaustOn(stage: HTMLElement, data: Data) {
   let still = "";
 
   stage.toggleAttribute("data-gl", plume !== null);
+  plume?.gl.canvas.addEventListener("webglcontextlost", () => stage.removeAttribute("data-gl"));
   setStyle(stage, "--gx", `${((100 * exit[0]) / W).toFixed(2)}%`);
   setStyle(stage, "--gy", `${((100 * (exit[1] + 6)) / H).toFixed(2)}%`);
 
