@@ -7,6 +7,7 @@ import { findBrowser } from "../host/browser/find";
 import { choosePath, pressButton } from "./support/boxes";
 import { removeFolder } from "./support/folders";
 import { mediaFile, newCanvas } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 import { openBrowser, openScreen } from "./support/screen";
 import {
@@ -291,6 +292,9 @@ test("the same by hand in a real window", async ({ skip }) => {
   try {
     const looking = await browser.connect();
     const page = (await (await looking.waitForTarget((one) => one.url().includes("main.kelvo"))).page())!;
+    // Before its scripts have run, a press of its buttons is lost.
+    page.setDefaultTimeout(PATIENCE);
+    await page.waitForFunction("window.canvasDemo");
     await useByHand(page);
     await looking.disconnect();
   } finally {
