@@ -89,6 +89,7 @@ export interface DagEnvelope {
   status: "succeeded" | "failed";
   run_id: string;
   credits?: number | null;
+  /** After a success: why the canvas does not show the pictures. The user has been told. */
   error?: string;
   asset_outputs: {
     status: "finished";

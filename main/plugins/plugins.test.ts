@@ -126,6 +126,12 @@ test("a paid picture that finds no place on the canvas is still shown by its pan
   const { run_id: runId } = runs.submit(surface, { inputs: { image_url: picture } });
   // The page that ordered it has been away, and the panel is known anew.
   const state = () => runs.state({ ...surface }, { runId });
-  await expect.poll(() => state()?.envelope).toMatchObject({ asset_outputs: [{ url: picture }] });
+  await expect
+    .poll(() => state()?.envelope)
+    .toMatchObject({
+      status: "succeeded",
+      error: expect.stringContaining("图片留在媒体库"),
+      asset_outputs: [{ url: picture }],
+    });
   expect(told).toEqual([expect.stringContaining("图片留在媒体库")]);
 });

@@ -101,7 +101,7 @@ export function createPanelRuns(options: RunsOptions) {
     );
     // Whoever has paid is shown the picture, also when the canvas gets it later or never.
     if (images && !result.ok) panelCanvas.notify(surface, asText(result.error), "warning");
-    if (images) return images;
+    if (images) return { images, missing: result.ok ? undefined : result.error };
     const reason = result.error || "生成失败";
     // What is under way still needs its card.
     if (card && result.code !== "UNDER_WAY") await fail(card, `${adapter.failure}：${reason}`);
@@ -134,7 +134,13 @@ export function createPanelRuns(options: RunsOptions) {
       });
     };
     run(surface, adapter, inputs, take(surface, placeholderId)).then(
-      (made) => end({ status: "succeeded", credits: made.credits, asset_outputs: outputsOf(made) }),
+      ({ images, missing }) =>
+        end({
+          status: "succeeded",
+          credits: images.credits,
+          error: missing,
+          asset_outputs: outputsOf(images),
+        }),
       (error) => end({ status: "failed", error: reasonOf(error), asset_outputs: [] }),
     );
     return { run_id: runId };

@@ -37,7 +37,7 @@ void boot(NSB_TOOL_ID, "n-grids", (hub, sdk) => {
     // The host has put it on the canvas, in the project where it was ordered.
     const images = addressesOf(envelope);
     tell("progress", { progress: 95, message: "即将完成…" });
-    notify(`分镜完成：已放入画布 ${images.length} 张`);
+    if (!envelope.error) notify(`分镜完成：已放入画布 ${images.length} 张`);
     tell("result", { imageUrl: images[0], done: true, success: true });
   }
 
