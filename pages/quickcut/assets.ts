@@ -1,4 +1,5 @@
 // The list of what can be put on the timeline.
+import { previewAddress } from "../../common/previews";
 import { normalizeAsset } from "../../common/quickcut/clips";
 import type { QuickCutAsset } from "../../common/quickcut/timeline";
 import { recordsOf } from "../../common/values";
@@ -17,10 +18,15 @@ export function updateAssetRow({ src }: Pick<Meta, "src">): void {
   const { kind, duration } = row.asset;
   const length = kind === "image" ? 0 : duration || metaOf(src)?.duration;
   row.about.textContent = KIND_WORDS[kind] + (length ? ` · ${length.toFixed(1)}s` : "");
-  const picture = kind === "image" ? absSrc(src) : kind === "video" && metaOf(src)?.thumbUrl;
-  if (picture)
-    row.thumb.replaceChildren(make("img", { loading: "lazy", src: picture, alt: "", draggable: false }));
-  else row.thumb.innerHTML = icon(kind);
+  const small = kind === "image" ? absSrc(previewAddress(src, 128) ?? src) : metaOf(src)?.thumbUrl;
+  if (kind === "audio" || !small) {
+    row.thumb.innerHTML = icon(kind);
+    return;
+  }
+  const picture = make("img", { loading: "lazy", src: small, alt: "", draggable: false });
+  // There is no preview of some kinds.
+  if (kind === "image") picture.addEventListener("error", () => (picture.src = absSrc(src)), { once: true });
+  row.thumb.replaceChildren(picture);
 }
 
 function assetRow(asset: QuickCutAsset, isUsed: boolean): HTMLElement {
@@ -74,7 +80,8 @@ export function takeAssets(given: unknown): number {
   for (const asset of recordsOf(given).map(normalizeAsset)) {
     if (!asset.src || state.assets.some(({ src }) => src === asset.src)) continue;
     state.assets.push(asset);
-    enqueueAnalysis(asset);
+    // A picture is read when it comes onto the timeline: all of a large project would take minutes and gigabytes.
+    if (asset.kind !== "image") enqueueAnalysis(asset);
   }
   return state.assets.length - before;
 }
