@@ -207,11 +207,15 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       };
     },
 
-    /** When what is on its way to a project stands there, or is known not to come. */
+    /** When what a project was to get in the last minutes stands there, or is known not to come. */
     async arrived(projectName: string, signal?: AbortSignal) {
+      const since = Date.now() - ARRIVAL_MS;
+      const coming = [...parcels].filter(
+        ({ project, createdAt }) => project === projectName && createdAt > since,
+      );
       const limit = AbortSignal.timeout(ARRIVAL_MS);
       const over = signal ? AbortSignal.any([signal, limit]) : limit;
-      while (!over.aborted && [...parcels].some(({ project }) => project === projectName)) {
+      while (!over.aborted && coming.some((parcel) => parcels.has(parcel))) {
         await once(ends, "end", { signal: over }).catch(() => undefined);
       }
     },
