@@ -88,6 +88,7 @@ export function openStudio() {
     },
     video: (args: ToolArgs) => writeVideoNode(args, { canvas }),
     creditsForImage: async () => 1,
+    arrived: async () => undefined,
   } as unknown as GenerationTools;
   const requests: Asked[] = [];
 
