@@ -20,13 +20,15 @@ export async function newCanvas(page: Page) {
   await page.waitForSelector("#canvasPage:not([hidden])");
 }
 
-/** Sends a message to the agent. */
-export const say = (page: Page, text: string) =>
-  page.evaluate((text) => {
+/** Sends a message to the agent as soon as it takes one: its last answer can be read before that run has ended. */
+export async function say(page: Page, text: string) {
+  await page.waitForFunction(() => !window.replica!.isChatBusy() || window.replica!.takesWords());
+  await page.evaluate((text) => {
     const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
     input.value = text;
     input.form!.requestSubmit();
   }, text);
+}
 
 /** Waits until the conversation says so. */
 export const hears = (page: Page, text: string) =>

@@ -5,16 +5,13 @@ import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } fr
 import type { BrowserHost } from "..";
 import { buildPlatformSearchUrl } from "../addresses";
 import type { OpenRequest } from "../core";
-import { NOBODY_AGREES } from "../vision/agreement";
+import { NOBODY_AGREES, SUBMITS } from "../vision/agreement";
 import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
 import * as declared from "./declarations";
 
 const IMPORTS_AT_ONCE = 6;
 /** These are answered without bringing the pane up. */
 const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_browser"];
-
-const SUBMITS =
-  /(?:点击?|按下?|单击)(?:一下)?(?:[^，。；、\n「」“”"]{0,8}的)?\s*[「“"【]?(?:立即|确认|确定|马上)?(?:发布|发表|支付|付款|下单|购买|提交订单)(?![会者])/;
 
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });

@@ -3,9 +3,16 @@ import { type Kit, type Point, runIn } from "../page/kit";
 
 export const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
 
+const ACTS = "(?:发布|发表|支付|付款|下单|购买|提交订单)";
+
 /** Without white space, sums and marks. Longer names belong to menus: "发布笔记" opens a form, "支付方式" a list. */
-const SUBMITTING =
-  /^(?:立即|马上|现在|确认|确定|同意|一键|继续|并|去|微信|支付宝)*(?:发布|发表|支付|付款|下单|购买|提交订单)(?:评论|回复|动态|订单)?$/;
+const SUBMITTING = new RegExp(
+  `^(?:立即|马上|现在|确认|确定|同意|一键|继续|并|去|微信|支付宝)*${ACTS}(?:评论|回复|动态|订单)?$`,
+);
+/** An order that names such a button. */
+export const SUBMITS = new RegExp(
+  `(?:点击?|按下?|单击)(?:一下)?(?:[^，。；、\\n「」“”"]{0,8}的)?\\s*[「“"【]?(?:立即|确认|确定|马上)?${ACTS}(?![会者])`,
+);
 
 export const isSubmitting = (words: string) => SUBMITTING.test(words.replace(/元|[\s\d\p{P}\p{S}]/gu, ""));
 

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { failureOf, isRecord } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import type { PublicJob } from "../types";
@@ -26,9 +27,6 @@ export interface NewJob {
 }
 
 export type JobLedger = ReturnType<typeof createJobLedger>;
-
-/** A task takes minutes; after this long nothing more is expected of it. */
-export const MAX_RUNNING_MS = 3 * 3_600_000;
 
 const BUSY: Record<PublicJob["kind"], JobStatus[]> = {
   image: ["queued", "submitting"],
@@ -114,7 +112,7 @@ export function createJobLedger({
   const all = () => [...jobs().values()];
 
   const isBusy = ({ kind, status, created_at }: Job) =>
-    BUSY[kind].includes(status) && (status !== "running" || now() - created_at < MAX_RUNNING_MS);
+    BUSY[kind].includes(status) && (status !== "running" || now() - created_at < LATEST_TASK_MS);
 
   function apply(job: Job, changes: Partial<Job>) {
     Object.assign(job, changes, { updated_at: now() });

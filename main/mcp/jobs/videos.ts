@@ -1,5 +1,6 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import type { NodeView } from "../../../common/records/node-view";
 import { failureOf, listOf } from "../../../common/values";
 import type { Gateway } from "../../gateway";
@@ -7,7 +8,7 @@ import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { MediaJobsHost, VideoRequest } from "../types";
 import { type Access, type ProjectCanvas, readNode, type Scope } from "./access";
 import { assertUnchanged, snapshotCanvas, snapshotDraft } from "./drafts";
-import { type JobLedger, MAX_RUNNING_MS } from "./ledger";
+import type { JobLedger } from "./ledger";
 import { localMediaPath } from "./media-address";
 import { type GeneratedVideo, type Job, Refusal } from "./records";
 import { checkVideoReferences } from "./references";
@@ -158,7 +159,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     };
   }
 
-  const isOverdue = (job: Job) => now() - job.created_at > MAX_RUNNING_MS;
+  const isOverdue = (job: Job) => now() - job.created_at > LATEST_TASK_MS;
 
   async function news(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<TaskNews> {
     const taskId = job.task_id!;

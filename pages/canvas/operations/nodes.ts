@@ -1,4 +1,5 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -18,9 +19,6 @@ import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } fro
 
 /** What can be made without a hand on the canvas. */
 const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
-
-/** An outside agent's task that this page cannot ask for; the main process reports its end, at the latest after this. */
-const OUTSIDE_TASK_MS = 3 * 3_600_000;
 
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
@@ -205,7 +203,8 @@ export function installNodeTools(canvas: Canvas) {
       if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
       else setFields(node, size);
     }
-    followRun(node, args.follow === false ? OUTSIDE_TASK_MS : undefined);
+    // An outside agent's task, which this page cannot ask for: the main process reports its end.
+    followRun(node, args.follow === false ? LATEST_TASK_MS : undefined);
     const hasTask = Boolean(node.remoteTaskId || node.remotePollUrl);
     const project = canvas.ownerProject();
     // When this operation is over, and the canvas is itself again.
