@@ -173,7 +173,12 @@ export async function startProgram(
       await whole();
       // A finger rests on a button for some frames, and what it presses must live that long.
       const click = page.click.bind(page);
-      page.click = (selector, options) => click(selector, { delay: 80, ...options });
+      page.click = (selector, options) =>
+        click(selector, { delay: 80, ...options }).catch((error) => {
+          // Drawn anew between the look for it and the press.
+          if (!/detached/.test(error.message)) throw error;
+          return page.click(selector, options);
+        });
       return page;
     },
     kill: () => end("SIGKILL"),
