@@ -16,6 +16,8 @@ export interface CanvasToolRequest {
   mutationKey?: string;
   /** … and is refused when it wants something else. */
   mutationFingerprint?: string;
+  /** Whoever asked gives up soon after this time; what has not begun by then must not. */
+  deadline?: number;
 }
 
 /** The page's one answer. */

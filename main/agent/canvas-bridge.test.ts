@@ -50,6 +50,8 @@ test("what cannot be asked is refused, and what is not answered ends", async () 
   const late = bridge.call("canvas_get_node", {}, { timeoutMs: 12_000 });
   vi.advanceTimersByTime(12_000);
   expect(await refusal(late)).toBe("画布响应超时（12000ms）");
+  // By now the page must not begin with it any more.
+  expect(sent[0].request.deadline).toBeLessThan(Date.now());
   shown = [{ gone: true }];
   expect(await refusal(bridge.call("canvas_get_node"))).toBe("画布窗口不可用");
   expect(sent).toHaveLength(1);
@@ -68,6 +70,6 @@ test.each([
   ],
 ])("a request with %j carries %j", (options, marks) => {
   void bridge.call("canvas_write_node", {}, options);
-  const { requestId, tool, args, ...rest } = sent[0].request;
+  const { requestId, tool, args, deadline, ...rest } = sent[0].request;
   expect(rest).toEqual(marks);
 });

@@ -23,6 +23,8 @@ const TOOL_ALLOWLIST: readonly string[] = [
 ];
 
 const DEFAULT_TIMEOUT = 5000;
+/** The share of the time in which the page may begin; the rest is for the work and its answer. */
+const TO_BEGIN = 0.8;
 
 /** The window whose page holds the canvas. */
 export interface CanvasWindow {
@@ -134,7 +136,8 @@ export function createCanvasBridge({
         }, limit);
         pending.set(requestId, { resolve, timer, page });
         try {
-          const request = { requestId, tool: name, args: args ?? {}, ...target(options) };
+          const deadline = Date.now() + limit * TO_BEGIN;
+          const request = { requestId, tool: name, args: args ?? {}, deadline, ...target(options) };
           channels.sendTo(page, topLevel.onCanvasToolRequest, request);
         } catch (error) {
           settle(requestId, failure(`画布通信失败：${(error as Error).message}`));

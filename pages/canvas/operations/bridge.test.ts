@@ -84,6 +84,26 @@ test.each([
   expect(texts(workspace)).toEqual(["旧", "新"]);
 });
 
+test("what its caller has given up is not made any more; news and what is paid for still arrive", async () => {
+  store("乙", "旧");
+  const { load } = disk.projects;
+  disk.projects.load = async (wish?: any) => {
+    await new Promise((resolve) => setTimeout(resolve, 60));
+    return load(wish);
+  };
+  const late = { workspace: "乙", deadline: Date.now() + 30 };
+  const news = { tool: "canvas_patch_node", args: { id: "n0", title: "已提交" }, ...late };
+  const answers = await Promise.all([
+    write("迟到", late),
+    ask(news),
+    write("已付", { ...late, durable: true, mutationKey: "k" }),
+  ]);
+  expect(answers.map(({ ok }) => ok)).toEqual([false, true, true]);
+  expect(texts("乙")).toEqual(["旧", "已付"]);
+  expect(disk.files.get("乙")?.doc.nodes[0].title).toBe("已提交");
+  expect(await write("准时", { deadline: Date.now() + 5000 })).toMatchObject({ ok: true });
+});
+
 test("what the agent has paid for is written once, and on disk when it hears of it", async () => {
   const marks = { workspace: "甲", durable: true, mutationKey: "k" };
   disk.next.save = () => ({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });

@@ -48,9 +48,9 @@ export function installToolBridge(canvas: Canvas) {
   }
 
   function answer(request: CanvasToolRequest): Promise<ToolResult> {
-    const { tool, args, workspace, workspaceId, durable, mutationKey } = request;
+    const { tool, args, workspace, workspaceId, durable, mutationKey, deadline } = request;
     if (!workspaceId) {
-      return applyToolForWorkspace(tool, args, workspace, { durable, mutationKey }).then(
+      return applyToolForWorkspace(tool, args, workspace, { durable, mutationKey, deadline }).then(
         ({ ok, data, node_id, error }) => ({
           ok,
           data,

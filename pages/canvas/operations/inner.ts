@@ -11,7 +11,7 @@ export interface Inner {
     name: string,
     args: Fields,
     workspace?: string,
-    marks?: Pick<CanvasToolRequest, "durable" | "mutationKey">,
+    marks?: Pick<CanvasToolRequest, "durable" | "mutationKey" | "deadline">,
   ): Promise<ToolResult>;
 
   /** Puts the header over a new strip, once. */

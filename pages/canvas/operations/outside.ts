@@ -4,6 +4,9 @@ import { refuse, type ToolOptions, type ToolResult } from "./registry";
 
 const CREATES = new Set(["canvas_write_node", "canvas_write_table"]);
 
+/** News of work that is done or paid for, and a plan that finds its own group again: welcome however late. */
+const ALWAYS_WELCOME = new Set(["canvas_patch_node", "canvas_apply_split_plan"]);
+
 const CHANGED = "PROJECT_CHANGED";
 const outdated = () => refuse("当前画布对应的是旧项目，请重新打开目标项目后再试", CHANGED);
 
@@ -44,7 +47,10 @@ function earlier(canvas: Canvas, { mutationKey, mutationFingerprint }: CanvasToo
 
 /** Runs a request. One that makes a node and comes again, since its answer was lost, finds the node that it made. */
 export function applyOnce(canvas: Canvas, request: CanvasToolRequest, options: ToolOptions = {}) {
-  const { tool, args, mutationKey, mutationFingerprint } = request;
+  const { tool, args, mutationKey, mutationFingerprint, deadline = Number.POSITIVE_INFINITY } = request;
+  const isRepeatable = mutationKey || ALWAYS_WELCOME.has(tool) || !canvas.operations.changes(tool, args);
+  // Whoever was told that it failed asks again, and would get it twice.
+  if (Date.now() > deadline && !isRepeatable) return refuse("画布响应超时，这次操作没有执行");
   if (!CREATES.has(tool) || !mutationKey) return canvas.applyTool(tool, args, options);
   const before = earlier(canvas, request);
   if (before) return before;
