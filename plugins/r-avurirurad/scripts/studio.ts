@@ -65,7 +65,8 @@ export function createStudio(sdk: ToolSdk) {
     set({ model });
     window.dispatchEvent(new CustomEvent("kelvo:panel-model", { detail: model }));
   }
-  const modelsListed = sdk.models.list().then((models) => {
+  // Nobody has to wait for these: without a choice the host takes its usual model.
+  void sdk.models.list().then((models) => {
     set({ models });
     const roomy = models.find(({ maxRefImages }) => maxRefImages >= MAX_REF_IMAGES) ?? models[0];
     if (roomy) chooseModel(roomy.id);
@@ -162,7 +163,7 @@ export function createStudio(sdk: ToolSdk) {
 
   return {
     ...{ sdk, store, chooseModel, addReferences, generateStoryboard },
-    restored: Promise.all([modelsListed, storyRead]),
+    restored: storyRead,
     deleteEntry: history.remove,
     resetForm: () => set(EMPTY_FORM),
     newTask: () => set({ ...EMPTY_FORM, activeId: undefined, hdCell: undefined }),
