@@ -43,12 +43,19 @@ const text = () => page.$eval("#homePrompt", (input) => (input as HTMLTextAreaEl
 const isAtHome = () => page.$eval("#homePage", (home) => !(home as HTMLElement).hidden);
 const paid = async () => (await program.practice.paid()).transcription ?? 0;
 
-async function pressSend() {
-  const { x, y, width, height } = (await (await page.$("#homeSend"))!.boundingBox())!;
+async function pressSend(key = "#homeSend") {
+  const { x, y, width, height } = (await (await page.$(key))!.boundingBox())!;
   const at = { x: x + width / 2, y: y + height / 2 };
   await page.mouse.move(at.x, at.y);
   await page.mouse.down();
   return at;
+}
+
+/** On a busy computer sound comes slowly and with gaps: one of the repetitions is whole. */
+async function speakWhole() {
+  const spoken = (): Promise<number> => page.evaluate(() => (window as any).secondsSpoken());
+  const start = await spoken();
+  await expect.poll(spoken).toBeGreaterThan(start + 12);
 }
 
 beforeAll(async () => {
@@ -78,10 +85,7 @@ test("who holds the send key speaks, and finds the words at the caret; nothing i
   await pressSend();
   await phaseIs("recording");
   expect(await liveTracks()).toBe(1);
-  // On a busy computer sound comes slowly and with gaps: one of the repetitions is whole.
-  const spoken = (): Promise<number> => page.evaluate(() => (window as any).secondsSpoken());
-  const start = await spoken();
-  await expect.poll(spoken).toBeGreaterThan(start + 12);
+  await speakWhole();
   await page.mouse.up();
   await phaseIs("idle");
   expect(await text()).toContain("散步");
@@ -126,6 +130,27 @@ test("nothing listens, is written, paid for or sent after an attempt that was gi
   await page.evaluate(() => (window as any).allowMicrophone());
   await expect.poll(liveTracks).toBe(0);
   expect([await text(), await isAtHome(), await paid()]).toEqual(["画面：, neon", true, before]);
+});
+
+test("words belong to the project in which they were spoken", async () => {
+  const newProject = () =>
+    page.evaluate(() => {
+      window.replica!.startNewCreation("");
+      return window.canvasDemo!.getProjectName();
+    });
+  const draft = () => page.$eval("#chatInput", (input) => (input as HTMLTextAreaElement).value);
+  const first = await newProject();
+  await page.type("#chatInput", "画面：");
+  await pressSend("#chatComposer .composer-send[type='submit']");
+  await phaseIs("recording");
+  await speakWhole();
+  await newProject();
+  await page.mouse.up();
+  await phaseIs("idle");
+  expect(await draft()).toBe("");
+  await page.evaluate((name) => window.canvasDemo!.setProject(name), first);
+  expect(await draft()).toMatch(/^画面：.*散步/);
+  await page.evaluate(() => window.replica!.navigate("home"));
 });
 
 test("a short press sends", async () => {

@@ -12,6 +12,8 @@ declare module "../core/canvas" {
   interface Canvas {
     /** The page goes before this could be sent: at the next start it stands before the project's begun message. */
     keepUnsent(projectName: string, unsent: Draft): void;
+    /** Adds to the begun message of a project that is not shown any more; false when it is, and the text box has it. */
+    addToLeftDraft(projectMark: string, add: (text: string) => string): boolean;
   }
 }
 
@@ -79,6 +81,18 @@ export function installDrafts(canvas: Canvas) {
     });
   }
 
+  function addToLeftDraft(mark: string, add: (text: string) => string) {
+    const name = canvas.resolveProjectName(mark);
+    if (name === state.projectName) return false;
+    // A deleted project has no name left, and nobody to read it.
+    if (!name) return true;
+    const { text, mentions } = drafts.get(name) ?? readDrafts()[name] ?? { text: "", mentions: [] };
+    const draft = { text: add(text), mentions };
+    drafts.set(name, draft);
+    write(name, draft);
+    return true;
+  }
+
   const keepShown = () => keepDraft(state.projectName);
   setInterval(keepShown, TICK_MS);
   window.addEventListener("pagehide", keepShown);
@@ -87,6 +101,6 @@ export function installDrafts(canvas: Canvas) {
     if (!written) showDraft(state.projectName);
   }
 
-  extend(canvas, { keepUnsent });
+  extend(canvas, { keepUnsent, addToLeftDraft });
   extend(inner(canvas), { keepDraft, showDraft, showFirstDraft, moveDraft });
 }

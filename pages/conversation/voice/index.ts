@@ -1,8 +1,10 @@
 import { failureOf } from "../../../common/values";
+import { PLACEHOLDER_PROJECT } from "../../shell/library/projects";
+import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { openTake, type Take } from "../../sound/microphone";
 import { createVoiceBar, type VoicePhase } from "./bar";
-import { insertText } from "./insert";
+import { fitSpoken, insertText } from "./insert";
 import {
   encodeWave,
   MAX_SECONDS,
@@ -36,6 +38,17 @@ interface Attempt {
   phase: VoicePhase;
   isCancelling: boolean;
   take?: Take;
+}
+
+/** Where the words go: the conversation's text box may have become another project's by the time they are written. */
+function writerFor({ input }: Composer): (said: string) => void {
+  // In the place of the unnamed canvas the start may still open the project of the last visit.
+  const isOwned = input.id === "chatInput" && canvas()?.getProjectName() !== PLACEHOLDER_PROJECT;
+  const project = isOwned ? canvas()?.projectMark() : undefined;
+  return (said) => {
+    const isLeft = project && canvas()?.addToLeftDraft(project, (draft) => draft + fitSpoken(said, draft));
+    if (!isLeft) insertText(input, said);
+  };
 }
 
 /** Whoever holds the send key speaks, and finds the words in the text box; a short press sends as always. */
@@ -95,13 +108,14 @@ export function installVoiceInput(shell: Shell): void {
     }
     const mine: Attempt = { composer, phase: "requesting", isCancelling: false };
     attempt = mine;
+    const write = writerFor(composer);
     enter(mine, "requesting");
     try {
       // Asked first, so that nobody speaks in vain.
       const said = (await shell.requireModelLogin()) ? await listen(mine) : "";
       if (attempt !== mine) return;
       end();
-      if (said) insertText(composer.input, said);
+      if (said) write(said);
     } catch (error) {
       if (attempt !== mine) return;
       end();
