@@ -69,6 +69,8 @@ interface Library {
   syncWorkspaceAndProjects(): Promise<void>;
   /** The conversation with the run state that belongs to it. */
   moveConversation(fromName: string, toName: string): void;
+  /** The name goes back to the project that had it before; answers the one under which this project goes on. */
+  giveWay(name: string): string;
   onProjectRestored(name: string, folderId?: string): void;
   render(): void;
   renderCanvasFolderBar(): void;

@@ -70,6 +70,8 @@ export function installProjectNames(canvas: Canvas) {
       },
       renameRefused(from, to, taken) {
         successors.delete(from);
+        // A new project that was deleted under the old name does not take this one with it.
+        forgotten.delete(from);
         moveMark(to, from);
         // Work begun under the new name belongs to this project, unless it was begun in the other one.
         if (!taken) successors.set(to, from);

@@ -384,6 +384,71 @@ test("writes that wait meet a rename in order, and a new project of the old name
   expect([texts("丙"), texts("甲"), toasts]).toEqual([["一", "二"], ["新"], []]);
 });
 
+/** Has the store refuse a new name for 甲; `meanwhile` runs while it has not answered yet. */
+async function refuseRename(meanwhile: () => void, follow?: (from: string, to: string) => void) {
+  const waiting: ((answer: unknown) => void)[] = [];
+  disk.next.save = () => new Promise((resolve) => waiting.push(resolve));
+  const renamed = canvas.renameProject("甲", "乙", follow);
+  await settled();
+  meanwhile();
+  disk.next.save = undefined;
+  for (const answer of waiting) answer({ ok: false, error: { code: "WRITE_FAILED", message: "磁盘已满" } });
+  expect(await renamed).toBe(false);
+  await settled();
+}
+
+test.each(["甲 2", "丙"])(
+  "a refused name and a new project of the old one lose no work; shown: %s",
+  async (shown) => {
+    const chats: Record<string, string> = { 甲: "旧" };
+    const follow = (from: string, to: string) => {
+      chats[to] = chats[from];
+      delete chats[from];
+    };
+    const giveWay = (name: string) => {
+      follow(name, "甲 2");
+      return "甲 2";
+    };
+    Object.assign(window.replica!, { giveWay });
+    note("一");
+    await canvas.flushProjectSave();
+    let mark = "";
+    await refuseRename(() => {
+      canvas.setProject("甲");
+      chats.甲 = "新";
+      note("新");
+      mark = canvas.projectMark();
+      if (shown === "丙") canvas.setProject(shown);
+    }, follow);
+    await canvas.landIn(mark, "generation", () => note("结果"));
+    await canvas.landIn("甲", "generation", () => note("迟到"));
+    expect([canvas.state.projectName, texts("甲"), texts("甲 2")]).toEqual([
+      shown,
+      ["一", "迟到"],
+      ["新", "结果"],
+    ]);
+    expect(chats).toEqual({ 甲: "旧", "甲 2": "新" });
+  },
+);
+
+test.each([
+  ["甲", ["一"]],
+  ["乙", undefined],
+])(
+  "while a new name for 甲 is being refused, the deletion of %s takes only that project",
+  async (deleted, left) => {
+    note("一");
+    await canvas.flushProjectSave();
+    canvas.setProject("丙");
+    await refuseRename(() => {
+      canvas.setProject("甲");
+      canvas.setProject("丙");
+      canvas.forgetProject(deleted);
+    });
+    expect(texts("甲")).toEqual(left);
+  },
+);
+
 test("a deleted project does not come back", async () => {
   note("一");
   await canvas.flushProjectSave();

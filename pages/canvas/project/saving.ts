@@ -67,7 +67,7 @@ export function installSaving(canvas: Canvas) {
   /** All writes follow each other: a rename must meet neither those under the old name nor those under the new one. */
   let lastTurn: Promise<unknown> = Promise.resolve();
   let turnsLeft = 0;
-  /** A rename that the store has not heard of yet. */
+  /** A rename that the store has not answered yet. */
   let renaming: { from: string; to: string } | null = null;
   let renameUnderWay: Promise<unknown> | null = null;
   /** Counts the saves asked for, so that an older write does not clear the mark of a newer change. */
@@ -202,10 +202,10 @@ export function installSaving(canvas: Canvas) {
   const storeNewName: Inner["storeNewName"] = (from, request, refused) => {
     renaming = { from, to: request.projectName };
     const turn = inTurn(async () => {
-      renaming = null;
       const answer = await store()
         ?.save({ ...request, renameFrom: from })
         .catch(() => undefined);
+      renaming = null;
       if (!answer?.ok) refused(answer);
       renameUnderWay = null;
       return answer;
@@ -219,7 +219,7 @@ export function installSaving(canvas: Canvas) {
     // By then another project may have been given the name.
     const again = async () => (canvas.projectNames.isForgotten(projectName) ? forget() : undefined);
     if (turnsLeft > 0) void inTurn(again).catch(() => undefined);
-    // Until the store has heard of a rename, it knows the renamed project under this name.
+    // Until the store has taken a new name, it knows the renamed project under this one.
     if (renaming?.from !== projectName) void forget().catch(() => undefined);
   }
 

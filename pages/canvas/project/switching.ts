@@ -131,12 +131,26 @@ export function installSwitching(canvas: Canvas) {
     canvas.ui.showToast(`「${name}」在另一个窗口里改过，这里的内容已另存为「${copy}」`, "alert");
   }
 
+  /** A refused rename gives the name back: what has been begun under it meanwhile goes on under another. */
+  function giveWay(name: string) {
+    const next = canvas.ui.giveWay(name);
+    projectNames.renamed(name, next);
+    projectNames.live(name);
+    moveName(name, next);
+    // Until now it could not be read.
+    if (state.projectName === next) void inner(canvas).loadProjectDocFromDisk(next);
+  }
+
   /** The new name holds at once, so that nobody meets one under which nothing is found; the store may refuse it. */
   async function moveProject(from: string, to: string, request: () => CanvasSaveRequest, renamed?: Renamed) {
+    const mark = canvas.projectMark(from);
     projectNames.renamed(from, to);
     moveName(from, to, renamed);
     if (!canvas.bridge?.projects) return { ok: true, projectId: "" } as const;
     return inner(canvas).storeNewName(from, request(), (answer) => {
+      // It has been deleted meanwhile, and the store still has it under its old name.
+      if (!canvas.resolveProjectName(mark)) return inner(canvas).forgetStored(from);
+      if (state.projectName === from || projectStates.has(from)) giveWay(from);
       const taken = answer?.ok === false && answer.error.code === "PROJECT_EXISTS";
       projectNames.renameRefused(from, to, taken);
       moveName(to, from, renamed);

@@ -41,6 +41,16 @@ export function installCanvasProjects(shell: Shell): void {
     state.projects = state.projects.filter((project) => project.name !== name);
   };
 
+  function giveWay(name: string): string {
+    const { covers, folderId } = shell.projectByName(name) ?? {};
+    let number = 2;
+    while (shell.projectByName(`${name} ${number}`)) number += 1;
+    const next = `${name} ${number}`;
+    moveConversation(name, next);
+    dropProject(name);
+    return shell.registerProject(next, covers, folderId);
+  }
+
   /** The name that the canvas is about to take. */
   let coming = "";
   const isUnnamed = () => ["", PLACEHOLDER_PROJECT].includes((canvas()?.getProjectName() ?? "").trim());
@@ -180,6 +190,7 @@ export function installCanvasProjects(shell: Shell): void {
   Object.assign(shell.replica, {
     onProjectRestored,
     moveConversation,
+    giveWay,
     startNewCreation: (folderId?: unknown) =>
       void createCanvasInFolder(typeof folderId === "string" ? folderId : folderOfContext()),
   });

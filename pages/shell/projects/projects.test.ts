@@ -65,6 +65,28 @@ test("a refused name leaves the conversation, the run and the list as they were"
   expect(modal().hidden).toBe(false);
 });
 
+test("a refused name goes back to its project, and a new one that has taken it meanwhile goes on beside it", async () => {
+  const canvas = fakeCanvas("");
+  const replica = await open(["甲"], canvas);
+  const { state } = replica;
+  const said = (content: string) => [{ role: "user" as const, content }];
+  state.chatSessions["甲"] = said("旧");
+  canvas.renameProject = async (from, to, renamed) => {
+    renamed(from, to);
+    replica.registerProject(from);
+    state.chatSessions[from] = said("新");
+    expect(replica.giveWay(from)).toBe("甲 2");
+    renamed(to, from);
+    return false;
+  };
+  await rename("乙");
+  await vi.waitFor(() => expect(state.chatSessions).toEqual({ 甲: said("旧"), "甲 2": said("新") }));
+  expect(state.projects.map(({ id, name }) => [id === "id-甲", name])).toEqual([
+    [false, "甲 2"],
+    [true, "甲"],
+  ]);
+});
+
 test("whoever deletes the canvas at hand goes on with a fresh one, which takes no name of the old", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 2, 7, 9, 5) });
   const name = "未命名创作 03-07 09:05";
