@@ -98,6 +98,18 @@ test("a generation whose reply broke off may be paid for, so it forbids another 
   });
 });
 
+test.each([
+  [504, true],
+  [400, false],
+])("whether a generation may be paid for when its reply of status %i broke off", async (status, isOpen) => {
+  const { api } = await connect((_, response) => {
+    response.writeHead(status, { "Content-Length": 9 }).write("{", () => response.destroy());
+    return undefined;
+  });
+  const error = await failure(api("/v1/images/generations", { method: "POST", body: {} }));
+  expect([error.code, Boolean(error.noRetrySameRequest)]).toEqual(["NETWORK", isOpen]);
+});
+
 test("without a reply in time the user learns where to look for the result", async () => {
   const { api } = await connect(() => undefined);
   expect(await failure(api("/v1/models", { timeout: 40 }))).toMatchObject({

@@ -62,7 +62,7 @@ export function createApiRequest(options: RequestsOptions) {
     });
   }
 
-  /** The reply had begun: a generation that answered so far exists and was charged. */
+  /** The reply had begun: unless it began with a refusal, the generation may exist and be charged. */
   function brokenReply(error: unknown, late: boolean, charged: boolean) {
     const message = late
       ? "读取响应超时，连接已中断"
@@ -122,7 +122,10 @@ export function createApiRequest(options: RequestsOptions) {
       if (signal?.aborted) throw cancelled();
       const late = isAbortLikeError(error, deadline.signal);
       if (late) timing?.timeout?.(deadline.signal.aborted ? "nonstream_total" : "transport_timeout");
-      if (response) throw brokenReply(error, late, response.ok && charging);
+      if (response) {
+        const isOpen = response.ok || leavesFateOpen(response.status);
+        throw brokenReply(error, late, isOpen && charging);
+      }
       if (!late) throw networkFailure(baseUrl, error, charging);
       throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
         code: "TIMEOUT",
