@@ -1,5 +1,7 @@
+import { failureOf } from "../../../common/values";
 import type { AuthService } from "../../account/auth-service";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
+import { failed, isUnclear } from "../../agent/generation/failures";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { GrantContext, MediaJobs, MediaJobsHost } from "../types";
@@ -41,6 +43,14 @@ const MAX_VIDEO_JOBS = 1;
 const GENERAL = "Kelvo 无法完成此操作，请在应用中检查登录、模型或本机存储";
 const UNCERTAIN = "上游提交结果无法确认。请先在 Kelvo 检查结果和账户用量；相同请求不会自动重投。";
 
+const PROJECT_GONE = "已生成，但目标项目已被删除，成品留在 Kelvo 媒体库。";
+
+/** Whether the gateway surely took nothing. One that broke down does not say so, and the agent would order again. */
+function isRefused(error: unknown) {
+  const { code, status = 0 } = failureOf(error);
+  return Boolean(code) && status < 500 && !isUnclear(error);
+}
+
 const isSettled = ({ status }: Job) =>
   ["succeeded", "draft", "failed", "interrupted", "declined"].includes(status);
 
@@ -68,15 +78,22 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
 
   function settleFailure(job: Job, error: unknown) {
     if (isSettled(job)) return;
+    if (job.status === "saving" && failureOf(error).code === "PROJECT_NOT_FOUND") {
+      const what = job.kind === "image" ? "图片" : "视频";
+      return ledger.note(job, { status: "failed", error: what + PROJECT_GONE, args: undefined });
+    }
     if (job.status === "running" || job.status === "saving") {
       // The next tick tries again, and may do so for days.
       if (!waiting.has(job)) log(`[kelvo-mcp] 任务 ${job.kind} ${job.job_id.slice(0, 10)} 尚待回写`);
       waiting.add(job);
       return;
     }
-    const isSent = job.status === "submitting";
-    const text = isSent ? UNCERTAIN : error instanceof Refusal ? error.message : GENERAL;
-    ledger.note(job, { status: isSent ? "interrupted" : "failed", error: text, args: undefined });
+    const wasSent = job.status === "submitting";
+    if (wasSent && !isRefused(error)) {
+      return ledger.note(job, { status: "interrupted", error: UNCERTAIN, args: undefined });
+    }
+    const text = wasSent || error instanceof Refusal ? failed(error, GENERAL).error : GENERAL;
+    ledger.note(job, { status: "failed", error: text, args: undefined });
   }
 
   /** One at a time for each job; whoever comes second waits for the first. */

@@ -16,7 +16,7 @@ import { createGateway } from "../../gateway";
 import { testBox } from "../../gateway/gateway.fixture";
 import { settings } from "../../settings";
 import { createGenerationLedger } from "../../stores/generation-ledger";
-import type { GrantContext, MediaJobs, PublicJob, VideoApproval } from "../types";
+import { type GrantContext, type MediaJobs, type PublicJob, ToolError, type VideoApproval } from "../types";
 import { createMediaJobs } from "./index";
 
 const PHONE = "13800000000";
@@ -195,7 +195,7 @@ export async function setUp({ signedIn = false } = {}) {
           async resolveProject(project_id) {
             if (rig.projects.has(project_id))
               return { project_id, name: "湖", updated_at: "", node_count: 0 };
-            throw new Error("找不到指定项目");
+            throw new ToolError("PROJECT_NOT_FOUND", "找不到指定项目");
           },
           mayChange: async () => true,
           approveVideo(request) {

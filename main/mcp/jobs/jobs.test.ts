@@ -143,6 +143,33 @@ test("a submission whose answer is lost is not sent again, and says so", async (
   expect(rig.paid()).toEqual({ image: 1, video: 1 });
 });
 
+test("a submission that the gateway refused has failed, for the gateway's reason", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const { node_id } = await jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
+  const send = {
+    "/v1/images": (request_id: string) => jobs.submitImage({ ...lake, request_id }, rig.grant),
+    "/v1/videos": (request_id: string) =>
+      jobs.submitVideo({ project_id: "p1", request_id, node_id: node_id! }, rig.grant),
+  };
+  const cases: [status: number, end: object][] = [
+    [400, { status: "failed", error: expect.stringContaining("画面不合规") }],
+    [429, { status: "failed", error: expect.stringContaining("画面不合规") }],
+    // The gateway broke down, or did not wait for the end.
+    [500, { status: "interrupted" }],
+    [504, { status: "interrupted" }],
+  ];
+  for (const path of ["/v1/images", "/v1/videos"] as const) {
+    for (const [status, end] of cases) {
+      rig.practice.fail({ path, status, message: "画面不合规" });
+      const job = await jobs.settled(await send[path](`${status}`));
+      expect([path, status, job]).toMatchObject([path, status, end]);
+    }
+  }
+  expect(rig.paid()).toEqual({});
+  expect(await jobs.settled(await send["/v1/videos"]("again"))).toMatchObject({ status: "succeeded" });
+});
+
 test("pictures that were paid for but could not be fetched reach the canvas later", async () => {
   const rig = await setUp();
   const jobs = rig.start();
@@ -229,7 +256,7 @@ test("a film that was made while the computer slept still lands; one that never 
   expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
 });
 
-test("a film whose project was deleted meanwhile does not hold up the next one", async () => {
+test("a film whose project was deleted meanwhile ends, and does not hold up the next one", async () => {
   const rig = await setUp();
   const jobs = rig.start();
   rig.practice.hold(true);
@@ -243,6 +270,10 @@ test("a film whose project was deleted meanwhile does not hold up the next one",
   await expect(submit("p2")).rejects.toThrow("Kelvo 外部生成队列已满，请先查看已有任务");
   rig.practice.hold(false);
   await expect.poll(() => submit("p2").catch(() => undefined)).toBeTruthy();
+  expect(await jobs.settled(first)).toMatchObject({
+    status: "failed",
+    error: "视频已生成，但目标项目已被删除，成品留在 Kelvo 媒体库。",
+  });
 });
 
 test("an agent in the cloud works for its account alone, with that account's quota", async () => {

@@ -3,6 +3,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../..
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import type { NodeView } from "../../../common/records/node-view";
 import { failureOf, listOf } from "../../../common/values";
+import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { MediaJobsHost, VideoRequest } from "../types";
@@ -118,8 +119,9 @@ export function createVideoJobs(options: VideoJobsOptions) {
       }
     }
 
+    let answer: ToolResult;
     try {
-      await tools.submitVideoNode(
+      answer = await tools.submitVideoNode(
         { ...args, model, seconds, resolution, wait: false },
         {
           canvas: snapshotCanvas(canvas, id, snapshot),
@@ -140,7 +142,9 @@ export function createVideoJobs(options: VideoJobsOptions) {
     } finally {
       if (!scope) generations.endSubmit(client);
     }
-    if (!job.task_id) throw new Refusal("上游未返回视频任务号");
+    if (job.task_id) return;
+    const { error = "上游未返回视频任务号", code, status, noRetrySameRequest } = answer;
+    throw Object.assign(new Refusal(error), { code, status, noRetrySameRequest });
   }
 
   /** The page follows tasks too, and may have been faster. */
