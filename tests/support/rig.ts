@@ -6,7 +6,7 @@ import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { LEGAL_VERSION } from "../../main/shell/legal/docs";
 import { type RemoteControl, remoteControl } from "../../practice/control";
 import { removeFolder } from "./folders";
-import { PATIENCE } from "./limits";
+import { PATIENCE, TEST_LIMIT } from "./limits";
 
 /** The program as a user would start it, without a screen, and a browser that shows its main window. */
 export interface Program {
@@ -58,6 +58,8 @@ export const launchBrowser = (): Promise<Browser> =>
   puppeteer.launch({
     executablePath: browserPath(),
     headless: true,
+    // A wait in a page is one call of the protocol, which must not end before the wait.
+    protocolTimeout: TEST_LIMIT,
     defaultViewport: { width: 1440, height: 960 },
     args: [
       "--disable-gpu",
@@ -137,7 +139,8 @@ export async function startProgram(
   let calls = 0;
   return {
     userData,
-    canvas(...call) {
+    canvas(tool, args = {}, options = {}) {
+      const call = [tool, args, { timeoutMs: PATIENCE, ...options }];
       calls += 1;
       const id = calls;
       return new Promise((resolve) => {

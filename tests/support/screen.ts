@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import puppeteer, { type Browser } from "puppeteer-core";
 import { findProgram } from "../../host/system/run";
+import { TEST_LIMIT } from "./limits";
 
 export interface Screen {
   display: string;
@@ -36,7 +37,11 @@ export function openBrowser(browser: string, folder: string, profile: string) {
       const file = join(profile, "DevToolsActivePort");
       while (!existsSync(file)) await new Promise((resolve) => setTimeout(resolve, 50));
       const [port] = readFileSync(file, "utf8").split("\n");
-      return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+      return puppeteer.connect({
+        browserURL: `http://127.0.0.1:${port}`,
+        defaultViewport: null,
+        protocolTimeout: TEST_LIMIT,
+      });
     },
   };
 }
