@@ -158,12 +158,13 @@ export function installCanvasProjects(shell: Shell): void {
     canvas()?.setProject(name);
     state.chatSessions[name] ??= [];
     shell.navigate("canvas");
+    // Now or never: while the store writes, the user begins to type somewhere.
+    requestAnimationFrame(() => document.getElementById("chatInput")?.focus());
 
     if (window.kelvoDesktop?.projects) await createProjectFile(name, folder?.id ?? "");
     else void canvas()?.flushSave("manual");
 
     shell.renderCanvasFolderBar();
-    requestAnimationFrame(() => document.getElementById("chatInput")?.focus());
     if (!silent) shell.showToast(folder ? `已在「${folder.name}」新建画布` : `已新建画布「${name}」`);
     return name;
   }

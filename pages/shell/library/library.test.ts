@@ -262,3 +262,19 @@ test("a new canvas goes into the folder that the user looks at, and opens it", a
   expect(desktop.workspace.updateFolder).toHaveBeenCalledWith({ id: "a", collapsed: false });
   expect(replica.state.route).toBe("canvas");
 });
+
+test("a new canvas that the store is still writing takes no words from where the user has begun to type", async () => {
+  const desktop = fakeStores();
+  let written = (_: { ok: true }) => {};
+  desktop.projects.save.mockReturnValue(new Promise((resolve) => (written = resolve)));
+  const replica = await openPage({ desktop, canvas: fakeCanvas("别的") });
+  document.body.insertAdjacentHTML("beforeend", "<textarea id='chatInput'></textarea><input id='wish'>");
+  replica.startNewCreation();
+  await frame();
+  expect(document.activeElement!.id).toBe("chatInput");
+  document.getElementById("wish")!.focus();
+  written({ ok: true });
+  await vi.waitFor(() => expect(document.querySelector("#toastRegion")!.textContent).toContain("已新建画布"));
+  await frame();
+  expect(document.activeElement!.id).toBe("wish");
+});
