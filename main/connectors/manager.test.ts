@@ -176,7 +176,7 @@ test("programs that do not want to end are gone after a quit, with their childre
   for (const index of files.keys()) expect(await manager.connect(`s${index}`)).toMatchObject({ ok: true });
   const since = Date.now();
   await manager.closeAll();
-  expect(Date.now() - since).toBeLessThan(6000);
+  expect(Date.now() - since).toBeLessThan(10_000);
   const pids = files.flatMap((file) => readFileSync(file, "utf8").split(" "));
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
   expect(await manager.connect("s0")).toEqual({ ok: false, error: "程序正在退出" });

@@ -164,7 +164,7 @@ test.each([
   ["spaces without end", "a.txt", () => Buffer.concat([Buffer.alloc(40 * MB, " "), Buffer.from("x")]), ""],
 ])("%s end soon", (_what, name, make, code) => {
   const bytes = make();
-  const began = performance.now();
+  const began = process.cpuUsage();
   let ended = "";
   try {
     read(bytes, name);
@@ -172,7 +172,8 @@ test.each([
     ended = error.code;
   }
   expect(ended).toBe(code);
-  expect(performance.now() - began).toBeLessThan(15_000);
+  // Its own work, not what others do on the machine.
+  expect(process.cpuUsage(began).user).toBeLessThan(15_000_000);
 });
 
 test("files are refused before they are read", async () => {

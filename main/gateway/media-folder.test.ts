@@ -104,13 +104,13 @@ test("a paid film comes whole over a line that needs longer for it than one may 
   const { url } = await startGateway(async (_, response) => {
     for (let part = 0; part < 10 && !response.destroyed; part += 1) {
       response.write("film");
-      await new Promise((resolve) => setTimeout(resolve, 100));
+      await new Promise((resolve) => setTimeout(resolve, 300));
     }
     response.end();
     return undefined;
   });
   const { media } = createTestCore(url);
-  expect((await media.downloadToMedia(url, "video", ".mp4", 600)).bytes).toBe(40);
+  expect((await media.downloadToMedia(url, "video", ".mp4", 2000)).bytes).toBe(40);
 });
 
 test("cancelling ends the pause between two attempts at once", async () => {

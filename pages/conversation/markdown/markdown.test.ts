@@ -84,9 +84,9 @@ test("an unusual reply cannot hold up the page", () => {
     "  ",
     "https://a" + ".)",
   ].map((part) => part.repeat(long / part.length));
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const text of [...texts, `# a${" ".repeat(long)}b`, `|a|\n${" ".repeat(long)}x`]) render(text);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.cpuUsage(start).user).toBeLessThan(5_000_000);
 });
 
 test("only tables with rows are taken out of a reply", () => {
