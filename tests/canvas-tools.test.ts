@@ -77,22 +77,23 @@ test("agents work on the shown project and on another while the user drags, and 
   const state = await page.evaluate(() => window.canvasDemo!.getState());
   expect(state.nodes.filter((node) => node.parentId).map((node) => node.id)).toEqual([first, second]);
 
-  await expect.poll(() => [texts("湖").length, texts("山").length]).toEqual([3, 2]);
+  const saved = (name: string) => stored(name)?.doc.nodes.length;
+  await expect.poll(() => [saved("湖"), saved("山")]).toEqual([4, 3]);
   await page.close();
   await program.restart();
   page = await program.page();
-  const again = await program.canvas("canvas_list_nodes", { type: "group" }, { workspace: "山" });
-  expect(again.data).toMatchObject({ count: 1 });
+  const groups = () => program.canvas("canvas_list_nodes", { type: "group" }, { workspace: "山" });
+  await expect.poll(async () => (await groups()).data).toMatchObject({ count: 1 });
 });
 
 test("a request that comes while the page is still being read is answered, not lost", async () => {
   await page.close();
-  const list = (timeoutMs: number) => program.canvas("canvas_list_nodes", {}, { workspace: "湖", timeoutMs });
+  const list = (options = {}) => program.canvas("canvas_list_nodes", {}, { workspace: "湖", ...options });
   const gone = "画布窗口不可用";
-  await expect.poll(async () => (await list(100)).error).toBe(gone);
+  await expect.poll(async () => (await list({ timeoutMs: 100 })).error).toBe(gone);
   const opening = program.page();
-  let answer = await list(5000);
-  while (answer.error === gone) answer = await list(5000);
+  let answer = await list();
+  while (answer.error === gone) answer = await list();
   expect(answer).toMatchObject({ ok: true });
   page = await opening;
 });

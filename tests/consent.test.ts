@@ -9,15 +9,13 @@ afterAll(() => program?.dispose());
 
 test("the terms are asked for until they are accepted, and refusing them ends the program", async () => {
   let page = await program.page();
-  await page.waitForSelector("#legalDecline");
-  await page.click("#legalDecline");
+  await page.locator("#legalDecline").click();
   await program.ended();
 
   await program.restart();
   page = await program.page();
-  await page.waitForSelector("#legalAgree");
-  await page.click("#legalAgree");
-  await page.click("#legalAccept");
+  await page.locator("#legalAgree").click();
+  await page.locator("#legalAccept").click();
   await page.waitForSelector("#legalAgree", { hidden: true });
 
   await program.restart();

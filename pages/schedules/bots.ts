@@ -20,13 +20,17 @@ export function startBots(shell: Replica, bots: KelvoDesktop["channels"], panel:
   const remote = panel.querySelector("[data-bot='remote']")!;
   let shown: ChatBotsSnapshot | undefined;
 
+  /** What is being typed stays until the stored value changes, also when it was begun before that was known. */
+  function fill(name: string, stored: string | number, before: string | number | undefined) {
+    const control = field(name);
+    if (before === undefined ? control.value === control.defaultValue : stored !== before)
+      control.value = String(stored);
+  }
+
   function paint(next: ChatBotsSnapshot) {
     const { qqbot, weixin, remoteControl, practicePage } = next;
-    // What is being typed stays until the stored value changes.
-    if (qqbot.appId !== shown?.qqbot.appId) field("appId").value = qqbot.appId;
-    if (remoteControl.maxCredits !== shown?.remoteControl.maxCredits) {
-      field("remoteCredits").value = String(remoteControl.maxCredits);
-    }
+    fill("appId", qqbot.appId, shown?.qqbot.appId);
+    fill("remoteCredits", remoteControl.maxCredits, shown?.remoteControl.maxCredits);
     shown = next;
     field("secret").placeholder = qqbot.secret;
     remote.setAttribute("aria-checked", String(remoteControl.enabled));

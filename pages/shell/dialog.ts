@@ -36,6 +36,8 @@ export function installDialog(shell: Shell): void {
     // What goes on behind the dialog must not take the keyboard from it.
     if (page) page.inert = true;
     requestAnimationFrame(() => {
+      // Whoever writes in it already keeps the keyboard.
+      if (root.contains(document.activeElement)) return;
       const marked = root.querySelector<HTMLElement>("[data-autofocus], [autofocus]");
       const first = root.querySelector<HTMLElement>("button:not(.modal-close), input, textarea");
       (marked ?? first ?? root.querySelector<HTMLElement>("button"))?.focus();

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import { modules } from "../modules";
 
@@ -38,4 +38,18 @@ test.each([
   film.dispatchEvent(new PointerEvent("pointerdown", options));
   film.dispatchEvent(new PointerEvent("pointerup", options));
   expect(canvas.state.selected.size).toBe(selected);
+});
+
+test("a double press that a busy page hears of late still opens what was pressed", () => {
+  const { canvas } = testCanvas(...modules);
+  const open = vi.fn();
+  canvas.hooks.doublePress.add(() => ({ key: "here", open }));
+  const viewport = canvas.element("canvasViewport");
+  const press = () => new PointerEvent("pointerdown", { bubbles: true, button: 0, buttons: 1, pointerId: 1 });
+  const [first, second] = [press(), press()];
+  viewport.dispatchEvent(first);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1000);
+  viewport.dispatchEvent(second);
+  clock.mockRestore();
+  expect(open).toHaveBeenCalledOnce();
 });

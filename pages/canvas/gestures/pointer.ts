@@ -43,7 +43,8 @@ export function installPointer(canvas: Canvas) {
   /** The second press on the same thing opens it: a text, a group's name, a table's cell. */
   function opensEditor(event: PointerEvent, element: Element): boolean {
     const opener = event.button === 0 ? canvas.hooks.doublePress.ask(element) : undefined;
-    const now = performance.now();
+    // When it was pressed: a busy page hears of it later.
+    const now = event.timeStamp;
     const second = opener?.key === lastPress.key && now - lastPress.at < DOUBLE_PRESS_MS;
     const key = second || !opener ? "" : opener.key;
     lastPress = { key, at: now, x: event.clientX, y: event.clientY };

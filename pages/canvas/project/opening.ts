@@ -269,6 +269,7 @@ export function installOpening(canvas: Canvas) {
   function afterNavigate() {
     canvas.hooks.entered.run();
     canvas.ui.renderCanvasFolderBar();
+    const { activeElement: before } = document;
     requestAnimationFrame(() => {
       const viewport = canvas.element("canvasViewport");
       viewport.scrollTo(0, 0);
@@ -278,7 +279,10 @@ export function installOpening(canvas: Canvas) {
         needsFit = false;
         canvas.fit();
       }
-      viewport.focus({ preventScroll: true });
+      // Whoever writes already keeps the keyboard.
+      const { activeElement: focused } = document;
+      if (focused === before || !focused?.matches("input, textarea, [contenteditable]"))
+        viewport.focus({ preventScroll: true });
     });
   }
 

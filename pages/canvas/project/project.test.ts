@@ -115,6 +115,17 @@ test("a message that was begun waits in its project", async () => {
   expect(found).toEqual(["甲2", "乙1", ""]);
 });
 
+test("whoever writes to the agent before an opened canvas is first drawn keeps the keyboard", async () => {
+  const focused = async (write: boolean) => {
+    document.querySelector<HTMLElement>("#chatInput")!.blur();
+    canvas.afterNavigate();
+    if (write) document.querySelector<HTMLElement>("#chatInput")!.focus();
+    await new Promise(requestAnimationFrame);
+    return document.activeElement?.id;
+  };
+  expect([await focused(false), await focused(true)]).toEqual(["canvasViewport", "chatInput"]);
+});
+
 test("a message that could not be sent any more waits before the one that was begun", async () => {
   const input = () => document.querySelector<HTMLTextAreaElement>("#chatInput")!;
   canvas.setProject("乙");

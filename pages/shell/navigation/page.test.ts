@@ -55,6 +55,14 @@ test("Escape closes the dialog and gives the focus back to where it was first ta
   expect(document.activeElement).toBe(opener);
 });
 
+test("whoever writes in a dialog before it is first drawn keeps the keyboard", async () => {
+  const replica = await openPage();
+  replica.openModal('<input data-autofocus /><input id="second" />');
+  document.querySelector<HTMLElement>("#second")!.focus();
+  await frame();
+  expect(document.activeElement!.id).toBe("second");
+});
+
 test("a double click opens a dialog and touches nothing in it", async () => {
   const replica = await openPage();
   replica.openModal("<button>付款</button>");

@@ -34,11 +34,18 @@ export function createStudio(sdk: ToolSdk) {
   const track = (event: string, properties?: Fields) => sdk.track(`multi_shot.${event}`, properties);
   const history = createHistory(sdk, "multiShot:history", parseHistory, (tasks) => set({ history: tasks }));
 
+  const keep = () =>
+    sdk.storage.set(SETUP_KEY, get().setup).catch(sdk.warn(`storage.set(${SETUP_KEY}) failed`));
+  const initial = get().setup;
   let isRestored = false;
   const restored = sdk.storage
     .get(SETUP_KEY)
     .then(
-      (stored) => set({ setup: checkedSetup(stored) ?? get().setup }),
+      (stored) => {
+        // What was chosen before the answer came is newer.
+        if (get().setup !== initial) void keep();
+        else set({ setup: checkedSetup(stored) ?? initial });
+      },
       sdk.warn(`storage.get(${SETUP_KEY}) failed`),
     )
     .then(() => void (isRestored = true));
@@ -48,7 +55,7 @@ export function createStudio(sdk: ToolSdk) {
     const setup = change(get().setup);
     if (setup === get().setup) return;
     set({ setup });
-    if (isRestored) sdk.storage.set(SETUP_KEY, setup).catch(sdk.warn(`storage.set(${SETUP_KEY}) failed`));
+    if (isRestored) void keep();
   }
 
   function advance({ taskId, images }: Fields) {
