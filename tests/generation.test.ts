@@ -69,9 +69,15 @@ test("a film and a speech outlive the program that asked for them", async () => 
 test("a film is left to the page that submitted it, so that it is fetched once", async () => {
   await program.practice.hold(true);
   const film = { prompt: "湖面", model: "video-fast", seconds: 4, resolution: "480P", ratio: "1:1" };
-  await mirabo("video", { ...film, client: { nodeId: "followed" } });
-  // The ledger has made its round by then; a page asks after three seconds.
-  await new Promise((resolve) => setTimeout(resolve, 5100));
-  const list = () => window.kelvoDesktop!.generations.list({ nodeId: "followed" });
-  expect((await page.evaluate(list)).jobs).toMatchObject([{ state: "pending", queries: 0 }]);
+  const { taskId } = await mirabo("video", { ...film, client: { nodeId: "followed" } });
+  // The ledger makes its round meanwhile.
+  const { jobs } = await page.evaluate(async (taskId) => {
+    const { mirabo, generations } = window.kelvoDesktop!;
+    for (let asked = 0; asked < 3; asked += 1) {
+      await new Promise((resolve) => setTimeout(resolve, 1700));
+      await mirabo.task(taskId);
+    }
+    return generations.list({ nodeId: "followed" });
+  }, taskId);
+  expect(jobs).toMatchObject([{ state: "pending", queries: 0 }]);
 });

@@ -19,11 +19,11 @@ const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes.map(
 
 test("a skill is taken from its page into the conversation, asks there, and runs", async () => {
   await page.click("[data-route='skills']");
-  const row = await page.waitForSelector("[data-skill='idea-storyboard']");
-  await row!.hover();
+  const row = page.locator("[data-skill='idea-storyboard']");
+  await row.hover();
   await page.waitForSelector("[data-skill='idea-storyboard'].is-playing");
-  await row!.click();
-  await page.click("[data-use-skill]");
+  await row.click();
+  await page.locator("[data-use-skill]").click();
   await page.waitForSelector("#chatInput:focus");
   await page.keyboard.type("先问我，再写一张雨中散步的猫的分镜");
   await page.keyboard.press("Enter");
@@ -48,7 +48,7 @@ test("a run that broke off goes on from its suggestion, and what was bought stay
   expect(await program.practice.paid()).toMatchObject({ image: 1 });
 
   await program.practice.clear();
-  await page.click("[data-suggestion='0']");
+  await page.locator("[data-suggestion='0']").click();
   await page.waitForSelector("::-p-text(做好了，已经放在画布上)");
   await idle();
   expect(await program.practice.paid()).toMatchObject({ image: 1 });

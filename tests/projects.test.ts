@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { choosePath } from "./support/boxes";
+import { toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -17,12 +18,6 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const toast = (page: Page, text: string) =>
-  page.waitForFunction(
-    (wanted) => document.querySelector("#toastRegion")!.textContent!.includes(wanted),
-    {},
-    text,
-  );
 const rows = (page: Page, list: string) =>
   page.$$eval(`${list} .row-name`, (names) => names.map((name) => name.textContent));
 const notes = (page: Page) =>
@@ -30,6 +25,9 @@ const notes = (page: Page) =>
     window.canvasDemo!.getProjectName(),
     ...window.canvasDemo!.getState().nodes.map((node) => node.text),
   ]);
+/** Also what has just been opened: nothing is written before its project has been read. */
+const save = (page: Page) =>
+  page.evaluate(() => window.canvasDemo!.flushSaveFor(window.canvasDemo!.getProjectName(), "manual"));
 const press = (page: Page, selector: string) =>
   page.$eval(selector, (element) => (element as HTMLElement).click());
 
@@ -104,7 +102,7 @@ test("projects are named, moved, found and deleted, and nothing else is lost", a
   await page.evaluate(() => window.canvasDemo!.addNode("text", { text: "继续创作" }));
   const [fresh, ...left] = await notes(page);
   expect(left).toEqual(["继续创作"]);
-  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  await save(page);
   await page.close();
   await program.restart();
 
@@ -131,7 +129,7 @@ test("two windows on one project lose nothing of each other's work", async () =>
   const name = "两个窗口";
   const write = async (page: Page, text: string) => {
     await page.evaluate((text) => void window.canvasDemo!.addNode("text", { text }), text);
-    await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+    await save(page);
   };
   await first.evaluate((name) => window.replica!.openWorkspace(name), name);
   await write(first, "一");

@@ -2,6 +2,8 @@ import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasNode } from "../pages/canvas/core/types";
 import { signIn } from "./support/account";
+import { toast } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -33,7 +35,13 @@ const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
   page.evaluate((id) => window.canvasDemo!.getState().nodes.find((node) => node.id === id), id);
 const becomes = (id: string, expected: object) =>
   expect.poll(() => nodeOf(id), { interval: 100 }).toMatchObject(expected);
-const press = (action: string) => page.click(`#generationOverlay [data-generation-action="${action}"]`);
+const press = (action: string) =>
+  page.locator(`#generationOverlay [data-generation-action="${action}"]`).click();
+/** The card may still be on its way to its place. */
+const write = async (text: string) => {
+  await page.locator("#generationPrompt").click();
+  await page.keyboard.type(text);
+};
 const saysPrompt = (text: string) =>
   page.waitForFunction(
     (text) => document.querySelector("#generationPrompt")?.textContent?.includes(text),
@@ -66,8 +74,7 @@ async function openCard(type: string, fields: object = {}): Promise<string[]> {
 test("an @ finds a picture, which stays a reference as long as its name stands in the prompt", async () => {
   await show("提到");
   const [id, , harbour] = await openCard("image");
-  await page.click("#generationPrompt");
-  await page.keyboard.type("像 @HARB");
+  await write("像 @HARB");
   await page.keyboard.press("Enter");
   const token = `@<ref:${harbour}>`;
   await becomes(id, { prompt: `像 ${token} `, references: [{ id: harbour }], status: "empty" });
@@ -84,16 +91,13 @@ test("a prompt goes on being rewritten while another project is shown", async ()
   await show("甲");
   const [id, lake] = await openCard("image");
   const before = `一只猫在 @<ref:${lake}>`;
-  await page.click("#generationPrompt");
-  await page.keyboard.type("一只猫在 @湖");
+  await write("一只猫在 @湖");
   await page.keyboard.press("Enter");
   await program.practice.answer({ content: `橘猫蜷在窗边，${"光线柔和，".repeat(70)}窗外是@图1。` });
   await press("optimize");
   await saysPrompt("橘猫蜷在窗边");
   await show("乙");
-  await page.waitForFunction(() =>
-    document.querySelector("#toastRegion")?.textContent?.includes("提示词已优化"),
-  );
+  await toast(page, "提示词已优化");
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
   await show("甲");
   await becomes(id, {
@@ -106,26 +110,30 @@ test("a prompt goes on being rewritten while another project is shown", async ()
 test("a rewrite that breaks off leaves the prompt as it was, whatever was typed meanwhile", async () => {
   await show("丙");
   const [id] = await openCard("image", { prompt: "一只猫" });
-  // Long enough that the keys are pressed before it breaks off.
+  const path = "/v1/chat/completions";
   await program.practice.answer({ content: "橘猫蜷在窗边，".repeat(600) });
-  await program.practice.fail({ path: "/v1/chat/completions", cut: 30_000, times: 1 });
-  await program.practice.fail({ path: "/v1/chat/completions", cut: 900, times: 0 });
+  await program.practice.fail({ path, cut: 30_000 });
+  // The next model is in no hurry to refuse.
+  await program.practice.fail({ path, status: 403, delay: PATIENCE });
   await press("optimize");
-  await page.waitForSelector("#generationPrompt[data-live]");
-  await page.click("#generationPrompt");
-  await page.keyboard.type("abc");
+  await page.waitForSelector("[data-generation-action='optimize'][title*='已切到']");
+  await write("abc");
+  await program.practice.clear();
   await page.waitForSelector("#generationPrompt[contenteditable='plaintext-only']");
   const { prompt, previousPrompt } = (await nodeOf(id))!;
   expect([prompt, previousPrompt ?? ""]).toEqual(["一只猫", ""]);
   expect(await page.$eval("#generationPrompt", (editor) => editor.textContent)).toBe("一只猫");
-  await page.click("#generationPrompt");
-  await page.keyboard.type("，");
+  await write("，");
   await becomes(id, { prompt: expect.stringContaining("，") });
 });
 
 test("a voice is recorded and cloned, and the microphone never stays open", async () => {
   await show("声音");
   const openTracks = () => page.evaluate(() => (window as any).openTracks());
+  const hasRecorded = () =>
+    page.waitForFunction(() =>
+      /[1-9]/.test(document.querySelector("[data-recording-clock]")?.textContent ?? ""),
+    );
 
   // The user closes the card before allowing the microphone.
   await openCard("audio");
@@ -142,11 +150,11 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
   const [id] = await openCard("audio", { modelId: "indextts2-v1" });
   await press("record");
   await page.waitForSelector("[data-recording-wave]");
-  await expect.poll(() => page.$eval("[data-recording-clock]", (clock) => clock.textContent)).toBe("0:01");
+  await hasRecorded();
   await press("record-stop");
   await page.waitForSelector("[data-recording-peaks]");
   expect(await openTracks()).toBe(0);
-  await page.click("[data-recording-use='voice']");
+  await page.locator("[data-recording-use='voice']").click();
   await becomes(id, { references: [{ name: "录音 1.wav", src: expect.stringMatching(/^data:audio\/wav/) }] });
 
   await press("params");
@@ -164,9 +172,7 @@ test("a voice is recorded and cloned, and the microphone never stays open", asyn
 
   // Inside the project, some of them would make it too large to be saved.
   await press("record");
-  await page.waitForFunction(() =>
-    /[1-9]$/.test(document.querySelector("[data-recording-clock]")?.textContent ?? ""),
-  );
+  await hasRecorded();
   await press("record-stop");
   await page.locator("[data-recording-use='asset']").click();
   const recorded = () =>
@@ -182,15 +188,14 @@ test.each([
   async (typed, named, pasted) => {
     await show(`抄写${typed}`);
     await openCard("image");
-    await page.click("#generationPrompt");
-    await page.keyboard.type(typed);
+    await write(typed);
     if (named) await page.keyboard.press("Enter");
     await page.bringToFront();
     await press("copy-prompt");
-    await page.waitForFunction(() => document.body.textContent?.includes("已复制提示词"));
+    await toast(page, "已复制提示词");
     await show(`照抄${typed}`);
     const [id] = await openCard("image");
-    await page.click("#generationPrompt");
+    await page.locator("#generationPrompt").click();
     await page.keyboard.down("Control");
     await page.keyboard.press("v");
     await page.keyboard.up("Control");

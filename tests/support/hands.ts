@@ -38,6 +38,18 @@ export const hears = (page: Page, text: string) =>
     text,
   );
 
+/** Waits for a toast that came after the last one that was waited for. */
+export const toast = (page: Page, text: string) =>
+  page.waitForFunction(
+    (text) => {
+      const { toasts } = window as unknown as { toasts: string[] };
+      const at = toasts.findIndex((toast) => toast.includes(text));
+      return at >= 0 && toasts.splice(0, at + 1);
+    },
+    {},
+    text,
+  );
+
 /** Answers the dialog that asks before a tool works, and gives back what it said. */
 export async function decide(page: Page, button: "Approve" | "Reject" = "Approve"): Promise<string> {
   await page.waitForSelector(`#toolConfirm${button}:not([disabled])`);

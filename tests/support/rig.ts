@@ -75,6 +75,17 @@ export const launchBrowser = (): Promise<Browser> =>
     ],
   });
 
+/** A toast goes away soon; what it said is kept for the test that waits for it. */
+function keepToasts() {
+  const region = document.querySelector("#toastRegion")!;
+  const texts = (nodes: Iterable<Node>) => [...nodes].map(({ textContent }) => textContent ?? "");
+  const toasts = texts(region.childNodes);
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) toasts.push(...texts(addedNodes));
+  }).observe(region, { childList: true });
+  Object.assign(window, { toasts });
+}
+
 export async function startProgram(
   env: Record<string, string> = {},
   /** `consented`: as somebody who agreed to the terms earlier; else the first page asks. */
@@ -164,8 +175,11 @@ export async function startProgram(
       pages.push(page);
       page.setDefaultTimeout(PATIENCE);
       const [, address] = printed.match(/\[kelvo\] open (\S+)/) ?? [];
-      // The canvas's script runs after the first screen.
-      const whole = () => page.waitForFunction("window.canvasDemo");
+      async function whole() {
+        // The canvas's script runs after the first screen.
+        await page.waitForFunction("window.canvasDemo");
+        await page.evaluate(keepToasts);
+      }
       const reload = page.reload.bind(page);
       page.reload = async (options) => {
         const response = await reload(options);
