@@ -17,6 +17,8 @@ import type { SubmittedFilm } from "./videos";
 export interface Control {
   /** Something goes wrong with the next matching requests. */
   fail(fault: Fault): void;
+  /** How many requests have arrived and wait for the end of their `delay`. */
+  delayed(): number;
   /** Nothing goes wrong any more. */
   clear(): void;
   /** Paid submissions so far: image, video, speech, transcription, voice, chat, prompt. */
@@ -91,6 +93,7 @@ export function createControl({
   const { state, save } = store;
   return {
     fail: faults.add,
+    delayed: faults.delayed,
     clear() {
       faults.clear();
       tasks.clear();

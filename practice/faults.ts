@@ -39,6 +39,8 @@ export function createFaults() {
       faults = [];
       for (const goOn of waiting) goOn();
     },
+    /** How many requests a delay holds back at this moment. */
+    delayed: () => waiting.size,
     /** Settles when the delay is over, the caller has gone or the faults are cleared. */
     wait: (delay: number, gone: AbortSignal) =>
       new Promise<void>((resolve) => {

@@ -49,18 +49,21 @@ test.each([
 ])("a run goes on from where it was after %s", async (_, interrupt) => {
   let page = await program.page();
   await newCanvas(page);
-  await program.practice.fail({ path: CHAT, after: 2, delay: 4000 });
+  const project = await page.evaluate(() => window.canvasDemo!.getProjectName());
+  await program.practice.fail({ path: CHAT, after: 2, delay: 120_000 });
   await say(page, "帮我写一段文案：雨后的城市");
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);
+  // What a step did is noted before the next one asks the model.
+  await expect.poll(() => program.practice.delayed()).toBe(1);
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
   await interrupt(page);
 
   if (page.isClosed()) page = await program.page();
-  await page.click("[data-open-workspace]");
-  const broken = await lastReply(page);
-  expect(broken).toMatchObject({ content: expect.stringMatching(/中断了|停止/), canResume: true });
-  await page.click(".suggestion.is-resume");
-  expect(await lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
+  await page.locator(`[data-open-workspace="${project}"]`).click();
+  const broken = { content: expect.stringMatching(/中断了|停止/), canResume: true };
+  await expect.poll(() => lastReply(page)).toMatchObject(broken);
+  await page.locator(".suggestion.is-resume").click();
+  await expect.poll(() => lastReply(page)).toMatchObject({ content: expect.stringContaining("做好了") });
   // What it had written before was not written again.
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes.length)).toBe(1);
   await page.close();

@@ -7,12 +7,20 @@ import type { Host } from "../host";
 import { boxComplains, choosePath, pressButton } from "./support/boxes";
 import { removeFolder } from "./support/folders";
 import { startBareHost } from "./support/host";
+import { PATIENCE } from "./support/limits";
 import { launchBrowser } from "./support/rig";
 
 let folder: string;
 let host: Host;
 let browser: Browser;
 let page: Page;
+
+async function openPage() {
+  const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE);
+  await page.goto(host.server.keyedAddress("main"));
+  return page;
+}
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kelvo-"));
@@ -26,8 +34,7 @@ beforeAll(async () => {
   );
   host.windows.open({ origin: "main", title: "", width: 800, height: 600 });
   browser = await launchBrowser();
-  page = await browser.newPage();
-  await page.goto(host.server.keyedAddress("main"));
+  page = await openPage();
 });
 afterAll(async () => {
   await browser?.close();
@@ -38,12 +45,13 @@ afterAll(async () => {
 test("a message box answers the pressed button, also to a page that came later", async () => {
   const box = { message: "还有任务正在运行", buttons: ["继续", "退出"], cancelId: 0 };
   const pressed = host.dialogs.message(box);
-  const second = await browser.newPage();
-  await second.goto(host.server.keyedAddress("main"));
+  const second = await openPage();
   await pressButton(second, "退出");
   expect(await pressed).toBe(1);
-  await page.waitForFunction(() => !document.querySelector("host-box"));
+  // A page behind another one draws nothing, and would be looked at only once.
   await second.close();
+  await page.bringToFront();
+  await page.waitForFunction(() => !document.querySelector("host-box"));
 
   const escaped = host.dialogs.message(box);
   await page.waitForSelector("host-box");

@@ -80,6 +80,11 @@ const erase = async (prompt = "左边的树") => {
   return decide(page);
 };
 const result = async () => (await nodes())[1];
+/** The conversation says that it is at work a little before the order leaves. */
+async function isOrdered() {
+  await hears(page, "正在执行「AI 消除」");
+  await expect.poll(() => gateway.practice.delayed()).toBe(1);
+}
 
 test("a refused edit says so on its node and in the conversation, and costs nothing", async () => {
   const before = await paid();
@@ -97,8 +102,7 @@ test("an edit whose run is stopped is paid once, and lands on its node", async (
   await openWithPicture("停下");
   await gateway.practice.fail({ path: "/v1/images", delay: 120_000 });
   await erase();
-  await hears(page, "正在执行「AI 消除」");
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await isOrdered();
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
   await hears(page, "已按你的要求停止");
   expect(await result()).toMatchObject({ status: "generating" });
@@ -113,7 +117,7 @@ test("a reload does not part an edit from its node", async () => {
   await openWithPicture("重载");
   await gateway.practice.fail({ path: "/v1/images", delay: 120_000 });
   await erase();
-  await hears(page, "正在执行「AI 消除」");
+  await isOrdered();
   await page.reload();
   await page.waitForFunction(() => window.canvasDemo?.getState().nodes.length === 2);
   await new Promise((resolve) => setTimeout(resolve, 1000));
@@ -153,10 +157,9 @@ test("a picture comes to life, as a film on the canvas and as a photo for the ph
 test("an edit that a power cut ends is not sent again, and its node says what may have happened", async () => {
   const before = await paid();
   await openWithPicture("断电");
-  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await gateway.practice.fail({ path: "/v1/images", delay: 120_000 });
   await erase();
-  await hears(page, "正在执行「AI 消除」");
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await isOrdered();
   await page.close();
   await program.kill();
   await program.restart();
@@ -166,6 +169,7 @@ test("an edit that a power cut ends is not sent again, and its node says what ma
     status: "error",
     error: expect.stringContaining("图可能已经生成好了"),
   });
+  await expect.poll(paid).toBe(before + 1);
   await new Promise((resolve) => setTimeout(resolve, 5000));
   expect(await paid()).toBe(before + 1);
 });

@@ -51,10 +51,16 @@ function stored(name: string): string[] {
   return nodes.map((node) => `${node.type} ${node.title}${present(node) ? "" : " 丢失"}`);
 }
 
-const linkCommand = async (label: string) => {
-  await page.click('[data-node-type="link"] .node-heading', { button: "right" });
+async function linkCommand(label: string) {
+  // An open menu does not hear that the link has finished its last work.
+  const open = async () => {
+    await page.keyboard.press("Escape");
+    await page.click('[data-node-type="link"] .node-heading', { button: "right" });
+    return page.$$eval("#canvasContextMenu button:enabled", (all) => all.map((one) => one.textContent));
+  };
+  await expect.poll(open).toContain(label);
   await page.locator(`#canvasContextMenu ::-p-text(${label})`).click();
-};
+}
 
 test("dropped, chosen and linked files land in the project that asked for them, whatever is shown then", async () => {
   await openProject(page, "甲");
@@ -88,6 +94,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   await expect.poll(() => stored("甲")).toContain("video 雨.mp4");
 
   await openProject(page, "甲");
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 3);
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/rain.mp4`;
   await page.evaluate(() => {
     window.canvasDemo!.addNode("link", { x: 0, y: 900 });
@@ -101,7 +108,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   await linkCommand("分离音频");
   await expect.poll(() => stored("甲")).toContain("audio rain.mp4 · 音轨");
   await linkCommand("裁剪片段");
-  await page.click("[data-link-trim-apply]");
+  await page.locator("[data-link-trim-apply]").click();
   await openProject(page, "乙");
   await expect.poll(() => stored("甲")).toContain("video rain.mp4 · 2.0s");
   expect(stored("甲")).toHaveLength(7);
