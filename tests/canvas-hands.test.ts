@@ -30,12 +30,16 @@ const hidden = (selector: string) => page.$eval(selector, (element) => (element 
 
 async function box(selector: string) {
   const found = await page.waitForSelector(selector, { visible: true });
+  // A new card still grows into its place.
+  await found!.evaluate((element) =>
+    Promise.allSettled(element.getAnimations().map(({ finished }) => finished)),
+  );
   const { x, y, width, height } = (await found!.boundingBox())!;
   return { x, y, right: x + width, bottom: y + height, middle: x + width / 2, centre: y + height / 2 };
 }
 
 async function drag(start: [number, number], end: [number, number], button: MouseButton = "left") {
-  // A new card still grows into its place; a mouse moves in whole steps.
+  // A mouse moves in whole steps.
   const [from, to] = [start, end].map(([x, y]) => [Math.round(x), Math.round(y)] as const);
   await page.mouse.move(...from);
   await page.mouse.down({ button });
@@ -212,6 +216,7 @@ test("the view follows the hand, and a right button that dragged it opens no men
   await page.keyboard.up("Space");
   expect(await view()).toEqual([x + 50, y + 40, 1]);
   await page.mouse.wheel({ deltaX: 10, deltaY: 100 });
+  await expect.poll(view).toEqual([x + 40, y - 60, 1]);
   await drag([card.middle, card.centre], [card.middle - 40, card.centre + 60], "right");
   expect(await view()).toEqual([x, y, 1]);
   expect([await hidden("#canvasContextMenu"), await hidden("#addNodeMenu")]).toEqual([true, true]);

@@ -60,7 +60,7 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
   expect(running()).not.toBe("");
   await page.close();
   await program.quit();
-  expect(running()).toBe("");
+  await expect.poll(running).toBe("");
   expect(existsSync(join(program.userData, "connector-states.json"))).toBe(false);
 });
 

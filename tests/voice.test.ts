@@ -44,11 +44,11 @@ const isAtHome = () => page.$eval("#homePage", (home) => !(home as HTMLElement).
 const paid = async () => (await program.practice.paid()).transcription ?? 0;
 
 async function pressSend(key = "#homeSend") {
+  // It may still move to its place.
+  await page.locator(key).hover();
   const { x, y, width, height } = (await (await page.$(key))!.boundingBox())!;
-  const at = { x: x + width / 2, y: y + height / 2 };
-  await page.mouse.move(at.x, at.y);
   await page.mouse.down();
-  return at;
+  return { x: x + width / 2, y: y + height / 2 };
 }
 
 /** On a busy computer sound comes slowly and with gaps: one of the repetitions is whole. */
@@ -149,11 +149,12 @@ test("words belong to the project in which they were spoken", async () => {
   await phaseIs("idle");
   expect(await draft()).toBe("");
   await page.evaluate((name) => window.canvasDemo!.setProject(name), first);
-  expect(await draft()).toMatch(/^画面：.*散步/);
+  await expect.poll(draft).toMatch(/^画面：.*散步/);
   await page.evaluate(() => window.replica!.navigate("home"));
 });
 
 test("a short press sends", async () => {
-  await page.click("#homeSend", { delay: 100 });
+  // Both halves of the press are sent at once: a busy computer would make it a long one.
+  await page.locator("#homeSend").click();
   await page.waitForSelector("#canvasPage:not([hidden])");
 });
