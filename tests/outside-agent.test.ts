@@ -19,14 +19,13 @@ test("a person switches the service on, hands the instruction to an agent, and s
   await openProject(page, "雨夜");
   await page.evaluate(() => void window.canvasDemo!.addNode("text", { text: "手写的" }));
 
-  await page.click("#workspaceButton");
-  await page.waitForSelector("#localAgentSettingsButton");
-  await page.click("#localAgentSettingsButton");
+  await page.locator("#workspaceButton").click();
+  await page.locator("#localAgentSettingsButton").click();
   await page.waitForSelector("#externalMcpPort:not([disabled])");
   await page.$eval("#externalMcpPort", (field) => void ((field as HTMLInputElement).value = ""));
   await page.type("#externalMcpPort", `${await freePort()}\n`);
   await expect.poll(() => shown("externalMcpReport")).toMatch(/^端口已更新为/);
-  await page.click("#externalMcpLocal");
+  await page.locator("#externalMcpLocal").click();
   await expect.poll(() => shown("externalMcpStatus")).toBe("运行中");
   const instruction = await shown("externalMcpPrompt");
   const workBuddyConfig = JSON.parse(instruction.slice(instruction.indexOf("{")));
@@ -62,7 +61,7 @@ test("a person switches the service on, hands the instruction to an agent, and s
     node_count: 1,
     nodes: [{ title: "剧本", text: "第一幕" }],
   });
-  await page.waitForFunction(() => document.body.textContent!.includes("黎明"));
+  await expect.poll(() => page.evaluate(() => document.body.textContent)).toContain("黎明");
 
   // The next start brings the service back with the same token; without a window it still reads.
   await Promise.all([library.close(), page.close()]);

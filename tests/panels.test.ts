@@ -18,7 +18,10 @@ const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const cards = async () => (await nodes()).filter(({ type, title }) => type === "image" && title !== "源图");
 const statuses = async () => (await cards()).map(({ status }) => status).sort();
 const paid = async () => (await program.practice.paid()).image ?? 0;
+/** A toast is soon gone: the wait for it begins before what brings it. */
 const toasts = (text: string) => page.waitForSelector(`.toast ::-p-text(${text})`);
+/** Until the faults are cleared. */
+const keepWaiting = (path: string) => program.practice.fail({ path, times: 0, delay: 600_000 });
 const storyOf = (frame: Frame) => frame.$eval("textarea", ({ value }) => value);
 const drop = (frame: Frame, name: string, text: string) =>
   frame.evaluate(
@@ -70,9 +73,8 @@ test("without a sign-in the panel says why, and keeps what was set", async () =>
   await projectWithPicture(page, "未登录");
   const frame = await openPanel(page, "r-avurirurad");
   await pressIn(frame, "末班车");
-  await generate(frame);
+  await Promise.all([toasts("分镜失败："), generate(frame)]);
   await expect.poll(async () => (await cards())[0]?.error).toMatch(/^分镜失败：.*(登录|Key|密钥)/);
-  await toasts("分镜失败：");
   expect(await storyOf(frame)).toContain("末班车");
   // Nor does what is written go with the panel, which whatever else is opened may close.
   await page.click("#pluginPaneExit");
@@ -88,6 +90,7 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
   await pressIn(frame, "左侧视角");
   await pressIn(frame, "背影");
   await pressIn(frame, "自定义");
+  await frame.waitForSelector("textarea");
   await frame.type("textarea", "一扇大门");
   await program.practice.fail({
     path: "/v1/images",
@@ -134,7 +137,7 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
   await page.evaluate((id) => window.canvasDemo!.select([id]), source);
   frame = await openPanel(page, "multi-shot");
   await pressIn(frame, "相机3");
-  expect(await storyOf(frame)).toBe("一扇大门");
+  await expect.poll(() => storyOf(frame)).toBe("一扇大门");
   await frame.locator('.rail [aria-label^="task-"]').click();
   await frame.waitForSelector('.is-loaded > [alt="tracking-multiview-result"]');
 });
@@ -153,8 +156,7 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   const before = await paid();
   const frame = await openPanel(page, "r-avurirurad");
   await expect.poll(() => storyOf(frame)).toBe("小猫出门远行");
-  await drop(frame, "坏的.docx", "no zip");
-  await toasts("读取《坏的.docx》失败：");
+  await Promise.all([toasts("读取《坏的.docx》失败："), drop(frame, "坏的.docx", "no zip")]);
   await drop(frame, "结局.txt", "它在海边看日出");
   await expect.poll(() => storyOf(frame)).toBe("小猫出门远行\n\n它在海边看日出");
   await generate(frame);
@@ -163,15 +165,18 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
     size: "1536x1024",
     prompt: expect.stringMatching(/3 行 × 3 列.*16:9.*海边看日出/s),
   });
-  expect([await statuses(), (await paid()) - before]).toEqual([["ready"], 1]);
+  await expect.poll(statuses).toEqual(["ready"]);
+  expect((await paid()) - before).toBe(1);
 
   // The card of a run that is under way is not for the export to take.
-  await program.practice.fail({ path: "/v1/images", delay: 4000 });
+  await keepWaiting("/v1/images");
   await frame.$eval(".cell:nth-child(5) .hd", (button) => (button as HTMLElement).click());
   await expect.poll(statuses).toHaveLength(2);
   await frame.locator('[aria-label="整图"]').click();
   await pressIn(frame, "导出");
   await pressIn(frame, "导出多张子图");
+  await expect.poll(statuses).toEqual(["generating", ...Array(10).fill("ready")]);
+  await program.practice.clear();
   await expect.poll(statuses).toEqual(Array(11).fill("ready"));
   const frames = (await cards()).filter(({ title }) => title?.startsWith("storyboard-"));
   expect(new Set(frames.map(({ x, y }) => `${x} ${y}`)).size).toBe(9);
@@ -183,27 +188,27 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   expect((await program.practice.lastPictures()).at(-1)).toMatchObject({ size: "2048x1152", references: 1 });
 
   // The picker stands above the pane, and what is picked joins the references.
-  await frame.click('[aria-label="add image"]');
+  await frame.locator('[aria-label="add image"]').click();
   await pressIn(frame, "从画布选择");
   await page.locator(`[data-pick="${frames[0].id}"]`).click();
-  await page.click("[data-pick-done]");
+  await page.locator("[data-pick-done]").click();
   await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);
 
   // What is written during a rewrite stays, and the rewrite can be taken back.
   const story = await storyOf(frame);
-  await program.practice.fail({ path: "/v1/chat", delay: 2000 });
+  await keepWaiting("/v1/chat");
   await pressIn(frame, "优化");
   await frame.waitForSelector('[aria-busy="true"]');
   await frame.type("textarea", "完");
+  await program.practice.clear();
   await frame.waitForSelector('[aria-busy="false"]');
   const ownWords = async () => (await storyOf(frame)).replace("完", "");
-  expect(await ownWords()).toMatch(new RegExp(`^${story}\n\n.`));
+  await expect.poll(ownWords).toMatch(new RegExp(`^${story}\n\n.`));
   await control("z");
-  expect(await ownWords()).toBe(story);
+  await expect.poll(ownWords).toBe(story);
 });
 
 test("a panel works on when its page has lost the program while a picture is made", async () => {
-  const slow = () => program.practice.fail({ path: "/v1/images", delay: 600_000 });
   const orders = () => readFileSync(join(program.userData, "paid-pictures.json"), "utf8");
   async function loseProgramDuring(order: string) {
     await expect.poll(orders).toContain(order);
@@ -216,12 +221,12 @@ test("a panel works on when its page has lost the program while a picture is mad
   await projectWithPicture(page, "断线");
   const frame = await openPanel(page, "r-avurirurad");
   await frame.type("textarea", "末班车");
-  await slow();
+  await keepWaiting("/v1/images");
   await generate(frame);
   await loseProgramDuring("多宫格分镜");
   await frame.waitForSelector('.is-loaded > [alt="分镜结果 9"]');
 
-  await slow();
+  await keepWaiting("/v1/images");
   await frame.$eval(".cell:nth-child(5) .hd", (button) => (button as HTMLElement).click());
   await loseProgramDuring("高清放大");
   await frame.waitForSelector('[aria-label="高清 5"] img');
@@ -232,8 +237,7 @@ test("a double click on a panel's button is one order, and so is a held Enter", 
   await projectWithPicture(page, "双击");
   const before = await paid();
   const frame = await openPanel(page, "multi-shot");
-  await frame.waitForSelector("[data-run-action]:enabled");
-  await frame.click("[data-run-action]", { count: 2 });
+  await frame.locator("[data-run-action]:enabled").click({ count: 2 });
   await expect.poll(statuses).toEqual(["ready"]);
   expect(await paid()).toBe(before + 1);
 
@@ -254,13 +258,13 @@ test("relit pictures land in the project where they were ordered", async () => {
   await page.mouse.down();
   await page.mouse.move(centre.x + radius * 1.2, centre.y, { steps: 4 });
   await page.mouse.up();
-  await frame.click('[aria-label="生成数量(1-4)"]');
+  await frame.locator('[aria-label="生成数量(1-4)"]').click();
   await frame.locator(".menu > :nth-child(2)").click();
-  await program.practice.fail({ path: "/v1/images", delay: 5000, times: 2 });
-  await generate(frame);
-  await toasts("Relight 已提交 2 个任务");
+  await keepWaiting("/v1/images");
+  await Promise.all([toasts("Relight 已提交 2 个任务"), generate(frame)]);
   await openProject(page, "别处");
   await page.waitForSelector("#pluginPane[hidden]");
+  await program.practice.clear();
   await expect.poll(paid).toBe(before + 2);
   await expect.poll(() => readFileSync(join(program.userData, "paid-pictures.json"), "utf8")).toBe("[]");
   expect(await nodes()).toEqual([]);
@@ -279,11 +283,12 @@ test.each([
 ])("a picture lands although %s while it is made", async (name, meanwhile) => {
   await projectWithPicture(page, name);
   const before = await paid();
-  await program.practice.fail({ path: "/v1/images", delay: 5000 });
-  await generate(await openPanel(page, "multi-shot"));
-  await toasts("多角度任务已提交");
+  await keepWaiting("/v1/images");
+  const frame = await openPanel(page, "multi-shot");
+  await Promise.all([toasts("多角度任务已提交"), generate(frame)]);
   await page.evaluate(() => window.canvasDemo!.flushSave());
   await meanwhile();
+  await program.practice.clear();
   await expect.poll(statuses).toEqual(["ready"]);
   expect(await paid()).toBe(before + 1);
 });

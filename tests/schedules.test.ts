@@ -22,23 +22,28 @@ test("a task made on the page draws at its time, and tells of it in its project 
 
   const page = await program.page();
   await signIn(program, page);
-  await page.click("[data-route='schedules']");
-  await page.click("#scheduleCreate");
+  await page.locator("[data-route='schedules']").click();
+  await page.locator("#scheduleCreate").click();
   await page.type("[name='name']", "晚安图");
   await page.type("[name='prompt']", "画一只睡着的猫，写上{{taskName}}");
   await page.select("[name='mode']", "once");
   await page.click("[name='webhookEnabled']");
   await page.type("[name='webhookUrl']", `http://127.0.0.1:${(service.address() as AddressInfo).port}/`);
-  await page.$eval("[name='runAt']", (field) => {
-    const at = new Date(Date.now() + 2500);
-    const local = new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-    Object.assign(field, { value: local });
-  });
-  await page.click(".schedule-editor [type='submit']");
-  await page.waitForSelector("[data-task] [data-schedule='open']");
+  // On a busy machine the time may be over before the program hears of it.
+  while (await page.$(".schedule-editor")) {
+    await page.$eval(".schedule-editor", (form) => {
+      const at = new Date(Date.now() + 2500);
+      const local = new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+      Object.assign(form.querySelector("[name='runAt']")!, { value: local });
+      form.querySelector<HTMLElement>("[data-problem]")!.hidden = true;
+    });
+    await page.locator(".schedule-editor [type='submit']").click();
+    await page.waitForFunction(() => !document.querySelector<HTMLElement>("[data-problem]")?.hidden);
+  }
+  await page.waitForSelector("[data-task]");
   await page.waitForFunction(() => /成功/.test(document.querySelector("[data-task]")!.textContent!));
 
-  await page.click("[data-task] [data-schedule='open']");
+  await page.locator("[data-task] [data-schedule='open']").click();
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);
   const { projectName, nodes } = await page.evaluate(() => window.canvasDemo!.getState());
   expect(projectName).toMatch(/^定时·晚安图 /);
@@ -47,13 +52,16 @@ test("a task made on the page draws at its time, and tells of it in its project 
     status: "ready",
     src: expect.stringMatching(/^kelvo-media:/),
   });
-  expect(await page.evaluate(() => window.replica!.exportChatHistory!())).toMatchObject([
-    { role: "user", content: "[定时任务「晚安图」· 定时触发]\n画一只睡着的猫，写上晚安图" },
-    { role: "assistant", content: expect.stringContaining("做好了") },
-  ]);
-  expect(told).toMatchObject([
-    { taskName: "晚安图", status: "succeeded", workspace: projectName, credits: 1 },
-  ]);
+  // It is told when it is noted.
+  await expect
+    .poll(() => page.evaluate(() => window.replica!.exportChatHistory!()))
+    .toMatchObject([
+      { role: "user", content: "[定时任务「晚安图」· 定时触发]\n画一只睡着的猫，写上晚安图" },
+      { role: "assistant", content: expect.stringContaining("做好了") },
+    ]);
+  await expect
+    .poll(() => told)
+    .toMatchObject([{ taskName: "晚安图", status: "succeeded", workspace: projectName, credits: 1 }]);
   expect(await program.practice.paid()).toMatchObject({ image: 1 });
   service.close();
 });
