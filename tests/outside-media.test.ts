@@ -153,6 +153,26 @@ test("an agent elsewhere works through the address that the relay gives, until t
   const job = await agent.call("kelvo_submit_image", wish);
   expect(await settled(agent, job)).toMatchObject({ status: "succeeded" });
 
+  const draft = await agent.call("kelvo_create_video_draft", { ...wish, seconds: 4 });
+  await program.practice.fail({ path: "/v1/videos", delay: 60_000 });
+  const { project_id } = draft;
+  const submission = { project_id, request_id: "cloud", node_id: draft.node_id };
+  const film = await agent.call("kelvo_submit_video", submission);
+  const { job_id } = film;
+  await pressButton(page, "确认生成");
+  await expect
+    .poll(async () => (await agent.call("kelvo_get_job", { project_id, job_id })).status)
+    .toBe("submitting");
+  await page.reload();
+  await openProject(page, "湖");
+  const shown = async () => (await nodes()).find(({ id }) => id === draft.node_id)!;
+  const isTakenUp = async () => (await shown()).resumed || (await shown()).status === "error";
+  await expect.poll(isTakenUp).toBe(true);
+  expect(await shown()).toMatchObject({ status: "generating", error: "" });
+  await program.practice.clear();
+  expect(await settled(agent, film)).toMatchObject({ status: "succeeded" });
+  expect(await shown()).toMatchObject({ status: "ready" });
+
   const rotated = await page.evaluate(() => window.kelvoDesktop!.externalMcp.rotateCloud());
   await expect(agent.call("kelvo_list_projects")).rejects.toThrow();
   const next = { Authorization: `Bearer ${(rotated as any).data.cloudToken}` };

@@ -107,7 +107,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       await access.permission(project_id, "generate", scope);
       await assertUnchanged(canvas, id, snapshot, mediaDir());
       client.projectName = (await access.project(project_id, scope)).name;
-      if (!scope) generations.beginSubmit(client);
+      generations.beginSubmit(client);
       try {
         await markSubmitting(canvas, id);
         await access.permission(project_id, "generate", scope);
@@ -140,7 +140,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
         },
       );
     } finally {
-      if (!scope) generations.endSubmit(client);
+      generations.endSubmit(client);
     }
     if (job.task_id) return;
     const { error = "上游未返回视频任务号", code, status, noRetrySameRequest } = answer;

@@ -151,6 +151,18 @@ test("a submission on its way is waited for, and the node stays busy meanwhile",
   expect([sent, asked]).toEqual([[], ["t3"]]);
 });
 
+test.each<Partial<CanvasNode>>([
+  { status: "queued", remoteTaskId: "t" },
+  { status: "error", error: "画面不合规" },
+  { status: "ready", src: LATE, remoteTaskId: "t" },
+])("what an agent in the cloud says of its submission stays on the node: %o", async (news) => {
+  const { canvas, node } = await reopen({ awaitingTask: true }, { inflight: true });
+  Object.assign(node(), news);
+  canvas.followElsewhere("n");
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(node()).toMatchObject(news);
+});
+
 test("whoever switches away while a node is taken up neither loses it nor pays twice", async () => {
   const { canvas, disk, sent } = await reopen({ awaitingTask: true }, { inflight: true });
   canvas.setProject("甲");

@@ -105,6 +105,12 @@ export function installResumption(canvas: Canvas) {
       ? new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成")
       : beside();
 
+  /** Whether an agent, who tells the node itself what came of its submission, has done so. */
+  function wasTold(run: Run): boolean {
+    const node = run.node();
+    return Boolean(node && (node.remoteTaskId || !isRunning(node)));
+  }
+
   /** There is neither a job nor a recorded task. */
   async function lastResort(run: Run) {
     if (await isUnderWay(run.nodeId)) {
@@ -113,7 +119,7 @@ export function installResumption(canvas: Canvas) {
       canvas.toast("上次的提交还在进行，正在等它返回任务号（不会重新生成）");
       const job = await waitForGenerationJob(run);
       if (job) return takeUp(run, job);
-      if (run.isCurrent()) throw await withoutTask(run);
+      if (run.isCurrent() && !wasTold(run)) throw await withoutTask(run);
       return;
     }
     const node = run.node();
@@ -135,7 +141,7 @@ export function installResumption(canvas: Canvas) {
   async function waitForGenerationJob(run: Run): Promise<GenerationJob | undefined> {
     for (const end = Date.now() + INFLIGHT_WAIT_MS; Date.now() < end; ) {
       const job = jobOf(run, await inner(canvas).generationJobs(run.nodeId));
-      if (job || !(await run.wait(INFLIGHT_POLL_MS))) return job;
+      if (job || wasTold(run) || !(await run.wait(INFLIGHT_POLL_MS))) return job;
     }
     return undefined;
   }
