@@ -10,11 +10,14 @@ let page: Page;
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const file = (src = "") => mediaFile(program, src);
-const middleOf = (selector: string) =>
-  page.$eval(selector, (element) => {
+async function middleOf(selector: string) {
+  // What still moves is somewhere else when it is pressed.
+  await page.locator(selector).hover();
+  return page.$eval(selector, (element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
     return { x: left + width / 2, y: top + height / 2 };
   });
+}
 
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
   await page.mouse.move(from.x, from.y);
@@ -43,7 +46,7 @@ beforeAll(async () => {
 afterAll(() => program?.dispose());
 
 test("a picture is cropped with the mouse, then enlarged at the price that was shown", async () => {
-  await page.click('[data-image-tool="crop"]');
+  await page.locator('[data-image-tool="crop"]').click();
   const corner = await middleOf('[data-crop-handle="nw"]');
   const stage = await page.$eval("[data-crop-stage]", (element) => element.clientWidth);
   // Past the middle: nothing red is left.
@@ -51,7 +54,7 @@ test("a picture is cropped with the mouse, then enlarged at the price that was s
   await page.waitForFunction(() =>
     /输出 \d+ × 840/.test(document.querySelector("#imageToolPanel")!.textContent!),
   );
-  await page.click("[data-tool-send]");
+  await page.locator("[data-tool-send]").click();
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[1]?.mediaWidth);
 
   const [source, part] = await nodes();
@@ -61,18 +64,19 @@ test("a picture is cropped with the mouse, then enlarged at the price that was s
 
   // The result is at hand at once.
   const before = (await program.practice.paid()).image ?? 0;
-  await page.click('[data-image-tool="super-resolution"]');
+  await page.locator('[data-image-tool="super-resolution"]').click();
   await page.waitForFunction(() =>
     document.querySelector("#imageToolPanel")!.textContent!.includes("约 1 点"),
   );
-  await program.practice.fail({ path: "/v1/images", delay: 8000 });
-  await page.click("[data-tool-send]", { count: 2 });
+  await program.practice.fail({ path: "/v1/images", delay: 600_000 });
+  await page.locator("[data-tool-send]").click({ count: 2 });
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[2]?.status === "generating");
   // The source is free for another run while the first is under way.
-  await page.click(`[data-node-id="${part.id}"] .node-media img`);
-  await page.click('[data-image-tool="super-resolution"]');
-  expect(await page.$eval("[data-tool-send]", (send) => (send as HTMLButtonElement).disabled)).toBe(false);
-  await page.click("[data-tool-send]");
+  await page.locator(`[data-node-id="${part.id}"] .node-media img`).click();
+  await page.locator('[data-image-tool="super-resolution"]').click();
+  await page.locator("[data-tool-send]").click();
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[3]);
+  await program.practice.clear();
   await expect
     .poll(async () => (await nodes()).slice(2).map(({ status }) => status))
     .toEqual(["ready", "ready"]);
@@ -96,8 +100,7 @@ test("tools are dragged to where they are wanted, and are there after a reload",
   expect(await page.$eval("#imageToolPanel", (panel) => (panel as HTMLElement).hidden)).toBe(true);
   await page.reload();
   await page.evaluate(() => window.replica!.openWorkspace("改图"));
-  await page.waitForSelector(".canvas-node .node-media img");
-  await page.click(".canvas-node .node-media img");
+  await page.locator(".canvas-node .node-media img").click();
   await page.waitForSelector("#imageNodeToolbar:not([hidden])");
   expect(await bar()).toEqual(usual.slice(1));
 

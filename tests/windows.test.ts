@@ -1,12 +1,13 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Browser, Page } from "puppeteer-core";
+import type { Browser, Page, Target } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Host, PageWindow } from "../host";
 import { findBrowser } from "../host/browser/find";
 import { removeFolder } from "./support/folders";
 import { startBareHost } from "./support/host";
+import { PATIENCE } from "./support/limits";
 import { openBrowser, openScreen } from "./support/screen";
 
 /** Real windows need a screen; where the system has none that a test can open, this file is skipped. */
@@ -30,8 +31,10 @@ const until = (condition: () => unknown) => expect.poll(async () => Boolean(awai
 async function pageOf(window: PageWindow): Promise<Page> {
   await until(() => window.pages().length > 0);
   looking ??= await connect();
-  const target = await looking.waitForTarget((one) => one.url().endsWith(`window=${window.id}`));
-  return (await target.page())!;
+  const isShown = (one: Target) => one.url().endsWith(`window=${window.id}`);
+  const page = (await (await looking.waitForTarget(isShown, { timeout: PATIENCE })).page())!;
+  page.setDefaultTimeout(PATIENCE);
+  return page;
 }
 
 beforeAll(async () => {

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import puppeteer, { type Browser } from "puppeteer-core";
@@ -35,13 +35,19 @@ export function openBrowser(browser: string, folder: string, profile: string) {
     script,
     async connect(): Promise<Browser> {
       const file = join(profile, "DevToolsActivePort");
-      while (!existsSync(file)) await new Promise((resolve) => setTimeout(resolve, 50));
-      const [port] = readFileSync(file, "utf8").split("\n");
-      return puppeteer.connect({
-        browserURL: `http://127.0.0.1:${port}`,
-        defaultViewport: null,
-        protocolTimeout: TEST_LIMIT,
-      });
+      for (;;) {
+        try {
+          const [port] = readFileSync(file, "utf8").split("\n");
+          return await puppeteer.connect({
+            browserURL: `http://127.0.0.1:${port}`,
+            defaultViewport: null,
+            protocolTimeout: TEST_LIMIT,
+          });
+        } catch {
+          // Until it runs, the file is missing or an earlier browser's.
+          await new Promise((resolve) => setTimeout(resolve, 50));
+        }
+      }
     },
   };
 }
