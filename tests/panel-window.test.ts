@@ -1,6 +1,7 @@
 import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import type { Target } from "puppeteer-core";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { signIn } from "./support/account";
@@ -44,10 +45,12 @@ test.skipIf(!screen)(
       screen?.close();
       removeFolder(folder);
     });
-    const pageAt = async (origin: string) =>
-      (await (
-        await browser.waitForTarget((one) => one.url().startsWith(`http://${origin}.`), { timeout: PATIENCE })
-      ).page())!;
+    async function pageAt(origin: string) {
+      const isThere = (one: Target) => one.url().startsWith(`http://${origin}.`);
+      const page = (await (await browser.waitForTarget(isThere, { timeout: PATIENCE })).page())!;
+      page.setDefaultTimeout(PATIENCE);
+      return page;
+    }
     const page = await pageAt("main");
     await page.waitForFunction(() => window.canvasDemo);
     await signIn(program, page);
@@ -58,7 +61,7 @@ test.skipIf(!screen)(
     await say(page, "用多角度面板生成一张图片");
     const holder = await pageAt("panel");
     await frameIn(holder);
-    expect(await holder.title()).toBe("多角度工作室");
+    await expect.poll(() => holder.title()).toBe("多角度工作室");
     await page.bringToFront();
     await decide(page);
     await hears(page, "图片会陆续出现在画布上");
@@ -66,11 +69,11 @@ test.skipIf(!screen)(
 
     await holder.bringToFront();
     const before = (await program.practice.paid()).image ?? 0;
-    await holder.click("#panelRun", { count: 2 });
+    await holder.locator("#panelRun").click({ count: 2 });
     await expect.poll(ready).toBe(2);
     // What is chosen on the canvas goes to the panel, in its own window.
     const panel = await frameIn(holder);
-    await panel.click('[aria-label="新建创作"]');
+    await panel.locator('[aria-label="新建创作"]').click();
     await pressIn(panel, "上传");
     await page.locator("[data-pick]").click();
     await panel.waitForSelector('.is-loaded > [alt="tracking-multiview-uploaded"]');
