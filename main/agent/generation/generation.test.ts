@@ -5,11 +5,13 @@ import { expect, test, vi } from "vitest";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { ToolArgs } from "../../base/tools/record";
 import { MiraboError } from "../../gateway/errors";
+import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
 import { createImageTool } from "./image";
 import { createImageJob } from "./image-job";
 import { createPaidPictures } from "./paid-pictures";
+import type { PictureOrder } from "./picture-nodes";
 import { createVideoSubmission } from "./submit-video";
 
 const nodes: Record<string, any>[] = [
@@ -36,6 +38,7 @@ interface Surroundings {
   pricing?: object;
   /** Where purchases are noted down. */
   folder?: string;
+  projectMoves?: ReturnType<typeof createProjectMoves>;
 }
 
 function createImages(answer: (attempt: number) => unknown, surroundings: Surroundings = {}) {
@@ -58,7 +61,7 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
   const projects = { list: async () => ({ projects: [{ name: "新名", projectId: "p1" }] }) as any };
   const log = (line: string) => told.push(line);
   const paidPictures = createPaidPictures({
-    ...{ gateway, canvas, projects, log, wait },
+    ...{ gateway, canvas, projects, log, wait, projectMoves: surroundings.projectMoves },
     file: join(folder, "paid.json"),
   });
   const image = createImageTool({
@@ -166,6 +169,19 @@ test("what could not be fetched or written when the program ended lands at its n
   third.paidPictures.resume();
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(third.canvas.writes()).toEqual([]);
+});
+
+test("whoever goes on in a project waits for its pictures, also when it has another name since", async () => {
+  const projectMoves = createProjectMoves();
+  const { paidPictures } = createImages(() => undefined, { projectMoves });
+  const { cancel } = paidPictures.expect({ title: "灯" } as PictureOrder, "旧名");
+  projectMoves.moved("旧名", "改了名");
+  let isThere = false;
+  const arrival = paidPictures.arrived("改了名").then(() => (isThere = true));
+  await paidPictures.arrived("旧名");
+  expect(isThere).toBe(false);
+  cancel();
+  await arrival;
 });
 
 test("a video node is sent with what its own card would send, within the model's limits", async () => {

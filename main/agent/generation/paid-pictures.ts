@@ -16,7 +16,7 @@ interface Parcel {
   /** Also its ticket at the gateway client. */
   id: string;
   order: PictureOrder;
-  /** The project's name when the pictures were ordered; its id finds it under a later name. */
+  /** The project's name; its id finds it under one that it got while the program did not run. */
   project: string;
   projectId?: string;
   /** The node that was put there for the first picture. */
@@ -73,6 +73,10 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     if (!parcel.generated && !parcel.recoveryId && !gateway.holdsImages(parcel.id)) parcels.delete(parcel);
   }
   const left = [...parcels];
+  projectMoves.onMoved((from, to) => {
+    // Whoever goes on there waits for them under its new name.
+    for (const parcel of parcels) if (to && parcel.project === from) parcel.project = to;
+  });
   const ends = new EventEmitter().setMaxListeners(0);
 
   function save() {
