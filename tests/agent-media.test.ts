@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
 import { decide, hears, openProject, say } from "./support/hands";
 import { startLastingGateway } from "./support/lasting-gateway";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
@@ -31,20 +32,21 @@ const saved = (project: string) =>
   }, project);
 const PICTURE = ["image", "ready", true];
 
-/** Orders a picture that takes a while, and answers when the order has left. */
-async function orderSlowly(project: string) {
+/** Orders a picture that is not made before the gateway's faults are cleared; answers when the order is there. */
+async function order(project: string) {
   await openProject(page, project);
-  await gateway.practice.fail({ path: "/v1/images", delay: 3000 });
+  await gateway.practice.fail({ path: "/v1/images", delay: PATIENCE });
   await say(page, "画一只在雨中散步的猫");
   await decide(page);
-  await hears(page, "正在生成图片");
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await expect.poll(() => gateway.practice.delayed()).toBe(1);
 }
 
 test("a picture is bought when the user approves it: once, as they changed it, at the price that was shown", async () => {
   const ask = async (text: string) => {
     await page.waitForSelector("#chatComposer .composer-send[type='submit']", { visible: true });
-    await page.type("#chatInput", text);
+    // A canvas that has just been opened takes the keyboard once more.
+    await page.locator("#chatInput").click();
+    await page.keyboard.type(text);
     await page.click("#chatComposer .composer-send[type='submit']");
     await page.waitForSelector("#toolConfirmApprove:not(:disabled)");
   };
@@ -72,10 +74,11 @@ test("a picture is bought when the user approves it: once, as they changed it, a
 
 test("what was paid for lands where it was ordered, though the run was stopped and another project is shown", async () => {
   const before = await paid("image");
-  await orderSlowly("停下");
+  await order("停下");
   await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
   await hears(page, "已按你的要求停止");
   await openProject(page, "别处");
+  await gateway.practice.clear();
   await expect.poll(() => saved("停下")).toEqual([PICTURE]);
   expect(await nodes()).toEqual([]);
   expect(await paid("image")).toBe(before + 1);
@@ -83,8 +86,9 @@ test("what was paid for lands where it was ordered, though the run was stopped a
 
 test("what was paid for lands after the page was closed and the program killed", async () => {
   const before = await paid("image");
-  await orderSlowly("断电");
+  await order("断电");
   await page.close();
+  await gateway.practice.clear();
   await program.waitForOutput(/图片暂时没能放上画布：画布窗口不可用/);
   await program.kill();
   await program.restart();
@@ -104,7 +108,7 @@ test("a picture whose answer was lost is not bought again by itself", async () =
 });
 
 test("a picture lands in the project that ordered it, though another one has its name by now", async () => {
-  await orderSlowly("旧名");
+  await order("旧名");
   await page.evaluate(() => {
     document.querySelector<HTMLElement>("[data-rename-project][aria-label$='旧名']")!.click();
     document.querySelector<HTMLInputElement>(".modal input")!.value = "改了名";
@@ -115,13 +119,14 @@ test("a picture lands in the project that ordered it, though another one has its
   await openProject(page, "旧名");
   // Nobody is at work on this one.
   await say(page, "你好");
-  await expect.poll(() => saved("改了名")).toEqual([PICTURE]);
   await hears(page, "已回复");
+  await gateway.practice.clear();
+  await expect.poll(() => saved("改了名")).toEqual([PICTURE]);
   expect(await nodes()).toEqual([]);
 });
 
 test("a window that is opened during a run does not take the run's picture from the first", async () => {
-  await orderSlowly("两个窗口");
+  await order("两个窗口");
   const first = page;
   page = await program.page();
   await openProject(page, "两个窗口");
@@ -129,6 +134,7 @@ test("a window that is opened during a run does not take the run's picture from 
   page = first;
   // The browser draws only the page in front.
   await page.bringToFront();
+  await gateway.practice.clear();
   await hears(page, "做好了");
   expect(await nodes()).toMatchObject([{ type: "image", status: "ready" }]);
   // Nor does the first have to go on in a copy.

@@ -2,6 +2,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
 import { hears, mediaFile } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { longHands } from "./support/long-video";
 import { approveUntil, attend, choose, nodesOf, offered } from "./support/production";
 import { factsOf } from "./support/recreation";
@@ -50,7 +51,8 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
   await page.click("[data-route='skills']");
   await page.locator("[data-skill='duanju-poxi']").click();
   await page.locator("[data-use-skill]").click();
-  await page.waitForSelector("#canvasPage:not([hidden])");
+  // The skill has put its words there.
+  await page.waitForFunction(() => document.activeElement?.id === "chatInput");
   await pastePhoto();
   await page.type("#chatInput", "旋转拖把\n");
   const outlines = await offered(page);
@@ -95,19 +97,16 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
 test("a stop among the keyframes loses none that is paid for, and going on buys only the rest", async () => {
   const before = (await program.practice.paid()).image;
   const bought = async () => (await program.practice.paid()).image - before;
-  await page.evaluate(() => {
-    const { mirabo } = window.kelvoDesktop!;
-    const stop = mirabo.onAgentEvent((event) => {
-      if (event.type !== "agent:tool_call" || !String(event.args?.title).includes("KF")) return;
-      stop();
-      setTimeout(() => mirabo.cancelAgent({ runId: event.runId }), 250);
-    });
-  });
   const workspace = "中途停下";
+  const keyframes = { path: "/v1/images", containing: "两边对峙" };
+  await program.practice.fail({ ...keyframes, delay: PATIENCE, times: 0 });
+  const run = attend(page, { workspace, skillId: "duanju-dushi", message: WISH });
   // At the stop some have been ordered and are not there.
-  await program.practice.fail({ path: "/v1/images", delay: 1000, times: 8 });
-  const stopped = await attend(page, { workspace, skillId: "duanju-dushi", message: WISH });
+  await expect.poll(() => program.practice.delayed()).toBeGreaterThan(0);
+  await page.evaluate(() => window.kelvoDesktop!.mirabo.cancelAgent({}));
+  const stopped = await run;
   expect(stopped).toMatchObject({ stopReason: "cancelled", resumable: true });
+  await program.practice.clear();
   const { reply } = await attend(page, { workspace, resumeRunId: stopped.checkpointId });
   expect(reply).toContain("全流程已落地");
   expect([await bought(), (await nodesOf(page, "image")).length]).toEqual([8, 8]);

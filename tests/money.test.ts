@@ -7,8 +7,10 @@ import type { CanvasNode } from "../pages/canvas/core/types";
 import type { RemoteControl } from "../practice/control";
 import type { Fault } from "../practice/faults";
 import { signIn } from "./support/account";
+import { pressButton } from "./support/boxes";
 import { loseProgram, reloadLosable } from "./support/connection";
 import { startLastingGateway } from "./support/lasting-gateway";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let gateway: Awaited<ReturnType<typeof startLastingGateway>>;
@@ -57,12 +59,8 @@ const nodeOf = (id: string): Promise<CanvasNode | undefined> =>
 const becomes = (id: string, expected: Partial<CanvasNode>) =>
   expect.poll(() => nodeOf(id), { interval: 200 }).toMatchObject(expected);
 
-/** The program has the submission; before that, nobody could know of it after a reload. */
-async function isSent(id: string) {
-  await becomes(id, { awaitingTask: true });
-  const inflight = () => page.evaluate(() => window.kelvoDesktop!.generations.inflight());
-  await expect.poll(inflight).toMatchObject({ nodes: [{ nodeId: id }] });
-}
+/** So many requests have reached the gateway, and wait there until its faults are cleared. */
+const isHeld = (count = 1) => expect.poll(() => practice.delayed()).toBe(count);
 
 const bytesOf = ({ src = "" }: CanvasNode) => readFileSync(join(program.userData, "media", basename(src)));
 /** The program's record of paid pictures that no saved node shows. */
@@ -120,11 +118,12 @@ test.each<[string, "image" | "video" | "audio", Fault, number, Partial<CanvasNod
 test("a picture that is under way when the page is reloaded lands on its node", async () => {
   const before = await paid("image");
   const id = await add("image");
-  await practice.fail({ path: "/files/", delay: 4000 });
+  await practice.fail({ path: "/files/", delay: PATIENCE });
   void submit(id).catch(() => undefined);
-  await expect.poll(() => paid("image")).toBe(before + 1);
+  await isHeld();
   await page.reload();
   await showCanvas();
+  await practice.clear();
   await becomes(id, LANDED);
   expect(await paid("image")).toBe(before + 1);
   await expect.poll(unlanded).not.toContain(id);
@@ -135,12 +134,12 @@ test("a picture and a film that are under way when the page loses the program la
   await reloadLosable(page);
   await showCanvas();
   const [image, video] = [await add("image"), await add("video")];
-  await practice.fail({ path: "/v1/images", delay: 4000 });
-  await practice.fail({ path: "/v1/videos", delay: 4000 });
+  await practice.fail({ path: "/v1/images", delay: PATIENCE });
+  await practice.fail({ path: "/v1/videos", delay: PATIENCE });
   for (const id of [image, video]) void submit(id).catch(() => undefined);
-  await isSent(video);
-  await becomes(image, { status: "generating" });
+  await isHeld(2);
   await loseProgram(page);
+  await practice.clear();
   await becomes(image, LANDED);
   await becomes(video, LANDED);
   expect([await paid("image"), await paid("video")]).toEqual(before.map((count) => count + 1));
@@ -149,7 +148,7 @@ test("a picture and a film that are under way when the page loses the program la
 test("a kill during the download of a paid picture only delays it", async () => {
   const before = await paid("image");
   const id = await add("image");
-  await practice.fail({ path: "/files/", delay: 120_000 });
+  await practice.fail({ path: "/files/", delay: PATIENCE });
   void submit(id).catch(() => undefined);
   await expect.poll(unlanded).toContain(id);
   await page.close();
@@ -169,8 +168,8 @@ test("a paid picture that could not be saved is fetched again, not bought again"
   await submit(id);
   await practice.clear();
   await killAndReturn();
-  await page.waitForSelector(`[data-recover-image-node="${id}"]`);
-  await page.click(`[data-recover-image-node="${id}"]`);
+  // It still moves while the project opens.
+  await page.locator(`[data-recover-image-node="${id}"]`).click();
   await becomes(id, { status: "ready", src: expect.stringMatching(/^kelvo-media:/) });
   expect(await paid("image")).toBe(before + 1);
 });
@@ -212,20 +211,20 @@ test("a film whose task was known lands after a kill, paid once", async () => {
 test("a film whose task was still unknown is never bought twice", async () => {
   const before = await paid("video");
   const [reloaded, killed] = [await add("video"), await add("video")];
-  await practice.fail({ path: "/v1/videos", delay: 3000 });
+  await practice.fail({ path: "/v1/videos", delay: PATIENCE });
 
   // The program lives on and hears of the task.
   void submit(reloaded).catch(() => undefined);
-  await isSent(reloaded);
+  await isHeld();
   await page.reload();
   await showCanvas();
+  await practice.clear();
   await becomes(reloaded, { status: "ready" });
 
   // Nobody hears of this one: the user decides.
-  await practice.fail({ path: "/v1/videos", delay: 120_000 });
+  await practice.fail({ path: "/v1/videos", delay: PATIENCE });
   void submit(killed).catch(() => undefined);
-  await becomes(killed, { awaitingTask: true });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await isHeld();
   await killAndReturn();
   await becomes(killed, { status: "error", error: expect.stringContaining("先确认一下再点生成") });
   await expect.poll(() => paid("video")).toBe(before + 2);
@@ -236,10 +235,14 @@ test("a film whose task was still unknown is never bought twice", async () => {
 test("a program that is asked to end waits for the task of a film that it has just sent", async () => {
   const before = await paid("video");
   const id = await add("video");
-  await practice.fail({ path: "/v1/videos", delay: 2000 });
+  await practice.fail({ path: "/v1/videos", delay: PATIENCE });
   void submit(id).catch(() => undefined);
-  await isSent(id);
-  await program.quit();
+  await isHeld();
+  const quit = program.quit();
+  // It asks first should the task come before the wish to quit.
+  void pressButton(page, "仍然彻底退出").catch(() => undefined);
+  await practice.clear();
+  await quit;
   await killAndReturn();
   await becomes(id, { status: "ready" });
   expect(await paid("video")).toBe(before + 1);
