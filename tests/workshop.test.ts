@@ -20,7 +20,8 @@ const fill = (field: string, text: string) => page.locator(`#viralPage [data-fie
 const shown = (selector = "#viralPage") =>
   page.$eval(selector, (region) => region.textContent).catch(() => "");
 const says = (text: string) => expect.poll(shown).toContain(text);
-const toasts = (text: string) => expect.poll(() => shown(".toast-region"), { interval: 50 }).toContain(text);
+/** A toast is soon gone: the wait for it begins before what brings it. */
+const toasts = (text: string) => page.waitForSelector(`.toast ::-p-text(${text})`);
 const values = (field: string) =>
   page.$$eval(`[data-field="${field}"]`, (all) => all.map((one) => (one as HTMLInputElement).value));
 const videos = async () => (await program.practice.paid()).video ?? 0;
@@ -57,8 +58,7 @@ test("a link becomes a template, and the template a film that is paid for once",
   // The gateway takes a shot for the product's only when faces were counted in others and none in it.
   expect((await values("visual")).map((text) => text.slice(3, 5))).toEqual(["主讲", "商品", "主讲"]);
   await fill("title", "<i>我的</i>模板");
-  await press("save");
-  await toasts("已存入");
+  await Promise.all([toasts("已存入"), press("save")]);
 
   await press("task", "library");
   await says("全部 (25)");
@@ -82,18 +82,18 @@ test("a link becomes a template, and the template a film that is paid for once",
   await press("optimize");
   await says("已按当前分镜和素材优化");
   await program.practice.quota({ bucket: "videoSeconds", left: 4 });
-  await press("quote");
-  await toasts("本段需要 5 秒视频额度，当前剩余 4 秒");
+  await Promise.all([toasts("本段需要 5 秒视频额度，当前剩余 4 秒"), press("quote")]);
   await program.practice.quota({ bucket: "videoSeconds", left: 60 });
   await press("quote");
   await says("当前剩余 60 秒");
 
-  await program.practice.fail({ path: "/v1/videos/generations", method: "POST", delay: 4000, times: 1 });
+  await program.practice.fail({ path: "/v1/videos/generations", method: "POST", delay: 600_000, times: 1 });
   await press("confirm");
   await expect
     .poll(() => page.evaluate(async () => (await window.kelvoDesktop!.generations.inflight()).nodes.length))
     .toBe(1);
   await reload();
+  await program.practice.clear();
   await says("本段已提交");
   const player = await page.waitForSelector("#viralStudioJobs video");
   await player!.evaluate((film) => Object.assign(film, { muted: true }).play());
@@ -123,13 +123,13 @@ test("after a lost reply no single press pays again", async () => {
 
 test("a keyframe and a take that are on their way at a reload reach their segment, each paid once", async () => {
   await press("stage", "script");
-  await program.practice.fail({ path: "/v1/images", method: "POST", delay: 4000, times: 1 });
+  await program.practice.fail({ path: "/v1/images", method: "POST", delay: 600_000, times: 1 });
   await program.practice.hold(true);
   await press("keyframe");
   await press("take");
   await expect.poll(async () => (await program.practice.paid()).speech).toBe(1);
   await reload();
-  await program.practice.hold(false);
+  await program.practice.clear();
   await page.waitForSelector(".viral-keyframe :checked");
   await page.waitForSelector('[data-key="voice"] audio');
   expect(await program.practice.paid()).toMatchObject({ image: 1, speech: 1 });
