@@ -49,7 +49,7 @@ const runTask = (input: TaskInput) =>
   );
 
 beforeAll(async () => {
-  program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "8000" });
+  program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "20000" });
   page = await program.page();
   await signIn(program, page);
 });
