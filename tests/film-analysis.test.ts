@@ -114,7 +114,8 @@ test("an answer without JSON is repaired once, and the measured moves stand in f
 test("a film on the canvas is read once, is still read after a restart, and gives a film of its kind", async () => {
   const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
   async function openTool() {
-    await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);
+    // Its tools move once more when its size is known.
+    await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
     await page.evaluate(() => {
       window.canvasDemo!.fit();
       window.canvasDemo!.select([window.canvasDemo!.getState().nodes[0].id]);

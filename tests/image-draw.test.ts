@@ -40,8 +40,10 @@ const paid = async (kind: string) => (await gateway.practice.paid())[kind] ?? 0;
 
 async function openTool(id: string) {
   await page.evaluate(() => window.canvasDemo!.select([window.canvasDemo!.getState().nodes[0].id]));
-  if (!(await page.$(`.image-tool-bar [data-image-tool="${id}"]`))) await page.click("[data-toolbar-more]");
-  await page.click(`[data-image-tool="${id}"]`);
+  if (!(await page.$(`.image-tool-bar [data-image-tool="${id}"]`))) {
+    await page.locator("[data-toolbar-more]").click();
+  }
+  await page.locator(`[data-image-tool="${id}"]`).click();
   await page.waitForSelector(`[data-tool="${id}"]`);
 }
 
@@ -66,7 +68,7 @@ test("a box that is drawn over a picture stands in the same place on its copy", 
   await openTool("annotate");
   await page.click('[data-annotate-tool="rectangle"]');
   await draw("[data-annotate-surface]", [0.2, 0.3], [0.7, 0.8]);
-  await page.click("[data-tool-send]");
+  await page.locator("[data-tool-send]").click();
   await expect.poll(async () => (await nodes()).length).toBe(2);
   const [source, copy] = await nodes();
   expect(copy).toMatchObject({ title: "蓝 标注", derivedFrom: source.id, derivedKind: "annotate" });
@@ -78,7 +80,7 @@ test("a box that is drawn over a picture stands in the same place on its copy", 
 test("what is painted over is white in the mask that goes with the picture", async () => {
   await openTool("erase");
   await draw("[data-erase-surface]", [0.4, 0.5], [0.6, 0.5]);
-  await page.click("[data-tool-send]");
+  await page.locator("[data-tool-send]").click();
   const erased = async () => (await nodes()).find(({ derivedKind }) => derivedKind === "erase");
   await expect.poll(async () => (await erased())?.status).toBe("ready");
   const [picture, mask] = (await erased()).references;
@@ -111,7 +113,7 @@ test("keys that follow a press in the panel mean what is painted there, never th
 
 test("layers that were looked for land on their picture, whatever is open by then", async () => {
   await openTool("layer-decompose");
-  await page.click("[data-layer-scan]");
+  await page.locator("[data-layer-scan]").click();
   await page.keyboard.press("Escape");
   const found = async () => (await nodes())[0].toolDraft["layer-decompose"].candidates.length;
   await expect.poll(found).toBeGreaterThan(0);
@@ -124,7 +126,7 @@ test("layers that were looked for land on their picture, whatever is open by the
 test("a photo comes to life although the program was killed meanwhile, and is paid for once", async () => {
   await gateway.practice.hold(true);
   await openTool("live");
-  await page.click("[data-tool-send]");
+  await page.locator("[data-tool-send]").click();
   await expect.poll(() => paid("video")).toBe(1);
   await expect.poll(async () => (await nodes()).at(-1).remoteTaskId).toBeTruthy();
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));

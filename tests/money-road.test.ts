@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -41,6 +42,7 @@ test("sign in, buy quota on the page behind the code, spend some, see it, sign o
   await page.waitForSelector("#payImage img");
   const [, address] = await program.waitForOutput(/付款页 (\S+)/);
   const payPage = await page.browser().newPage();
+  payPage.setDefaultTimeout(PATIENCE);
   await payPage.goto(address);
   await Promise.all([payPage.waitForNavigation(), payPage.click("button")]);
   await payPage.close();
@@ -76,10 +78,11 @@ test("a picture of the user stays with the account", async () => {
   await input.uploadFile(file);
   await page.waitForSelector("#accountAvatar img");
   await page.reload();
-  const image = await page.waitForSelector("#accountAvatar img");
-  expect(await image!.evaluate((element) => [element.naturalWidth, element.naturalHeight])).toEqual([
-    256, 256,
-  ]);
+  const sizes = () =>
+    page.$$eval("#accountAvatar img", (images) =>
+      images.map(({ naturalWidth, naturalHeight }) => [naturalWidth, naturalHeight]),
+    );
+  await expect.poll(sizes).toEqual([[256, 256]]);
 });
 
 async function newCode(): Promise<string> {

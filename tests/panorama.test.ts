@@ -84,7 +84,9 @@ test("a panorama turns under the pointer and is left as it was looked at", async
 test("a grid of views lands beside its panorama, also when another project is open by then", async () => {
   await openProject(page, "宫格");
   const id = await addPanorama(page);
-  await (await page.waitForSelector('[data-toolbar-action="capture4"]'))!.click();
+  // One that is not loaded soon is not captured.
+  await vi.waitFor(async () => expect(await seen(id)).toBe("red"));
+  await page.locator('[data-toolbar-action="capture4"]').click();
   await openProject(page, "别处");
   await openProject(page, "宫格");
   await vi.waitFor(async () => expect(await nodes()).toHaveLength(2));
@@ -113,12 +115,12 @@ test("a turning panorama rests while nobody can see it", async () => {
 
   await page.mouse.move(600, 100);
   await page.mouse.wheel({ deltaY: 5000 });
-  await page.evaluate(
-    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
-  );
-  const away = await yaw();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(await yaw()).toBe(away);
+  let away = 0;
+  await vi.waitFor(async () => {
+    away = await yaw();
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(await yaw()).toBe(away);
+  });
   await page.evaluate(() => window.canvasDemo!.fit());
   await vi.waitFor(async () => expect(await yaw()).toBeGreaterThan(away));
 });

@@ -1,8 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
 import type { Frame, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { findProgram } from "../host/system/run";
 import { signIn } from "./support/account";
 import { choosePath } from "./support/boxes";
 import { colourFilm, coloursOf, streamsOf } from "./support/colour-films";
@@ -16,8 +18,16 @@ const file = (src?: string) => mediaFile(program, src);
 const ffmpeg = (...args: string[]) =>
   execFileSync("ffmpeg", ["-v", "error", ...args], { maxBuffer: 2 ** 24 });
 
+/** While this file exists, the program's films are not made. */
+const pause = () => join(program.userData, "pause");
+
 beforeAll(async () => {
-  program = await startProgram({}, { canvasCalls: true });
+  const userData = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const script = `#!/bin/sh\nwhile [ -e "\${0%/*}/pause" ]; do sleep 0.1; done\nexec "${findProgram("ffmpeg")}" "$@"\n`;
+  writeFileSync(join(userData, "ffmpeg"), script, { mode: 0o755 });
+  symlinkSync(findProgram("ffprobe")!, join(userData, "ffprobe"));
+  const PATH = [userData, process.env.PATH].join(delimiter);
+  program = await startProgram({ PATH }, { canvasCalls: true, userData });
   page = await program.page();
   mkdirSync(join(program.userData, "media"), { recursive: true });
   colourFilm(file("red.mp4"), "red", 2);
@@ -117,10 +127,14 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
   await editor.$eval("#captionText", (box) => (box as HTMLTextAreaElement).select());
   await editor.type("#captionText", "全场 50% 折扣");
   await editor.select("#ratio", "9:16");
-  await editor.click("#play");
-  await editor.waitForFunction(() =>
-    [...document.querySelectorAll("video")].some((one) => one.src.endsWith("blue.mp4") && one.played.length),
-  );
+  // A film that is not at hand in time is passed over, and seen the next time.
+  await editor.waitForFunction(() => {
+    const button = document.querySelector<HTMLElement>("#play")!;
+    if (!button.classList.contains("is-playing")) button.click();
+    return [...document.querySelectorAll("video")].some(
+      (one) => one.src.endsWith("blue.mp4") && one.played.length,
+    );
+  });
 
   await exportFilm(editor);
   await expect.poll(async () => (await films("短片")).length).toBe(1);
@@ -183,8 +197,7 @@ test("a film is cut from its own toolbar, with one from the list and one from th
     await page.mouse.move(await xOf(editor, 6), await yOf(editor, `.track.${track} .lane`), { steps: 2 });
     await page.mouse.up();
   };
-  await drag("a1");
-  await editor.waitForSelector(".toast ::-p-text(A1 只放音频)");
+  await Promise.all([editor.waitForSelector(".toast ::-p-text(A1 只放音频)"), drag("a1")]);
   await drag("v1");
   await expect.poll(() => shown(editor, "v1")).toEqual([...own, [6, 2]]);
 
@@ -208,6 +221,7 @@ test("an export goes on without its editor, and lands in its own project", async
   const editor = await openEditor(page);
   await editor.select("#ratio", "1:1");
   await clickAt(editor, ".track.v1 .clip", 1);
+  writeFileSync(pause(), "");
   await editor.click("#export");
   // Nobody sees what it would delete.
   await page.keyboard.press("Delete");
@@ -215,6 +229,7 @@ test("an export goes on without its editor, and lands in its own project", async
   await page.waitForSelector(".quickcut-frame", { hidden: true });
   await openProject(page, "乙");
   expect(await films("甲")).toEqual([]);
+  rmSync(pause());
 
   await expect.poll(async () => (await films("甲")).length).toBe(1);
   expect(coloursOf(file((await films("甲"))[0].src))).toBe("blue 240");

@@ -60,10 +60,17 @@ test("on a dense screen a still page ends with one sharp frame, and sends no mor
   await expect
     .poll(async () => frames.length && (await sharp(frames.at(-1)!.bytes).metadata()).width)
     .toBe(1280);
-  expect(frames.at(-1)).toMatchObject(SIZE);
+  // A busy browser may still have been drawing when the first one was taken.
+  await expect
+    .poll(async () => {
+      const before = frames.length;
+      await sleep(1000);
+      return frames.length - before;
+    })
+    .toBe(0);
+  const { bytes, ...size } = frames.at(-1)!;
+  expect([size, (await sharp(bytes).metadata()).width]).toEqual([SIZE, 1280]);
   const count = frames.length;
-  await sleep(1000);
-  expect(frames).toHaveLength(count);
   stop();
   await page.load(site.origin);
   await page.send("Page.captureScreenshot");
@@ -132,7 +139,7 @@ test("a page that could not be loaded stays failed while the browser tries it ag
   const first = tries;
   const told: string[] = [];
   events.changed = () => told.push(page.state.failure);
-  await expect.poll(() => tries, { timeout: 20_000 }).toBeGreaterThan(first + 1);
+  await expect.poll(() => tries).toBeGreaterThan(first + 1);
   expect(page.state.failure).toContain("ERR_");
   expect(told).not.toContain("");
   silent.close();

@@ -31,6 +31,11 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   await page.click(".card-open");
   await page.click("[data-open-canvas-project]");
   await page.waitForSelector("#canvasPage:not([hidden])");
+  const stored = () =>
+    page.evaluate(async (projectName) => {
+      return JSON.stringify(await window.kelvoDesktop!.projects.load({ projectName }));
+    }, names[0]);
+  await expect.poll(stored).toContain("第一镜");
   await page.close();
 
   await program.restart();

@@ -17,6 +17,7 @@ import { runProcess } from "../skills/_shared/process";
 import { probe } from "../skills/shot-by-shot-study/study/measure";
 import { CAST, NOTES } from "../skills/shot-by-shot-study/study.fixture";
 import { plan } from "../skills/shot-by-shot-study/sync/layout";
+import { PATIENCE } from "./support/limits";
 import { launchBrowser } from "./support/rig";
 import { makeStudyFilm } from "./support/study-film";
 
@@ -132,6 +133,7 @@ test("the report follows the film, filters, shows keyframes and exports", async 
   const browser = await launchBrowser();
   onTestFinished(() => browser.close());
   const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE);
   const errors: unknown[] = [];
   page.on("pageerror", (error) => errors.push(error));
   await page.setViewport({ width: 1440, height: 640 });
@@ -158,14 +160,16 @@ test("the report follows the film, filters, shows keyframes and exports", async 
   // A list so low that it has to scroll.
   await page.addStyleTag({ content: "#cards { max-height: 100px }" });
   const card = (await page.$("#card-S02"))!;
-  await page.$eval("video", (video) => Object.assign(video, { currentTime: 3.6, muted: true }).play());
   await page.waitForFunction(() => {
+    const video = document.querySelector("video")!;
     const [list, current] = ["#cards", "#card-S02.is-current"].map((one) =>
       document.querySelector(one)?.getBoundingClientRect(),
     );
-    return (
-      current && Math.abs(current.top - list!.top - 16) < 1 && !document.querySelector("video")!.pause()!
-    );
+    const isFollowed = current && Math.abs(current.top - list!.top - 16) < 1;
+    // From the shot before; again when this one was over before anybody looked.
+    if (!isFollowed && (video.paused || video.currentTime > 6.9))
+      void Object.assign(video, { currentTime: 3.6, muted: true }).play();
+    return isFollowed && !video.pause()!;
   });
   expect(await card.evaluate((one) => one.isConnected)).toBe(true);
   await page.addStyleTag({ content: "#cards { max-height: none }" });

@@ -106,7 +106,7 @@ export async function driveTargets({ devtools, ended }: DrivenBrowser, onEmpty: 
   await send("Browser.setDownloadBehavior", { behavior: "deny", eventsEnabled: true });
   // Cookies without a date go with the last page; this one also answers what only a page can be asked.
   const keeper = home.sender((await blank()).sessionId);
-  await keeper("Runtime.runIfWaitingForDebugger");
+  await keeper("Runtime.runIfWaitingForDebugger", {}, WINDOW_LIMIT);
 
   return {
     send,

@@ -7,11 +7,14 @@ export async function projectWithPicture(page: Page, name: string): Promise<stri
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="400"><path d="M0 0h600v400H0z" fill="#e9a"/><circle cx="300" cy="200" r="120" fill="#247"/></svg>`;
   const data = (await sharp(Buffer.from(drawing)).png().toBuffer()).toString("base64");
   await openProject(page, name);
-  return page.evaluate(async (data) => {
+  const id = await page.evaluate(async (data) => {
     const saved = await window.kelvoDesktop!.media.save({ data, prefix: "source", ext: ".png" });
     const src = saved.ok ? saved.data.mediaUrl : "";
     return window.canvasDemo!.addNode("image", { title: "源图", src, status: "ready" })!.id;
   }, data);
+  // Its tools move once more when its size is known.
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
+  return id;
 }
 
 /** The frame of the panel that a page holds. */

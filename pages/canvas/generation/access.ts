@@ -7,8 +7,10 @@ export async function hasModelAccess(canvas: Canvas, noKey = NO_KEY): Promise<bo
   const { ui } = canvas;
   if (!(await ui.requireModelLogin())) return false;
   // Its keys may have changed since the last time.
-  const config = await canvas.syncGenerationLimit();
-  if (config?.hasKey) return true;
+  if ((await canvas.syncGenerationLimit())?.hasKey) return true;
+  // Whoever has just signed in may be faster than the account's key.
+  await canvas.bridge?.points.ensureKey().catch(() => undefined);
+  if ((await canvas.syncGenerationLimit())?.hasKey) return true;
   canvas.toast(noKey, "alert");
   void ui.openModelCenter(true);
   return false;

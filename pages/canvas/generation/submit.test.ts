@@ -47,6 +47,16 @@ test("nothing is bought for a canvas of another account, where the result could 
   expect(toasts.at(-1)).toContain("这张画布属于另一个账号");
 });
 
+test("who generates right after signing in is not sent for a key that is on its way", async () => {
+  const { canvas, sent } = await startCanvas({ image: async () => picture() });
+  let hasKey = false;
+  Object.assign(window.kelvoDesktop!.mirabo, { config: async () => ({ hasKey }) });
+  Object.assign(window.kelvoDesktop!, { points: { ensureKey: async () => void (hasKey = true) } });
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  await canvas.submitGeneration(node);
+  expect([sent.length, node.status]).toEqual([1, "ready"]);
+});
+
 test("a result finds its node and its references, whatever the user does meanwhile", async () => {
   const reply = later<unknown>();
   const { canvas, sent, disk } = await startCanvas({ image: () => reply.promise });
