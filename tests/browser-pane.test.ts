@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { findBrowser } from "../host/browser/find";
 import { choosePath, pressButton } from "./support/boxes";
 import { removeFolder } from "./support/folders";
-import { mediaFile, newCanvas } from "./support/hands";
+import { mediaFile, newCanvas, toast } from "./support/hands";
 import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 import { openBrowser, openScreen } from "./support/screen";
@@ -18,7 +18,6 @@ import {
   SIGN_IN_BUTTON,
   signInAt,
   stateOf,
-  toastSays,
 } from "./support/web.fixture";
 import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
@@ -129,11 +128,11 @@ describe("without a screen", () => {
       writeFileSync(join(folder, name), "x");
       await clickWeb(page, 50, DESK_PLACES.file);
       await choosePath(page, join(folder, name), "打开");
-      await (name === ".env" ? toastSays(page, "禁止上传敏感配置文件（.env）") : siteHears("file 封面.png"));
+      await (name === ".env" ? toast(page, "禁止上传敏感配置文件（.env）") : siteHears("file 封面.png"));
     }
     expect(site.told).not.toContain("file .env");
     await clickWeb(page, 100, DESK_PLACES.download);
-    await toastSays(page, "抓素材");
+    await toast(page, "抓素材");
 
     await clickWeb(page, 100, DESK_PLACES.popup);
     await paneShows(page, "/second");
@@ -143,17 +142,17 @@ describe("without a screen", () => {
 
     await page.locator("#browserAddress").fill("file:///etc/passwd");
     await page.keyboard.press("Enter");
-    await toastSays(page, "已拦截协议 file:");
+    await toast(page, "已拦截协议 file:");
   });
 
   test("a picture that needs cookie and referrer, and the page itself, come onto the canvas", async () => {
     await goHome();
     await page.click(".browser-rail [data-subnav='grab']");
     await page.locator("[data-import]").click();
-    await toastSays(page, "已导入「<b>海边</b>」到画布");
+    await toast(page, "已导入「<b>海边</b>」到画布");
     expect(await page.$$("[data-import]")).toHaveLength(1);
     await page.click("#browserCapture");
-    await toastSays(page, "网页截图已加入画布");
+    await toast(page, "网页截图已加入画布");
     const [, picture, shot] = await nodes(page);
     expect(picture.src).toMatch(/\.png$/);
     expect(readFileSync(mediaFile(program, picture.src))).toEqual(site.picture);
@@ -236,7 +235,7 @@ describe("without a screen", () => {
     await page.type("#browserSubnav [name='name']", "小号");
     await browserOf(page).action({ action: "reload" });
     await page.keyboard.press("Enter");
-    await toastSays(page, "已新建并切换到「小号」");
+    await toast(page, "已新建并切换到「小号」");
     await page.click("#browserAccount");
     await signInAt(page, "xiaohongshu");
     await page.waitForSelector("#browserAccountDot.is-online");
@@ -268,7 +267,7 @@ test("without a browser on the computer, opening says what to install", async ()
   try {
     const page = await program.page();
     await page.evaluate(() => window.kelvoBrowserPane!.open());
-    await toastSays(page, "没有找到 Chrome、Edge 或 Chromium");
+    await toast(page, "没有找到 Chrome、Edge 或 Chromium");
     expect((await browserOf(page).checkCreatorLogins()).error).toBe("登录态检查不可用");
   } finally {
     await program.dispose();

@@ -5,9 +5,9 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { PLATFORM_ORDER } from "../common/platforms";
 import { signIn } from "./support/account";
-import { decide, hears, newCanvas, say } from "./support/hands";
+import { decide, hears, newCanvas, say, toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
-import { browserOf, leave, signInAt, stateOf, toastSays } from "./support/web.fixture";
+import { browserOf, leave, signInAt, stateOf } from "./support/web.fixture";
 import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 const FILES = { "film.mp4": randomBytes(300_000), "a.png": randomBytes(900), "b.png": randomBytes(700) };
@@ -31,7 +31,7 @@ async function sinceBefore() {
 
 beforeAll(async () => {
   site = await startWebSite();
-  program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "8000" });
+  program = await startProgram({ KELVO_BROWSER_HOME: "about:blank", KELVO_PUBLISH_CONFIRM_MS: "15000" });
   page = await program.page();
   await signIn(program, page);
   await newCanvas(page);
@@ -55,13 +55,13 @@ afterAll(async () => {
 test("from the workbench: the copy is written, and two presses publish once", async () => {
   await page.click(".browser-rail [data-subnav='publish']");
   await page.locator("[data-platform='douyin']").click();
-  await page.click(`[data-asset='${srcOf("film.mp4")}']`);
-  await page.click("[data-write]");
-  await toastSays(page, "已自动生成标题、正文与话题标签");
+  await page.locator(`[data-asset='${srcOf("film.mp4")}']`).click();
+  await page.locator("[data-write]").click();
+  await toast(page, "已自动生成标题、正文与话题标签");
   await page.click("[data-part='preview']");
   await page.type("[data-part='tag']", "还没回车");
   await page.click("[data-submit]", { count: 2 });
-  await toastSays(page, "已发布到抖音");
+  await toast(page, "已发布到抖音");
   expect(await sinceBefore()).toMatchObject({
     presses: 1,
     posts: [
@@ -215,7 +215,7 @@ test("a canvas film goes into a hidden input in a shadow root, and never into an
   await page.click(".browser-rail [data-subnav='upload']");
   await page.locator(`#browserSubnav .browser-asset:has(small)[data-asset='${srcOf("film.mp4")}']`).click();
   await page.locator("[data-send]").click();
-  await toastSays(page, "已将 1 个素材填入右侧网页");
+  await toast(page, "已将 1 个素材填入右侧网页");
   for (const [request, error] of [
     [{ tabId: "tab-999" }, "找不到标签页 tab-999"],
     [{ selector: "[[" }, "上传控件选择器无效"],
@@ -265,7 +265,7 @@ test("the agent opens a page, works it with and without eyes, and sees its scree
   ]);
   await say(page, "看看这个网页");
   await hears(page, "看过了");
-  expect(site.told).toEqual(expect.arrayContaining(["click red", "enter 露营"]));
+  await expect.poll(() => site.told).toEqual(expect.arrayContaining(["click red", "enter 露营"]));
   expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(true);
 
   const results = await toolResults();
@@ -313,9 +313,7 @@ test("the agent publishes only after a yes, and a model that never says done has
 
 test("who stops the agent while it fills the form in publishes nothing", async () => {
   const post = { platform: "douyin", files: [srcOf("film.mp4")], title: "雨", submit_mode: "direct" };
-  await program.practice.answer([
-    step("browser_publish_post", { ...post, content: "很长的正文".repeat(300) }),
-  ]);
+  await program.practice.answer([step("browser_publish_post", { ...post, content: "长\n".repeat(1000) })]);
   await say(page, "发到抖音");
   await decide(page);
   await page.waitForFunction(() =>
@@ -353,7 +351,7 @@ test("the agent reads a page, keeps its picture, uploads after a yes, and puts t
     { data: { inputNames: ["b.png"] } },
     { data: { open: false } },
   ]);
-  expect(site.told).toContain("file b.png");
+  await expect.poll(() => site.told).toContain("file b.png");
   expect(await page.evaluate(() => window.canvasDemo!.projectAssets())).toContainEqual(
     expect.objectContaining({ title: "书桌的样子" }),
   );

@@ -91,8 +91,7 @@ test("a half-written wish outlives the program", async () => {
   await page.waitForFunction(() => window.canvasDemo!.flushSave("edit") === undefined);
   await program.restart();
   page = await program.page();
-  await page.click("[data-open-workspace]");
-  await page.waitForSelector(NEWEST);
-  await page.click(`${NEWEST} .node-placeholder`);
-  expect(await page.$eval("#generationPrompt", (editor) => editor.textContent)).toBe("大家好，");
+  await page.locator("[data-open-workspace]").click();
+  await page.locator(`${NEWEST} .node-placeholder`).click();
+  await expect.poll(() => page.$eval("#generationPrompt", (editor) => editor.textContent)).toBe("大家好，");
 });

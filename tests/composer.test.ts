@@ -72,7 +72,7 @@ test("a large picture goes out small, with its document and its skill, and is st
   });
 
   const name = await page.evaluate(() => window.canvasDemo!.getProjectName());
-  await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+  await page.evaluate((name) => window.canvasDemo!.flushSaveFor(name, "manual"), name);
   await page.close();
   await program.restart();
   const again = await program.page();

@@ -18,7 +18,7 @@ beforeAll(async () => {
 afterAll(() => program?.dispose());
 
 const canvas = () => page.evaluate(() => window.canvasDemo!.getState());
-const press = async (selector: string) => (await page.waitForSelector(selector, { visible: true }))!.click();
+const press = (selector: string) => page.locator(selector).click();
 const closed = () => page.waitForSelector("#modalRoot[hidden]");
 
 test("a picture of the canvas becomes a person, and the person the reference of a new picture", async () => {
@@ -31,7 +31,7 @@ test("a picture of the canvas becomes a person, and the person the reference of 
     (src) => window.canvasDemo!.addNode("image", { title: "女主", src })!.id,
     src,
   );
-  await page.click(`[data-node-id="${id}"] img`, { button: "right" });
+  await page.locator(`[data-node-id="${id}"] img`).click({ button: "right" });
   await press("[data-context-action='import-character']");
   const name = await page.waitForSelector(".newcomers input");
   expect(await name!.evaluate((input) => input.value)).toBe("女主");

@@ -16,9 +16,6 @@ export const browserOf = (page: Page) =>
 
 export const stateOf = async (page: Page) => (await browserOf(page).state()).data;
 
-export const toastSays = (page: Page, text: string) =>
-  page.waitForFunction((text) => document.querySelector(".toast")?.textContent?.includes(text), {}, text);
-
 /** Waits until the pane shows a loaded page whose address has these words. */
 export async function paneShows(page: Page, address: string) {
   const loaded = { isLoading: false, activeUrl: expect.stringContaining(address) };
