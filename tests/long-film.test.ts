@@ -80,7 +80,8 @@ test("a second press, a failed shot, another project and a reload cost nothing t
   await page.evaluate((id) => void [1, 2].map(() => window.canvasDemo!.submitGeneration(id)), id);
   await agree("铺到画布");
 
-  await practice.fail({ path: "/v1/images", delay: 2000, times: 3 });
+  // Its voices take until the second press has been heard.
+  await practice.hold(true);
   await practice.fail({
     path: "/v1/videos",
     method: "POST",
@@ -97,6 +98,7 @@ test("a second press, a failed shot, another project and a reload cost nothing t
   });
   await toast("还有任务在跑");
   await openProject(page, "别处");
+  await practice.hold(false);
   await expect.poll(async () => (await paid()).video).toBe(1);
   expect(await hands.nodes()).toEqual([]);
 
@@ -104,8 +106,9 @@ test("a second press, a failed shot, another project and a reload cost nothing t
   await expect.poll(bar).toContain("重跑 · 2");
   await press("[data-lf-run]");
   await says(".modal", "其中 1 段上次失败");
+  const stitching = page.waitForSelector(".stitch-progress");
   await agree("开始混合生成 (2 段)");
-  await page.waitForSelector(".stitch-progress");
+  await stitching;
   await page.reload();
   await openProject(page, "重跑");
   const film = await hands.stitch();
@@ -121,7 +124,7 @@ test("a second press, a failed shot, another project and a reload cost nothing t
 test("a plan that is made while the user is elsewhere waits for them, also when the model's answers are of no use", async () => {
   const paid = await hands.tally();
   await program.practice.answer([{ content: "好的，正在规划" }, { content: "{" }]);
-  await program.practice.fail({ path: "/v1/chat", delay: 1500 });
+  await program.practice.fail({ path: "/v1/chat", delay: 3000 });
   const id = await hands.write("等着", { prompt: IDEA, videoSeconds: 30 });
   await page.evaluate(async (id) => {
     const planned = window.canvasDemo!.submitGeneration(id);

@@ -2,6 +2,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ADVERT_LINES } from "../practice/drawing/advert";
 import { mediaFile, openProject } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { editorOf } from "./support/quickcut";
 import { COLOURS, colourAt, factsOf, handsOn, referenceColours, startRecreating } from "./support/recreation";
 import type { Program } from "./support/rig";
@@ -114,11 +115,12 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   expect((await bench()).keyframes[0].src).not.toBe(before.keyframes[0].src);
   await says("[data-plevik-shot]", "建议重跑");
 
-  await program.practice.fail({ path: "/v1/chat", delay: 1500 });
+  await program.practice.fail({ path: "/v1/chat", delay: PATIENCE });
   await press("[data-plevik-run-one]");
   await agree("优化待处理的 1 段");
   await says(".modal", "正在优化第 1 段");
   await openProject(page, "别处");
+  await program.practice.clear();
   const stored = () =>
     page.evaluate(async (id) => {
       const answer: any = await window.kelvoDesktop!.projects.load({ projectName: "复刻" });
@@ -132,8 +134,9 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   expect((await paid()).prompt).toBe(prompt + 1);
 
   await openProject(page, "复刻");
+  const stitching = says("[data-plevik-stitch]", "%");
   await press("[data-plevik-stitch]");
-  await says("[data-plevik-stitch]", "%");
+  await stitching;
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
   await reload();
   await says("[data-plevik-stitch]:not(:disabled)", "重新缝合");
@@ -142,7 +145,7 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   // A film that is small in the view has a player only while it is chosen.
   await page.evaluate((id) => window.canvasDemo!.select([id]), master!.id);
   await page.waitForFunction(
-    (id) => document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)!.duration > 23,
+    (id) => (document.querySelector<HTMLVideoElement>(`[data-node-id="${id}"] video`)?.duration ?? 0) > 23,
     {},
     master!.id,
   );
@@ -150,11 +153,12 @@ test("nothing is paid twice or lost to a second press, a failed download, anothe
   expect(await page.$(".wizard-bar :disabled")).toBeNull();
 
   // A picture that is on its way when the page goes is fetched by the next press.
-  await program.practice.fail({ path: "/files/", delay: 4000 });
+  await program.practice.fail({ path: "/files/", delay: PATIENCE });
   await press("[data-plevik-repaint-one]");
   await expect.poll(paid).toMatchObject({ image: image + 2 });
   await reload();
   await press("[data-plevik-repaint-one]");
+  await program.practice.clear();
   await toast("已合成 1 段");
   expect(await paid()).toMatchObject({ image: image + 2, video: 3 });
 });

@@ -6,7 +6,7 @@ import { ADVERT_LINES } from "../../practice/drawing/advert";
 import { soundtrack } from "../../practice/sound/soundtrack";
 import { toWav } from "../../practice/sound/wav";
 import { signIn } from "./account";
-import { mediaFile, openProject } from "./hands";
+import { mediaFile, openProject, toast } from "./hands";
 import { type Program, startProgram } from "./rig";
 
 /* A film to re-create, and the hands that do it. */
@@ -86,7 +86,7 @@ export function handsOn(page: Page) {
     nodes,
     says,
     press,
-    toast: (text: string) => says(".toast", text),
+    toast: (text: string) => toast(page, text),
     bench: () => page.evaluate(() => window.canvasDemo!.plevik.state()!),
     /** The dialog's main button, once it reads so. */
     async agree(label: string) {
