@@ -30,13 +30,14 @@ test("a script for the canvas's folder is written and run there, and its card sh
   expect(table.trim().split("\r\n").sort()).toEqual(['"猫.jpg","5"', '"雨.png","5"', "文件名,字节数"].sort());
 
   // The next run's task has a card of its own.
-  await page.waitForFunction(() => !window.replica!.isChatBusy!());
   await say(page, "再写一个脚本把 assets 里的图片列成 CSV");
   await page.waitForFunction(() => document.querySelectorAll(".chat-subtask.is-completed").length === 2);
   const cards = await page.$$eval(".chat-subtask", (cards) => cards.map((card) => card.textContent));
   expect(cards[0]).toBe(card);
   expect(cards[1]).toContain("· images.csv");
   expect(cards[1]).not.toContain("新建");
+  // Its last question to the model would get the next test's first answer.
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
   await page.close();
 });
 
@@ -63,11 +64,13 @@ test("a command that changes more than files waits for the user; one that is run
   await page.click("#toolConfirmReject");
 
   await expect.poll(() => existsSync(join(folder, "started"))).toBe(true);
-  const steps = await page.$$eval(".chat-subtask li", (items) => items.map((item) => item.textContent));
-  expect(steps).toEqual([
-    expect.stringContaining("用户拒绝 git stash clear"),
-    expect.stringContaining("拒绝执行 git push --force"),
-  ]);
+  const steps = () => page.$$eval(".chat-subtask li", (items) => items.map((item) => item.textContent));
+  await expect
+    .poll(steps)
+    .toEqual([
+      expect.stringContaining("用户拒绝 git stash clear"),
+      expect.stringContaining("拒绝执行 git push --force"),
+    ]);
   const asking = await page.evaluate(() =>
     window.replica!.exportChatHistory!().filter((entry) => (entry as any).tool === "run_command"),
   );
@@ -77,5 +80,5 @@ test("a command that changes more than files waits for the user; one that is run
   const quit = program.quit();
   await pressButton(page, "仍然彻底退出");
   await quit;
-  expect(running()).toBe("");
+  await expect.poll(running).toBe("");
 });

@@ -16,8 +16,7 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
   await page.keyboard.press("Enter");
   await page.waitForSelector("#canvasPage:not([hidden])");
   const name = await page.evaluate(() => window.canvasDemo!.getProjectName());
-  const answer = await page.waitForSelector("::-p-text(电影质感)");
-  await answer!.click();
+  await page.locator("::-p-text(电影质感)").click();
   await page.evaluate(() => window.canvasDemo!.setProject("别的"));
   await page.waitForFunction((name) => !window.replica!.isChatBusy!(name), {}, name);
   expect(await page.$eval("#chatMessages", (list) => list.textContent)).toBe("");
@@ -35,6 +34,12 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
     "text",
   ]);
 
+  const stored = () =>
+    page.evaluate(
+      async (projectName) => JSON.stringify(await window.kelvoDesktop!.projects.load({ projectName })),
+      name,
+    );
+  await expect.poll(stored).toContain('"role":"assistant"');
   await page.close();
   await program.restart();
   const again = await program.page();
@@ -43,7 +48,7 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
   // Whoever comes back from another page sees what was said last.
   await again.setViewport({ width: 1440, height: 420 });
   await again.click("[data-route='home']");
-  await again.click("[data-open-workspace]");
+  await again.click(`[data-open-workspace="${name}"]`);
   await again.waitForFunction(() => {
     const { scrollHeight, clientHeight, scrollTop } = document.querySelector("#chatMessages")!;
     return clientHeight > 0 && scrollHeight > clientHeight && scrollHeight - scrollTop - clientHeight < 2;
@@ -56,7 +61,7 @@ test("a wish becomes a picture and then a film with the keyboard alone", async (
   const approve = async () => {
     await page.waitForSelector("#toolConfirmApprove:not(:disabled)");
     // Whoever was typing when it appeared has not approved anything.
-    expect(await focused()).toBe("toolConfirmText");
+    await expect.poll(focused).toBe("toolConfirmText");
     while ((await focused()) !== "toolConfirmApprove") await page.keyboard.press("Tab");
     await page.keyboard.press("Enter");
   };
@@ -88,6 +93,7 @@ test("a wish becomes a picture and then a film with the keyboard alone", async (
   await page.keyboard.press("2");
   await page.waitForSelector("::-p-text(已回答：电影质感)");
   expect(await focused()).toBe("chatInput");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
   await page.close();
 });
 

@@ -52,7 +52,7 @@ async function use(tool: string, ...presses: string[]) {
     window.canvasDemo!.fit();
     window.canvasDemo!.select([id]);
   }, before[0].id);
-  for (const selector of [`[data-image-tool="${tool}"]`, ...presses]) await page.click(selector);
+  for (const selector of [`[data-image-tool="${tool}"]`, ...presses]) await page.locator(selector).click();
   const isMade = (count: number) => window.canvasDemo!.getState().nodes.length > count;
   await page.waitForFunction(isMade, {}, before.length);
   return (await nodes()).at(-1)!;
@@ -82,12 +82,12 @@ test("a finished film gives a picture, an upright film, one in other colours and
   expect(run("ffprobe", ...size, file(upright.src))).toEqual(["480,854"]);
 
   await page.evaluate((id) => window.canvasDemo!.select([id]), (await nodes())[0].id);
-  await page.click('[data-image-tool="color"]');
+  await page.locator('[data-image-tool="color"]').click();
   await page.$eval('[data-range="saturation"]', (slider) => {
     (slider as HTMLInputElement).value = "-50";
     slider.dispatchEvent(new Event("input", { bubbles: true }));
   });
-  await page.click("[data-tool-close]");
+  await page.locator("[data-tool-close]").click();
   const pale = await use("color", "[data-tool-send]");
   const shot = join(folder(), "pale.png");
   run("ffmpeg", "-i", file(pale.src), "-frames:v", "1", "-vf", "crop=20:20:600:80", shot);
@@ -107,18 +107,18 @@ test("long work tells how far it is, goes on behind another project, and leaves 
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
   const files = readdirSync(folder());
   const fresh = () => readdirSync(folder()).filter((name) => !files.includes(name)).length;
-  await page.click('[data-image-tool="color"]');
-  await page.click("[data-tool-send]");
+  await page.locator('[data-image-tool="color"]').click();
+  await page.locator("[data-tool-send]").click();
   const told = () => /调色中… \d+%/.test(document.querySelector(".node-work")?.textContent ?? "");
   await page.waitForFunction(told);
   expect(fresh()).toBe(1);
-  await page.evaluate(() => window.replica!.openWorkspace("片子"));
-  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 5);
+  await openProject(page, "别处");
   expect(await page.$(".node-work")).toBeNull();
   await page.evaluate(() => window.replica!.openWorkspace("长片"));
   await page.waitForFunction(told);
   await page.evaluate((id) => window.canvasDemo!.select([id]), (await nodes())[0].id);
-  await page.click("[data-toolbar-stop]");
+  await page.locator("[data-toolbar-stop]").click();
   await page.waitForFunction(() => !document.querySelector(".node-work"));
-  expect([fresh(), (await nodes()).length]).toEqual([0, 1]);
+  await expect.poll(fresh).toBe(0);
+  expect(await nodes()).toHaveLength(1);
 });

@@ -6,6 +6,7 @@ import { agentOf, connectAgent, freePort } from "../main/mcp/service.fixture";
 import { signIn } from "./support/account";
 import { choosePath, pressButton } from "./support/boxes";
 import { openProject, say } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -115,7 +116,7 @@ test("a film whose submission the program did not outlive is not sent again by a
   });
   const submission = { project_id, request_id: "killed", node_id: draft.node_id };
   const { job_id } = await agent.call("kelvo_submit_video", submission);
-  await program.practice.fail({ path: "/v1/videos", delay: 60_000 });
+  await program.practice.fail({ path: "/v1/videos", delay: PATIENCE });
   await pressButton(page, "确认生成");
   await expect
     .poll(async () => (await agent.call("kelvo_get_job", { project_id, job_id })).status)
@@ -135,11 +136,8 @@ test("a film whose submission the program did not outlive is not sent again by a
 });
 
 test("an agent elsewhere works through the address that the relay gives, until the user signs out", async () => {
-  await page.click("#workspaceButton");
-  await page.waitForSelector("#acctTab-agent");
-  await page.click("#acctTab-agent");
-  await page.waitForSelector("#externalMcpCloudStart:not([disabled])");
-  await page.click("#externalMcpCloudStart");
+  for (const id of ["workspaceButton", "acctTab-agent", "externalMcpCloudStart"])
+    await page.locator(`#${id}`).click();
   await page.waitForSelector("#externalMcpCloudUrl:not([hidden])");
   const url = await page.$eval("#externalMcpCloudUrl", (element) => element.textContent!);
   const { data } = (await page.evaluate(() => window.kelvoDesktop!.externalMcp.status())) as any;
