@@ -73,7 +73,7 @@ test("a blessing is picked from written cards; later ones come from the pool, an
   const spare = await begin("断网", BLESSING.replace("30", "15"));
   expect(spare.filter(inLibrary)).toHaveLength(4);
   // Left alone, it would choose for itself and go on to buy.
-  await page.click("#chatStopButton");
+  await page.locator("#chatStopButton").click();
   await page.waitForFunction(() => !window.replica!.isChatBusy!());
   await program.practice.clear();
 });

@@ -78,24 +78,21 @@ test("an upright film is shot anew under its own sound, takes music, and loses a
   expect(SCENES).toMatchObject(scenesAt(whole, [0, 8.4, 15.7]));
 
   await press("[data-lf-bgm]");
-  await choose("[data-bgm-file]", "music.wav");
-  await toast("已载入配乐");
-  await choose("[data-bgm-file]", "notes.txt");
-  await toast("请选择音频文件");
+  // A toast is soon gone: the wait for it begins before what brings it.
+  await Promise.all([toast("已载入配乐"), choose("[data-bgm-file]", "music.wav")]);
+  await Promise.all([toast("请选择音频文件"), choose("[data-bgm-file]", "notes.txt")]);
   await agree("保存配乐");
   const [, middle, last] = await hands.shots();
   await page.evaluate((id) => window.canvasDemo!.select([id]), middle.id);
   await page.locator("[data-toolbar-more]").click();
   await page.locator("[data-toolbar-action='regenerate']").click();
   await page.locator("[data-generation-action='params']").click();
-  await page.locator("[data-duration-unlock]").click();
-  await toast("已摘出第 2 段");
+  await Promise.all([toast("已摘出第 2 段"), page.locator("[data-duration-unlock]").click()]);
   await page.evaluate(() => window.canvasDemo!.select([]));
 
   // A stitch that fails leaves the earlier film.
   renameSync(file(last.src), file("away.mp4"));
-  await press("[data-lf-stitch]");
-  await toast("已被移动或删除");
+  await Promise.all([toast("已被移动或删除"), press("[data-lf-stitch]")]);
   expect(file((await hands.master()).src)).toBe(whole);
   renameSync(file("away.mp4"), file(last.src));
 
@@ -158,7 +155,7 @@ test.each([
     await agree(next);
     for (const version of [1, 2]) {
       await page.waitForSelector("#longfilmPlanBody");
-      await (await page.$("[data-long-accept]"))?.click();
+      if (await page.$("[data-long-accept]")) await page.locator("[data-long-accept]").click();
       await agree("铺到画布");
       await says(".long-bar", `计划 v${version}`);
       if (version === 1) await press("[data-lf-replan]");
@@ -193,9 +190,11 @@ test.each([
 ])("$told: nothing is paid", async ({ told, node, next }) => {
   const paid = await hands.tally();
   const id = await hands.write("坏的", node);
-  await page.evaluate((id) => window.canvasDemo!.longform.open(id), id);
-  if (next) await hands.agree(next);
-  await hands.toast(told);
+  async function plan() {
+    await page.evaluate((id) => window.canvasDemo!.longform.open(id), id);
+    if (next) await hands.agree(next);
+  }
+  await Promise.all([hands.toast(told), plan()]);
   await page.keyboard.press("Escape");
   expect(await paid()).toEqual({});
 });
