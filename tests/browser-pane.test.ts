@@ -136,8 +136,9 @@ describe("without a screen", () => {
 
     await clickWeb(page, 100, DESK_PLACES.popup);
     await paneShows(page, "/second");
-    expect((await stateOf(page)).tabs.map(({ title }: any) => title)).toEqual(["书桌", "/second"]);
-    await page.click(".browser-tab:last-child [data-close-tab]");
+    const titles = async () => (await stateOf(page)).tabs.map(({ title }: any) => title);
+    await expect.poll(titles).toEqual(["书桌", "/second"]);
+    await page.locator(`.browser-tab [title="/second"] + [data-close-tab]`).click();
     await expect.poll(async () => (await stateOf(page)).activeTitle).toBe("书桌");
 
     await page.locator("#browserAddress").fill("file:///etc/passwd");
@@ -217,15 +218,22 @@ describe("without a screen", () => {
       (await browserOf(page).openPlatformLogin({ windowed: true, targetUrl: site.origin })).error,
     ).toContain("官方 HTTPS");
 
-    const replaced = browserOf(page).checkCreatorLogins();
-    const { statuses } = (await browserOf(page).checkCreatorLogins()).data;
-    expect(statuses).toEqual({
+    // The second request finds the first at work, however late the test is.
+    const checkTwice = () =>
+      page.evaluate(() => {
+        const { checkCreatorLogins } = window.kelvoDesktop!.browser;
+        return Promise.all([checkCreatorLogins({}), checkCreatorLogins({})]);
+      });
+    const statuses = {
       xiaohongshu: "signed-out",
       douyin: "signed-out",
       kuaishou: "signed-in",
       shipinhao: "signed-out",
-    });
-    expect(await replaced).toEqual({ ok: false, error: "登录态检查已取消" });
+    };
+    // A site that does not answer in time has no status.
+    await expect
+      .poll(checkTwice)
+      .toMatchObject([{ ok: false, error: "登录态检查已取消" }, { data: { statuses } }]);
     expect((await stateOf(page)).tabs).toHaveLength(1);
   });
 
@@ -246,8 +254,11 @@ describe("without a screen", () => {
     page = await program.page();
     const browser = browserOf(page);
     expect(await signedIn()).toEqual([["douyin", "kuaishou"], ["xiaohongshu"]]);
-    const isKnownAt = async (profileId: string, platform: string) =>
-      !(await browser.openPlatformLogin({ profileId, platform })).state.activeUrl.includes("/login");
+    const isKnownAt = async (profileId: string, platform: string) => {
+      await browser.openPlatformLogin({ profileId, platform });
+      await expect.poll(async () => (await stateOf(page)).isLoading).toBe(false);
+      return !(await stateOf(page)).activeUrl.includes("/login");
+    };
     expect([await isKnownAt("小号", "xhs"), await isKnownAt("小号", "dy")]).toEqual([true, false]);
     expect([await isKnownAt("default", "xhs"), await isKnownAt("default", "dy")]).toEqual([false, true]);
 

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { mediaFile, openProject } from "./support/hands";
+import { mediaFile, openProject, toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-films-"));
@@ -81,7 +81,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
     const event = { dataTransfer, bubbles: true, cancelable: true, clientX: 500, clientY: 300 };
     document.getElementById("canvasViewport")!.dispatchEvent(new DragEvent("drop", event));
   });
-  await page.waitForFunction(() => document.querySelector(".toast")?.textContent?.includes("坏.docx："));
+  await toast(page, "坏.docx：");
   await expect.poll(() => stored("甲")).toEqual(["image 图.png", "text 稿.txt"]);
 
   await page.click("#addNodeTrigger");

@@ -51,17 +51,23 @@ function pack(version: string): string {
 const processes = (path: string) =>
   spawnSync("pgrep", ["-f", path], { encoding: "utf8" }).stdout.split("\n").filter(Boolean).map(Number);
 
-async function endAll(path: string) {
-  for (const id of processes(path)) process.kill(id, "SIGKILL");
-  await vi.waitFor(() => expect(processes(path)).toEqual([]));
-}
+/** Also those that they start meanwhile; one that ends by itself is looked for once more. */
+const endAll = (path: string) =>
+  vi.waitFor(() => {
+    const left = processes(path);
+    for (const id of left) process.kill(id, "SIGKILL");
+    expect(left).toEqual([]);
+  });
 
 const versionOf = async (page: Page) => (await page.evaluate(() => window.kelvoDesktop!.app.info())).version;
 
-async function install(page: Page) {
+async function download(page: Page) {
   await page.evaluate(() => window.kelvoDesktop!.updater.check());
   const info = () => page.evaluate(() => window.kelvoDesktop!.updater.info());
   await vi.waitFor(async () => expect((await info()).status).toBe("downloaded"));
+}
+
+async function install(page: Page) {
   expect((await page.evaluate(() => window.kelvoDesktop!.updater.install())).error).toBe("");
 }
 
@@ -127,12 +133,19 @@ test("an update survives a power cut, takes the old version's place, and gives w
   let page = await program.page();
   expect(await versionOf(page)).toBe("1.0.0");
 
+  await download(page);
+  // A program at work asks before it quits: the helper waits for that until the power is gone.
+  await signIn(program, page);
+  await program.practice.fail({ path: "/v1/chat", delay: 120_000 });
+  await page.evaluate(() => void window.kelvoDesktop!.mirabo.runAgent({ message: "雨" }));
+  await expect.poll(() => program.practice.delayed()).toBe(1);
   await install(page);
   await endAll(helper);
   await program.restart();
   page = await program.page();
   expect(await versionOf(page)).toBe("1.0.0");
 
+  await download(page);
   await install(page);
   await program.ended();
   const log = join(program.userData, "updates/update-apply.log");
