@@ -1,5 +1,6 @@
 import type { KeyInput, MouseButton, Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -160,6 +161,7 @@ test("nodes are gathered, grouped, tidied and taken back, and one more is droppe
   await press("Control+c");
   await press("Control+v");
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
+  await toast(page, "已复制");
   await press("Delete");
   expect((await state()).nodes).toHaveLength(4);
   await page.mouse.wheel({ deltaY: 3000 });
@@ -190,8 +192,7 @@ test("a copied card can be pasted into a message, also where the program has no 
     await page.evaluate((id) => window.canvasDemo!.select([id]), id);
     await page.focus("#canvasViewport");
     await press("Control+c");
-    await page.waitForFunction(() => /已复制/.test(document.querySelector(".toast-region")!.textContent!));
-    await page.evaluate(() => document.querySelector(".toast-region")!.replaceChildren());
+    await toast(page, "已复制");
     await page.focus("#chatInput");
     await press("Control+v");
     await expect.poll(async () => (await attached()).length).toBe(count);
