@@ -41,7 +41,7 @@ beforeAll(async () => {
   mkdirSync(folder(), { recursive: true });
   film("sea.mp4", 3);
   film("part.mp4", 2, "960x1080");
-  run("ffmpeg", "-stream_loop", "120", "-i", file("part.mp4"), "-c", "copy", file("long.mp4"));
+  run("ffmpeg", "-stream_loop", "300", "-i", file("part.mp4"), "-c", "copy", file("long.mp4"));
 });
 afterAll(() => program?.dispose());
 
