@@ -6,6 +6,7 @@ import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
 import { mediaFile } from "./support/hands";
+import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -37,6 +38,8 @@ test("a large picture goes out small, with its document and its skill, and is st
   writeFileSync(text, "第一幕");
   await attach(page, "#homeFileInput", [picture, text]);
 
+  // The run that is looked at must not be over by then.
+  await program.practice.fail({ path: "/v1/chat", delay: PATIENCE });
   await page.type("#homePrompt", "/三镜");
   await page.waitForSelector("#composerPicker .cursor[data-skill-id='three-shot-film']");
   await page.keyboard.press("Enter");

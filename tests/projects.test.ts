@@ -35,9 +35,13 @@ async function drag(page: Page, from: string, to: string) {
   await page.hover(from);
   await page.mouse.down();
   await page.hover(to);
-  // A drop is taken only after the target has seen the pointer move over it.
+  // A drop is taken only after the target has answered the pointer.
   const { x, y } = (await (await page.$(to))!.boundingBox())!;
-  for (const step of [0, 1, 2, 3]) await page.mouse.move(x + 50 + step, y + 10);
+  let step = 0;
+  const move = () => page.mouse.move(x + 50 + (step++ % 9), y + 10);
+  do await move();
+  while (!(await page.$(`${to}.is-drop-target`)));
+  await move();
   await page.mouse.up();
 }
 
