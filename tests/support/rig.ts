@@ -186,6 +186,12 @@ export async function startProgram(
         await whole();
         return response;
       };
+      // Work that is not saved yet asks whoever leaves to stay for a moment.
+      page.on("dialog", async (dialog) => {
+        await dialog.dismiss();
+        await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
+        await page.evaluate(() => location.reload()).catch(() => undefined);
+      });
       await page.goto(address, { waitUntil: "load" });
       await whole();
       // A finger rests on a button for some frames, and what it presses must live that long.
