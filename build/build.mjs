@@ -104,7 +104,9 @@ async function buildProgram() {
     }),
     buildAlone("launcher/start", "main/launcher.ts", { format: "esm", outExtension: { ".js": ".mjs" } }),
     buildAlone("main/update-apply-helper", "main/shell/updater/apply-helper.ts", {
-      ...{ format: "cjs", outExtension: { ".js": ".cjs" }, sourcemap: false },
+      format: "cjs",
+      outExtension: { ".js": ".cjs" },
+      sourcemap: false,
     }),
     buildFaceScript(shared, join(dist, "faces")),
     build({

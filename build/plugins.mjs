@@ -23,8 +23,14 @@ export async function buildPlugins(root, target) {
     if (isShipped) cpSync(join(sources, name), join(target, name));
   }
   const shared = {
-    ...{ absWorkingDir: root, outdir: target, bundle: true, minify: true, metafile: true },
-    ...{ target: "chrome120", charset: "utf8", logLevel: "warning" },
+    absWorkingDir: root,
+    outdir: target,
+    bundle: true,
+    minify: true,
+    metafile: true,
+    target: "chrome120",
+    charset: "utf8",
+    logLevel: "warning",
   };
   const entries = ids.flatMap((id) => [`${id}/page.ts`, `${id}/scripts/index.tsx`]);
   const built = await Promise.all([

@@ -31,7 +31,14 @@ function genre(
 ): DramaGenre {
   const storyIdeaSections = Object.freeze(chapters.split(" "));
   return Object.freeze({
-    ...{ id, name, genreFile, rulePrefix, era, wardrobeMode, storyIdeaSections, suited },
+    id,
+    name,
+    genreFile,
+    rulePrefix,
+    era,
+    wardrobeMode,
+    storyIdeaSections,
+    suited,
     preloadSections: preloaded ?? storyIdeaSections.slice(0, PRELOADED_CHAPTERS).join(","),
     defaultStoryIdea: storyIdeaSections[0],
     defaultDuration: 30,

@@ -66,7 +66,10 @@ test("from the workbench: the copy is written, and two presses publish once", as
     presses: 1,
     posts: [
       {
-        ...{ platform: "douyin", mode: "direct", title: "雨后的城市，值得一看", aiGenerated: false },
+        platform: "douyin",
+        mode: "direct",
+        title: "雨后的城市，值得一看",
+        aiGenerated: false,
         content: expect.stringMatching(/^这一条记录的是雨后的城市。.*（练习文案）$/),
         tags: ["雨后的城市", "创作日常", "灵感记录", "还没回车"],
         files: [arrived("film.mp4")],
@@ -129,7 +132,11 @@ test.each([
   expect(await browserOf(page).publishPost(request)).toMatchObject(result);
   const limit = { xiaohongshu: 20, shipinhao: 16, douyin: 30, kuaishou: 30 }[platform];
   const post = {
-    ...{ platform, mode: submitMode, content: copy.content, tags: ["雨", "夜"], aiGenerated: true },
+    platform,
+    mode: submitMode,
+    content: copy.content,
+    tags: ["雨", "夜"],
+    aiGenerated: true,
     title: copy.title.replace("\n", " ").slice(0, limit),
     files: files.map(arrived),
   };

@@ -138,7 +138,10 @@ test("a picture comes to life, as a film on the canvas and as a photo for the ph
   );
   const [, price] = (await decide(page)).match(/约 ([\d.]+) 点/)!;
   await expect.poll(result).toMatchObject({
-    ...{ type: "video", status: "ready", credits: Number(price), derivedFrom: id },
+    type: "video",
+    status: "ready",
+    credits: Number(price),
+    derivedFrom: id,
     live: { outputs: [{ target: "google" }, { target: "apple" }, { target: "apple", paired: true }] },
   });
   expect(await gateway.practice.lastFilm()).toMatch(/^h3-frames .* 1080P · 3:4 · 6 秒$/i);

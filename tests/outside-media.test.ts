@@ -112,7 +112,10 @@ test("an agent outside has a picture and a film made, which the user approves, a
 test("a film whose submission the program did not outlive is not sent again by anybody", async () => {
   const { project_id, agent } = await connect();
   const draft = await agent.call("kelvo_create_video_draft", {
-    ...{ project_id, request_id: "killed", prompt: "浪", seconds: 4 },
+    project_id,
+    request_id: "killed",
+    prompt: "浪",
+    seconds: 4,
   });
   const submission = { project_id, request_id: "killed", node_id: draft.node_id };
   const { job_id } = await agent.call("kelvo_submit_video", submission);

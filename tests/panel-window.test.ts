@@ -32,8 +32,11 @@ test.skipIf(!screen)(
     );
     const program = await startProgram(
       {
-        ...{ KELVO_HEADLESS: "", DISPLAY: screen!.display, KELVO_BROWSER: script },
-        ...{ KELVO_PLUGIN_DIR: pluginDir, KELVO_PANEL_OPEN_MS: "90000" },
+        KELVO_HEADLESS: "",
+        DISPLAY: screen!.display,
+        KELVO_BROWSER: script,
+        KELVO_PLUGIN_DIR: pluginDir,
+        KELVO_PANEL_OPEN_MS: "90000",
       },
       { userData, started: /renderer loaded/ },
     );

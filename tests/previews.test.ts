@@ -41,16 +41,17 @@ const film = () =>
 test("nodes show what is sharp where they stand, and what leaves them is the original", async () => {
   await signIn(program, page, "13800000031");
   const node = (name: string, x: number, y: number) => ({
-    ...{
-      id: name,
-      title: name,
-      type: name.endsWith("png") ? "image" : "video",
-      x,
-      y,
-      width: 450,
-      height: 323,
-    },
-    ...{ src: `kelvo-media://media/${name}`, status: "ready", mediaWidth: 1200, mediaHeight: 800 },
+    id: name,
+    title: name,
+    type: name.endsWith("png") ? "image" : "video",
+    x,
+    y,
+    width: 450,
+    height: 323,
+    src: `kelvo-media://media/${name}`,
+    status: "ready",
+    mediaWidth: 1200,
+    mediaHeight: 800,
   });
   const nodes = [
     node("near.png", 0, 0),
@@ -99,9 +100,17 @@ test("a large project is a drawing with its pictures from far away, and its film
   const nodes = Array.from({ length: 200 }, (_, at) => {
     const name = at % 2 ? "near.mp4" : "near.png";
     return {
-      ...{ id: `many-${at}`, title: name, type: at % 2 ? "video" : "image", width: 450, height: 323 },
-      ...{ x: (at % 20) * 500, y: Math.floor(at / 20) * 400, mediaWidth: 1200, mediaHeight: 800 },
-      ...{ src: `kelvo-media://media/${name}`, status: "ready" },
+      id: `many-${at}`,
+      title: name,
+      type: at % 2 ? "video" : "image",
+      width: 450,
+      height: 323,
+      x: (at % 20) * 500,
+      y: Math.floor(at / 20) * 400,
+      mediaWidth: 1200,
+      mediaHeight: 800,
+      src: `kelvo-media://media/${name}`,
+      status: "ready",
     };
   });
   const doc = { nodes, edges: [] };

@@ -18,13 +18,25 @@ export interface LightPreset {
 }
 
 const sun = (azimuth: number, elevation: number, kelvin: number, lightness: number): PresetLight => ({
-  ...{ type: "directionalLight", azimuth, elevation, kelvin, lightness },
+  type: "directionalLight",
+  azimuth,
+  elevation,
+  kelvin,
+  lightness,
 });
 const spot = (azimuth: number, elevation: number, kelvin: number, lightness: number): PresetLight => ({
-  ...{ type: "spotLight", azimuth, elevation, kelvin, lightness },
+  type: "spotLight",
+  azimuth,
+  elevation,
+  kelvin,
+  lightness,
 });
 const tinted = (azimuth: number, elevation: number, color: string, lightness: number): PresetLight => ({
-  ...{ type: "spotLight", azimuth, elevation, color, lightness },
+  type: "spotLight",
+  azimuth,
+  elevation,
+  color,
+  lightness,
 });
 
 /** Lighting that photographers know by name. The first light of each is its main one. */

@@ -82,15 +82,13 @@ test("a nine-grid sheet keeps its people apart and its places to the references 
   });
   const say = (roles: string[], more: Partial<NineGridDraft> = {}) =>
     nineGridPrompt({
-      ...{
-        scheme: "story",
-        style: "cinematic",
-        ratio: "9:16",
-        tier: "2k",
-        story: "",
-        frame: true,
-        beats: [],
-      },
+      scheme: "story",
+      style: "cinematic",
+      ratio: "9:16",
+      tier: "2k",
+      story: "",
+      frame: true,
+      beats: [],
       refs: roles.map(reference),
       ...more,
     });

@@ -42,7 +42,9 @@ function reasonsOf(shot: ScheduledShot, before: DraftShot[]): Partial<PlannedSho
   const moved = { splitReason: "manual", cutReason: "manual", cutLabel: cutLabelOf("manual") } as const;
   const { splitReason, cutReason, cutLabel } = same ?? moved;
   return {
-    ...{ splitReason, cutReason, cutLabel },
+    splitReason,
+    cutReason,
+    cutLabel,
     cutKinds: same?.cutKinds ?? [],
     eventIds: same?.eventIds ?? [],
     boundaryBasis: same?.boundaryBasis ?? { level: "none", kinds: [], notes: [], label: "" },

@@ -16,7 +16,11 @@ function keyCommand({ action, key, code, keyCode, modifiers = 0 }: Extract<PageI
   const command = modifiers & META && MENU_COMMANDS[modifiers & SHIFT ? key.toUpperCase() : key];
   return {
     type: action === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
-    ...{ key, code, modifiers, text, windowsVirtualKeyCode: keyCode },
+    key,
+    code,
+    modifiers,
+    text,
+    windowsVirtualKeyCode: keyCode,
     commands: action === "down" && command ? [command] : [],
   };
 }

@@ -59,7 +59,8 @@ it("finds a fade and a flash, each once", () => {
   const light = (time: number) =>
     time === 5 || time === 5.1 ? 250 : Math.min(100, Math.abs(time - 2) * 120);
   const frames = Array.from({ length: 80 }, (_, at) => at / 10).map((time) => ({
-    ...{ time, brightness: light(time) },
+    time,
+    brightness: light(time),
     score: time === 5 || time === 5.2 || time === 7 ? 0.9 : 0,
   }));
   const found = boundariesOf({ frames, seconds: 8, steps: [], size: { width: 2, height: 2 } });
@@ -77,7 +78,9 @@ it.each([
 ])("an engine that %s", async (_, program, script, idleTimeout, code, stays) => {
   const { reverse, results } = place();
   const { decompose } = createDecomposition({
-    ...{ results, idleTimeout, describeFrames: vi.fn() },
+    results,
+    idleTimeout,
+    describeFrames: vi.fn(),
     readyEngine: async () => (_, options) => runProgram(program, ["-e", script], { ...options, tree: true }),
     materials: { localMediaPath: () => process.execPath },
   });
@@ -93,7 +96,10 @@ describe("a review", () => {
   const review = (replies: (string | Error)[], exits: Record<string, number> = {}) =>
     place().results.inFolder("job", async (folder) => {
       const shots = Array.from({ length: 12 }, (_, index) => ({
-        ...{ id: `s${index}`, index, duration: index, images: { sheet: "sheet.jpg" } },
+        id: `s${index}`,
+        index,
+        duration: index,
+        images: { sheet: "sheet.jpg" },
         priority: index < 3 ? "high" : "",
       }));
       writeFileSync(join(folder.path, "sheet.jpg"), "x");

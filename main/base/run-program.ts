@@ -52,7 +52,10 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
   const { keep = 1_000_000, shell = false } = options;
   return new Promise<ProgramResult>((resolve, reject) => {
     const child = spawn(program, args, {
-      ...{ shell, cwd, env, windowsHide: true },
+      shell,
+      cwd,
+      env,
+      windowsHide: true,
       detached: tree && process.platform !== "win32",
       stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
     });

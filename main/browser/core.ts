@@ -42,7 +42,10 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   const tell = (message: string) => channels.send(table.browser.onRefusal, { message });
   const attendance = createAttendance({ dialogs, places, tell });
   const tabs = createTabs({
-    ...{ sessions, profiles, changed, log },
+    sessions,
+    profiles,
+    changed,
+    log,
     startPages: settings,
     size: view.bounds,
     attendance: (tab) => attendance(() => view.isViewAttached(tab)),
@@ -79,7 +82,12 @@ export function createBrowserCore({ host, channels, preferences, settings, place
       tabs: tabs
         .tabsForProfile(profiles.active().id)
         .map(({ id, url, title, isLoading, canGoBack, canGoForward, lastError }) => ({
-          ...{ id, url, isLoading, canGoBack, canGoForward, lastError },
+          id,
+          url,
+          isLoading,
+          canGoBack,
+          canGoForward,
+          lastError,
           title: title || url || "新标签页",
         })),
       ai: { ...aiStatus },
@@ -145,8 +153,23 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   }
 
   return {
-    ...{ sessions, profiles, tabs, view, sheet, attendance, places, tell, log },
-    ...{ listProfiles, snapshotState, changed, navigate, bringUp, open, showActiveSpace, closeTab },
+    sessions,
+    profiles,
+    tabs,
+    view,
+    sheet,
+    attendance,
+    places,
+    tell,
+    log,
+    listProfiles,
+    snapshotState,
+    changed,
+    navigate,
+    bringUp,
+    open,
+    showActiveSpace,
+    closeTab,
     platforms: platformTable(settings.creatorSites),
     close() {
       view.close();

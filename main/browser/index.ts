@@ -43,7 +43,14 @@ export function createBrowserHost(options: BrowserOptions) {
   });
 
   return {
-    ...{ snapshotState, listProfiles, open, close, navigate, captureViewport, visionConfig, vision },
+    snapshotState,
+    listProfiles,
+    open,
+    close,
+    navigate,
+    captureViewport,
+    visionConfig,
+    vision,
     ...spaces,
     ...uploads,
     ...createLogins(core, checks, options.hasWindow),

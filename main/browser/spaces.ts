@@ -73,7 +73,11 @@ export function createSpaces(core: BrowserCore, checks: LoginChecks) {
     checks.forget(id);
     if (request.reload !== false) void tabs.getActiveTab(id)?.page?.reload();
     return {
-      ...{ ok: true, profileId: id, profileName: name, platform: platform?.id ?? "", origin },
+      ok: true,
+      profileId: id,
+      profileName: name,
+      platform: platform?.id ?? "",
+      origin,
       clearedAt: new Date().toISOString(),
       state: core.changed(),
     };

@@ -150,8 +150,14 @@ export function createTabs(options: TabsOptions) {
     makeRoom(profileId);
     tabSeq += 1;
     const tab: Tab = {
-      ...{ id: `tab-${tabSeq}`, profileId, url, title: "加载中…", lastError: "" },
-      ...{ isLoading: true, canGoBack: false, canGoForward: false },
+      id: `tab-${tabSeq}`,
+      profileId,
+      url,
+      title: "加载中…",
+      lastError: "",
+      isLoading: true,
+      canGoBack: false,
+      canGoForward: false,
     };
     tabs.set(tab.id, tab);
     if (!behind || !getActiveTab(profileId)) makeCurrent(tab);

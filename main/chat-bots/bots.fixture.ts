@@ -34,7 +34,11 @@ export async function startBots(stored?: string) {
   const runTask = vi.fn<ChannelManagerOptions["runTask"]>(async () => summary());
   const places = () => ({ mediaDir, userDataDir: userData, allowedRoots: [root] });
   const manager = createChannelManager({
-    ...{ userData, runTask, places, appVersion: "1.0.0", log: () => {} },
+    userData,
+    runTask,
+    places,
+    appVersion: "1.0.0",
+    log: () => {},
     secrets: createSecretStore({
       available: () => true,
       encrypt: (text) => turned(Buffer.from(text)),
@@ -58,7 +62,14 @@ export async function startBots(stored?: string) {
   const online = (channel: "weixin" | "qqbot") =>
     expect.poll(() => manager.snapshot()[channel].runtime.state).toBe("connected");
   return {
-    ...{ manager, control, runTask, places, userData, mediaDir, root, online },
+    manager,
+    control,
+    runTask,
+    places,
+    userData,
+    mediaDir,
+    root,
+    online,
     async bindWeixin() {
       await manager.login.start();
       control.botScan();

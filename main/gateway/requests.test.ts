@@ -123,9 +123,13 @@ test("the limit is for the answer, however long reference films take to leave", 
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const request = createApiRequest({
-    ...{ readConfig: config.readConfig, friendlyError, site: "", timeout: 300 },
+    readConfig: config.readConfig,
+    friendlyError,
+    site: "",
+    timeout: 300,
     pool: { pickKeyForGeneration: () => "k1", markKeyOk: () => undefined, markKeyFailed: () => undefined },
-    ...{ requireQuota: async () => fullQuota.quota, chatQuota: {} as never },
+    requireQuota: async () => fullQuota.quota,
+    chatQuota: {} as never,
     async resilientFetch(_, { onSent, signal } = {}) {
       for (let part = 0; part < 8; part += 1) {
         await new Promise((resolve) => setTimeout(resolve, 200));

@@ -45,13 +45,11 @@ export const ideaChat =
           credits = 0,
           cancelled,
         } = await run.services.mirabo.chat({
-          ...{
-            model,
-            system,
-            maxTokens: maxTokens || DEFAULT_TOKENS,
-            quotaScope: run.id,
-            signal: run.input.signal,
-          },
+          model,
+          system,
+          maxTokens: maxTokens || DEFAULT_TOKENS,
+          quotaScope: run.id,
+          signal: run.input.signal,
           rawMessages: [{ role: "user", content: user }],
           reasoningEffort: /^gemini/i.test(model) ? "auto" : "low",
         });

@@ -121,7 +121,12 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const { timeout, background, signal, cwd, onLine, onBytes } = options;
     if (signal?.aborted) throw cancelled();
     const { code, stdout, stderr, timedOut } = await runProgram(program, args, {
-      ...{ timeout, signal, cwd, onBytes, keep: 100_000, background },
+      timeout,
+      signal,
+      cwd,
+      onBytes,
+      keep: 100_000,
+      background,
       onOutput: onLine && byLine(onLine),
     });
     if (signal?.aborted) throw cancelled();
@@ -193,7 +198,9 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     const quiet = ["-v", "error", "-nostdin", "-n", ...(told ? ["-progress", "pipe:1"] : [])];
     const work = () =>
       run(ffmpegPath(), [...quiet, ...args], {
-        ...{ ...options, timeout, background },
+        ...options,
+        timeout,
+        background,
         ...(told && { onLine: progress }),
       });
     return quick ? work() : inLane(work, options.signal);

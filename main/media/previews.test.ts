@@ -20,7 +20,9 @@ function previews(cache: string, cacheBytes = 1e6) {
   const convert = vi.fn(createPictures().convert);
   const serve = createPreviews({
     ...createMediaFolder(media("")),
-    ...{ cacheDir: join(root, cache), cacheBytes, pictures: { convert } },
+    cacheDir: join(root, cache),
+    cacheBytes,
+    pictures: { convert },
     ffmpeg: createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" }),
   });
   const ask = (name: string, width = 128) =>

@@ -39,7 +39,9 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
       ["-threads", "1", ...from(file), "-vf", scale, "-frames:v", "1", "-q:v", "4", "-f", "mjpeg", "pipe:1"],
       {
         // A page full of films asks for hundreds.
-        ...{ quick: true, background: true, signal: AbortSignal.timeout(FRAME_MS) },
+        quick: true,
+        background: true,
+        signal: AbortSignal.timeout(FRAME_MS),
         onBytes: (bytes) => void chunks.push(bytes),
       },
     );

@@ -41,7 +41,10 @@ export function createPluginHost(options: PluginHostOptions) {
   const windows = host.screen ? host.windows : undefined;
   const panels = createPanels({ manifests, surfaces, panelCanvas, windows, openLimit });
   const hub = createHubOperations({
-    ...{ ...options, surfaces, panelCanvas, values },
+    ...options,
+    surfaces,
+    panelCanvas,
+    values,
     runs: createPanelRuns({ ...options, surfaces, panelCanvas }),
     files: createPluginFiles({ ...options, dialogs: host.dialogs }),
     showMainWindow: mainWindow.show,
@@ -53,7 +56,10 @@ export function createPluginHost(options: PluginHostOptions) {
   host.server.handleOrigin(PANEL_ORIGIN, servePanelWindow(join(appRoot, "pages")));
 
   const configOf = ({ id, name, width, height }: PluginRecord) => ({
-    ...{ id, name, width, height },
+    id,
+    name,
+    width,
+    height,
     src: `${PLUGIN_SCHEME}://${id}/?__theme=${theme}&__locale=${LOCALE}`,
   });
   const paneOf = (page: Page, id: string, instance: string) =>

@@ -62,7 +62,9 @@ export function createPanels({ manifests, surfaces, panelCanvas, windows, openLi
   async function show({ id, name, width, height, displayMode }: PluginRecord, instance: string) {
     if (!windows) return panelCanvas.ask("openPane", { id, instance });
     const surface: Surface = {
-      ...{ id, instance, card: displayMode === "launcher" },
+      id,
+      instance,
+      card: displayMode === "launcher",
       window: windows.open(
         { origin: PANEL_ORIGIN, title: name, width, height, aside: true },
         { closed: () => surfaces.remove(surface), failed: () => close(surface) },

@@ -82,7 +82,9 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     );
     return {
       input: film && !still ? ["-f", film.format, "-i", path] : from(path),
-      ...{ width: found.width, height: found.height, hasSound: !!film?.hasSound && kind !== "image" },
+      width: found.width,
+      height: found.height,
+      hasSound: !!film?.hasSound && kind !== "image",
     };
   }
 

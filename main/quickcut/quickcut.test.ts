@@ -168,7 +168,8 @@ describe("an export", () => {
       return "";
     };
     const { exportTimeline } = createTimelineExporter({
-      ...{ ...shared, ffmpeg: { ...shared.ffmpeg, convert } },
+      ...shared,
+      ffmpeg: { ...shared.ffmpeg, convert },
       folder: createMediaFolder(dir),
     });
     const clips = Array.from({ length: 500 }, (_, at) => clip("red.mp4", at, 1));

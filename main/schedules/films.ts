@@ -199,8 +199,15 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
       call: (tool, args, options) => canvas.call(tool, args, { workspace, ...options }),
     };
     const context = {
-      ...{ ...services, mediaDir: services.mediaDir() },
-      ...{ canvas: own, workspace, signal, runId, log, unattended: true, emit() {} },
+      ...services,
+      mediaDir: services.mediaDir(),
+      canvas: own,
+      workspace,
+      signal,
+      runId,
+      log,
+      unattended: true,
+      emit() {},
       videoModelId: task.videoModelId,
     } as unknown as AgentContext;
     const work: Work = { ...order, task, context, submit };

@@ -67,11 +67,14 @@ export function createSchedules(options: SchedulesOptions) {
     onlyCosts: (tool) => registry.get(tool)?.sideEffect === "cost",
     payer: account.getMcpOwnerKey,
     makeFilms: createFilmMaker({
-      ...{ registry, canvas, log },
+      registry,
+      canvas,
+      log,
       services: { ...agent.toolContext, generation: agent.generation, mediaDir: options.mediaDir },
     }),
     publish: createPublisher({
-      ...{ canvas, knowledge },
+      canvas,
+      knowledge,
       publishSocialPost: options.browser.publishSocialPost,
       ask: options.chat.planChat,
     }),

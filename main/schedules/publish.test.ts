@@ -17,7 +17,9 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
   const upsert = vi.fn();
   const publish = createPublisher({
     canvas: { call: async (_, args) => ({ ok: true, error: "", data: { ...NODES[String(args!.id)] } }) },
-    ...{ publishSocialPost: post, ask, knowledge: { upsert } },
+    publishSocialPost: post,
+    ask,
+    knowledge: { upsert },
   });
   const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
   function start(shots = ["a"], media: string[] = [], mayGoOn = () => true) {

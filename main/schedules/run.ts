@@ -183,7 +183,11 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       const brokeOff = stopReason === "error";
       return {
         status: order.signal.aborted ? "cancelled" : "failed",
-        ...{ workspace, credits: 0, modelCredits: 0, reply: "", error },
+        workspace,
+        credits: 0,
+        modelCredits: 0,
+        reply: "",
+        error,
         checkpointId: brokeOff ? runId : stopReason === "busy" ? resumeRunId : "",
         isFree: !brokeOff && !resumeRunId,
       };
@@ -195,7 +199,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const outcome: Outcome = {
       status,
       workspace: result.workspace || workspace,
-      ...{ credits, modelCredits, checkpointId },
+      credits,
+      modelCredits,
+      checkpointId,
       // What is said in place of an answer is no result.
       reply: status === "failed" ? "" : reply,
       error: status === "failed" ? result.error || reply : "",

@@ -38,7 +38,9 @@ export function createScheduler(options: SchedulerOptions) {
   const list = createTaskList(store);
   const { file, runs, find, put, save } = list;
   const clock = createClock({
-    ...{ ...options, list, now },
+    ...options,
+    list,
+    now,
     onDue: (task, trigger) => executions.startPlanned(task, trigger),
     onChanged: () => changed(true),
   });

@@ -32,7 +32,14 @@ export function startAgent(earlier: StoresStage) {
   const canvas = createCanvasBridge({ channels, log });
   canvas.bindWindow(mainWindow.get);
   const generation = createGenerationTools({
-    ...{ gateway, canvas, projects, projectMoves, generations, videoTools, userData, log },
+    gateway,
+    canvas,
+    projects,
+    projectMoves,
+    generations,
+    videoTools,
+    userData,
+    log,
   });
   generation.resume();
   answerGenerations(channels, generations, generation.paidPictures.awaited);
@@ -65,7 +72,10 @@ export function startAgent(earlier: StoresStage) {
       },
       mediaToolOps: createMediaAgentTools(mediaTools, videoTools),
       imageTools: createImageAgentTools({
-        ...{ ...generation, ...videoTools, gateway, chat },
+        ...generation,
+        ...videoTools,
+        gateway,
+        chat,
         encodeLivePhoto: mediaTools.encodeLivePhoto,
       }),
     },

@@ -14,7 +14,8 @@ export function startAnalysis(earlier: MediaStage) {
   const { media } = gateway.core;
   const { describeFrames } = chat;
   const readyEngine = createEngines({
-    ...{ ...settings, runtimes },
+    ...settings,
+    runtimes,
     script: join(appRoot, "main/analysis-engine.js"),
     pythonSources: [
       ...(settings.archive ? [join(dirname(settings.archive), "diz-ozodo")] : []),
@@ -24,7 +25,9 @@ export function startAnalysis(earlier: MediaStage) {
   const results = createResults(media);
   const decomposition = createDecomposition({ readyEngine, results, materials, describeFrames });
   registerAnalysisChannels(channels, {
-    ...{ ...decomposition, results, log },
+    ...decomposition,
+    results,
+    log,
     reverseVideoPrompt: createReversePrompt({
       ...decomposition,
       ffmpeg,
@@ -38,7 +41,8 @@ export function startAnalysis(earlier: MediaStage) {
     openPath: host.open.path,
   });
   registerWorkshopChannels(channels, {
-    ...{ userData, log },
+    userData,
+    log,
     libraryFile: join(appRoot, "pages/assets/viral-prompts/library.json"),
     chat: chat.chat,
     readImage: (address) => materials.withMaterial(address, sight.imageDataUrl),

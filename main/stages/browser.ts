@@ -10,7 +10,12 @@ export function startBrowser(earlier: AgentStage) {
   const { host, life, mainWindow, settings, userData, log, channels, secrets, preferences } = earlier;
   const { media, requests } = earlier.gateway.core;
   const browser = createBrowserHost({
-    ...{ host, channels, preferences, secrets, settings, log },
+    host,
+    channels,
+    preferences,
+    secrets,
+    settings,
+    log,
     places: { mediaDir: media.mediaDir(), userDataDir: userData },
     chat: earlier.chat.chat,
     fetch: requests.resilientFetch,

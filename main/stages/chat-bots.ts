@@ -21,7 +21,13 @@ export function startChatBots(earlier: BrowserStage) {
     channels.send(table.schedules.onProjectPrepare, { workspace: name, isNew }),
   );
   const chatBots = createChannelManager({
-    ...{ userData, secrets, canvas, prepareProject, places, knowledge, log },
+    userData,
+    secrets,
+    canvas,
+    prepareProject,
+    places,
+    knowledge,
+    log,
     services: settings.botServices,
     appVersion: settings.appVersion,
     runTask: agent.runTask,

@@ -24,7 +24,11 @@ export function startCloud(earlier: ShellStage) {
     fetch: createResilientFetch(sleepUnlessAborted, console.error),
   });
   const gateway = createGateway({
-    ...{ host, userData, settings, secrets, gatewayUrl },
+    host,
+    userData,
+    settings,
+    secrets,
+    gatewayUrl,
     appDir: appRoot,
     ffmpegPath: runtimes.ffmpegPath,
     galleryFile: galleryFiles.ensureCachedFile,

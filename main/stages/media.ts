@@ -38,7 +38,9 @@ export function startMedia(earlier: CloudStage) {
     appDir: appRoot,
   });
   const gallery = createCharacterGallery({
-    ...{ userData, materials, media },
+    userData,
+    materials,
+    media,
     files: galleryFiles,
     pictures: host.pictures,
   });
@@ -47,7 +49,10 @@ export function startMedia(earlier: CloudStage) {
   const ffmpeg = createFfmpeg(runtimes);
   gateway.registerProtocol(
     createPreviews({
-      ...{ ffmpeg, pictures: host.pictures, mediaDir: media.mediaDir, serveMedia: gateway.core.serveMedia },
+      ffmpeg,
+      pictures: host.pictures,
+      mediaDir: media.mediaDir,
+      serveMedia: gateway.core.serveMedia,
       cacheDir: join(userData, "previews"),
       cacheBytes: settings.previewCacheBytes,
     }),

@@ -15,12 +15,24 @@ export function startAgentAccess(earlier: AgentStage) {
   const { host, life, mainWindow, settings, userData, log, channels, secrets } = earlier;
   const { gateway, account, projects, generations, canvas, generation } = earlier;
   const agentAccess = registerKelvoMcpDesktop({
-    ...{ channels, mainWindow, canvas, projects, account, secrets, userData, log },
+    channels,
+    mainWindow,
+    canvas,
+    projects,
+    account,
+    secrets,
+    userData,
+    log,
     dialogs: host.dialogs,
     appVersion: settings.appVersion,
     createMedia: (jobsHost) =>
       createMediaJobs({
-        ...{ userData, canvas, gateway, generations, account, log },
+        userData,
+        canvas,
+        gateway,
+        generations,
+        account,
+        log,
         host: jobsHost,
         tools: {
           image: createImageJob({ gateway }),
@@ -56,7 +68,10 @@ export function startSchedules(earlier: ChatBotsStage) {
     agent,
     chat,
     projects,
-    ...{ prepareProject, browser, knowledge, chatBots },
+    prepareProject,
+    browser,
+    knowledge,
+    chatBots,
     mediaDir: media.mediaDir,
     openTarget,
     log,

@@ -165,8 +165,10 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     );
     return {
       ...clip,
-      ...{ startSec: hundredths(begin), sourceDurationSec: hundredths(source.seconds) },
-      ...{ lastFrameUrl: last.mediaUrl, lastFrameName: last.name },
+      startSec: hundredths(begin),
+      sourceDurationSec: hundredths(source.seconds),
+      lastFrameUrl: last.mediaUrl,
+      lastFrameName: last.name,
     };
   }
 

@@ -122,7 +122,10 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     const { filter, cropW, cropH } = cropPlan(source, request);
     return {
       ...(await redraw(source, "crop", filter, work)),
-      ...{ cropW, cropH, sourceWidth: source.width, sourceHeight: source.height },
+      cropW,
+      cropH,
+      sourceWidth: source.width,
+      sourceHeight: source.height,
       mode: request.mode === "pad" ? ("pad" as const) : ("crop" as const),
     };
   }

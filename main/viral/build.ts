@@ -53,7 +53,10 @@ function shotsOf(
     const said = lines.map(({ text }) => textOf(text)).filter(Boolean);
     const measured = measuredShot(recordsOf(at(reverseResult, "shots")), start, end, place);
     return {
-      ...{ index: place + 1, startSec: start, endSec: end, durationSec: end - start },
+      index: place + 1,
+      startSec: start,
+      endSec: end,
+      durationSec: end - start,
       sceneType: place === 0 ? "开场钩子" : isLast ? "结尾转化" : "卖点展示",
       visual: textOf(at(cast, "analysis", "shotVisuals", place)) || visualOf(cast, place + 1),
       camera: textOf(measured.camera) || textOf(at(measured.camera, "primitiveZh")),
@@ -111,6 +114,8 @@ export function buildTemplateFromDeconstruct(request: BuildRequest): ViralTempla
     lighting: "明亮自然真实光影",
     character: people || "产品演示者",
     bgm: "轻快贴合节奏的背景配乐，人声清晰",
-    ...{ promptZh: prompt, promptEn: prompt, shots },
+    promptZh: prompt,
+    promptEn: prompt,
+    shots,
   });
 }

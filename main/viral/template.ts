@@ -42,7 +42,10 @@ export function normalizeShots(given: unknown): TemplateShot[] {
       startSec: tenths(start),
       endSec: cursor,
       durationSec: Math.max(0.5, tenths(cursor - start)),
-      ...{ sceneType, visual, camera, spoken },
+      sceneType,
+      visual,
+      camera,
+      spoken,
       ...(frameMediaUrl && { frameMediaUrl }),
       ...(productionType && { productionType }),
     };

@@ -89,7 +89,8 @@ describe("a template out of a film", () => {
     const template = buildTemplateFromDeconstruct({
       title: "中文标题",
       splitResult: {
-        ...{ durationSec: 8, cuts: [4] },
+        durationSec: 8,
+        cuts: [4],
         cast: {
           roles: [{ name: "甲", frames: [1] }],
           scenes: [{ name: "店", frames: [1] }],

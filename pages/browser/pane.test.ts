@@ -15,12 +15,12 @@ const profile = (id: string) => ({
   isDefault: id === "default",
 });
 const STATE = {
-  ...{
-    activeProfileId: "default",
-    activeProfileName: "default",
-    profiles: [profile("default"), profile("second")],
-  },
-  ...{ activeTabId: "tab-1", activeUrl: "https://a.example/x", ai: { busy: false, tip: "" } },
+  activeProfileId: "default",
+  activeProfileName: "default",
+  profiles: [profile("default"), profile("second")],
+  activeTabId: "tab-1",
+  activeUrl: "https://a.example/x",
+  ai: { busy: false, tip: "" },
   tabs: [{ id: "tab-1", title: "<img src=x>", url: "https://a.example/x" }],
 };
 

@@ -181,7 +181,11 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
   });
 
   return {
-    ...{ open, close, toggle, isOpen, setSubnav },
+    open,
+    close,
+    toggle,
+    isOpen,
+    setSubnav,
     syncBounds: bounds.syncBoundsNow,
     openProfilesModal: () => openProfilesModal(pane),
     openUploadModal: () => openUploadModal(pane),

@@ -73,7 +73,10 @@ export function openPerson(context: PeopleDialog, person: ListedPortrait) {
   });
   onPress(dialog, "data-rename", () =>
     shell.askForName({
-      ...{ title: "改名", label: "名称", value: name, length: PORTRAIT_NAME_LENGTH },
+      title: "改名",
+      label: "名称",
+      value: name,
+      length: PORTRAIT_NAME_LENGTH,
       save: (title) => update({ title }),
     }),
   );

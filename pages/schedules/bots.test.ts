@@ -22,7 +22,10 @@ test("an AppID that is typed before the program has said how things stand is not
       qqbot: { ...bot, appId, secret: "" },
       weixin: { ...bot, botId: "", userId: "", token: "", loginState },
       remoteControl: { enabled: false, maxCredits: 10 },
-      ...{ pendingSenders: [], activeCount: 0, problem: "", practicePage: "" },
+      pendingSenders: [],
+      activeCount: 0,
+      problem: "",
+      practicePage: "",
     });
   field.value = "10";
   tell("");

@@ -156,8 +156,10 @@ export function createHub({ meta, call, on }: Bridge) {
     dag: {
       submit: (run: { dag_id?: string; inputs?: Fields; asset_keys?: string[]; placeholderId?: string }) =>
         call<{ run_id: string }>("dag.submit", {
-          ...{ dagId: run.dag_id, assetKeys: run.asset_keys },
-          ...{ inputs: run.inputs, placeholderId: run.placeholderId },
+          dagId: run.dag_id,
+          assetKeys: run.asset_keys,
+          inputs: run.inputs,
+          placeholderId: run.placeholderId,
         }),
       onDone,
     },

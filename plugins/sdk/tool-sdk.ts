@@ -39,7 +39,16 @@ export function buildShimSdk({ hub, toolId, tag, answers }: AdapterContext, loca
 
   const { storage, config, canvas, files, models, prompt } = hub;
   return {
-    ...{ locale, toolId, storage, config, canvas, files, models, prompt, warn, _dispatch },
+    locale,
+    toolId,
+    storage,
+    config,
+    canvas,
+    files,
+    models,
+    prompt,
+    warn,
+    _dispatch,
     ui: {
       notify: (...notice: Parameters<Hub["ui"]["notify"]>) =>
         void hub.ui.notify(...notice).catch(warn("notify failed")),

@@ -28,7 +28,9 @@ function readingOf(text: string, [sight]: Sight[]) {
     styleAnchor: `平实的手机拍摄质感，${colour}`,
     environmentAnchor: "陈设简单的室内，背景干净",
     shots: [0, ...cuts].map((startSec, index) => ({
-      ...{ index: index + 1, startSec, endSec: cuts[index] ?? seconds },
+      index: index + 1,
+      startSec,
+      endSec: cuts[index] ?? seconds,
       shotSize: SIZES[index % SIZES.length],
       subjectAction: index === 0 ? "主体面向镜头，引出话题" : "主体保持在画面中央，展示细节",
       environmentMotion: "背景的光线轻轻变化",

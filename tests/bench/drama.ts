@@ -41,12 +41,10 @@ export async function measureDrama(): Promise<Row[]> {
 
   const stage = await timed(async () => {
     const report = await compileAllClipsParallel({
-      ...{
-        xijuGuard: guard,
-        storyboardTable: { rows },
-        generatedImages: guard.state.generatedImages,
-        model: "practice",
-      },
+      xijuGuard: guard,
+      storyboardTable: { rows },
+      generatedImages: guard.state.generatedImages,
+      model: "practice",
       mirabo: {
         async chatStream({ rawMessages = [] }) {
           await setTimeout(CHAT_DELAY);

@@ -27,7 +27,10 @@ async function stitching(program: Program, page: Page): Promise<Row> {
   writeFileSync(file("list.txt"), "file clip.mp4\n".repeat(12));
   const request = {
     clips: Array(12).fill({ url: "kelvo-media://media/clip.mp4", span: 8 }),
-    ...{ keepClipAudio: true, normalizeAudio: true, audioCrossfadeMs: 25, avoidFreezePad: true },
+    keepClipAudio: true,
+    normalizeAudio: true,
+    audioCrossfadeMs: 25,
+    avoidFreezePad: true,
     bgmUrl: "kelvo-media://media/music.wav",
   };
   const value = await timed(async () => {

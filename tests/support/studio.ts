@@ -108,7 +108,13 @@ export function openStudio() {
   const dramaFlow = createDramaFlows({ saveMedia: async () => ({ mediaUrl: "photo.png" }) });
   const ideaFlow = createIdeaFlows({ userData: folder, log });
   const agent = createAgent({
-    ...{ canvas, skills, runStore, generation, protocol, log, emit: log },
+    canvas,
+    skills,
+    runStore,
+    generation,
+    protocol,
+    log,
+    emit: log,
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
     registry: createToolRegistry(),
     toolContext: { audits: dramaAudits } as AgentServices["toolContext"],
@@ -117,7 +123,11 @@ export function openStudio() {
 
   let runs = 0;
   const studio = {
-    ...{ folder, canvas, skills, runStore, requests },
+    folder,
+    canvas,
+    skills,
+    runStore,
+    requests,
     prompter: (() => undefined) as Prompter,
     /** Approves every price. A question gets the next of `answers`, else its first option. */
     async run(input: Partial<AgentRunInput>, answers: string[] = []) {
@@ -125,7 +135,10 @@ export function openStudio() {
       const refusals: string[] = [];
       runs += 1;
       const summary = await agent.run({
-        ...{ runId: `run-${runs}`, message: "", workspace: "片场", stream: false },
+        runId: `run-${runs}`,
+        message: "",
+        workspace: "片场",
+        stream: false,
         skillPrompt: readSkillPrompt(input.skillId ?? "", skills),
         confirm: async () => true,
         async askQuestion(card) {

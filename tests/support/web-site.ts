@@ -63,7 +63,10 @@ export async function startWebSite() {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    ...{ origin, told, visits, picture },
+    origin,
+    told,
+    visits,
+    picture,
     close() {
       server.close();
       server.closeAllConnections();

@@ -76,7 +76,16 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
     } = beats[index] ?? {};
     const join = transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
     return {
-      ...{ index, start, end, span, seconds, line, firstFramePrompt, sfx, sceneId, characters },
+      index,
+      start,
+      end,
+      span,
+      seconds,
+      line,
+      firstFramePrompt,
+      sfx,
+      sceneId,
+      characters,
       prompt: prompt || idea,
       transitionType: index === 0 ? "hard_cut" : join,
     };

@@ -169,7 +169,12 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
     const exact = placed[index];
     const length = hundredths(exact.end - exact.start);
     return {
-      ...{ index, ...exact, span: length, prompt, cutCount: cuts.length, eventIds: [] },
+      index,
+      ...exact,
+      span: length,
+      prompt,
+      cutCount: cuts.length,
+      eventIds: [],
       cuts: cuts.map((cut) => ({ ...cut, offset: hundredths(cut.at - exact.start) })),
       seconds: clamp(coveringSeconds(length), 4, modelMax),
       splitReason: from.reason,
@@ -179,7 +184,9 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
         notes: [],
         label: isHard ? from.label : "",
       },
-      ...{ cutReason: to.reason, cutLabel: to.label, cutKinds: to.kinds },
+      cutReason: to.reason,
+      cutLabel: to.label,
+      cutKinds: to.kinds,
     };
   });
   const notes = segments.flatMap(({ reason }, at) => (reason ? `第 ${at + 1} 段：${reason}` : []));

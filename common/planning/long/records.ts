@@ -168,11 +168,23 @@ export const audioSourceOf = ({ audioSource, kind, source = "idea" }: LongVideoR
 
 export const recordedEvents = (events: ContentEvent[] = []): RecordedEvent[] =>
   events.map(({ id, start, end, title, observed, role, text, boundary, confidence }) => ({
-    ...{ id, start, end, title, observed, role, text, boundary, confidence },
+    id,
+    start,
+    end,
+    title,
+    observed,
+    role,
+    text,
+    boundary,
+    confidence,
   }));
 
 export const recordedShot = (shot: Omit<LongfilmPlanShot, keyof LongfilmBeat>): RecordedShot => ({
-  ...{ index: shot.index, start: shot.start, end: shot.end, span: shot.span, seconds: shot.seconds },
+  index: shot.index,
+  start: shot.start,
+  end: shot.end,
+  span: shot.span,
+  seconds: shot.seconds,
   splitReason: shot.splitReason ?? "",
   cutReason: shot.cutReason ?? "",
   cutLabel: shot.cutLabel ?? "",

@@ -70,7 +70,11 @@ export function scriptRows(script: string, total: number, modelMax: number, answ
   const plan = planFromScript({ total, modelMax, beats });
   const shots = plan.segments.map(
     ({ index, start, end, span, seconds, text, prompt }): LongfilmPlanShot => ({
-      ...{ index, start, end, span, seconds },
+      index,
+      start,
+      end,
+      span,
+      seconds,
       prompt: prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
       line: text,
     }),

@@ -57,11 +57,16 @@ non_diegetic_music: 轻快的钢琴。`;
 
 test("a film that was read back in parts keeps them all", () => {
   const written = ["老人蹲着。", "猫走来。"].map((shot, at) => ({
-    ...{ index: at + 1, startSec: 15 * at, endSec: 15 * at + 12, seconds: 12 },
+    index: at + 1,
+    startSec: 15 * at,
+    endSec: 15 * at + 12,
+    seconds: 12,
     text: `integrated_multimodal_description: [Shot 1] ${shot}\n[Shot 2] At 00:05.000, 停。`,
   }));
   const segments = splitStructuredPromptLocally({
-    ...{ prompt: joinPromptParts(written), target: 24, modelMax: 15 },
+    prompt: joinPromptParts(written),
+    target: 24,
+    modelMax: 15,
   })!;
   expect(segments.map(({ seconds, prompt }) => ({ seconds, text: prompt }))).toEqual(
     written.map(({ seconds, text }) => ({ seconds, text })),

@@ -73,7 +73,11 @@ function readPrompt(prompt: string) {
   const map = parseSubjectDefinitionsMap(sections.subject_definitions);
   const shots = bodies.map((body, at) => readShot(body, at, map)).filter(({ body }) => body);
   return {
-    ...{ sections, prefix, suffix, map, shots },
+    sections,
+    prefix,
+    suffix,
+    map,
+    shots,
     layout: told === withoutReferences ? "text only" : hasHeaders ? "with references" : "plain",
     isAdvert: shots.some(({ showsProduct }) => showsProduct) || /产品|商品|product/i.test(prompt),
   };
@@ -156,8 +160,12 @@ function splitParts(prompt: string, modelMax: number): SplitBeat[] | null {
   if (parts.length < 2) return null;
   return parts.flatMap(({ seconds, text }, index) => {
     const whole = {
-      ...{ seconds, prompt: text, line: extractDialogueFromShotBody(text) },
-      ...{ purpose: `第 ${index + 1} 段`, visualChange: "", handoff: handoffOf(index, parts.length) },
+      seconds,
+      prompt: text,
+      line: extractDialogueFromShotBody(text),
+      purpose: `第 ${index + 1} 段`,
+      visualChange: "",
+      handoff: handoffOf(index, parts.length),
     };
     const shorter =
       seconds > modelMax && splitStructuredPromptLocally({ prompt: text, target: seconds, modelMax });

@@ -75,8 +75,16 @@ export function plevikSlotPlan(cast: Partial<ShotCast> | undefined, frameSrcs: s
     const preview = entry.preview?.trim() || frameSrcs[bestFrame - 1] || "";
     const isBoxed = kind !== "scene" && (!entry.bestFrame || held(entry.bestFrame) === bestFrame);
     return {
-      ...{ kind, key, tier, ...TIERS[tier], name: entry.name, frames: [...entry.frames], bestFrame },
-      ...{ bbox: (isBoxed && entry.bbox) || null, rawPreview: preview, preview },
+      kind,
+      key,
+      tier,
+      ...TIERS[tier],
+      name: entry.name,
+      frames: [...entry.frames],
+      bestFrame,
+      bbox: (isBoxed && entry.bbox) || null,
+      rawPreview: preview,
+      preview,
       ...(entry.duty && { duty: entry.duty }),
       ...(entry === NO_PRODUCT && { optional: true }),
     };

@@ -38,7 +38,11 @@ function setUp(
   });
   const speak = (args: ToolArgs) =>
     tool(args, {
-      ...{ canvas, workspace: "雨", mediaDir: "/media", callId: "c", emit: () => undefined },
+      canvas,
+      workspace: "雨",
+      mediaDir: "/media",
+      callId: "c",
+      emit: () => undefined,
       signal: context.signal,
     } as unknown as AgentContext);
   const patches = () =>

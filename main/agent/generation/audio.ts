@@ -122,9 +122,13 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
           task_id: taskId,
           credits: reserved ?? undefined,
           data: {
-            ...{ title, model, poll_url: pollUrl, queued: true },
+            title,
+            model,
+            poll_url: pollUrl,
+            queued: true,
             next_step: "正在合成，完成后会自动出现在这个节点上；不要重新提交，也不要说已经完成",
-            ...{ script_chars: script.length, spoken_chars: spoken.length },
+            script_chars: script.length,
+            spoken_chars: spoken.length,
             truncated: spoken.length < script.length,
             references: {
               audios: references.audios.length,

@@ -45,7 +45,11 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
   });
   const film = (args: object = {}, context: object = {}) =>
     run({ node_id: "clip", ...args }, {
-      ...{ canvas, workspace: "雨", callId: "c", emit: () => undefined, signal: stop.signal },
+      canvas,
+      workspace: "雨",
+      callId: "c",
+      emit: () => undefined,
+      signal: stop.signal,
       ...context,
     } as unknown as AgentContext);
   return { node, sent, jobs, stop, canvas, film, while_ };

@@ -61,7 +61,12 @@ function createImages(answer: (attempt: number) => unknown, surroundings: Surrou
   const projects = { list: async () => ({ projects: [{ name: "新名", projectId: "p1" }] }) as any };
   const log = (line: string) => told.push(line);
   const paidPictures = createPaidPictures({
-    ...{ gateway, canvas, projects, log, wait, projectMoves: surroundings.projectMoves },
+    gateway,
+    canvas,
+    projects,
+    log,
+    wait,
+    projectMoves: surroundings.projectMoves,
     file: join(folder, "paid.json"),
   });
   const image = createImageTool({

@@ -21,7 +21,12 @@ export const createGridTool = ({ stitchImageGrid }: Pick<VideoTools, "stitchImag
       kind: "image",
       title: trimmedText(args.title) || "@图3_九宫格",
       prompt: trimmedText(args.prompt) || PROMPT,
-      ...{ src: url, path, width, height, status: "ready", ratio: "9:16" },
+      src: url,
+      path,
+      width,
+      height,
+      status: "ready",
+      ratio: "9:16",
       reference_node_ids: ids,
     });
     return {

@@ -77,7 +77,9 @@ export function resultOf(
     node_id,
     credits: generated.credits ?? order.estimate ?? undefined,
     data: {
-      ...{ title, path, url },
+      title,
+      path,
+      url,
       count: nodes.length,
       written_count: files.length,
       node_ids: ids,

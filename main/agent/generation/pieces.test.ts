@@ -14,7 +14,11 @@ test("voices stand beside their film and lead into the next ones; what was paid 
     { id: "next", type: "video" },
   ]);
   const clips = ["甲", "乙"].map((label, index) => ({
-    ...{ label, text: "", start: index, end: index + 1, durationSec: 1 },
+    label,
+    text: "",
+    start: index,
+    end: index + 1,
+    durationSec: 1,
     mediaUrl: `${media}${label}.wav`,
   }));
   const extract = createVoiceTool({

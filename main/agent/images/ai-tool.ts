@@ -70,8 +70,13 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
     const source = String(node.id);
     // Connected, since "@图1" must mean the same picture when the user has the node made again.
     const order = {
-      ...{ title, ratio, modelId: model, prompt: request.prompt },
-      ...{ reference_node_ids: [source], derivedFrom: source, estimate: price },
+      title,
+      ratio,
+      modelId: model,
+      prompt: request.prompt,
+      reference_node_ids: [source],
+      derivedFrom: source,
+      estimate: price,
     };
     const { estimate, ...fields } = order;
     const { quality, background } = request;

@@ -50,12 +50,19 @@ function createRig(answer: () => unknown = () => ({ credits: 2 })) {
     imagesLanded: vi.fn(),
   };
   const paidPictures = createPaidPictures({
-    ...{ canvas, gateway, log: () => undefined, wait: async () => undefined },
+    canvas,
+    gateway,
+    log: () => undefined,
+    wait: async () => undefined,
     projects: { list: async () => ({ projects: [] }) as any },
     file: join(mkdtempSync(join(tmpdir(), "kelvo-edits-")), "paid.json"),
   });
   const context = {
-    ...{ canvas, workspace: "甲", mediaDir: "/media", emit: () => undefined, log: () => undefined },
+    canvas,
+    workspace: "甲",
+    mediaDir: "/media",
+    emit: () => undefined,
+    log: () => undefined,
     generation: { creditsForImage: async () => 2 },
   } as unknown as AgentContext;
   const edit = createAiTool({
@@ -64,7 +71,10 @@ function createRig(answer: () => unknown = () => ({ credits: 2 })) {
     wait: async (ms) => (ms > 5000 ? new Promise(() => {}) : 0),
   });
   return {
-    ...{ all, sent, canvas, context },
+    all,
+    sent,
+    canvas,
+    context,
     changes: () => calls.filter(([tool]) => !/get|list/.test(tool)),
     edit: (args: ToolArgs, more: object = {}) => edit(args, { ...context, ...more }),
   };

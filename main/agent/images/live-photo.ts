@@ -55,7 +55,11 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
     const made = await hand.call(
       "canvas_write_node",
       {
-        ...{ kind: "video", title, prompt, ...settings, livePhoto: true },
+        kind: "video",
+        title,
+        prompt,
+        ...settings,
+        livePhoto: true,
         ratio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, RATIOS),
         reference_node_ids: [source],
         derivedFrom: source,

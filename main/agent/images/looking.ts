@@ -20,7 +20,10 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
     const node = await hand.read(node_id);
     const { id, type, title = "", status, layerScanCache, camera } = node;
     const data = {
-      ...{ id, type, title, status },
+      id,
+      type,
+      title,
+      status,
       ownPrompt: trimmedText(node.prompt),
       reversedPrompt: trimmedText(node.reversedPrompt),
       layers: Array.isArray(layerScanCache) ? layerScanCache : [],
@@ -78,7 +81,10 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
         data: {
           node_id: id,
           ...(text_node_id && { text_node_id }),
-          ...{ prompt, fromVideoFrame: fromVideo, model, credits },
+          prompt,
+          fromVideoFrame: fromVideo,
+          model,
+          credits,
         },
       };
     },

@@ -53,7 +53,10 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
         audioUrl: track ? track.address : "",
         keepClipAudio: args.keep_clip_audio !== false,
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
-        ...{ width: args.width, height: args.height, fps: args.fps, label: title },
+        width: args.width,
+        height: args.height,
+        fps: args.fps,
+        label: title,
       },
       hand.work(`正在拼合 ${films.length} 段视频`),
     );
@@ -100,7 +103,9 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     const plan = args.build_group !== false && {
       source_id: node.id,
       source_title: node.title || "拆解视频",
-      ...{ cuts, cast, durationSec },
+      cuts,
+      cast,
+      durationSec,
       frames: frames.map((frame) => ({ ...frame, width, height })),
     };
     const built = plan && (await hand.call("canvas_apply_split_plan", plan, { timeoutMs: PLAN_MS }));
@@ -112,7 +117,11 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       credits,
       data: {
         group_id,
-        ...{ source_node_id: node.id, shotCount: frames.length, cuts, cast, frames },
+        source_node_id: node.id,
+        shotCount: frames.length,
+        cuts,
+        cast,
+        frames,
         ...(group_id && { shot_node_ids, frame_node_ids }),
         ...(!!reused && { reused }),
         ...(note && { note }),

@@ -169,7 +169,10 @@ export function createFilmOps(tools: VideoTools) {
       const [ratioW, ratioH] = ratioPair(ratio);
       const made = await tools.cropRatio(
         {
-          ...{ url: node.address, ratioW, ratioH, anchor },
+          url: node.address,
+          ratioW,
+          ratioH,
+          anchor,
           mode: mode === "pad" ? "pad" : "crop",
           shortSide: Number(short_side) || 1080,
         },

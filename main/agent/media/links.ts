@@ -101,8 +101,10 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
     const { film, ...cut } = await trim({ ...facts, mediaUrl, name, bytes, durationSec }, args, title, hand);
     const node_id = linkId ? (await land(hand, "video", title, film, linkId)).node_id : "";
     const fields = {
-      ...{ resolvedMediaUrl: film.mediaUrl, durationSec: film.durationSec },
-      ...{ coverUrl: info.coverUrl ?? "", isImage: false },
+      resolvedMediaUrl: film.mediaUrl,
+      durationSec: film.durationSec,
+      coverUrl: info.coverUrl ?? "",
+      isImage: false,
     };
     const { width, height } = film;
     const seen = { durationSec: film.durationSec, width, height, hasAudio: facts?.hasAudio };
@@ -134,7 +136,8 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
         ? await landNote(saved, info, title, hand, linkId)
         : await landFilm(saved, info, title, args, hand, linkId);
       const facts = {
-        ...{ title, via: info.via },
+        title,
+        via: info.via,
         platform: saved.platform || info.platform,
         author: saved.author || info.author,
       };

@@ -255,7 +255,9 @@ describe("a share link", () => {
     expect(mediaTools.probe).toHaveBeenCalledWith({ url: "https://v.example/1" });
     expect(statuses()).toEqual(["parsing", "error"]);
     expect(result).toMatchObject({
-      ...{ ok: false, node_id: "link", error: "下载到空文件\n提示：换一个链接" },
+      ok: false,
+      node_id: "link",
+      error: "下载到空文件\n提示：换一个链接",
       data: { code: "EMPTY_FILE", link_node_id: "link" },
     });
   });

@@ -18,15 +18,20 @@ const stockDir = join(import.meta.dirname, "../../../assets/character-gallery");
 function createRig(node: object = {}) {
   const files = createGalleryFiles({ userData: "/nowhere", stockDir, hosts: [], fetch });
   const saveMedia = vi.fn(async (bytes: Uint8Array, _: string, extension: string) => ({
-    ...{ name: "", filePath: "", bytes: bytes.length },
+    name: "",
+    filePath: "",
+    bytes: bytes.length,
     mediaUrl: `kelvo-media://media/gallery${extension}`,
   }));
   const gallery = {
     stock: createStock({ ...files, media: { saveMedia } }),
     readCustomPortraits: () => [person("a", "小美"), person("b", "阿强"), person("c", "小美 冬装")],
     copyCustomPortrait: vi.fn(async () => ({
-      ...{ name: "copy.png", filePath: "/media/copy.png", mediaUrl: "kelvo-media://media/copy.png" },
-      ...{ bytes: 1, title: "小美" },
+      name: "copy.png",
+      filePath: "/media/copy.png",
+      mediaUrl: "kelvo-media://media/copy.png",
+      bytes: 1,
+      title: "小美",
     })),
     importCustomPortrait: vi.fn(async ({ title = "" }) => person("new", title)),
   };

@@ -81,7 +81,9 @@ test("the first step sees the message with its attachments, the conversation, an
 test("a long message and the attachments behind long documents reach the model", async () => {
   const { run, requests } = startAgent();
   const attachments = ["上集", "下集"].map((name) => ({
-    ...{ id: "file-1", kind: "text", name },
+    id: "file-1",
+    kind: "text",
+    name,
     text: "雨".repeat(30_000),
   }));
   await run([{ reply: "好" }], { message: `${"风".repeat(15_000)}完`, attachments });

@@ -73,7 +73,9 @@ test("a continued run knows what it did, what it spent and what it may not repea
   const first = testRun({ services: { runStore }, input: { model: "gpt-6.2-sol", skillId: "poster" } });
   first.conversation.push(says('{"tool":"make"}', "assistant"), says(`[tool:make] ${"好".repeat(9000)}`));
   const done = {
-    ...{ steps: 7, toolCredits: 12, repeats: new Map([["make:{}", 3]]) },
+    steps: 7,
+    toolCredits: 12,
+    repeats: new Map([["make:{}", 3]]),
     // What is published at the end was made on both sides of the break.
     generatedMedia: [{ tool: "make", nodeId: "n1", title: "猫", path: "", url: "猫.png" }],
   };

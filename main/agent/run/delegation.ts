@@ -82,10 +82,16 @@ export async function delegateToPlugin(run: Run, { plugin, brief, thought }: Del
   if (!askPlugin) return answer(run, order, plugin, { ok: false, error: "插件宿主不可用，请改用其他工具" });
   const confirm = input.confirm ?? services.confirm;
   const broken = (error: unknown): Awaited<ReturnType<typeof askPlugin>> => ({
-    ...{ ok: false, reply: "", error: reasonOf(error) },
+    ok: false,
+    reply: "",
+    error: reasonOf(error),
   });
   const asked = askPlugin({
-    ...{ plugin, brief, runId: run.id, signal: input.signal, emit: run.emit },
+    plugin,
+    brief,
+    runId: run.id,
+    signal: input.signal,
+    emit: run.emit,
     confirm: confirm && ((request) => pausedFor<ConfirmAnswer>(run, () => confirm(request), false)),
     askQuestion: input.askQuestion,
   });

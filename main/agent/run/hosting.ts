@@ -44,7 +44,9 @@ export const questionCard = (
   options: (Partial<QuestionOption> & { label: string })[],
   allowCustom = false,
 ): QuestionCard => ({
-  ...{ header, question, allowCustom },
+  header,
+  question,
+  allowCustom,
   options: options.map((option, index) => ({ id: `opt-${index + 1}`, description: "", ...option })),
   multiple: false,
 });

@@ -25,7 +25,10 @@ export interface Breakdown {
 
 /** What both kinds of result say of a shot. */
 export const placeOf = ({ index, start, end, duration, enters }: Shot) => ({
-  ...{ index, start, end, duration },
+  index,
+  start,
+  end,
+  duration,
   transition_in: enters,
   transition: { type: enters, direction: "none" },
 });

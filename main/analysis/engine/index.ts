@@ -100,7 +100,9 @@ async function review() {
   const { shots } = await read<Breakdown>("breakdown.json");
   await write(target, "review_tasks.json", {
     shots: shots.map(({ id, index, duration, base, assets }) => ({
-      ...{ id, index, duration },
+      id,
+      index,
+      duration,
       priority: base.label === "unknown" ? "high" : "normal",
       images: { sheet: assets.sheet },
       tool: { label_zh: base.label_zh, confidence: base.confidence, evidence: base.measured },

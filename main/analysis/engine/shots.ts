@@ -35,7 +35,12 @@ export function shotsOf(watched: Watched, film: Film): Shot[] {
     return {
       index: at + 1,
       id: `shot_${String(at + 1).padStart(3, "0")}`,
-      ...{ start, end, duration: rounded(end - start, 2), enters: kind, tracks, steps },
+      start,
+      end,
+      duration: rounded(end - start, 2),
+      enters: kind,
+      tracks,
+      steps,
       camera: cameraOf(steps, { side, sourceSide, hasTracks: tracks.length > 0 }),
       brightness: mean(frames.map(({ brightness }) => brightness)),
     };

@@ -27,7 +27,10 @@ const FEWEST_STEPS = 3;
 const percent = (share: number) => `${Math.round(share * 100)}%`;
 
 const measuredAs = (label: ProductionLabel, confidence: number, measured: string[]): Verdict => ({
-  ...{ label, label_zh: LABEL_ZH[label], confidence, measured },
+  label,
+  label_zh: LABEL_ZH[label],
+  confidence,
+  measured,
   probs: { [label]: confidence },
   decided_by: "测量",
 });
@@ -55,14 +58,12 @@ export function verdictOf({ steps, camera, brightness }: Shot): Verdict {
     }
   }
   return {
-    ...{
-      label: "unknown",
-      label_zh: "待看图判定",
-      confidence: 0,
-      probs: {},
-      decided_by: "",
-      measured: [moves],
-    },
+    label: "unknown",
+    label_zh: "待看图判定",
+    confidence: 0,
+    probs: {},
+    decided_by: "",
+    measured: [moves],
     uncertain: "只凭测量分不出实拍、AI 生成和渲染",
   };
 }

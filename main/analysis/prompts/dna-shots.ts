@@ -32,14 +32,18 @@ function measuredShots(summary: Fields, { cuts, motionTelemetry }: Findings, las
   };
   if (motionTelemetry?.shots.length) {
     return motionTelemetry.shots.map(({ start, end, camera }) => ({
-      ...{ ...shared, startSec: start, endSec: end },
+      ...shared,
+      startSec: start,
+      endSec: end,
       cameraSpeed: camera.speed || "static",
       cameraMovement: camera.primitiveZh || CAMERA_PRIMITIVE_ZH.get(camera.primitive) || "稳定跟随",
     }));
   }
   const inner = cuts.filter((cut) => cut > 0.25 && cut < last - 0.25);
   return stretchesOf(inner, last).map(({ start, end }) => ({
-    ...{ ...shared, startSec: start, endSec: end },
+    ...shared,
+    startSec: start,
+    endSec: end,
     cameraMovement: "稳定跟随",
   }));
 }
@@ -102,7 +106,10 @@ function movementOf(given: Fields, measured: ProbedShot | undefined, place: numb
   const told = recordsOf(given.trajectories);
   return {
     cutType: firstText(24, given.cutType, measured?.transitionIn === "jump" ? "jump" : usual),
-    ...{ transitionIn, transitionDir, cameraPrimitive, cameraPrimitiveZh },
+    transitionIn,
+    transitionDir,
+    cameraPrimitive,
+    cameraPrimitiveZh,
     transitionLabel: formatTransitionLabel(transitionIn, { direction: transitionDir }),
     cameraSpeed: firstText(16, given.cameraSpeed, camera.speed, "medium"),
     speedCurve: firstText(16, given.speedCurve, camera.speedCurve, "constant"),
@@ -151,7 +158,9 @@ export function normalizeShots(answer: Fields, findings: Findings, last: number)
     });
     const record = {
       index: place + 1,
-      ...{ startSec: start, endSec: end, clock: spanClock(start, end) },
+      startSec: start,
+      endSec: end,
+      clock: spanClock(start, end),
       durationSec: Math.max(0.2, rounded(end - start, 1)),
       shotSize: firstText(24, shot.shotSize, "中景"),
       ...movementOf(shot, matchTelemetryForWindow(start, end, findings.motionTelemetry?.shots), place),

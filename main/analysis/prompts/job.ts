@@ -125,7 +125,9 @@ export function createReversePrompt(options: ReversePromptOptions) {
   async function look(model: string, findings: Findings, sheets: ContactSheet[], { signal, tell }: Job) {
     const pictures = sheets.map(({ mediaUrl }) => mediaUrl);
     const first = await describeFrames({
-      ...{ model, system: VIDEO_REVERSE_SYSTEM, ...VLM_LIMITS },
+      model,
+      system: VIDEO_REVERSE_SYSTEM,
+      ...VLM_LIMITS,
       images: [...pictures, findings.motionTelemetry?.motionStoryboardUrl ?? ""].filter(Boolean),
       prompt: buildVlmUserPrompt(findings, sheets),
     });
@@ -135,7 +137,9 @@ export function createReversePrompt(options: ReversePromptOptions) {
     notCancelled(signal);
     tell?.({ stage: "整理结构化结果", percent: 0.86, line: "正在校正输出格式" });
     const second = await describeFrames({
-      ...{ model, system: REPAIR_SYSTEM, ...VLM_LIMITS },
+      model,
+      system: REPAIR_SYSTEM,
+      ...VLM_LIMITS,
       images: pictures.slice(0, 1),
       prompt: `${REPAIR_PROMPT}\n\n${cutTo(first.text, 7500)}`,
     });
@@ -167,7 +171,8 @@ export function createReversePrompt(options: ReversePromptOptions) {
     const prompts = compileReversePrompts(dna);
     tell?.({ stage: "完成", percent: 1, line: `已反推 ${dna.shots.length} 个镜头` });
     return {
-      ...{ jobId, model },
+      jobId,
+      model,
       credits: rounded(credits + heardCredits, 3) || null,
       createdAt: Date.now(),
       firstFrameUrl: dna.shots[0].thumbUrl,

@@ -17,17 +17,27 @@ import { buildVlmUserPrompt } from "./vision-prompt";
 
 const findings = (durationSec: number, more: Partial<Findings> = {}): Findings => ({
   meta: { durationSec, width: 720, height: 1280, fps: 24, hasAudio: true },
-  ...{ ratio: "9:16", cuts: [], ...more },
+  ratio: "9:16",
+  cuts: [],
+  ...more,
 });
 const ending = (...ends: number[]) => ({ shots: ends.map((endSec) => ({ endSec })) });
 const spans = (shots: { startSec: number; endSec: number }[]) =>
   shots.map((one) => `${one.startSec}–${one.endSec}`).join(" ");
 
 const motionTelemetry = {
-  ...{ elapsed: 1, sbdEngine: "e", cuts: [], motionStoryboardUrl: "overlay" },
+  elapsed: 1,
+  sbdEngine: "e",
+  cuts: [],
+  motionStoryboardUrl: "overlay",
   shots: [
     {
-      ...{ index: 1, start: 2, end: 6, duration: 4, beats: [], motionSheetUrl: "sheet" },
+      index: 1,
+      start: 2,
+      end: 6,
+      duration: 4,
+      beats: [],
+      motionSheetUrl: "sheet",
       transitionIn: "whip",
       transition: { type: "WHIP", direction: "left" },
       camera: { primitive: "pan_right", speed: "slow", speedCurve: "ease_in", shakeLevel: 0.45 },
@@ -190,7 +200,12 @@ describe("a film", () => {
     });
     const fails = async () => Promise.reject(new Error("no"));
     const read = createReversePrompt({
-      ...{ ffmpeg, media, describeFrames, decompose: fails, motionProbe: fails, log: () => {} },
+      ffmpeg,
+      media,
+      describeFrames,
+      decompose: fails,
+      motionProbe: fails,
+      log: () => {},
       materials: { localMediaPath: () => file },
       videoTools: { scanShots: fails, extractFrame: fails, transcribe: fails },
     });

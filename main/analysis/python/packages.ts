@@ -66,7 +66,11 @@ export async function ensureDeps(python: string, { own, engineHome, mirror, env,
     const onOutput = byLines((line) => WORTH_TELLING.test(line) && tell({ stage: "pip", line }));
     const attempt = (...index: string[]) =>
       runProgram(python, [...PIP, "install", "--require-hashes", ...how, "-r", requirements, ...index], {
-        ...{ env, onOutput, timeout: INSTALL_MS, tree: true, keep: 12_000 },
+        env,
+        onOutput,
+        timeout: INSTALL_MS,
+        tree: true,
+        keep: 12_000,
       });
     const first = await attempt("-i", mirror);
     const { code, stderr } = first.code !== 0 && INDEX_FAILED.test(first.stderr) ? await attempt() : first;

@@ -32,16 +32,16 @@ afterAll(() => void index.close());
 
 const engines = (more: object = {}) =>
   createEngines({
-    ...{
-      script: join(root, "none.js"),
-      pythonSources: [source],
-      home: root,
-      enginePython: "/gone",
-      pipIndexUrl: "",
-    },
+    script: join(root, "none.js"),
+    pythonSources: [source],
+    home: root,
+    enginePython: "/gone",
+    pipIndexUrl: "",
     runtimes: {
       ensurePython: async () => ({ pythonPath: "python3", source: "path", version: "3" }),
-      ...{ ffmpegPath: () => "", ffprobePath: () => "", ffmpegDirEntries: () => [] },
+      ffmpegPath: () => "",
+      ffprobePath: () => "",
+      ffmpegDirEntries: () => [],
     },
     ...more,
   });

@@ -17,7 +17,9 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
     else {
       sheet
         .show({
-          ...{ kind: "tools", title: `开发者工具 · ${tab.title}`, profileId: tab.profileId },
+          kind: "tools",
+          title: `开发者工具 · ${tab.title}`,
+          profileId: tab.profileId,
           open: async (events) => (await tabs.pageOf(tab)).openTools(events),
         })
         .catch((error) => core.log(`[browser] 开发者工具无法打开：${reasonOf(error)}`));

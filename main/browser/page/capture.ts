@@ -42,7 +42,11 @@ export const createCapture = ({ tabs, places }: BrowserCore, pictures: Pictures)
     }
     await page.refresh();
     const shot: ViewportShot = {
-      ...{ ok: true, tabId: tab.id, url: tab.url, width, height },
+      ok: true,
+      tabId: tab.id,
+      url: tab.url,
+      width,
+      height,
       title: request.title || tab.title || tab.url,
       dataUrl: `data:image/${format};base64,${picture.toString("base64")}`,
     };

@@ -12,13 +12,14 @@ export function scanFileInputs({ all, visible }: Kit, selector: string) {
   };
   const inputs = elements.map(
     (input, idx): FileInputItem => ({
-      ...{ idx, id: input.id, name: input.name, accept: input.accept },
-      ...{
-        multiple: input.multiple,
-        disabled: input.disabled,
-        visible: visible(input),
-        label: labelOf(input),
-      },
+      idx,
+      id: input.id,
+      name: input.name,
+      accept: input.accept,
+      multiple: input.multiple,
+      disabled: input.disabled,
+      visible: visible(input),
+      label: labelOf(input),
     }),
   );
   try {

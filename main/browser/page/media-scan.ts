@@ -17,7 +17,9 @@ function scanMedia({ seenText }: Kit) {
     return items.filter(({ url }) => !taken.has(url) && taken.add(url));
   };
   const image = (url: string, width: number, height: number, alt: string): PageImage => ({
-    ...{ url: url.trim(), width, height },
+    url: url.trim(),
+    width,
+    height,
     alt: alt.trim().slice(0, 80),
   });
   const video = (url: string, element?: HTMLVideoElement): PageVideo => ({

@@ -27,7 +27,8 @@ const READ_FILES =
 async function setFiles(page: WebPage, objectId: string, files: string[]): Promise<string[]> {
   const callOn = (functionDeclaration: string) =>
     page.send<{ result: { value?: string[] } }>("Runtime.callFunctionOn", {
-      ...{ objectId, functionDeclaration },
+      objectId,
+      functionDeclaration,
       returnByValue: true,
     });
   try {
@@ -88,7 +89,11 @@ export function createUploads({ tabs, places }: BrowserCore) {
     return {
       ok: inputNames.length > 0,
       ...(inputNames.length === 0 && { error: "浏览器未能将文件写入上传控件，请确认控件未被禁用" }),
-      ...{ url: tab.url, title: tab.title, inputNames, matchedInput, inputs },
+      url: tab.url,
+      title: tab.title,
+      inputNames,
+      matchedInput,
+      inputs,
       uploaded: files.map(({ fileName, bytes }) => ({ fileName, bytes })),
       inputCount: inputNames.length,
       totalInputs: inputs.length,

@@ -40,7 +40,10 @@ export function normalizeDraft(
   const title = cutTo(asText(request.title).replace(/\s+/g, " ").trim(), platform.titleLimit).trim();
   if (!title) throw new Error("请填写作品标题");
   return {
-    ...{ platform, postType, files, title },
+    platform,
+    postType,
+    files,
+    title,
     content: asText(request.content).replace(/\r\n?/g, "\n").trim(),
     tags: normalizeTagTokenList(request.tags).map((tag) => `#${tag}`),
     submitMode:

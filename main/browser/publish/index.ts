@@ -56,7 +56,9 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       if (!unseen) core.setAiStatus({ busy: true, tip: `${platform.name}：${name}…` });
     }
     const result = (outcome: PublishPostResult): PublishPostResult => ({
-      ...{ platform: platform.id, profileId, url: tab?.url ?? platform.publishVideoUrl },
+      platform: platform.id,
+      profileId,
+      url: tab?.url ?? platform.publishVideoUrl,
       clickedPublish: pressed && submitMode === "direct",
       savedDraft: outcome.ok && submitMode === "draft",
       aiDisclosure: { checked },
@@ -73,7 +75,9 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);
       const form = createForm({
-        ...{ page, draft, checkStop },
+        page,
+        draft,
+        checkStop,
         hands: createHumanInputDriver(page, {
           isShown() {
             checkStop();

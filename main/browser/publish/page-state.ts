@@ -16,7 +16,11 @@ function readPage(kit: Kit, fields: typeof FIELDS, signedOut: typeof SIGNED_OUT,
   );
   const isCreators = fileInputs > 0 || hasTitleInput || hasEditor || hasCreatorOverview;
   return {
-    ...{ href: location.href, fileInputs, hasTitleInput, hasEditor, hasCreatorOverview },
+    href: location.href,
+    fileInputs,
+    hasTitleInput,
+    hasEditor,
+    hasCreatorOverview,
     hasTitleOrEditor: hasTitleInput || hasEditor,
     looksLoggedOut: !isCreators && (signedOut.address.test(location.href) || signedOut.words.test(text)),
   };

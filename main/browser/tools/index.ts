@@ -189,8 +189,12 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
     },
     async run(args, context): Promise<ToolResult> {
       const post = {
-        ...{ platform: args.platform, postType: args.post_type, profileId: shown.get(args) ?? args.profile },
-        ...{ title: args.title, content: args.content, tags: distinctTexts(listOf(args.tags)) },
+        platform: args.platform,
+        postType: args.post_type,
+        profileId: shown.get(args) ?? args.profile,
+        title: args.title,
+        content: args.content,
+        tags: distinctTexts(listOf(args.tags)),
         files: await collectMediaSources(args, context.canvas),
         submitMode: args.submit_mode ?? "preview",
         aiGenerated: args.ai_generated === true,

@@ -142,19 +142,17 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
   }
   const isFirstClip = /^(?:段|clip\s*)0?1(?!\w)/i.test(title) && !/含品|产品|入场|实测|卖点|转化/.test(title);
   return {
-    ...{
-      title,
-      prompt,
-      refs,
-      imageRefs,
-      images,
-      imageOf,
-      definitions,
-      subjects,
-      detail,
-      unquotedDetail,
-      options,
-    },
+    title,
+    prompt,
+    refs,
+    imageRefs,
+    images,
+    imageOf,
+    definitions,
+    subjects,
+    detail,
+    unquotedDetail,
+    options,
     /** The recorded pictures among its references. */
     bound: imageRefs.flatMap((id) => imageOf(id) ?? []),
     seconds: positive(args.seconds),

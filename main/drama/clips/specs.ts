@@ -169,7 +169,11 @@ export function extractClipSpecs(source: ClipSource) {
       }),
     );
     return {
-      ...{ clipNum, seconds, hasProduct, shots, slots },
+      clipNum,
+      seconds,
+      hasProduct,
+      shots,
+      slots,
       segment_index: index + 1,
       title: `Clip${String(clipNum).padStart(2, "0")}｜${shortBeatTitle(rows)}`,
       ratio: "9:16",

@@ -120,13 +120,11 @@ export function openProduction(run: Run): Production | undefined {
   if (!staged && !isRefRec) return undefined;
 
   const guard = createXijuGuard({
-    ...{
-      isRefRec,
-      saved,
-      skillId: staged,
-      autoStagePipeline: input.autoStagePipeline,
-      videoModelId: context.videoModelId,
-    },
+    isRefRec,
+    saved,
+    skillId: staged,
+    autoStagePipeline: input.autoStagePipeline,
+    videoModelId: context.videoModelId,
     message: `${film?.userGoal ?? run.userGoal}\n${input.message}`,
     skillsAvailable: services.skills !== undefined,
     storyPrototypes: () =>
@@ -142,8 +140,15 @@ export function openProduction(run: Run): Production | undefined {
   const from = film ?? input.resume ?? undefined;
   const goesOn = film ? GO_ON.test(input.message) : input.message === from?.message;
   const production: Production = {
-    ...{ run, guard, from, goesOn },
-    ...{ referenceBatch: 0, done: new Set(), isDeclined: false, lacksPictures: false, lacksClips: false },
+    run,
+    guard,
+    from,
+    goesOn,
+    referenceBatch: 0,
+    done: new Set(),
+    isDeclined: false,
+    lacksPictures: false,
+    lacksClips: false,
   };
   if (film) takeOver(production, film);
   return production;

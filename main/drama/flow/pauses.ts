@@ -44,7 +44,9 @@ export function stagePauseAt(production: Production, nextStage: number, preview:
         ];
   const footer = `**${stageDoneLabel}**${count}\n分步模式已在此自动换段并清理前置过程上下文。点击下方 **「继续${stageLabel}」**，将以轻量全新上下文${next}。`;
   return {
-    ...{ nextStage, stageLabel, stageDoneLabel },
+    nextStage,
+    stageLabel,
+    stageDoneLabel,
     stopReason: "stage_pause",
     reply: preview.trim() ? `${preview.trim()}\n\n${footer}` : footer,
     handoffConversation: [handoffMessage(production, nextStage)],

@@ -47,12 +47,10 @@ async function compile(production: Production, group: string): Promise<boolean> 
   const batchCall = JSON.stringify({ tool: "generate_video", args: { audited: true, segment_group: group } });
   try {
     const report = await compileAllClipsParallel({
-      ...{
-        generatedImages,
-        model,
-        storyboardTable: storyboardTableSnapshot,
-        attachmentImageIds: [...attachmentImageIds],
-      },
+      generatedImages,
+      model,
+      storyboardTable: storyboardTableSnapshot,
+      attachmentImageIds: [...attachmentImageIds],
       dramaGenre: guard.dramaGenre,
       beautyLeadHint: guard.beautyLeadHint,
       stage6Rules: paperText(production, "stage6-h3-fast"),

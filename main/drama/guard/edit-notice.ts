@@ -17,7 +17,9 @@ export function diffStoryboardTables(before: Table, after: Table) {
   return {
     changedCells: after.rows.slice(0, before.rows.length).flatMap((cells, row) =>
       differing(before.rows[row], cells).map(({ index, ...texts }) => ({
-        ...{ row, shot: shotOf(cells), ...texts },
+        row,
+        shot: shotOf(cells),
+        ...texts,
         column: after.columns[index] || before.columns[index] || `列${index + 1}`,
       })),
     ),

@@ -52,7 +52,11 @@ export function createXijuGuard(options: GuardOptions = {}) {
   state.customRatio ||= asksForOwnRatio(message);
   state.videoModelId = options.videoModelId || state.videoModelId;
   const guard: Guard = {
-    ...{ ...family, state, isRefRec, skillsAvailable, storyPrototypes },
+    ...family,
+    state,
+    isRefRec,
+    skillsAvailable,
+    storyPrototypes,
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),

@@ -53,7 +53,9 @@ export function classifyDuanjuQuestion({ header, question, options, slider }: Qu
   const mentions =
     !looksStage1 && !hasOutlineCards && STORYBOARD_MENTION.test(meta + JSON.stringify(options));
   return {
-    ...{ concreteOpts, explicitStage2OutlineCue, looksStage1 },
+    concreteOpts,
+    explicitStage2OutlineCue,
+    looksStage1,
     looksStage2Outline:
       explicitStage2OutlineCue || (!looksStage1 && (STAGE_2.test(meta) || concreteOpts.length >= 4)),
     looksStage3Confirm: !slider && (approves || mentions),

@@ -75,7 +75,10 @@ const auditedClips: Recorder = ({ state }, { args, data }) => {
       Math.round(positive(clip.segment_index)) || extractClipNumFromTitle(own("title")) || index + 1;
     const clip_key = `segment-${segment_index}`;
     state.auditedVideoClips.set(clip_key, {
-      ...{ clip_key, segment_index, prompt, promptHash },
+      clip_key,
+      segment_index,
+      prompt,
+      promptHash,
       title: own("title") || `Clip ${index + 1}`,
       seconds: positive(own("seconds")) || 12,
       ratio: own("ratio") || "9:16",

@@ -69,7 +69,9 @@ export function familyOf(activeSkillId: string) {
   const dramaGenre = dramaGenreOf(activeSkillId);
   const isDaihuoShipin = dramaGenre !== undefined || activeSkillId === DRAMA_BASE_SKILL_ID;
   return {
-    ...{ activeSkillId, dramaGenre, isDaihuoShipin },
+    activeSkillId,
+    dramaGenre,
+    isDaihuoShipin,
     active: activeSkillId !== "",
     activeSkillLabel: dramaGenre ? `短剧带货·${dramaGenre.name}` : LABELS[activeSkillId],
     isDramaGenre: dramaGenre !== undefined,

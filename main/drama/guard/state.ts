@@ -109,7 +109,9 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     return { audioNodeIds, refRecHadTableDialogue, refRecVideoNodes: [...refRecVideoNodes].slice(-32) };
   if (!active) return null;
   return {
-    ...{ activeSkillId, ...staged, audioNodeIds },
+    activeSkillId,
+    ...staged,
+    audioNodeIds,
     readStages: [...state.readStages],
     stageQuestions: [...state.stageQuestions],
     auditedVideoHashes: [...state.auditedVideoHashes].slice(-24),
@@ -136,7 +138,13 @@ export const clipOptionsOf = ({
   isShitidian,
   isBaokuan,
 }: Guard): ClipOptions => ({
-  ...{ ...state, dramaGenre, beautyLeadHint, isDuanju, isRiju, isShitidian, isBaokuan },
+  ...state,
+  dramaGenre,
+  beautyLeadHint,
+  isDuanju,
+  isRiju,
+  isShitidian,
+  isBaokuan,
   directMode: state.generationMode === "direct",
 });
 

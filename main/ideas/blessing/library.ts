@@ -36,7 +36,14 @@ export const libraryCards = (role: string, segments = 1): BlessingCard[] =>
   (SCENES.get(role) ?? []).flatMap(({ key, styleKey, recipient, setting, extra, angles }) => {
     const { label: style, guide: scriptGuide } = SCRIPT_STYLES[styleKey];
     return angles.map(([angle, title, hook, development, closing]) => ({
-      ...{ id: `${role}:${key}:${angle}`, title, styleKey, style, scriptGuide, recipient, setting, hook },
+      id: `${role}:${key}:${angle}`,
+      title,
+      styleKey,
+      style,
+      scriptGuide,
+      recipient,
+      setting,
+      hook,
       development: development + extra.slice(0, segments - 1).join(""),
       closing,
     }));

@@ -7,7 +7,8 @@ const BLESSING_WEATHER_LIGHTS = [
 
 /** The three lines are bound to these times; only what the shots show may change. */
 const threeShots = (id: string, label: string, first: string, second: string, third: string) => ({
-  ...{ id, label },
+  id,
+  label,
   desc: `[Shot 1] ${first} → [Shot 2] At 00:04.400, ${second} → [Shot 3] At 00:08.800, ${third}`,
 });
 

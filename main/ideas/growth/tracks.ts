@@ -19,7 +19,11 @@ const track = (
   note: string,
   hints: Record<string, string>,
 ): GrowthTrack => ({
-  ...{ key, name, badge, note, defaultDuration },
+  key,
+  name,
+  badge,
+  note,
+  defaultDuration,
   sub: Object.keys(hints).join(" · "),
   tags: Object.entries(hints).map(([tag, hint]) => ({ key: tag, hint })),
 });

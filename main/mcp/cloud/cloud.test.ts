@@ -56,7 +56,9 @@ async function setUp(outside: RequestListener = greet) {
     account: {
       getMcpOwnerKey: () => hands.owner,
       issueMcpSession: async () => ({
-        ...{ ticket: createToken(), tenant: "kelvo", uid: "anna" },
+        ticket: createToken(),
+        tenant: "kelvo",
+        uid: "anna",
         expiresAt: Date.now() + 1000,
       }),
       captureMcpSession: (ownerKey) => ({ ownerKey, verify: async () => hands.confirms }) as any,

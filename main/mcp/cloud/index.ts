@@ -130,8 +130,13 @@ export function createCloudAddresses(options: CloudAddressesOptions): CloudAddre
     if (automatic?.ready && isOwn(automatic)) return;
     cloudError = "";
     const record: Automatic = {
-      ...{ url: "", token: "", ownerKey: null, automatic: true },
-      ...{ abort: new AbortController(), ready: false, publicVerified: false },
+      url: "",
+      token: "",
+      ownerKey: null,
+      automatic: true,
+      abort: new AbortController(),
+      ready: false,
+      publicVerified: false,
     };
     const old = automatic;
     automatic = record;

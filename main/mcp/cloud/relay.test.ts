@@ -44,7 +44,10 @@ async function setUp(
   });
   const exits: string[] = [];
   const starting = startRelay({
-    ...{ relayUrl: `${origin}/v1`, port: service.port, ticket: createToken(), cloudToken: createToken() },
+    relayUrl: `${origin}/v1`,
+    port: service.port,
+    ticket: createToken(),
+    cloudToken: createToken(),
     signal: new AbortController().signal,
     onExit: (error) => exits.push(error.message),
     ...rest,
@@ -55,7 +58,12 @@ async function setUp(
   );
   const send = (frame: object) => line.send(JSON.stringify(frame));
   return {
-    ...{ starting, origin, service, heard, exits, send },
+    starting,
+    origin,
+    service,
+    heard,
+    exits,
+    send,
     line: () => line,
     /** Puts a request into the relay and answers what comes back. */
     async ask(frame: { id?: string; headers?: object; body?: unknown }) {
@@ -79,8 +87,14 @@ test("a request reaches the local service whole and with nothing that it must no
   const body = (size: number) => Buffer.alloc(size, "x").toString("base64");
   const most = 524_288;
   const headers = {
-    ...{ authorization: "Bearer t", origin: relay.origin, host: "evil", cookie: "c", "mcp-name": "一" },
-    ...{ "content-length": "5", "transfer-encoding": "chunked", accept: "a\r\nx: y" },
+    authorization: "Bearer t",
+    origin: relay.origin,
+    host: "evil",
+    cookie: "c",
+    "mcp-name": "一",
+    "content-length": "5",
+    "transfer-encoding": "chunked",
+    accept: "a\r\nx: y",
   };
   expect(await relay.ask({ headers, body: body(most) })).toEqual({
     status: 202,

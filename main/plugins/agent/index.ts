@@ -76,7 +76,11 @@ export function createPluginAgent({ host, ...services }: Options) {
     const prefix = `plugin-${key}-${counter}-`;
     /** To the user it is part of the run that asked. */
     const outward = <Told extends { id?: string }>(told: Told) => ({
-      ...{ ...told, runId, scope: "plugin", pluginId, instance },
+      ...told,
+      runId,
+      scope: "plugin",
+      pluginId,
+      instance,
       ...(told.id && { id: `${prefix}${told.id}` }),
     });
     const agent = createAgent(
@@ -84,7 +88,9 @@ export function createPluginAgent({ host, ...services }: Options) {
       { maxCredits: 1, stream: false, nudgeHint: PANEL_NUDGE },
     );
     const summary = await agent.run({
-      ...{ message, history, signal },
+      message,
+      history,
+      signal,
       runId: `${runId}-plugin-${key}`,
       maxSteps: clamp(Number(question.maxSteps) || 6, 2, 12),
       systemPrompt: panelAgentPrompt(plugin, registry.catalogText()),

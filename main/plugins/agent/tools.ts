@@ -62,9 +62,17 @@ export function createPluginTools(host: PanelHost) {
         const { id, name, version, ok, displayMode, agentReady, methodCount, errors } = plugin;
         const instances = host.openInstances(id);
         return {
-          ...{ id, name, version, ok, open: instances.length > 0, instances },
+          id,
+          name,
+          version,
+          ok,
+          open: instances.length > 0,
+          instances,
           cards: instances.filter((instance) => host.isCard(id, instance)),
-          ...{ displayMode, agentReady, methodCount, methods: plugin.methods.map((method) => method.name) },
+          displayMode,
+          agentReady,
+          methodCount,
+          methods: plugin.methods.map((method) => method.name),
           stateAgeMs: ageOf(host.getState(id)?.at),
           errors,
         };
@@ -109,9 +117,18 @@ export function createPluginTools(host: PanelHost) {
       if (!found) return { ok: false, error: `没有找到插件 ${id}。先调 list_plugin_panels 确认 id。` };
       const { name, instance, open, card, displayMode, openInstances, agentReady, methods, state } = found;
       const data = {
-        ...{ id, name, instance, open, card, displayMode, openInstances, agentReady },
+        id,
+        name,
+        instance,
+        open,
+        card,
+        displayMode,
+        openInstances,
+        agentReady,
         instructions: cutTo(found.instructions, MAX_OUTPUT),
-        ...{ methods, state, stateAgeMs: ageOf(found.stateAt) },
+        methods,
+        state,
+        stateAgeMs: ageOf(found.stateAt),
         ...(!agentReady && { note: BY_HAND }),
       };
       return { ok: true, data };

@@ -61,7 +61,12 @@ async function start(options: Partial<UpdaterOptions> = {}, updateError = "") {
     call: (name: string, request?: any) => channels.get(`kelvo:update:${name}`)!(request),
     files: () => readdirSync(join(userData, "updates")),
     until: (status: string) => vi.waitFor(() => expect(updater.info().status).toBe(status)),
-    ...{ site, asked, offer, origin, quit, userData },
+    site,
+    asked,
+    offer,
+    origin,
+    quit,
+    userData,
   };
 }
 

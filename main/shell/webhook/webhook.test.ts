@@ -47,8 +47,15 @@ test("a notice reads the same in every service, and a program gets all of it", (
     content: "**Kelvo Design · 未命名定时任务 🔔 测试推送**\n> 触发方式：配置测试\n> 耗时：0s",
   });
   expect(buildWebhookPayload("other", { ...long, trigger: "" }, "secret")).toEqual({
-    ...{ event: "kelvo.schedule.run", taskId: "", runId: "", credits: 0, modelCredits: 0 },
-    ...{ ...long, trigger: "cron", startedAt: "", finishedAt: "" },
+    event: "kelvo.schedule.run",
+    taskId: "",
+    runId: "",
+    credits: 0,
+    modelCredits: 0,
+    ...long,
+    trigger: "cron",
+    startedAt: "",
+    finishedAt: "",
   });
 });
 

@@ -138,7 +138,9 @@ export function createScan({ ffmpeg, openFilm, failed }: Bench) {
       ? picked.cuts
       : await Promise.all(picked.cuts.map((cut) => exactly(source, cut, signal).catch(() => cut)));
     return {
-      ...{ durationSec: hundredths(duration), width, height },
+      durationSec: hundredths(duration),
+      width,
+      height,
       ...(detail ? { cutCandidates: cuts } : { cuts }),
       strategy: detail ? "scene-candidates" : cuts.length > 0 ? "scene" : "",
       threshold: Number(threshold.toFixed(3)),

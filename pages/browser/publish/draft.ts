@@ -21,8 +21,15 @@ export interface PublishDraft {
 export const isHandoff = (draft: PublishDraft) => draft.aiGenerated !== undefined;
 
 export const newPublishDraft = (): PublishDraft => ({
-  ...{ platform: "xiaohongshu", postType: "image", profileId: DEFAULT_PROFILE_ID, submitMode: "preview" },
-  ...{ title: "", content: "", tags: [], selectedSrcs: new Set(), extraLocalAssets: [] },
+  platform: "xiaohongshu",
+  postType: "image",
+  profileId: DEFAULT_PROFILE_ID,
+  submitMode: "preview",
+  title: "",
+  content: "",
+  tags: [],
+  selectedSrcs: new Set(),
+  extraLocalAssets: [],
 });
 
 export interface DraftSeed {

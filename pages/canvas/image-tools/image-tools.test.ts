@@ -154,7 +154,12 @@ test("what is chosen after the button was pressed is not bought", async () => {
   let arrive = (_: []) => undefined as void;
   const references = () => new Promise<[]>((resolve) => void (arrive = resolve));
   canvas.imageTools.add({
-    ...{ id: "slow", label: "慢", desc: "", icon: "brush", place: "more", order: 99 },
+    id: "slow",
+    label: "慢",
+    desc: "",
+    icon: "brush",
+    place: "more",
+    order: 99,
     draft: ({ wish = "海" }: { wish?: string }) => ({ wish }),
     panel: { body: () => "" },
     generation: { prompt: () => "海", fields: (_, { wish }) => ({ imageTier: wish }), references },

@@ -99,7 +99,9 @@ export function createPanelCards(canvas: Canvas) {
           title: cutTo(asText(prompt), 28) || "生成中",
           prompt: asText(prompt),
           modelId: asText(model),
-          ...{ src: "", status: "generating", progress: 0 },
+          src: "",
+          status: "generating",
+          progress: 0,
           placeholderFor: asText(sourceNodeId),
           createdAt: Date.now(),
         });

@@ -68,7 +68,9 @@ export function createAssetPicker(canvas: Canvas) {
     }
     dismiss();
     const picker = Object.assign(document.createElement("div"), {
-      ...{ className: "card is-hub-picker", role: "dialog", ariaLabel: "选择素材" },
+      className: "card is-hub-picker",
+      role: "dialog",
+      ariaLabel: "选择素材",
       innerHTML: markup(candidates, !!multiple),
     });
     const rows = [...picker.querySelectorAll<HTMLElement>("[data-pick]")];

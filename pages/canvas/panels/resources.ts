@@ -10,7 +10,11 @@ export function hubMediaResource(node: CanvasNode | undefined): HubResource | un
   if (!node?.src || !HUB_MEDIA_TYPES.includes(node.type)) return undefined;
   const kind = node.mediaKind || node.type;
   return {
-    ...{ assetId: node.id, id: node.id, url: node.src, path: node.src, kind },
+    assetId: node.id,
+    id: node.id,
+    url: node.src,
+    path: node.src,
+    kind,
     name: node.title || node.src.split("/").at(-1) || "素材",
     mime: MIME[kind] ?? "image/png",
     width: node.mediaWidth || node.width || null,

@@ -20,7 +20,11 @@ export const pluginTools = (canvas: Canvas, pane: PluginPane): ImageTool[] =>
         : `没装「${label}」面板：plugins/${pluginId} 要有 manifest.json`;
     }
     return {
-      ...{ ...look, id: `plugin-${pluginId}`, label, place: "more", order: 900 + index },
+      ...look,
+      id: `plugin-${pluginId}`,
+      label,
+      place: "more",
+      order: 900 + index,
       plugin: { missing },
       async send({ id: sourceId }) {
         canvas.state.imageToolbarMenu = "";

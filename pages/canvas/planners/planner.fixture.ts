@@ -85,7 +85,13 @@ export async function startPlanning(durationSec = 16) {
     document.querySelector<HTMLElement>(`${selector}:not([disabled])`)!.click();
   }
   return {
-    ...{ canvas, source, answers, sent, toasts, press, modalRoot },
+    canvas,
+    source,
+    answers,
+    sent,
+    toasts,
+    press,
+    modalRoot,
     useTool: (id: string) => canvas.imageTools.get(id)!.send!(source, {}),
     /** The dialog's main button, once it reads so. */
     async agree(label: string) {

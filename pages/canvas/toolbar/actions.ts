@@ -23,7 +23,12 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
   const isLive = (node: CanvasNode) =>
     node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
   const views = (id: string, label: string, icon: string): ToolbarAction => ({
-    ...{ id, label, icon, on: ["panorama"], isReady: isLive, isNamed: true },
+    id,
+    label,
+    icon,
+    on: ["panorama"],
+    isReady: isLive,
+    isNamed: true,
     run: (node) => canvas.runPanoramaAction(node, id),
   });
 

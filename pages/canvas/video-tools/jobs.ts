@@ -77,7 +77,10 @@ export function installVideoJobs(canvas: Canvas) {
     const node = canvas.addNode(type, {
       ...box,
       ...canvas.derivedPlacement(source, box.width, box.height),
-      ...{ status: "ready", src: made.mediaUrl, derivedFrom: source.id, within: true },
+      status: "ready",
+      src: made.mediaUrl,
+      derivedFrom: source.id,
+      within: true,
       ...fields,
     }) as CanvasNode;
     // An input it is not: made anew, the result would be paid for by the original's length.

@@ -55,7 +55,10 @@ export const ratioPresetOf = ({ w, h }: Pick<RatioDraft, "w" | "h">) =>
 /** Films are brought to another shape. */
 export function installRatioTool(canvas: Canvas) {
   const cropOf = ({ w, h, mode, anchor, shortSide }: RatioDraft): FilmCrop => ({
-    ...{ ratioW: w, ratioH: h, mode, anchor },
+    ratioW: w,
+    ratioH: h,
+    mode,
+    anchor,
     shortSide: shortSide === "source" ? 0 : shortSide,
   });
 

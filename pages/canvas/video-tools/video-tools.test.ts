@@ -147,7 +147,10 @@ test("a white model is bought once, from the piece that was cut, and says when t
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   expect(canvas.state.nodes[1]).toMatchObject({
     title: "素白人偶 · 海（5 秒）",
-    ...{ modelId: "video-value", videoSeconds: 5, videoRatio: "16:9", derivedFrom: film.id },
+    modelId: "video-value",
+    videoSeconds: 5,
+    videoRatio: "16:9",
+    derivedFrom: film.id,
     references: [{ kind: "video", src: clip.mediaUrl, durationSec: 5.2 }],
   });
   await expect.poll(() => toasts).toContain("原片只剩 5.2 秒，参考段按 5 秒截取");
@@ -167,8 +170,13 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   hear({ jobId: "another", stage: "别的视频", percent: 0.1 });
   expect(document.body.textContent).toMatch(/抽取逐镜代表帧\D*92%/);
   done({
-    ...{ createdAt: 1, credits: 3, firstFrameUrl: "kelvo-media://media/first.png", contactSheets: [] },
-    ...{ forensics: null, summary: {}, shots: [{ index: 1, clock: "0–5s" }] },
+    createdAt: 1,
+    credits: 3,
+    firstFrameUrl: "kelvo-media://media/first.png",
+    contactSheets: [],
+    forensics: null,
+    summary: {},
+    shots: [{ index: 1, clock: "0–5s" }],
     meta: { durationSec: 5, width: 1080, height: 1920, ratio: "9:16" },
     prompts: { h3Ref2va: "像 @图1，不是 @图12", h3T2va: "", seedance: "", firstFrame: "", i2v: "" },
   });
@@ -184,7 +192,10 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   const [, frame, same] = canvas.state.nodes;
   expect(same).toMatchObject({
     prompt: `像 @<ref:${frame.id}>，不是 @图12`,
-    ...{ status: "empty", videoRatio: "9:16", videoSeconds: 5, derivedFrom: film.id },
+    status: "empty",
+    videoRatio: "9:16",
+    videoSeconds: 5,
+    derivedFrom: film.id,
     references: [{ id: frame.id, src: "kelvo-media://media/first.png" }],
   });
   expect(asked).toHaveLength(1);

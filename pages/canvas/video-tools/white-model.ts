@@ -62,7 +62,10 @@ export function installWhiteModelTool(canvas: Canvas) {
         const { mediaUrl: src, durationSec } = clip;
         film = canvas.addMadeFromVideo("video", now, clip, {
           ...orderFor(plan, seconds, clip),
-          ...{ src: undefined, status: "empty", mediaWidth: undefined, mediaHeight: undefined },
+          src: undefined,
+          status: "empty",
+          mediaWidth: undefined,
+          mediaHeight: undefined,
           title: isShorter ? `${name}（${seconds} 秒）` : name,
           prompt: text,
           references: [{ id: `ref-${timeMark()}`, kind: "video", name: clip.name, src, durationSec }],

@@ -23,7 +23,9 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
     const pane = window.kelvoBrowserPane!;
     await pane.open();
     pane.handToPublish({
-      ...{ title: title || name, content: caption, tags: hashtags },
+      title: title || name,
+      content: caption,
+      tags: hashtags,
       selectedNodes: [{ src: job.videoUrl, kind: "video" }],
     });
   } catch (error) {
@@ -41,7 +43,11 @@ export function createDailyScheduleFromStudio({ shell }: Workshop, data: Segment
     marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
   shell.navigate("schedules");
   window.kelvoSchedulesPage!.openTaskModal({
-    ...{ isTemplate: true, kind: "agent", model: data.adaptModelId, imageModelId, videoModelId },
+    isTemplate: true,
+    kind: "agent",
+    model: data.adaptModelId,
+    imageModelId,
+    videoModelId,
     name: `每日爆款复刻 · ${[...(data.template?.categoryLabel || productName || "我的热卖品")].slice(0, 18).join("")}`,
     prompt: [
       "执行每日爆款素材准备任务（来自zuve）：",

@@ -114,8 +114,19 @@ export function submissionOf(data: SegmentData) {
       "此模型需要参考视频，请从「拆解参考视频」带入原片。") ||
     "";
   return {
-    ...{ modelId, upstreamId, isTransfer, tier, seconds, prompt, references, missingReference },
-    ...{ continuityDirection, voiceDirection, refImages, refAudios, refVideos },
+    modelId,
+    upstreamId,
+    isTransfer,
+    tier,
+    seconds,
+    prompt,
+    references,
+    missingReference,
+    continuityDirection,
+    voiceDirection,
+    refImages,
+    refAudios,
+    refVideos,
     label: caps.label ?? modelId,
     ratio: data.videoRatio || caps.defaultRatio || "9:16",
     stylePreset: caps.kind === "h3-multimode" ? data.videoMode : undefined,

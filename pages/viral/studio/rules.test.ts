@@ -41,12 +41,13 @@ test("every reference has its number in the order in which it is sent", () => {
     checked,
   }));
   const data = dataWith({
-    ...{ ...withSource, productImages: photos(1), generatedImages: keyframes, presenterMode: "character" },
-    ...{
-      presenter: { id: "1", title: "甲", src: "who" },
-      sceneImage: { src: "where", name: "" },
-      voiceReference: { src: "v", name: "声" },
-    },
+    ...withSource,
+    productImages: photos(1),
+    generatedImages: keyframes,
+    presenterMode: "character",
+    presenter: { id: "1", title: "甲", src: "who" },
+    sceneImage: { src: "where", name: "" },
+    voiceReference: { src: "v", name: "声" },
   });
   const { references } = submissionOf(data);
   expect(references.map(({ token, src }) => token + src).join(" ")).toBe(

@@ -8,7 +8,11 @@ import type { VideoJob } from "./jobs";
 import { storedDraft, storedList, storedSegments, write } from "./stored";
 
 const TEMPLATE = {
-  ...{ id: "t", title: "长片", lang: "pt-BR", durationSec: 23, localVideoUrl: "source" },
+  id: "t",
+  title: "长片",
+  lang: "pt-BR",
+  durationSec: 23,
+  localVideoUrl: "source",
   shots: [0, 8, 16].map((startSec) => ({
     startSec,
     endSec: Math.min(23, startSec + 8),
@@ -69,7 +73,12 @@ function start() {
   };
   const say = (text: string) => void said.push(text);
   const workshop = {
-    ...{ bridge, render() {}, enterWorkshop() {}, focus() {}, toast: say, warn: say },
+    bridge,
+    render() {},
+    enterWorkshop() {},
+    focus() {},
+    toast: say,
+    warn: say,
     shell: { requireModelLogin: () => true, refreshAccountSession() {} },
     fail: ({ message }: Error) => say(message),
   } as unknown as Workshop;

@@ -34,8 +34,17 @@ function videoRequest(request: VideoSubmission, jobId: string): MiraboVideoReque
   const { prompt, seconds, tier, ratio, stylePreset, refImages, refAudios, refVideos, audioRoles } = request;
   const [wide, high] = ratio.split(":").map(Number);
   return {
-    ...{ model: request.modelId, apiModel: request.upstreamId, prompt, reviewedPrompt: true, seconds },
-    ...{ resolution: tier, resolutionTier: tier, ratio, refImages, refAudios, refVideos },
+    model: request.modelId,
+    apiModel: request.upstreamId,
+    prompt,
+    reviewedPrompt: true,
+    seconds,
+    resolution: tier,
+    resolutionTier: tier,
+    ratio,
+    refImages,
+    refAudios,
+    refVideos,
     orientation: wide > high ? "landscape" : "portrait",
     ...(stylePreset !== undefined && { stylePreset }),
     ...(audioRoles.length > 0 && { audioRoles }),
@@ -83,10 +92,17 @@ export function createSubmission({ shell, bridge, toast, warn, fail }: Workshop,
     const request = submissionOf(current.data);
     const { adapted, productName } = current.data;
     const job: VideoJob = {
-      ...{ id: newId("viral-job"), taskId: "", state: "submitting", createdAt: Date.now(), videoUrl: "" },
-      ...{ segmentId: current.id, previousSignature: current.submittedSignature },
+      id: newId("viral-job"),
+      taskId: "",
+      state: "submitting",
+      createdAt: Date.now(),
+      videoUrl: "",
+      segmentId: current.id,
+      previousSignature: current.submittedSignature,
       title: adapted?.title || productName || "爆款带货成片",
-      ...{ modelLabel: request.label, resolution: request.tier, seconds: request.seconds },
+      modelLabel: request.label,
+      resolution: request.tier,
+      seconds: request.seconds,
       publishCopy: adapted?.publishCopy ?? null,
     };
     const isNoted = jobs.begin(job);

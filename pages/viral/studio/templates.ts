@@ -22,7 +22,10 @@ function segmentsOf(template: ViralTemplate, parts: Part[], cuts: string[], base
     const shots = timed.map((shot) => ({ ...shot, visual: shot.visual ?? "", camera: shot.camera ?? "" }));
     const localVideoUrl = (isWhole ? template.localVideoUrl : cuts[index]) ?? "";
     const data: SegmentData = {
-      ...{ ...base, ...emptyScript(), language, shots },
+      ...base,
+      ...emptyScript(),
+      language,
+      shots,
       template: {
         ...template,
         ...(!isWhole && { promptZh: "", promptEn: "" }),

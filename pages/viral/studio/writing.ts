@@ -21,7 +21,13 @@ function adaptationInput(data: SegmentData): AdaptRequest {
   const { productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language } =
     data;
   return {
-    ...{ productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language },
+    productName,
+    sellingPoints,
+    forbiddenClaims,
+    extraDirection,
+    presenterMode,
+    marketMode,
+    language,
     template: data.template ?? {},
     productImages: data.productImages.map(({ src }) => src),
     presenterName: presenterOf(data)?.title ?? "",
@@ -58,14 +64,12 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     const { data } = state.current;
     const shots = fitShotsToDuration(adapted.shots, input.durationSec);
     Object.assign(data, {
-      ...{
-        adapted,
-        shots,
-        optimizedFor: "",
-        optimizationPreviousDraft: "",
-        shotsChanged: false,
-        promptEdited: false,
-      },
+      adapted,
+      shots,
+      optimizedFor: "",
+      optimizationPreviousDraft: "",
+      shotsChanged: false,
+      promptEdited: false,
       keyframePrompt: adapted.keyframePrompt,
       audioScript: buildCopyTextFromShots(shots),
     });
@@ -112,13 +116,11 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     const isSame = () => optimizationContext(state.current) === context;
     try {
       const reply = await bridge.mirabo.optimize({
-        ...{
-          id: `workshop-opt-${crypto.randomUUID()}`,
-          kind: "video",
-          workflow: "product-video",
-          seconds,
-          ratio,
-        },
+        id: `workshop-opt-${crypto.randomUUID()}`,
+        kind: "video",
+        workflow: "product-video",
+        seconds,
+        ratio,
         prompt: optimiserPrompt(data, request, draft, written),
         spokenLanguage: data.language,
         voiceDescription: data.audioVoiceDesc.trim(),
@@ -132,7 +134,9 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
       if (issue) throw new Error(`${issue} 原稿已保留，可重新优化。`);
       Object.assign(state.current.data, {
         ...(!isStale && { optimizationPreviousDraft: written || draft }),
-        ...{ optimizedFor: context, shotsChanged: false, promptEdited: true },
+        optimizedFor: context,
+        shotsChanged: false,
+        promptEdited: true,
         videoPrompt: repaired(reply.prompt.trim(), data, request),
       });
       return desk.saveCurrentSegment();

@@ -21,8 +21,11 @@ export function agentMethods({ store, edit, submit }: Studio): Methods {
 
   return {
     "state.get": () => ({
-      ...{ presets, current, selected: selected() },
-      ...{ hasImage: !!store.get().source, canGenerate: canGenerate(store.get()) },
+      presets,
+      current,
+      selected: selected(),
+      hasImage: !!store.get().source,
+      canGenerate: canGenerate(store.get()),
     }),
     "angle.list": () => ({ presets }),
     "angle.set"({ label, angle }) {

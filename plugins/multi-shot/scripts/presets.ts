@@ -30,7 +30,11 @@ function coverOf(horizontal: number, vertical: number, zoom: number) {
 }
 
 export const PRESETS = ROWS.map(([id, titleKey, horizontalAngle, verticalAngle, zoom]) => ({
-  ...{ id, titleKey, horizontalAngle, verticalAngle, zoom },
+  id,
+  titleKey,
+  horizontalAngle,
+  verticalAngle,
+  zoom,
   thumbUrl: coverOf(horizontalAngle, verticalAngle, zoom),
 }));
 

@@ -10,11 +10,11 @@ test.each([
   const [stored, chosen] = [1, 2].map((at) => togglePreset(defaultSetup(), PRESETS[at]));
   const set = vi.fn(async (_key: string, _setup: Setup) => undefined);
   const sdk = {
-    ...{
-      storage: { get: async () => stored, set },
-      config: { get: async () => [], onChange: () => () => {} },
-    },
-    ...{ warn: () => () => {}, on: () => () => {}, track: () => {} },
+    storage: { get: async () => stored, set },
+    config: { get: async () => [], onChange: () => () => {} },
+    warn: () => () => {},
+    on: () => () => {},
+    track: () => {},
   };
   const studio = createStudio(sdk as never);
   if (isEarly) studio.edit(() => chosen);

@@ -28,7 +28,11 @@ export type Studio = ReturnType<typeof createStudio>;
 
 export function createStudio(sdk: ToolSdk) {
   const store = createStore<StudioState>({
-    ...{ setup: defaultSetup(), unfinished: [], history: [], progress: {}, isExporting: false },
+    setup: defaultSetup(),
+    unfinished: [],
+    history: [],
+    progress: {},
+    isExporting: false,
   });
   const { get, set } = store;
   const track = (event: string, properties?: Fields) => sdk.track(`multi_shot.${event}`, properties);
@@ -73,19 +77,24 @@ export function createStudio(sdk: ToolSdk) {
     if (!source) return;
     const taskId = `task-${newTaskId()}`;
     const task: Task = {
-      ...{ id: taskId, createdAt: Date.now(), ...source, ...setup },
-      ...{ status: "creating", images: [], total: setup.cameras.length, done: 0 },
+      id: taskId,
+      createdAt: Date.now(),
+      ...source,
+      ...setup,
+      status: "creating",
+      images: [],
+      total: setup.cameras.length,
+      done: 0,
     };
     set({ unfinished: [task, ...unfinished], activeTaskId: taskId });
     for (const { horizontalAngle, verticalAngle, zoom, prompt } of setup.cameras) {
       const params = {
-        ...{ image_url: source.imageUrl, image_path: source.imagePath },
-        ...{
-          horizontal_angle: horizontalAngle,
-          vertical_angle: verticalAngle,
-          zoom,
-          ...(prompt && { prompt }),
-        },
+        image_url: source.imageUrl,
+        image_path: source.imagePath,
+        horizontal_angle: horizontalAngle,
+        vertical_angle: verticalAngle,
+        zoom,
+        ...(prompt && { prompt }),
       };
       sdk.emit("generate:submit", { taskId, params }).catch((error) => {
         sdk.warn("generate submit failed")(error);
@@ -130,7 +139,11 @@ export function createStudio(sdk: ToolSdk) {
   track("gui_ready");
 
   return {
-    ...{ store, restored, edit, submit, exportImage },
+    store,
+    restored,
+    edit,
+    submit,
+    exportImage,
     requestImage() {
       track("add_image_request");
       void sdk.emit("image:request");

@@ -23,7 +23,12 @@ export const parseHistory = (stored: unknown): Task[] =>
     // An address of an earlier page's own origin leads nowhere now.
     if (/^\/(?!api\/plugins\/)/.test(imageUrl) && !imagePath) return [];
     return {
-      ...{ id, imageUrl, imagePath, images, status: "success" as const, done: images.length },
+      id,
+      imageUrl,
+      imagePath,
+      images,
+      status: "success" as const,
+      done: images.length,
       ...checkedSetup(record),
       createdAt: typeof createdAt === "number" ? createdAt : 0,
       total: typeof total === "number" ? total : images.length,

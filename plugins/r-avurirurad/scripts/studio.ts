@@ -51,8 +51,14 @@ export type Studio = ReturnType<typeof createStudio>;
 
 export function createStudio(sdk: ToolSdk) {
   const store = createStore<StudioState>({
-    ...{ ...EMPTY_FORM, models: [], model: "", creating: [], upscaling: [], history: [] },
-    ...{ isSubmitting: false, isExporting: false },
+    ...EMPTY_FORM,
+    models: [],
+    model: "",
+    creating: [],
+    upscaling: [],
+    history: [],
+    isSubmitting: false,
+    isExporting: false,
   });
   const { get, set } = store;
   const frames = createFrames(sdk);
@@ -162,7 +168,11 @@ export function createStudio(sdk: ToolSdk) {
   ];
 
   return {
-    ...{ sdk, store, chooseModel, addReferences, generateStoryboard },
+    sdk,
+    store,
+    chooseModel,
+    addReferences,
+    generateStoryboard,
     restored: storyRead,
     deleteEntry: history.remove,
     resetForm: () => set(EMPTY_FORM),

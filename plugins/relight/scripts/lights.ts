@@ -23,8 +23,14 @@ export interface Light extends Angles {
 export type StudioMode = "default" | "black" | "white";
 
 export const DEFAULT_LIGHT: Light = {
-  ...{ id: "light1", type: "spotlight", intensity: 50, horizontalAngle: 0, verticalAngle: 90 },
-  ...{ colorMode: "hex", color: "#ffdf99", colorTemp: 6500 },
+  id: "light1",
+  type: "spotlight",
+  intensity: 50,
+  horizontalAngle: 0,
+  verticalAngle: 90,
+  colorMode: "hex",
+  color: "#ffdf99",
+  colorTemp: 6500,
 };
 
 /** Kelvin, red, green, blue. */

@@ -64,7 +64,10 @@ export async function renderLightingReference(
   let renderer: WebGLRenderer | undefined;
   try {
     renderer = new WebGLRenderer({
-      ...{ antialias: true, alpha: true, premultipliedAlpha: false, preserveDrawingBuffer: true },
+      antialias: true,
+      alpha: true,
+      premultipliedAlpha: false,
+      preserveDrawingBuffer: true,
       powerPreference: "high-performance",
     });
     renderer.setSize(width, height, false);

@@ -29,7 +29,9 @@ export type Action =
   | { type: "RESET_CUSTOM" };
 
 const UNLIT = {
-  ...{ lights: [DEFAULT_LIGHT], activeLightId: DEFAULT_LIGHT.id, selectedPresetId: null },
+  lights: [DEFAULT_LIGHT],
+  activeLightId: DEFAULT_LIGHT.id,
+  selectedPresetId: null,
   ...({ studioMode: "default", effectType: "default" } as const),
 };
 
@@ -47,8 +49,13 @@ function addedLight(lights: Light[]): Light {
   do lightCounter += 1;
   while (lights.some(({ id }) => id === `light${lightCounter}`));
   return {
-    ...{ ...DEFAULT_LIGHT, id: `light${lightCounter}`, intensity: 60, colorMode: "kelvin", color: "#ffffff" },
-    ...{ horizontalAngle: lights.length === 1 ? 60 : -60, verticalAngle: 30 },
+    ...DEFAULT_LIGHT,
+    id: `light${lightCounter}`,
+    intensity: 60,
+    colorMode: "kelvin",
+    color: "#ffffff",
+    horizontalAngle: lights.length === 1 ? 60 : -60,
+    verticalAngle: 30,
   };
 }
 

@@ -41,12 +41,15 @@ export function createStudio(sdk: ToolSdk) {
     const { url } = await sdk.uploadFile(new File([reference], "reference.png", { type: "image/png" }));
     const [light1 = "", light2 = "", light3 = ""] = lights.map(lightDescriptor);
     const params = {
-      ...{ input_img: imageUrl, reference_img: url, light1, light2, light3, background: studioMode },
-      ...{
-        effect: effectType.trim() || "default",
-        user_intent: userIntent.trim(),
-        generate_count: String(generateCount),
-      },
+      input_img: imageUrl,
+      reference_img: url,
+      light1,
+      light2,
+      light3,
+      background: studioMode,
+      effect: effectType.trim() || "default",
+      user_intent: userIntent.trim(),
+      generate_count: String(generateCount),
     };
     sdk.emit("generate:submit", { params }).catch(failed);
   }

@@ -7,7 +7,9 @@ export function draftStep(prompt: string): object {
   if (prompt.includes('"phase":"plan"')) {
     const duration = Number(prompt.match(/"duration":([\d.]+)/)?.[1]);
     const clips = planOf(duration).map(({ first, last, end, product: isShown }) => ({
-      ...{ end, shots: last - first + 1, product: isShown },
+      end,
+      shots: last - first + 1,
+      product: isShown,
       beat: isShown ? "当面实测，对手嘴硬" : "饭桌上争账本",
     }));
     return call({

@@ -36,7 +36,10 @@ export function filmOf({ system, turns: all }: Asked) {
   }));
   const seconds = Number(`${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
   return {
-    ...{ ...progress, turns, wish, system },
+    ...progress,
+    turns,
+    wish,
+    system,
     skill: skillIn(system),
     /** The stage that a brief has opened; 0 without one. */
     handoff: briefAt >= 0 ? Number(first.match(/Stage[ -]0?(\d)/)?.[1]) : 0,

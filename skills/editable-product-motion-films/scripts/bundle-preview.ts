@@ -67,7 +67,13 @@ await runAsProgram(import.meta.url, async (args) => {
   });
   const bytes = write(preview, Buffer.from(page));
   printJson({
-    ...{ preview, bytes, width, height, inlinedFiles, runtimeFiles: Object.keys(map).length, missing },
+    preview,
+    bytes,
+    width,
+    height,
+    inlinedFiles,
+    runtimeFiles: Object.keys(map).length,
+    missing,
     ...(bytes > LARGE && { warning: WARNING }),
     ...(zipFile && { zip: await archive(root, resolve(zipFile)) }),
   });

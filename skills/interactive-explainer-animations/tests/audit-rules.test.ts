@@ -166,7 +166,10 @@ describe("the order", () => {
     pairs: [front: number, back: number, area: number][],
     state: A.ExplodeState,
   ): A.OverlapSet => ({
-    ...{ least: 0.25, step: 0.25, states: [state], V: [0, 0, 1] },
+    least: 0.25,
+    step: 0.25,
+    states: [state],
+    V: [0, 0, 1],
     pairs: pairs.map(([a, b, area]) => ({ state, a, b, front: [side(area), side(0)] })),
   });
 

@@ -46,7 +46,9 @@ const ask = (minute: number, content: unknown, more = {}) => ({
   ...more,
 });
 const answer = (minute: number, id: string, output_tokens: number, more = {}) => ({
-  ...{ type: "assistant", timestamp: at(minute), ...more },
+  type: "assistant",
+  timestamp: at(minute),
+  ...more,
   message: { id, usage: { output_tokens, input_tokens: 1, cache_read_input_tokens: 9000 } },
 });
 

@@ -25,8 +25,12 @@ test("a film that could not be packed stays, and is packed later without being b
   const { canvas, add, press, panel, sent, toasts } = await start({}, { livePhoto });
   const still = add("山");
   const film = canvas.addNode("video", {
-    ...{ src: "kelvo-media://media/film.mp4", status: "ready", prompt: "缓推" },
-    ...{ derivedKind: "live", derivedFor: still.id, liveOrder: { motion: "push-in", target: "google" } },
+    src: "kelvo-media://media/film.mp4",
+    status: "ready",
+    prompt: "缓推",
+    derivedKind: "live",
+    derivedFor: still.id,
+    liveOrder: { motion: "push-in", target: "google" },
     references: [{ id: "r", name: "山", src: SRC, kind: "image" }],
   })!;
   canvas.hooks.resultLanded.run(film);

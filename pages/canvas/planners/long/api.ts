@@ -32,7 +32,12 @@ const stateOf = (node: CanvasNode | undefined) =>
   node ? { id: node.id, status: node.status, src: node.src ?? "" } : null;
 
 const timesOf = ({ id, status, videoSeconds, longform: { span, start, end } }: LongNode) => ({
-  ...{ id, status, seconds: videoSeconds, span, start, end },
+  id,
+  status,
+  seconds: videoSeconds,
+  span,
+  start,
+  end,
 });
 
 function longfilmSnapshot(canvas: Canvas, group: LongNode) {
@@ -47,7 +52,14 @@ function longfilmSnapshot(canvas: Canvas, group: LongNode) {
     ...record
   } = group.longform;
   return {
-    ...{ id: group.id, kind, mode, total, targetSeconds, audioUrl, plan, review },
+    id: group.id,
+    kind,
+    mode,
+    total,
+    targetSeconds,
+    audioUrl,
+    plan,
+    review,
     narration: Boolean(record.narration),
     planVersion: plan?.version ?? 0,
     planVersions: (record.planVersions ?? []).map(({ version }) => version),
@@ -55,12 +67,10 @@ function longfilmSnapshot(canvas: Canvas, group: LongNode) {
     narrationNode: stateOf(longfilmNarrationNode(canvas, group)),
     shots: longformFrameRows(canvas, group).map(({ index, video, frame }) => ({
       ...timesOf(video),
-      ...{
-        index,
-        modelId: video.modelId,
-        prompt: video.prompt ?? "",
-        dialogue: video.longform.dialogue ?? "",
-      },
+      index,
+      modelId: video.modelId,
+      prompt: video.prompt ?? "",
+      dialogue: video.longform.dialogue ?? "",
       frame: frame ? { ...stateOf(frame), prompt: frame.prompt ?? "" } : null,
       refs: video.references.map(({ kind, name, src, durationSec = 0 }) => ({
         kind,

@@ -98,7 +98,15 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
   const group = await lay(beats);
   const shots = (of = group) => longformShots(canvas, of);
   return {
-    ...{ canvas, toasts, sent, fails, tools, group, shots, lay, settled },
+    canvas,
+    toasts,
+    sent,
+    fails,
+    tools,
+    group,
+    shots,
+    lay,
+    settled,
     frames: () => longformFrameRows(canvas, group).map(({ frame }) => frame!),
     films: () => sent.filter((request) => "seconds" in request),
     run: (of = group) =>

@@ -52,7 +52,11 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   if (opensWaitingPlan(canvas, node)) return;
   await startLongfilmPlan(canvas, {
     ...materials,
-    ...{ refNode, mode, storyBible, planVersion, replacesGroupId: group.id },
+    refNode,
+    mode,
+    storyBible,
+    planVersion,
+    replacesGroupId: group.id,
     structured: isStructuredVideoPrompt(materials.prompt),
     target: Math.round(record.targetSeconds || record.total || 60),
     audioSource: audioSourceOf(record),

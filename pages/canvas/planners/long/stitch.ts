@@ -106,8 +106,12 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     if (missing.length > 0) throw new Error(`还有 ${missing.length} 段没出片：第 ${numbersOf(missing)} 段`);
     const joining = `合并 ${shots.length} 段镜头`;
     const progress = startStitchProgress(canvas, {
-      ...{ group, master: ensureLongformMaster(canvas, group), buttonAttr: STITCH_BUTTON },
-      ...{ stage: "准备音轨", detail: `${joining} · 准备母带音轨…`, maxCap: 24 },
+      group,
+      master: ensureLongformMaster(canvas, group),
+      buttonAttr: STITCH_BUTTON,
+      stage: "准备音轨",
+      detail: `${joining} · 准备母带音轨…`,
+      maxCap: 24,
     });
     return { joining, progress };
   });

@@ -52,8 +52,14 @@ export function installStoryboards(canvas: Canvas) {
       start: (source) => startSplitVideo(canvas, source),
     }),
     {
-      ...{ id: "recap", label: "换角重拍", desc: "用你的人物重演拆好的分镜", icon: "users" },
-      ...{ on: "film", place: "more", order: 6, send: startRecapVideo },
+      id: "recap",
+      label: "换角重拍",
+      desc: "用你的人物重演拆好的分镜",
+      icon: "users",
+      on: "film",
+      place: "more",
+      order: 6,
+      send: startRecapVideo,
     },
   );
   canvas.hooks.groupBar.add((group) => group.split && splitGroupBarMarkup(canvas, group));

@@ -105,13 +105,15 @@ function layStoryboard(
       height: 118,
     });
     const video = lay("video", {
-      ...{ title: `镜头 ${shot} · 复刻`, x, y: top + box.height + 178, width: 240, height: 214 },
-      ...{
-        modelId: sourceModelOf(source),
-        videoSeconds: seconds,
-        videoTier: source.videoTier,
-        videoRefOrder: [],
-      },
+      title: `镜头 ${shot} · 复刻`,
+      x,
+      y: top + box.height + 178,
+      width: 240,
+      height: 214,
+      modelId: sourceModelOf(source),
+      videoSeconds: seconds,
+      videoTier: source.videoTier,
+      videoRefOrder: [],
       ...shotShape(source, sourceModelOf(source), info),
       prompt: replicateShotPrompt(Boolean(character)),
       replicate: { sourceId: source.id, shot, start, end, lockedSeconds: true, dialogue },
@@ -157,7 +159,11 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
     const { transcript, note } = await replicateListen(canvas, sourceUrl, { tell });
     const schedule = scheduleFor(canvas, sourceModelOf(source), { duration: info.duration, transcript });
     openPlanPanel(canvas, project, {
-      ...{ title: "复刻分镜", icon: "film", unit: "镜", note, cost: "生成时使用视频额度" },
+      title: "复刻分镜",
+      icon: "film",
+      unit: "镜",
+      note,
+      cost: "生成时使用视频额度",
       draft: draftOf(schedule, replicateDialogueParts(canvas, source, schedule.shots.length)),
       refusal: (lines) =>
         lines.some(Boolean) ? undefined : "每段台词都空着：填上要念的话，不填模型会自己编一段听不懂的",

@@ -80,30 +80,39 @@ function layStoryboard(
     const line = lay("text", { title: "台词", text: dialogues[at], splitDialogue: true });
     const { model, videoTier, videoStyleMode } = source;
     const video = lay("video", {
-      ...{
-        title: `镜头 ${shot} 出片`,
-        prompt: "",
-        modelId: modelOf(source),
-        model,
-        videoTier,
-        videoStyleMode,
-      },
-      ...{
-        videoSeconds: Math.max(1, Math.round(span)),
-        videoRefOrder: [],
-        ...shotShape(source, modelOf(source), scan),
-      },
+      title: `镜头 ${shot} 出片`,
+      prompt: "",
+      modelId: modelOf(source),
+      model,
+      videoTier,
+      videoStyleMode,
+      videoSeconds: Math.max(1, Math.round(span)),
+      videoRefOrder: [],
+      ...shotShape(source, modelOf(source), scan),
       split: {
-        ...{ shot, start, end, frameNodeId: frame.id, frameSrc: frames[at], textNodeId: line.id },
-        ...{ roleNodeId: role.id, repaintedSrc: "", repaintNodeId: "" },
+        shot,
+        start,
+        end,
+        frameNodeId: frame.id,
+        frameSrc: frames[at],
+        textNodeId: line.id,
+        roleNodeId: role.id,
+        repaintedSrc: "",
+        repaintNodeId: "",
       },
     });
     for (const input of [frame, line, role]) layEdge(canvas, input, video, { hidden: true });
   });
 
   group.split = {
-    ...{ sourceId: source.id, shotCount: plan.shots.length, total: plan.total, strategy: plan.strategy },
-    ...{ width: scan.width, height: scan.height, describeNote: scan.note, recap: null },
+    sourceId: source.id,
+    shotCount: plan.shots.length,
+    total: plan.total,
+    strategy: plan.strategy,
+    width: scan.width,
+    height: scan.height,
+    describeNote: scan.note,
+    recap: null,
     roles: roleCards.map(({ title }) => title),
     scenes: scenes.map(({ name }) => name),
   };
@@ -157,7 +166,11 @@ export async function startSplitVideo(canvas: Canvas, source: CanvasNode) {
     };
     const draft = draftOf(scheduleFor(canvas, modelOf(source), options));
     openPlanPanel(canvas, project, {
-      ...{ draft, title: "拆分视频", icon: "scissors", unit: "镜", cost: "不出片 · 不扣视频额度" },
+      draft,
+      title: "拆分视频",
+      icon: "scissors",
+      unit: "镜",
+      cost: "不出片 · 不扣视频额度",
       note: [scan.note, note].filter(Boolean).join(" · "),
       confirmLabel: () => `拆成 ${draft.plan.shots.length} 镜素材`,
       build: (confirmed) => buildSplitStoryboard(canvas, source, url, scan, confirmed),

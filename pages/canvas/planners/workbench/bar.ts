@@ -35,7 +35,15 @@ function figuresOf(canvas: Canvas, group: Workbench) {
   const isCast = replaced > 0 || route === "script";
   const isShooting = ready > 0 || isRunning || isAllDrawn || skippedSynth;
   return {
-    ...{ count, ready, replaced, isRunning, isStitched, isAllReady, isAllDrawn, isStale, skippedSynth },
+    count,
+    ready,
+    replaced,
+    isRunning,
+    isStitched,
+    isAllReady,
+    isAllDrawn,
+    isStale,
+    skippedSynth,
     slots: slots.length,
     drawn: keyframes.length,
     toDraw: segments.filter((segment) => needsKeyframes(canvas, group, segment)).length,
@@ -141,10 +149,13 @@ export function plevikGroupBarMarkup(canvas: Canvas, group: Workbench): string {
   const [follows, isDense] = [route === "motion", density === "multi"];
 
   return wizardBar({
-    ...{ steps: figures.steps, current: figures.current, hint },
+    steps: figures.steps,
+    current: figures.current,
+    hint,
     actions: [
       button("motion-mode", isSlicing ? "切动作参考…" : `动作参考: ${follows ? "开" : "关"}`, {
-        ...{ pressed: follows, disabled: isSlicing },
+        pressed: follows,
+        disabled: isSlicing,
         title: "是否将原片分段静音视频作为运镜与动作节奏参考（@视频1）",
       }),
       button("density", isDense ? "高保真 3帧/段" : "轻量 1帧/段", {
@@ -161,7 +172,8 @@ export function plevikGroupBarMarkup(canvas: Canvas, group: Workbench): string {
       chip(`${ready}/${count} 已出片`, { tone: ready > 0 && "accent" }),
       button("review", "逐段优化与预览", { tone: "quiet" }),
       button("rescan", isRescanning ? "识别中…" : "重新识别资产", {
-        ...{ tone: "quiet", disabled: isRescanning },
+        tone: "quiet",
+        disabled: isRescanning,
         title: "按当前分镜帧与台词重新识别主角、配角与主推商品",
       }),
       button("variant", "+ 新建变体", { tone: "quiet", title: "基于原片再建一版复刻变体" }),

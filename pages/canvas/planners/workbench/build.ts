@@ -48,25 +48,40 @@ function laySegments(
     const [beat, visual] = [plevik.analysis?.shotRoles?.[at] ?? "", plevik.analysis?.shotVisuals?.[at] ?? ""];
     const frame = lay("image", {
       title: `原片帧 ${shot} · ${replicateTimeLabel(start)}–${replicateTimeLabel(end)}`,
-      ...{ src: frameSrc, ...mediaSizeOf(info), plevikSourceFrame: { groupId, shot } },
+      src: frameSrc,
+      ...mediaSizeOf(info),
+      plevikSourceFrame: { groupId, shot },
     });
     const video = lay("video", {
-      ...{
-        title: `段 ${shot} 出片`,
-        modelId,
-        videoTier: source.videoTier || "720p",
-        videoStyleMode: source.videoStyleMode,
-      },
+      title: `段 ${shot} 出片`,
+      modelId,
+      videoTier: source.videoTier || "720p",
+      videoStyleMode: source.videoStyleMode,
       ...shotShape(source, modelId, info),
     });
     const card = lay("text", {
-      ...{ title: `段 ${shot} 台词`, text: dialogue },
+      title: `段 ${shot} 台词`,
+      text: dialogue,
       plevikDialogue: { groupId, shotNodeId: video.id, shot, span, beat },
     });
     video.plevikShot = {
-      ...{ groupId, shot, start, end, span, lockedSeconds: true, beat, visual, dialogue },
-      ...{ sourceFrameNodeId: frame.id, frameSrc, keyframeNodeId: "", dialogueNodeId: card.id },
-      ...{ actionClipUrl: clips[at] ?? "", customPrompt: false, currentHash: "", submittedHash: "" },
+      groupId,
+      shot,
+      start,
+      end,
+      span,
+      lockedSeconds: true,
+      beat,
+      visual,
+      dialogue,
+      sourceFrameNodeId: frame.id,
+      frameSrc,
+      keyframeNodeId: "",
+      dialogueNodeId: card.id,
+      actionClipUrl: clips[at] ?? "",
+      customPrompt: false,
+      currentHash: "",
+      submittedHash: "",
     };
   });
 }
@@ -84,21 +99,20 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
     label: `视频复刻 · ${(source.title || "参考片").slice(0, 12)}${variants > 0 ? ` #${variants + 1}` : ""}`,
     groupColor: "purple",
     plevik: {
-      ...{
-        ...choices,
-        voiceDescription: choices.voiceDescription.trim(),
-        sourceId: source.id,
-        sourceUrl: url,
-      },
-      ...{ total: plan.total, width: info.width, height: info.height, baselineCpm: plan.baselineCpm },
-      ...{
-        shareMaterials: true,
-        density: "single",
-        direction: "",
-        voiceNodeIds: [],
-        skippedSynth: false,
-        stitchedAt: 0,
-      },
+      ...choices,
+      voiceDescription: choices.voiceDescription.trim(),
+      sourceId: source.id,
+      sourceUrl: url,
+      total: plan.total,
+      width: info.width,
+      height: info.height,
+      baselineCpm: plan.baselineCpm,
+      shareMaterials: true,
+      density: "single",
+      direction: "",
+      voiceNodeIds: [],
+      skippedSynth: false,
+      stitchedAt: 0,
       analysis: onPlan(recognised, plan.shots).analysis,
     },
   });

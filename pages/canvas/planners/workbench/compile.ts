@@ -113,13 +113,27 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
   const { direction, route, voiceDescription = "" } = plevik;
   const [dialogue, language] = [canvas.plevikDialogueOf(segment), languageOf(group)];
   const draft = compileH3Prompt({
-    ...{ ...materials, seconds, span, ratio, dialogue, language, voiceDescription, direction },
-    ...{ shotVisual: mark.visual, beat: mark.beat, hasActionRef: Boolean(actionClipUrl) },
+    ...materials,
+    seconds,
+    span,
+    ratio,
+    dialogue,
+    language,
+    voiceDescription,
+    direction,
+    shotVisual: mark.visual,
+    beat: mark.beat,
+    hasActionRef: Boolean(actionClipUrl),
     unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
     voiceRoles: voices.map(({ name }) => name),
   });
   const inputs = computeCompileHash({
-    ...{ keyframeSrcs, dialogue, actionClipUrl, route, direction, audioStrategy: audioStrategyOf(group) },
+    keyframeSrcs,
+    dialogue,
+    actionClipUrl,
+    route,
+    direction,
+    audioStrategy: audioStrategyOf(group),
     slotSrcs: slots.map(({ kind, src }) => `${kind}:${src}`),
     voiceSrcs: voices.map(({ src }) => src),
   });

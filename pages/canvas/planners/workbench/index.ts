@@ -40,7 +40,10 @@ export const workbenchApi = (canvas: Canvas) => ({
     if (!isWorkbench(group)) return null;
     const shots = plevikShots(canvas, group);
     return {
-      ...{ group, shots, slots: plevikSlots(canvas, group), voices: plevikVoices(canvas, group) },
+      group,
+      shots,
+      slots: plevikSlots(canvas, group),
+      voices: plevikVoices(canvas, group),
       keyframes: shots.flatMap((shot) => plevikKeyframeOf(canvas, shot) ?? []),
       master: plevikMasterOf(canvas, group) ?? null,
     };

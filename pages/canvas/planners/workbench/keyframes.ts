@@ -78,7 +78,9 @@ function inputsOf(canvas: Canvas, group: Workbench, shotId: string) {
   const { start, end } = stretchOf(segment);
   const hashOf = (extraFrameSrcs: string[]) => computeAssetHash({ frameSrc, extraFrameSrcs, slots });
   return {
-    ...{ frameSrc, hashOf, sourceUrl: density === "multi" ? sourceUrl : undefined },
+    frameSrc,
+    hashOf,
+    sourceUrl: density === "multi" ? sourceUrl : undefined,
     fresh: hasFreshKeyframe(canvas, segment)
       ? structuredClone(plevikKeyframeOf(canvas, segment)?.plevikKeyframe)
       : undefined,
@@ -88,7 +90,9 @@ function inputsOf(canvas: Canvas, group: Workbench, shotId: string) {
     ],
     /** Place 0 is the main frame. */
     orderOf: (frame: string, place: number) => ({
-      ...{ key: shortHash([hashOf([]), place]), prompt, size },
+      key: shortHash([hashOf([]), place]),
+      prompt,
+      size,
       refImages: [frame, ...sent.map(({ src }) => src)],
     }),
   };
@@ -167,7 +171,9 @@ export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench
 /** The user's own picture counts as fresh for the replacements of this moment. */
 export function swapKeyframe(canvas: Canvas, { id, title }: Keyframe) {
   canvas.openAssetPicker({
-    ...{ title: `替换「${title}」`, types: ["image"], max: 1 },
+    title: `替换「${title}」`,
+    types: ["image"],
+    max: 1,
     onConfirm([{ src }]) {
       const keyframe = canvas.nodeById(id);
       if (!src || !isKeyframe(keyframe)) return;

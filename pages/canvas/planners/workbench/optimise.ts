@@ -35,7 +35,10 @@ function taskOf(canvas: Canvas, shotId: string) {
   if (referenceIssue) throw new Error(referenceIssue);
   if (plevikReviewReady(segment)) return undefined;
   return {
-    ...{ draft, key: plevikReviewKey(segment), seconds: segment.videoSeconds, ratio: segment.videoRatio },
+    draft,
+    key: plevikReviewKey(segment),
+    seconds: segment.videoSeconds,
+    ratio: segment.videoRatio,
     custom: customPrompt ? canvas.promptTextForModel(segment) : "",
     language: languageOf(group),
     voice: group.plevik.voiceDescription?.trim() ?? "",
@@ -56,13 +59,16 @@ async function optimize(canvas: Canvas, project: string, shotId: string) {
   const { seconds, ratio, references, chain } = task;
   const answer = await mirabo
     .optimize({
-      ...{
-        id: `plevik-opt-${crypto.randomUUID()}`,
-        kind: "video",
-        workflow: "video-replica",
-        prompt: optimizationOrder(task),
-      },
-      ...{ spokenLanguage: task.language, voiceDescription: task.voice, seconds, ratio, references, chain },
+      id: `plevik-opt-${crypto.randomUUID()}`,
+      kind: "video",
+      workflow: "video-replica",
+      prompt: optimizationOrder(task),
+      spokenLanguage: task.language,
+      voiceDescription: task.voice,
+      seconds,
+      ratio,
+      references,
+      chain,
     })
     .finally(() => void canvas.ui.refreshAccountSession());
   await canvas.landIn(project, "optimize", () => {

@@ -100,8 +100,13 @@ export function plevikActiveSlotsForShot(
   return acting
     .filter((slot, at) => shareMaterials || kindOf(slot) !== "role" || at < roomForRoles)
     .map((slot) => ({
-      ...{ id: slot.id, kind: kindOf(slot), key: slot.plevikSlot.key ?? "", src: plevikSlotSrc(slot) },
-      ...{ name: slotName(slot), targetName: slotName(slot), replacementName: slot.members?.[0]?.name ?? "" },
+      id: slot.id,
+      kind: kindOf(slot),
+      key: slot.plevikSlot.key ?? "",
+      src: plevikSlotSrc(slot),
+      name: slotName(slot),
+      targetName: slotName(slot),
+      replacementName: slot.members?.[0]?.name ?? "",
     }));
 }
 

@@ -84,7 +84,9 @@ export function openPlevikReview(
         isShotRunning(canvas, segment)
           ? undefined
           : {
-              ...{ reviewedPlevik: keys.get(segment.id), skipDirectRiskGuard: true, onQueued: stamp },
+              reviewedPlevik: keys.get(segment.id),
+              skipDirectRiskGuard: true,
+              onQueued: stamp,
               takesLateFilm: segment.plevikShot?.submittedHash === segment.plevikShot?.currentHash,
             },
     });
@@ -93,7 +95,9 @@ export function openPlevikReview(
   const speech = `口播：${SPOKEN_LANGUAGE_LABELS[languageOf(group)] ?? "原片语言"} · ${group.plevik.voiceDescription || "默认音色"}`;
   const rows = targets.map((segment, at) => row(segment, drafts[at], targets.length === 1));
   const dialog = openDialog(canvas, {
-    ...{ title: "逐段优化与预览", icon: "text", wide: true },
+    title: "逐段优化与预览",
+    icon: "text",
+    wide: true,
     body: `<div class="plevik-review">${rows.join("")}</div><p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>`,
     actions: [
       { label: "关闭" },
@@ -136,7 +140,9 @@ export function openPlevikPromptModal(canvas: Canvas, shown: CanvasNode | undefi
     "当前是本地分镜草稿。在线优化后可核对本段并确认生成。",
   );
   openDialog(canvas, {
-    ...{ title: `段 ${numberOf(shown)} · H3 参考提示词`, icon: "text", wide: true },
+    title: `段 ${numberOf(shown)} · H3 参考提示词`,
+    icon: "text",
+    wide: true,
     body: `${paragraph(state, "field-hint")}<textarea class="input plevik-prompt" rows="15" aria-label="提示词" spellcheck="false">${escapeHtml(shown.prompt)}</textarea>`,
     actions: [
       { label: "按当前资产重新编译", run: recompile },

@@ -50,7 +50,9 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
 
   const shot = numberOf(segment);
   openDialog(canvas, {
-    ...{ title: `段 ${shot} 还未合成关键帧`, icon: "image", wide: true },
+    title: `段 ${shot} 还未合成关键帧`,
+    icon: "image",
+    wide: true,
     body: paragraph(
       `当前段已有 ${replaced} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`,
     ),

@@ -44,7 +44,9 @@ export async function rewritePlevikDialogues(canvas: Canvas, group: Workbench) {
   const segments = plevikShots(canvas, group);
   if (segments.length === 0) return;
   const messages = buildRewriteMessages({
-    ...{ direction, voiceDescription, language: languageOf(group) },
+    direction,
+    voiceDescription,
+    language: languageOf(group),
     analysis: {
       ...analysis,
       shotRoles: segments.map((segment) => analysis?.shotRoles?.[numberOf(segment) - 1] ?? ""),

@@ -55,7 +55,9 @@ async function recogniseSource(
     );
   }
   return paidOnce(canvas, `cast ${url}`, look, ({ isReal }) => isReal).catch((error) => ({
-    ...{ cast: NOBODY, shots: [], isReal: false },
+    cast: NOBODY,
+    shots: [],
+    isReal: false,
     note: `画面识别失败（${reasonOf(error)}）`,
   }));
 }
@@ -73,7 +75,9 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
     const scan = await videoToolsOf(canvas).shots({ url });
     const { transcript, note } = await replicateListen(canvas, url, { tell });
     const schedule = scheduleFor(canvas, sourceModelOf(source), {
-      ...{ duration: info.duration, transcript, maxSecondsCap: LONGFORM_SHOT_MAX_SECONDS },
+      duration: info.duration,
+      transcript,
+      maxSecondsCap: LONGFORM_SHOT_MAX_SECONDS,
       preferCuts: scan.ok ? scan.data.cuts : [],
     });
     const { shots } = schedule;
@@ -95,7 +99,10 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
       voiceDescription: "",
     };
     openPlanPanel(canvas, project, {
-      ...{ title: "视频复刻 · 定界与分镜", icon: "copy", unit: "段", cost: "铺工作台 · 不扣视频额度" },
+      title: "视频复刻 · 定界与分镜",
+      icon: "copy",
+      unit: "段",
+      cost: "铺工作台 · 不扣视频额度",
       ...choiceRows(choices, {
         ...cast,
         roles: cast.roles.map(renumbered),

@@ -37,19 +37,21 @@ export async function stitchPlevikWorkbench(canvas: Canvas, group: Workbench) {
 
   await holdGroup(canvas, group, { kind: "stitching", label: "缝合复刻成片…", sourceId }, async (work) => {
     const progress = startStitchProgress(canvas, {
-      ...{ group, master: masterOf(group), buttonAttr: "data-plevik-stitch", initialProgress: 10 },
-      ...{ stage: "缝合成片", detail: `合并 ${segments.length} 段镜头 · 规整画幅与音轨` },
+      group,
+      master: masterOf(group),
+      buttonAttr: "data-plevik-stitch",
+      initialProgress: 10,
+      stage: "缝合成片",
+      detail: `合并 ${segments.length} 段镜头 · 规整画幅与音轨`,
     });
     const request = {
       clips: segments.map((segment) => clipOf(segment, keepClipAudio)),
-      ...{
-        audioUrl: keepClipAudio ? "" : sourceUrl,
-        keepClipAudio,
-        width,
-        height,
-        transition: 0,
-        label: "plevik-replicate",
-      },
+      audioUrl: keepClipAudio ? "" : sourceUrl,
+      keepClipAudio,
+      width,
+      height,
+      transition: 0,
+      label: "plevik-replicate",
     };
     const film = await (async () => dataOf(videoToolsOf(canvas).stitch(request), "缝合失败"))().finally(
       progress.finish,

@@ -3,8 +3,13 @@ import type { ReversePromptResult } from "../../../../common/records/reverse-pro
 import { activeReversePromptForMakeSame, buildReversePromptMarkdownReport } from "./texts";
 
 const result = (fields: Partial<ReversePromptResult> = {}): any => ({
-  ...{ model: "m", credits: 3, createdAt: 1, firstFrameUrl: "kelvo-media://media/first.png" },
-  ...{ motionStoryboardUrl: "", contactSheets: [], forensics: null },
+  model: "m",
+  credits: 3,
+  createdAt: 1,
+  firstFrameUrl: "kelvo-media://media/first.png",
+  motionStoryboardUrl: "",
+  contactSheets: [],
+  forensics: null,
   meta: { durationSec: 24.4, width: 1080, height: 1920, ratio: "9:16", hasAudio: false, truncated: false },
   summary: { verdict: "一句话" },
   shots: [
@@ -19,7 +24,11 @@ const result = (fields: Partial<ReversePromptResult> = {}): any => ({
     },
   ],
   prompts: {
-    ...{ h3T2va: "全片文字", h3Ref2va: "全片 @图1", seedance: " 分镜 ", firstFrame: "首帧", i2v: "运动" },
+    h3T2va: "全片文字",
+    h3Ref2va: "全片 @图1",
+    seedance: " 分镜 ",
+    firstFrame: "首帧",
+    i2v: "运动",
     segments: {
       h3Ref2va: [
         { index: 1, startSec: 0, endSec: 12, seconds: 12, text: "第一段 @图1" },

@@ -33,7 +33,11 @@ export function installReversePromptTool(canvas: Canvas) {
   function viewOf(result: ReversePromptResult): ReverseView {
     const h3Mode = result.firstFrameUrl ? "ref" : "t2v";
     const view = views.get(result) ?? {
-      ...{ tab: "prompt", format: "h3", h3Mode, openShot: -1, isConfiguring: false },
+      tab: "prompt",
+      format: "h3",
+      h3Mode,
+      openShot: -1,
+      isConfiguring: false,
     };
     views.set(result, view as ReverseView);
     return view as ReverseView;

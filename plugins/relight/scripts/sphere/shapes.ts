@@ -64,7 +64,10 @@ const HANDLE_EDGES = new EdgesGeometry(HANDLE);
 export function createLamp() {
   const uniforms = { color: { value: new Color() }, opacity: { value: 0 } };
   const glow = new ShaderMaterial({
-    ...{ uniforms, transparent: true, depthWrite: false, side: DoubleSide },
+    uniforms,
+    transparent: true,
+    depthWrite: false,
+    side: DoubleSide,
     vertexShader:
       "varying float near; void main() { near = uv.y; gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.); }",
     fragmentShader:

@@ -62,7 +62,12 @@ function dataOf(counts: Counts) {
       [id, { name, say: say.replace(/\{(\w)\}/g, (_, key) => String(counts[id][key])) }] as const,
   );
   return {
-    ...{ W, H, V, EX, EY, EZ },
+    W,
+    H,
+    V,
+    EX,
+    EY,
+    EZ,
     camera: glCamera(P),
     exit: iso([0, 0, Z_EXIT], P),
     zExit: Z_EXIT,

@@ -115,7 +115,14 @@ function runsOfRoute(
       withoutRepeats(cut(points, from, to)),
       (share) => radiusAt((from + (to - from) * share) / total),
       {
-        ...{ name, owner, touch, bundle, limp, move, ride, piece },
+        name,
+        owner,
+        touch,
+        bundle,
+        limp,
+        move,
+        ride,
+        piece,
         joined: true,
         // A shell over a cable's end is a gap, and the tip is still the route's own end.
         tips: [
@@ -142,7 +149,10 @@ export function recorder<Extra = unknown>(
 ): AuditRecorder<Extra> {
   const asked = new Map<string, number>();
   const R: AuditRecorder<Extra> = {
-    ...{ P, order, spring, ground },
+    P,
+    order,
+    spring,
+    ground,
     items: [],
     solids: [],
     tubes: [],

@@ -29,7 +29,11 @@ function prepared(verify: VerifyData) {
       .map(({ mesh }): [Mesh, TurnCamera] => [mesh, world]);
   const stills = figure.svgs.filter((svg) => !figure.live.includes(svg));
   return {
-    ...{ figure, buffer, parts, statics, still },
+    figure,
+    buffer,
+    parts,
+    statics,
+    still,
     names: ["", ...[...verify.parts, ...verify.statics].map(({ name }) => name)],
     staticPictures: new Map(stills.map((svg, rank) => [svg, buffer.draw(still(rank), world)])),
     pen: penOf(figure.w, figure.h),

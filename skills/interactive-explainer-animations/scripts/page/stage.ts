@@ -22,7 +22,10 @@ export function figureOf() {
   if (!hook) throw new Error("this page has no window.__isoTurn");
   const { width: W, height: H } = svgs[0].viewBox.baseVal;
   return {
-    ...{ stage, svgs, W, H },
+    stage,
+    svgs,
+    W,
+    H,
     live: svgs.filter((svg) => svg.hasAttribute("data-live")),
     C: hook.controller,
     w: Math.round(W * SCALE),

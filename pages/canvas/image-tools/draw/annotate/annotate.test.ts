@@ -5,7 +5,12 @@ import { createPast } from "./past";
 
 const WIDE = { width: 800, height: 400 };
 const mark = (type: Mark["type"], more: Partial<Mark> = {}): Mark => ({
-  ...{ id: type, type, x: 0.5, y: 0.5, w: 0, h: 0 },
+  id: type,
+  type,
+  x: 0.5,
+  y: 0.5,
+  w: 0,
+  h: 0,
   ...more,
 });
 

@@ -71,7 +71,10 @@ async function analyzeLongformClip(canvas: Canvas, url: string, duration: number
   );
   if (samples.length + notes.length === 0) notes.push("画面描述没解析出来，事件只按台词与镜头切换推断");
   return {
-    ...{ sceneCuts, samples, notes, windows: windows.length },
+    sceneCuts,
+    samples,
+    notes,
+    windows: windows.length,
     mode: samples.length > 0 ? ("visual" as const) : ("structural" as const),
     credits: { describe: sum(described.map(({ credits }) => credits)) },
     frames: sum(described.map(({ frames }) => frames)),

@@ -73,7 +73,11 @@ export function longfilmPlanRecord(
   const { node, source, mode, audioSource, reference, storyBible = null } = film;
   const { modelId, label, maxSeconds } = longformModelInfo(canvas.scene, node, mode, "", source);
   return {
-    ...{ source, mode, audioSource, storyBible, preflight },
+    source,
+    mode,
+    audioSource,
+    storyBible,
+    preflight,
     version: film.planVersion ?? 1,
     createdAt: Date.now(),
     multiShot: film.multiShot === true,

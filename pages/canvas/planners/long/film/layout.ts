@@ -55,7 +55,14 @@ function recordOf(
   const total = totalOf(film);
   const track = audioSource === "original" ? reference?.url : canvas.nodeById(film.audioNodeId)?.src;
   return {
-    ...{ kind: "prompt", source, mode, audioSource, storyBible, total, targetSeconds: total, ...film.music },
+    kind: "prompt",
+    source,
+    mode,
+    audioSource,
+    storyBible,
+    total,
+    targetSeconds: total,
+    ...film.music,
     sourceId: node.id,
     refSourceId: film.refNode?.id,
     shotCount: film.shots.length,
@@ -124,21 +131,33 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
     }
 
     const shot = layNode(canvas, "video", {
-      ...{ title: shotTitle(row), parentId: group.id, modelId, videoSeconds: row.seconds },
-      ...{ videoRatio, videoOrientation, videoTier, videoStyleMode },
+      title: shotTitle(row),
+      parentId: group.id,
+      modelId,
+      videoSeconds: row.seconds,
+      videoRatio,
+      videoOrientation,
+      videoTier,
+      videoStyleMode,
       references: [
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
         ...sounds.map(({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src })),
       ],
       longform: {
-        ...{ kind: "prompt", audioSource, index, start, end, span, characters, sfx, transitionType },
-        ...{
-          dialogue: line.trim(),
-          cuts: recordedCuts(row.cuts),
-          beats: planned.beats,
-          rawPrompt: planned.prompt,
-        },
+        kind: "prompt",
+        audioSource,
+        index,
+        start,
+        end,
+        span,
+        characters,
+        sfx,
+        transitionType,
+        dialogue: line.trim(),
+        cuts: recordedCuts(row.cuts),
+        beats: planned.beats,
+        rawPrompt: planned.prompt,
         structured: isLaidOut(row.prompt),
         usesAnchor: useAnchor,
       },

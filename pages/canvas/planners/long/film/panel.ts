@@ -89,7 +89,11 @@ function preflightOf(canvas: Canvas, film: PlannedFilm) {
   const { node, mode, source, audioSource, reference, keyReady } = film;
   const shots = film.shots.map((shot) => ({ ...shot, chars: spokenLength(shot.line) }));
   return longformPreflight(canvas.scene, {
-    ...{ node, mode, source, audioSource, hasSourceAudio: reference?.info.hasAudio },
+    node,
+    mode,
+    source,
+    audioSource,
+    hasSourceAudio: reference?.info.hasAudio,
     plan: { shots, total: totalOf(film) },
     ttsAvailable: keyReady !== false || film.audioNodeId !== undefined,
   });

@@ -76,7 +76,10 @@ export async function openLongfilmSetup(
   };
   const draft: LongfilmDraft = {
     ...materials,
-    ...{ mode, structured, refNode, forceSplit },
+    mode,
+    structured,
+    refNode,
+    forceSplit,
     // Planning measures a reference and a reading all the same; the dialog must not promise another length.
     target: requested && source === "idea" ? withinBounds(requested) : own[source],
     audioSource: USUAL_SOUND[source],

@@ -56,20 +56,25 @@ function recordOf(reshoot: Reshoot, { plan, study, planner, preflight }: Confirm
   const { node, modelId, version = 1, music, planVersions = [] } = reshoot;
   const { total, strategy, shots } = plan;
   return {
-    ...{
-      sourceId: node.id,
-      total,
-      targetSeconds: reshoot.target,
-      shotCount: shots.length,
-      modelId,
-      planVersions,
-    },
+    sourceId: node.id,
+    total,
+    targetSeconds: reshoot.target,
+    shotCount: shots.length,
+    modelId,
+    planVersions,
     ...music,
     audioSource: "original",
     audioUrl: reshoot.sourceUrl,
     plan: {
-      ...{ version, createdAt: Date.now(), total, strategy, planner, preflight },
-      ...{ source: "ref", mode: "anchor", audioSource: "original" },
+      version,
+      createdAt: Date.now(),
+      total,
+      strategy,
+      planner,
+      preflight,
+      source: "ref",
+      mode: "anchor",
+      audioSource: "original",
       model: { modelId, label: videoCapsOf(modelId)?.label || modelId, maxSeconds: 0 },
       events: recordedEvents(study.events),
       shots: shots.map(recordedShot),
@@ -110,12 +115,13 @@ export const buildLongformStoryboard = (canvas: Canvas, reshoot: Reshoot, confir
         const { index, start, end, span, seconds, cuts } = planned;
         const frame = layStartFrame(canvas, parentId, planned, frames[at], info);
         const shot = layNode(canvas, "video", {
-          ...{ title: shotTitle(planned), parentId, modelId, videoSeconds: seconds },
-          ...{
-            videoTier: source.videoTier,
-            videoStyleMode: source.videoStyleMode,
-            ...shotShape(source, modelId, info),
-          },
+          title: shotTitle(planned),
+          parentId,
+          modelId,
+          videoSeconds: seconds,
+          videoTier: source.videoTier,
+          videoStyleMode: source.videoStyleMode,
+          ...shotShape(source, modelId, info),
           prompt: longformShotExtra(planned, { hasRef: !noRefVideo, hasCharacter }),
           references: noRefVideo ? [] : [sliceReference(`lf-ref-${stamp}-${index}`, planned, slices[at])],
           longform: {

@@ -49,8 +49,13 @@ function flowOf(
 
   const preflight = () =>
     longformPreflight(canvas.scene, {
-      ...{ node, modelId, plan: draft.plan, hasSourceAudio: info.hasAudio },
-      ...{ mode: "ref", source: "ref", audioSource: "original" },
+      node,
+      modelId,
+      plan: draft.plan,
+      hasSourceAudio: info.hasAudio,
+      mode: "ref",
+      source: "ref",
+      audioSource: "original",
     });
 
   /** From the events that there are; it costs nothing. */

@@ -29,7 +29,10 @@ export interface Cutting {
 
 export const planOnEvents = (events: ContentEvent[], { duration, modelId, modelMax, multiShot }: Cutting) =>
   planShots({
-    ...{ events, duration, modelMax, multiShot },
+    events,
+    duration,
+    modelMax,
+    multiShot,
     modelMin: Math.max(4, videoCapsOf(modelId)?.duration.min ?? 4),
     singleMax: LONGFILM_SINGLE_SHOT_MAX,
     // The usual cap would merge a long film into segments that no model makes.

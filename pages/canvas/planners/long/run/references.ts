@@ -138,7 +138,12 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   if (!rawStructured) record.rawPrompt ||= prompt;
   const compiled = compileLongfilmH3Prompt({
     shot: rawStructured ? { prompt } : { rawPrompt: record.rawPrompt, line, sfx, beats, cuts },
-    ...{ storyBible, refs, isContinuation, audioSource, multiSegment, rawStructured },
+    storyBible,
+    refs,
+    isContinuation,
+    audioSource,
+    multiSegment,
+    rawStructured,
   });
   if (!compiled || compiled === prompt || compiled.length > promptHardLimitOf(shot)) return false;
   writePrompt(shot, compiled);

@@ -115,7 +115,10 @@ function layCutVoices(
     const voice = layNode(canvas, "audio", {
       ...canvas.derivedPlacement(seed, width, height),
       title: voiceTitle(label || "原声切片"),
-      ...{ src: mediaUrl, durationSec, model: "视频原声切片", prompt: text },
+      src: mediaUrl,
+      durationSec,
+      model: "视频原声切片",
+      prompt: text,
       longfilmVoiceAnchor: { groupId: group.id, speaker: label || LEAD },
     });
     if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);

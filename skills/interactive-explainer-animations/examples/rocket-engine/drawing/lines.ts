@@ -178,7 +178,12 @@ export function cable(piece: Piece, points: Point3[], look: CableLook) {
   const name = tubeItems(piece, route, r, {
     name: `${piece}.cable`,
     ...look,
-    ...{ bias, gaps, tone: "mid", limp: true, maxLength: 14, spacing: 1 },
+    bias,
+    gaps,
+    tone: "mid",
+    limp: true,
+    maxLength: 14,
+    spacing: 1,
     touch: clamps.map((one) => one.name),
     rims: [shells[0] ? 2 * r : r, shells[1] ? 2 * r : r],
   });

@@ -66,10 +66,18 @@ function simulate() {
     hl_prop: fmt(paths[highlight][last], 2),
   };
   return {
-    ...{ facts, seq10, p10: paths[highlight].slice(0, 10), pts, paths, highlight, hl_diff: gaps[highlight] },
+    facts,
+    seq10,
+    p10: paths[highlight].slice(0, 10),
+    pts,
+    paths,
+    highlight,
+    hl_diff: gaps[highlight],
     ranges: Object.fromEntries([10, 1000, 10_000].map((n) => [n, rangeAt(n)])),
     pmf: Object.fromEntries([4, 10, 100, 1000].map((n) => [n, binomial(n)])),
-    ...{ dice_first: rolls.slice(0, 6), dice_pts, dice_mean: meansAt(dice_pts, rolls) },
+    dice_first: rolls.slice(0, 6),
+    dice_pts,
+    dice_mean: meansAt(dice_pts, rolls),
     cauchy_pts: pts,
     cauchy_mean: meansAt(
       pts,

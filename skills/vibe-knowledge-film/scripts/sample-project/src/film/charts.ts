@@ -19,7 +19,17 @@ export const axisOf = (
   ymax: number,
   more: Partial<Axis> = {},
 ): Axis => ({
-  ...{ x0, y0, w, h, ymin, ymax, xmin: 0, xmax: 10.5, lxmin: 1, lxmax: 10_000, log: 1 },
+  x0,
+  y0,
+  w,
+  h,
+  ymin,
+  ymax,
+  xmin: 0,
+  xmax: 10.5,
+  lxmin: 1,
+  lxmax: 10_000,
+  log: 1,
   ...more,
 });
 
