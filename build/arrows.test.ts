@@ -8,18 +8,8 @@ const root = join(import.meta.dirname, "..");
 const settings = JSON.parse(readFileSync(join(root, "biome.json"), "utf8"));
 
 const IMPORTS: [file: string, from: string, allowed: boolean][] = [
-  ["main/base/a.ts", "../gateway", false],
-  ["main/base/tools/a.ts", "../../stores/project-store", false],
-  ["main/stores/a.ts", "../agent/types", false],
-  ["main/chat/a.ts", "../video", false],
-  ["main/chat/b.ts", "../gateway/errors", true],
   ["main/media/a.ts", "../../host/browser/find", true],
   ["main/media/b.ts", "../../common/records/agent", true],
-  ["main/viral/a.ts", "../agent", false],
-  ["main/agent/run/a.ts", "../../drama/stages", false],
-  ["main/agent/run/b.ts", "../../viral", true],
-  ["main/agent/a.ts", "../services", false],
-  ["main/drama/a.ts", "../schedules", false],
   ["main/drama/b.ts", "../../plugins/sdk/index", false],
   ["main/chat-bots/a.ts", "../plugins/store", true],
   ["main/chat-bots/deep/a.ts", "../../plugins/store", true],
@@ -28,6 +18,7 @@ const IMPORTS: [file: string, from: string, allowed: boolean][] = [
   ["main/stages/b.ts", "../../plugins/sdk/index", false],
   ["common/a.ts", "../main/settings", false],
   ["pages/shell/a.ts", "../../host/index", false],
+  ["pages/canvas/view/a.ts", "../groups/inner", false],
   ["plugins/one/a.ts", "../../pages/shell/toast", false],
   ["skills/one/scripts/a.mjs", "../../../common/values", false],
 ];
@@ -50,36 +41,89 @@ test("the linter refuses the imports that run against the arrows, and no others"
   expect(refused.map((file) => file.replaceAll("\\", "/")).sort()).toEqual(forbidden.sort());
 });
 
-/** For each folder of main/, the others that it imports. */
-function importsOfFolders() {
-  const entries = readdirSync(join(root, "main"), { withFileTypes: true });
-  const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-  const importsOf = (folder: string) =>
-    readdirSync(join(root, "main", folder), { recursive: true, encoding: "utf8" })
-      .map((name) => `${folder}/${name.replaceAll("\\", "/")}`)
-      .filter((file) => /(?<!\.test|\.fixture)\.ts$/.test(file))
-      .flatMap((file) =>
-        [...readFileSync(join(root, "main", file), "utf8").matchAll(/from "(\.[^"]*)"/g)].map(
-          ([, from]) => posix.join(posix.dirname(file), from).split("/")[0],
-        ),
-      )
-      .filter((other) => other !== folder && folders.includes(other));
-  return new Map(folders.map((folder) => [folder, new Set(importsOf(folder))]));
+/** From the ground up. A folder imports only its own floor and those below. */
+const FLOORS: Record<string, string> = {
+  main: `channels settings base
+    | account gateway chat media documents stores workspace skills shell
+    | video analysis viral quickcut gallery
+    | agent
+    | drama ideas plugins browser connectors
+    | schedules chat-bots mcp
+    | stages | services | index launcher`,
+  "pages/canvas": `core
+    | project view gestures groups nodes commands links
+    | generation toolbar
+    | import image-tools video-tools planners subjects quickcut panels
+    | operations
+    | modules api index`,
+};
+
+interface Import {
+  file: string;
+  from: string;
+  to: string;
 }
 
-test("no folders of main/ import each other, not even by way of a third", () => {
-  const imports = importsOfFolders();
-  const circles = (way: string[]): string[] =>
-    [...imports.get(way.at(-1)!)!].flatMap((next) => {
-      if (next === way[0]) return [[...way, next].join(" → ")];
-      // Each circle is told once, from its first folder in the alphabet.
-      return next < way[0] || way.includes(next) ? [] : circles([...way, next]);
-    });
-  expect([...imports.keys()].flatMap((folder) => circles([folder]))).toEqual([]);
-});
+const sources = (folder: string) =>
+  readdirSync(join(root, folder), { recursive: true, encoding: "utf8" })
+    .map((name) => name.replaceAll("\\", "/"))
+    .filter((name) => /(?<!\.test|\.fixture)\.tsx?$/.test(name));
 
-test("every folder of main/ has its floor in the linter's settings", () => {
-  const named = settings.overrides.flatMap(({ includes }: { includes: string[] }) => includes).join(" ");
-  const homeless = [...importsOfFolders().keys()].filter((folder) => !named.includes(`main/${folder}/`));
-  expect(homeless.filter((folder) => folder !== "stages")).toEqual([]);
+/** Which folder imports which; a file that lies in none counts as one. */
+const importsWithin = (base: string): Import[] =>
+  sources(base).flatMap((file) =>
+    [...readFileSync(join(root, base, file), "utf8").matchAll(/(?:from|import) "(\.[^"]*)"/g)]
+      .map(([, path]) => posix.join(posix.dirname(file), path))
+      .filter((path) => !path.startsWith("..") && !/\.(css|html|json)$/.test(path))
+      .map((path) => ({ file, from: partOf(file), to: partOf(path) }))
+      .filter(({ from, to }) => from !== to),
+  );
+const partOf = (path: string) => path.split("/")[0].replace(/\.ts$/, "");
+
+for (const [base, table] of Object.entries(FLOORS)) {
+  const floors = table.split("|").map((floor) => floor.trim().split(/\s+/));
+  const heightOf = (part: string) => floors.findIndex((floor) => floor.includes(part));
+
+  test(`in ${base}/ every folder has its floor, and none looks up`, () => {
+    const parts = new Set(sources(base).map(partOf));
+    expect([...parts].filter((part) => heightOf(part) < 0)).toEqual([]);
+    const up = importsWithin(base).filter(({ from, to }) => heightOf(to) > heightOf(from));
+    expect(up.map(({ file, to }) => `${file} → ${to}`)).toEqual([]);
+  });
+}
+
+for (const base of [...Object.keys(FLOORS), "common"]) {
+  test(`no folders of ${base}/ import each other, not even by way of a third`, () => {
+    const imports = new Map<string, Set<string>>();
+    for (const { from, to } of importsWithin(base))
+      imports.set(from, (imports.get(from) ?? new Set()).add(to));
+    const circles = (way: string[]): string[] =>
+      [...(imports.get(way.at(-1)!) ?? [])].flatMap((next) => {
+        if (next === way[0]) return [[...way, next].join(" → ")];
+        // Each circle is told once, from its first folder in the alphabet.
+        return next < way[0] || way.includes(next) ? [] : circles([...way, next]);
+      });
+    expect([...imports.keys()].flatMap((folder) => circles([folder]))).toEqual([]);
+  });
+}
+
+test("no record holds a spread of a record written on the spot, whose names nobody would check", () => {
+  const found = [
+    "build",
+    "common",
+    "host",
+    "main",
+    "pages",
+    "plugins",
+    "practice",
+    "skills",
+    "tests",
+  ].flatMap((folder) =>
+    readdirSync(join(root, folder), { recursive: true, encoding: "utf8" })
+      .filter((name) => /\.(ts|tsx|mjs)$/.test(name))
+      .map((name) => join(folder, name))
+      // In the markup of a component it is the way to pass many values.
+      .filter((file) => /(?<!\{)\.\.\.\{/.test(readFileSync(join(root, file), "utf8"))),
+  );
+  expect(found).toEqual([]);
 });

@@ -1,9 +1,9 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import { failureOf } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
+import { refuse, type ToolResult } from "../core/operations";
 import { type Inner, inner } from "./inner";
 import { applyOnce, keep, runOutsideRequest } from "./outside";
-import { refuse, type ToolResult } from "./registry";
 
 declare module "../core/canvas" {
   interface Canvas {

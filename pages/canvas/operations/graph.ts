@@ -1,8 +1,8 @@
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { refuse, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
-import { refuse, type ToolResult } from "./registry";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */

@@ -1,13 +1,13 @@
 import { clamp, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { Drawn } from "../core/pixels";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { renderImageLocalEditPng } from "../image-tools/local/local-edits";
 import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
 import { renderPanoramaCaptureOffscreen } from "../image-tools/panorama/captures";
-import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
 

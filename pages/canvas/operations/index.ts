@@ -1,4 +1,5 @@
 import type { Canvas } from "../core/canvas";
+import { installOperations } from "../core/operations";
 import { installSplitLayout } from "../planners/split-layout";
 import { installToolBridge } from "./bridge";
 import { installChatActions } from "./chat-actions";
@@ -9,7 +10,6 @@ import { installInsertion } from "./insert";
 import { relayoutLegacyStrips } from "./legacy-strips";
 import { installNodeTools } from "./nodes";
 import { installPanoramaTools } from "./panorama";
-import { installOperations } from "./registry";
 import { installSplitPlanTool } from "./split-plan";
 import { installStrips } from "./strips";
 import { installSubjectTool } from "./subjects";

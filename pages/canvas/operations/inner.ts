@@ -1,8 +1,8 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import type { Fields } from "../../../common/values";
 import { innerPart } from "../core/canvas";
+import type { ToolResult } from "../core/operations";
 import type { CanvasNode, Point } from "../core/types";
-import type { ToolResult } from "./registry";
 
 /** What the files of this folder offer one another, and nobody else. */
 export interface Inner {

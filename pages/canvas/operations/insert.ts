@@ -1,7 +1,7 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { AddNodeOptions } from "../core/model";
+import type { ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
-import type { ToolResult } from "./registry";
 
 export interface InsertedMedia {
   kind?: string;

@@ -3,11 +3,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
+import type { ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
 import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
-import type { ToolResult } from "./registry";
 
 let canvas: Canvas;
 

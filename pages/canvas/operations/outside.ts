@@ -1,6 +1,6 @@
 import type { CanvasToolRequest } from "../../../common/channels/canvas";
 import type { Canvas } from "../core/canvas";
-import { refuse, type ToolOptions, type ToolResult } from "./registry";
+import { refuse, type ToolOptions, type ToolResult } from "../core/operations";
 
 const CREATES = new Set(["canvas_write_node", "canvas_write_table"]);
 

@@ -1,10 +1,10 @@
 import { panoramaPrompt } from "../../../common/image-tools/orders";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { handoffDerivedResult } from "../generation/derived";
-import { refuse, type ToolRest, type ToolResult } from "./registry";
 
 const BOX = { width: 420, height: 236 };
 const text = (value: unknown) => String(value ?? "").trim();

@@ -2,11 +2,11 @@ import { type Fields, fieldsOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import { timeMark } from "../core/lookups";
+import { refuse, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
 import { shotShape } from "../planners/laying";
 import { SPLIT_LAYOUT_VERSION, SPLIT_MAX_ROLES, SPLIT_MAX_SCENES } from "../planners/split-layout";
-import { refuse, type ToolResult } from "./registry";
 import { freeColumnX } from "./strips";
 
 const namesOf = (list: unknown): string[] =>

@@ -1,7 +1,7 @@
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { refuse, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
-import { refuse, type ToolResult } from "./registry";
 
 /** Agents gather the pictures of one character, product or place into a subject. */
 export function installSubjectTool(canvas: Canvas) {

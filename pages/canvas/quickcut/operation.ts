@@ -9,7 +9,7 @@ import {
 } from "../../../common/quickcut/timeline";
 import { type Fields, listOf, sum } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
-import { refuse, type ToolRest, type ToolResult } from "../operations/registry";
+import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { assetOfNode, lacksLength, learnLengths } from "./pool";
 
 /** Agents read and edit the project's cut. It has a history of its own and is not part of the canvas's. */

@@ -1,5 +1,5 @@
 import type { Fields } from "../../../common/values";
-import { type Canvas, extend } from "../core/canvas";
+import { type Canvas, extend } from "./canvas";
 
 /** What an operation answers. Whoever reads it counts everything but `ok: false` as a success. */
 export interface ToolResult {
@@ -46,7 +46,7 @@ export const refuse = (error: string, code?: string): ToolResult => ({
   ...(code && { code }),
 });
 
-declare module "../core/canvas" {
+declare module "./canvas" {
   interface Canvas {
     readonly operations: {
       add(...tools: CanvasOperation[]): void;
