@@ -11,6 +11,9 @@ export const trimmedText = (value: unknown) => asText(value).trim();
 /** Whether there is anything to send on; 0 and false count. */
 export const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
 
+/** No text, or one of blanks only. */
+export const isBlank = (value: unknown) => typeof value !== "string" || value.trim() === "";
+
 /** Half a character at the end would make some gateways refuse the whole chat, and every later one that repeats it. */
 export const cutTo = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 

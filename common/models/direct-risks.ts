@@ -1,15 +1,15 @@
+import { stripPromptMarker } from "../prompts/prompt-tokens";
+import { extractStructuredSections, isStructuredVideoPrompt } from "../prompts/structured-prompt";
 import {
   classifyVideoRefMeta,
   type PictureMeaning,
   parseSubjectDefinitionsMap,
   type SubjectMap,
-} from "../planning/subject-map";
+} from "../prompts/subject-map";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { promptTextForModel } from "./prompt-text";
-import { stripPromptMarker } from "./prompt-tokens";
 import type { VideoIssue } from "./reference-issues";
 import { videoAudioReferences, videoImageReferences, videoRefKey } from "./references";
-import { extractStructuredSections, isStructuredVideoPrompt } from "./structured-prompt";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
 import { longfilmDurationRequest } from "./video-rules";
 

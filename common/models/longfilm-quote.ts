@@ -1,3 +1,4 @@
+import { isStructuredVideoPrompt, spokenLength } from "../prompts/structured-prompt";
 import {
   INTERNAL_MODEL_IDS,
   KELVO_VIDEO_CAPS,
@@ -16,7 +17,6 @@ import {
   type ShotModelChoice,
 } from "./longfilm";
 import { referenceAudiosFor, videoImageReferences, videoVideoReferences } from "./references";
-import { isStructuredVideoPrompt, spokenLength } from "./structured-prompt";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
 import { longfilmDurationRequest, longfilmNodeRealMax, videoTierOf } from "./video-rules";
 

@@ -1,6 +1,6 @@
+import { stripPromptMarkers } from "../prompts/prompt-tokens";
 import { KELVO_CATALOG } from "./catalogue";
 import { connectedNodes } from "./inputs";
-import { stripPromptMarkers } from "./prompt-tokens";
 import type { GenerationRecord, Scene } from "./types";
 
 /** Every character of a script is spoken, so no mark of the written form may be left in it. */

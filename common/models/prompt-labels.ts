@@ -1,6 +1,6 @@
+import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots } from "./prompt-text";
-import { promptMarkers, splitAssetName } from "./prompt-tokens";
 import type { GenerationRecord, Scene } from "./types";
 
 /* Between the labels that models read and write ("@图1") and the tokens that a prompt stores. */

@@ -1,4 +1,10 @@
 import { describe, expect, it } from "vitest";
+import { cutPrompt, promptMarker, promptMarkers, stripPromptMarker } from "../prompts/prompt-tokens";
+import {
+  appendVideoEndingHint,
+  VIDEO_DIALOGUE_ENDING_HINT,
+  VIDEO_DIALOGUE_ENDING_HINT_EN,
+} from "../prompts/reference-text";
 import { connectedTextContext, nodeTextPayload } from "./inputs";
 import { audioNarration, narrationLine } from "./narration";
 import { bindPromptLabels, normalizePromptMentions, restoreReferenceTokens } from "./prompt-labels";
@@ -9,12 +15,6 @@ import {
   prunePromptReferences,
   referenceSourceOf,
 } from "./prompt-text";
-import { cutPrompt, promptMarker, promptMarkers, stripPromptMarker } from "./prompt-tokens";
-import {
-  appendVideoEndingHint,
-  VIDEO_DIALOGUE_ENDING_HINT,
-  VIDEO_DIALOGUE_ENDING_HINT_EN,
-} from "./reference-text";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
 

@@ -1,16 +1,20 @@
+import { promptMarker, promptMarkers, replaceMarkers, stripPromptMarker } from "../prompts/prompt-tokens";
+import {
+  appendVideoEndingHint,
+  composePromptWithReferenceText,
+  fitReferenceText,
+} from "../prompts/reference-text";
+import { hasField } from "../prompts/structured-prompt";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { plevikDialogueOf, replicateDialogueOf, withDialogueLine } from "./dialogue";
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
-import { promptMarker, promptMarkers, replaceMarkers, stripPromptMarker } from "./prompt-tokens";
-import { appendVideoEndingHint, composePromptWithReferenceText, fitReferenceText } from "./reference-text";
 import {
   referenceAudiosFor,
   videoAudioReferences,
   videoImageReferences,
   videoVideoReferences,
 } from "./references";
-import { hasField } from "./structured-prompt";
 import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
 
 export interface PromptSlot {

@@ -1,9 +1,9 @@
+import { promptMarkers } from "../prompts/prompt-tokens";
 import { audioChipBadge, audioChipTitle, type ChipBadge } from "./audio-roles";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedTextContext } from "./inputs";
 import { audioNarration } from "./narration";
-import { promptMarkers } from "./prompt-tokens";
 import {
   connectedAudioReferences,
   connectedImageReferences,

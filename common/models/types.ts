@@ -1,5 +1,3 @@
-import type { PlannerMarks } from "../planning/marks";
-
 /** The records that the model catalogue and the generation rules work on. */
 
 export type MediaKind = "image" | "video" | "audio";
@@ -201,8 +199,24 @@ export interface GenerationSettings {
   audioMinimaxVol?: number;
 }
 
+/** What the rules read of a planner's mark on a shot. The planners declare all that it holds. */
+export interface ShotMark {
+  start?: number;
+  end?: number;
+  span?: number;
+  lockedSeconds?: boolean;
+  dialogue?: string;
+  dialogueNodeId?: string;
+  kind?: string;
+  audioSource?: string;
+}
+
 /** What the rules read of a node. */
-export interface GenerationRecord extends GenerationSettings, PlannerMarks {
+export interface GenerationRecord extends GenerationSettings {
+  plevikShot?: ShotMark;
+  replicate?: ShotMark;
+  longform?: ShotMark;
+  split?: ShotMark;
   id?: string;
   type?: string;
   title?: string;

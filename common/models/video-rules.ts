@@ -1,4 +1,4 @@
-import { coveringSeconds } from "../planning/seconds";
+import { coveringSeconds } from "../seconds";
 import {
   CHARACTER_TRANSFER_VIDEO_MODEL,
   LONGFILM_UPSTREAM_CAP,

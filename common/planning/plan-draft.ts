@@ -1,6 +1,6 @@
+import { coveringSeconds, smallestPair, stretchesOf } from "../seconds";
 import { clamp, hundredths } from "../values";
 import { cutLabelOf, type PlannedShot } from "./long/shot-planner";
-import { coveringSeconds, smallestPair, stretchesOf } from "./seconds";
 import { buildShotsFromBounds, countLine, type ScheduledShot, type ShotLimits } from "./shot-schedule";
 
 /* A plan while the user changes it. It is counted exactly as a computed one is. Lines belong to shots, not to times. */

@@ -1,9 +1,9 @@
 import { MIN_USEFUL_SHOT_SECONDS } from "../models/catalogue";
-import { spokenLength } from "../models/structured-prompt";
+import { spokenLength } from "../prompts/structured-prompt";
+import { evenShotCuts, stretchesOf } from "../seconds";
 import { clamp, hundredths, sum } from "../values";
 import { fillSceneCuts } from "./replicate/scene-cuts";
 import { charsPerMinute, RATE_TOLERANCE } from "./replicate/speech-rate";
-import { evenShotCuts, stretchesOf } from "./seconds";
 import { joinSpeech, type TimedWord } from "./timed-words";
 
 /* Cuts a film into shots that one take can make, each spoken at about the pace of the whole. */

@@ -1,6 +1,5 @@
 import type { ChatAttachment, ChatMessage } from "../../common/chat";
-import { cutTo, isRecord } from "../../common/values";
-import { isBlank } from "./types";
+import { cutTo, isBlank, isRecord } from "../../common/values";
 
 const LABELS: Record<ChatAttachment["kind"], string> = {
   image: "图片",

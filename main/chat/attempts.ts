@@ -52,3 +52,7 @@ export const emptyAnswer = (hasReasoning: boolean) =>
         hint: "推理占满了 token 预算，已自动重试",
       })
     : new MiraboError("模型没有返回正文", { code: "EMPTY_RESULT", hint: "稍后重试或换一个 V3 模型" });
+
+/** A page's request may carry anything in place of a signal. */
+export const listening = (signal: AbortSignal | undefined) =>
+  typeof signal?.addEventListener === "function" ? signal : undefined;

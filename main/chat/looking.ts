@@ -1,8 +1,7 @@
 import type { PlanChatRequest, PlanChatResult } from "../../common/chat";
-import { asText } from "../../common/values";
+import { asText, isBlank } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
-import { isBlank } from "./types";
 
 /** The small model that tells others what a picture shows. */
 export const UNDERSTAND_MODEL = "qwen3.8-omni-flash";

@@ -5,13 +5,13 @@ import { billingOf } from "../gateway/billing";
 import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";
-import { emptyAnswer, tryKeys } from "./attempts";
+import { emptyAnswer, listening, tryKeys } from "./attempts";
 import { contentOf, creditsOf, packetOf, reasoningOf } from "./reply-fields";
 import { buildChatCompletionBody } from "./requests";
-import type { ChatLimits } from "./timeouts";
+import { isStoryboardStep } from "./timeouts";
 import type { ChatTiming } from "./timing";
 import { toolCallsToEnvelopeContent } from "./tool-calls";
-import { type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
+import type { BuiltRequest, ChatCall, ChatLimits } from "./types";
 
 export interface PlainChatOptions {
   config: Pick<GatewayConfig, "orderedKeysForGeneration">;

@@ -6,12 +6,13 @@ import {
   KELVO_CHAT_MODELS,
   LEGACY_CHAT_MODEL_ALIASES,
 } from "../../common/models/catalogue";
-import { asText, cutTo, fieldsOf } from "../../common/values";
+import { asText, cutTo, fieldsOf, isBlank } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { skillFolder } from "../skills/folder";
 import { usableAttachments, userTurn } from "./attachments";
+import { reasoningEffortField } from "./effort";
 import { CHAT_CANVAS_SYSTEM } from "./prompts/canvas-chat";
-import { type BuiltRequest, type ChatCall, isBlank } from "./types";
+import type { BuiltRequest, ChatCall } from "./types";
 
 /** The models that users choose from; the first one is the default. */
 export const CHAT_MODELS = KELVO_CHAT_MODELS.map(({ id }) => id);
@@ -134,15 +135,6 @@ export async function buildChatMessages(
     skill,
     ...(maxTokens > 0 && { maxTokens }),
   };
-}
-
-const EFFORTS = new Set(["none", "low", "medium", "high"]);
-
-/** Asked for an effort, Gemini models often end after some reasoning without an answer. */
-export function reasoningEffortField(effort: unknown, model: string): { reasoning_effort?: string } {
-  const wanted = asText(effort).toLowerCase();
-  const sent = EFFORTS.has(wanted) && !/^\s*gemini/i.test(model);
-  return sent ? { reasoning_effort: wanted } : {};
 }
 
 export const buildChatCompletionBody = (

@@ -1,7 +1,7 @@
 import { MiraboError } from "../gateway/errors";
 import type { Clock } from "./clock";
-import type { ChatLimits } from "./timeouts";
 import type { ChatTiming } from "./timing";
+import type { ChatLimits } from "./types";
 
 /** The limit that ended a streamed chat. */
 export type StruckLimit = "first" | "idle" | "total" | "reasoning_loop";

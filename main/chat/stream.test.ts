@@ -2,8 +2,7 @@ import { getEventListeners } from "node:events";
 import { expect, test } from "vitest";
 import { failure } from "../gateway/generation.fixture";
 import { delta, slowly, startChat, stream, streaming, whole } from "./chat.fixture";
-import type { TimingRecord } from "./timing";
-import type { ChatCall } from "./types";
+import type { ChatCall, TimingRecord } from "./types";
 
 const PAGE = "AI provider temporarily unavailable\nUpstreamResponseCode: 503\nRequest ID: r1";
 const storyboard = { textPhase: "duanju-storyboard" };

@@ -9,16 +9,16 @@ import {
   throwIfUpstreamSoftError,
 } from "../gateway/errors";
 import type { GatewayConfig } from "../gateway/types";
-import { emptyAnswer, tryKeys } from "./attempts";
+import { emptyAnswer, listening, tryKeys } from "./attempts";
 import type { Clock } from "./clock";
 import { brokenStream, readEventStream } from "./event-stream";
 import { buildChatCompletionBody } from "./requests";
 import { createStreamReply, type OnPiece } from "./stream-reply";
 import { createStreamSender, type StreamSenderOptions } from "./stream-send";
 import { createStreamWatch } from "./stream-watch";
-import { type ChatLimits, givenLimit } from "./timeouts";
+import { givenLimit, isStoryboardStep } from "./timeouts";
 import type { ChatTiming } from "./timing";
-import { type BuiltRequest, type ChatCall, isStoryboardStep, listening } from "./types";
+import type { BuiltRequest, ChatCall, ChatLimits } from "./types";
 
 export interface StreamedChatOptions extends StreamSenderOptions {
   config: StreamSenderOptions["config"] & Pick<GatewayConfig, "readConfig" | "orderedKeysForGeneration">;

@@ -1,19 +1,6 @@
 import type { ChatMessage, ChatPart } from "../../common/chat";
 import { asText } from "../../common/values";
-import { type ChatCall, isStoryboardStep } from "./types";
-
-/** How long a chat may take, in milliseconds; 0 is for ever. */
-export interface ChatLimits {
-  /** Characters sent, system texts included. */
-  inputChars: number;
-  firstTokenTimeoutMs: number;
-  /** How long a model may only think. */
-  noContentTimeoutMs: number;
-  /** The longest silence within an answer. */
-  streamIdleMs: number;
-  totalTimeoutMs: number;
-  nonStreamTimeoutMs: number;
-}
+import type { ChatCall, ChatLimits } from "./types";
 
 const LONGEST_TIMER = 2 ** 31 - 1;
 
@@ -82,3 +69,6 @@ export function computeDynamicChatTimeouts(
 
 export const computeNonStreamChatTimeoutMs = (...call: Parameters<typeof computeDynamicChatTimeouts>) =>
   computeDynamicChatTimeouts(...call).nonStreamTimeoutMs;
+
+/** The drama storyboard step waits by rules of its own. */
+export const isStoryboardStep = (request: ChatCall) => request.textPhase === "duanju-storyboard";

@@ -1,29 +1,8 @@
 import { failureOf } from "../../common/values";
 import type { TimingProbe } from "../gateway/types";
-import { reasoningEffortField } from "./requests";
-import type { ChatLimits } from "./timeouts";
-import { type ChatCall, isStoryboardStep } from "./types";
-
-/** What has been measured of the running request; told whole at every phase. */
-export interface TimingRecord extends ChatLimits {
-  phase: "request_start" | "first_reasoning" | "first_content" | "end" | "error";
-  elapsedMs: number;
-  /** With the last two phases: "OK" or what went wrong. */
-  code?: string;
-  model?: string;
-  stream: boolean;
-  reasoningEffort: string;
-  requestStarted: boolean;
-  reasoningChars: number;
-  contentChars: number;
-  httpStatus?: number;
-  requestId?: string;
-  finishReason?: string;
-  /** The limit that struck last. */
-  timeoutKind?: string;
-  firstReasoningMs?: number;
-  firstContentMs?: number;
-}
+import { reasoningEffortField } from "./effort";
+import { isStoryboardStep } from "./timeouts";
+import type { ChatCall, ChatLimits, TimingRecord } from "./types";
 
 export interface ChatTiming extends Required<TimingProbe> {
   progress(reasoningChars: number, contentChars: number): void;

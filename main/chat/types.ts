@@ -1,5 +1,4 @@
 import type { ChatMessage, ChatRequest } from "../../common/chat";
-import type { TimingRecord } from "./timing";
 
 /** What callers in the main process may add to a request. */
 export interface ChatCall extends ChatRequest {
@@ -19,11 +18,36 @@ export interface BuiltRequest {
   maxTokens?: number;
 }
 
-/** The drama storyboard step waits by rules of its own. */
-export const isStoryboardStep = (request: ChatCall) => request.textPhase === "duanju-storyboard";
+/** How long a chat may take, in milliseconds; 0 is for ever. */
+export interface ChatLimits {
+  /** Characters sent, system texts included. */
+  inputChars: number;
+  firstTokenTimeoutMs: number;
+  /** How long a model may only think. */
+  noContentTimeoutMs: number;
+  /** The longest silence within an answer. */
+  streamIdleMs: number;
+  totalTimeoutMs: number;
+  nonStreamTimeoutMs: number;
+}
 
-export const isBlank = (value: unknown) => typeof value !== "string" || value.trim() === "";
-
-/** A page's request may carry anything in place of a signal. */
-export const listening = (signal: AbortSignal | undefined) =>
-  typeof signal?.addEventListener === "function" ? signal : undefined;
+/** What has been measured of the running request; told whole at every phase. */
+export interface TimingRecord extends ChatLimits {
+  phase: "request_start" | "first_reasoning" | "first_content" | "end" | "error";
+  elapsedMs: number;
+  /** With the last two phases: "OK" or what went wrong. */
+  code?: string;
+  model?: string;
+  stream: boolean;
+  reasoningEffort: string;
+  requestStarted: boolean;
+  reasoningChars: number;
+  contentChars: number;
+  httpStatus?: number;
+  requestId?: string;
+  finishReason?: string;
+  /** The limit that struck last. */
+  timeoutKind?: string;
+  firstReasoningMs?: number;
+  firstContentMs?: number;
+}

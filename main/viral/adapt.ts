@@ -1,8 +1,8 @@
 import { extractJsonObject } from "../../common/lenient-json";
-import { promptFormatIssue } from "../../common/planning/prompt-format";
 import { spokenLine } from "../../common/planning/replicate/dialogue";
 import { fitShotsToDuration, workshopClipSeconds } from "../../common/planning/replicate/timing";
 import { compileH3Prompt } from "../../common/planning/workshop/product-prompt";
+import { promptFormatIssue } from "../../common/prompts/prompt-format";
 import type { Adapted, AdaptRequest, PublishCopy } from "../../common/records/viral";
 import { ALLOWED_ADAPT_MODELS, MULTIMODAL_ADAPT_MODELS } from "../../common/records/viral-names";
 import { fieldsOf, listOf } from "../../common/values";

@@ -1,5 +1,5 @@
-import { stretchesOf } from "../../common/planning/seconds";
 import type { BuildRequest, TemplateShot, ViralTemplate } from "../../common/records/viral";
+import { stretchesOf } from "../../common/seconds";
 import { asNumber, at, clamp, type Fields, fieldsOf, listOf, recordsOf, tenths } from "../../common/values";
 import { normalizeTemplateRecord, textOf } from "./template";
 

@@ -1,5 +1,5 @@
+import { longformClock, smallestPair, stretchesOf } from "../../seconds";
 import { fieldsOf, hundredths, trimmedText } from "../../values";
-import { longformClock, smallestPair, stretchesOf } from "../seconds";
 import type { FrameSample } from "./boundaries";
 
 /* How a film is shown to a model that looks: in a bounded number of windows, so that any length costs about the same. */

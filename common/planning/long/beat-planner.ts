@@ -1,6 +1,6 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
+import { smallestPair } from "../../seconds";
 import { asNumber, asText, clamp, sum, trimmedText } from "../../values";
-import { smallestPair } from "../seconds";
 import { joinSpeech } from "../timed-words";
 import { type SegmentPlan, segmentOf, segmentPlanOf } from "./segment-plan";
 

@@ -1,5 +1,5 @@
-import { hasField } from "../../models/structured-prompt";
-import { lastTagNumber } from "../prompt-format";
+import { lastTagNumber } from "../../prompts/prompt-format";
+import { hasField } from "../../prompts/structured-prompt";
 import {
   buildRefRetentionLine,
   buildRefSubjectLine,

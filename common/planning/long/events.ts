@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { asNumber, hundredths } from "../../values";
 import { joinSpeech, normalizeWords, textBetween } from "../timed-words";
 import {

@@ -1,8 +1,8 @@
 import type { PlanChatRequest } from "../../chat";
 import { outermostObject } from "../../lenient-json";
 import { LONGFORM_PLANNER_MODEL } from "../../models/catalogue";
+import { longformClock } from "../../seconds";
 import { cutTo, recordsOf, trimmedText } from "../../values";
-import { longformClock } from "../seconds";
 import { type DirectorPlan, parseDirectorPlanJson } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {

@@ -1,5 +1,5 @@
 import type { FilmMode } from "../../models/longfilm";
-import { smallestPair } from "../seconds";
+import { smallestPair } from "../../seconds";
 import { joinSpeech } from "../timed-words";
 import { planFromBeats } from "./beat-planner";
 import type { DirectorShot } from "./director-plan";

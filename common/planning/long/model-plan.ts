@@ -1,6 +1,6 @@
 import { outermostObject } from "../../lenient-json";
+import { coveringSeconds } from "../../seconds";
 import { clamp, cutTo, type Fields, hundredths, recordsOf, trimmedText } from "../../values";
-import { coveringSeconds } from "../seconds";
 import { joinSpeech, type TimedWord } from "../timed-words";
 import { tenths } from "./analysis";
 import type { EvidenceKind, FrameSample } from "./boundaries";

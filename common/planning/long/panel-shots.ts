@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 import { type DraftShot, descriptionsOver } from "../plan-draft";
 import { charsPerMinute } from "../replicate/speech-rate";

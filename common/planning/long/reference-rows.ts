@@ -1,5 +1,5 @@
+import { stretchesOf } from "../../seconds";
 import { hundredths } from "../../values";
-import { stretchesOf } from "../seconds";
 import type { LongfilmBeat, LongfilmPlanShot } from "./records";
 import type { ShotPlan } from "./shot-planner";
 

@@ -1,6 +1,6 @@
 import { LONGFILM_SHOT_TARGET } from "../../models/catalogue";
 import { longfilmSingleShot } from "../../models/longfilm";
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 import { joinSpeech } from "../timed-words";
 import { planFromScript } from "./beat-planner";

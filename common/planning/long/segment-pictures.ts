@@ -1,7 +1,11 @@
-import { promptMarker, promptMarkers, replaceMarkers } from "../../models/prompt-tokens";
-import { extractStructuredSections } from "../../models/structured-prompt";
 import type { ReferenceRecord } from "../../models/types";
-import { classifyVideoRefMeta, type PictureMeaning, parseSubjectDefinitionsMap } from "../subject-map";
+import { promptMarker, promptMarkers, replaceMarkers } from "../../prompts/prompt-tokens";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
+import {
+  classifyVideoRefMeta,
+  type PictureMeaning,
+  parseSubjectDefinitionsMap,
+} from "../../prompts/subject-map";
 import type { LongfilmPlanShot } from "./records";
 import {
   citedSlots,

@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { hundredths, sum } from "../../values";
 import { charsPerMinute, RATE_TOLERANCE } from "../replicate/speech-rate";
 import type { ScheduledShot } from "../shot-schedule";

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { promptFormatIssue } from "../prompt-format";
+import { promptFormatIssue } from "../../prompts/prompt-format";
 import { buildExecutionSchedule, parseDirectorPlanJson } from "./director-plan";
 import { compileLongfilmH3Prompt, type SegmentPromptOptions } from "./segment-prompt";
 import { trimRefsToH3Budget } from "./segment-references";

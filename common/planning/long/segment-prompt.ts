@@ -1,6 +1,6 @@
-import { hasField } from "../../models/structured-prompt";
+import { hasField } from "../../prompts/structured-prompt";
+import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
-import { formatShotClock } from "../seconds";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
 import {
   buildRefRetentionLine,

@@ -1,4 +1,4 @@
-import { promptMarker } from "../../models/prompt-tokens";
+import { promptMarker } from "../../prompts/prompt-tokens";
 import { asNumber, cleanText } from "../../values";
 
 /* The references of a long film's segment: how many may go along, and what a prompt says of each. */

@@ -1,4 +1,4 @@
-import type { SubjectMap } from "../subject-map";
+import type { SubjectMap } from "../../prompts/subject-map";
 
 /* Summary, soundscape and music of one segment of a structured prompt: nothing of what happens in the others. */
 

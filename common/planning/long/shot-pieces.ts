@@ -1,5 +1,5 @@
+import { smallestPair } from "../../seconds";
 import { hundredths } from "../../values";
-import { smallestPair } from "../seconds";
 import type { BoundaryMark } from "./boundaries";
 
 /*

@@ -1,5 +1,5 @@
+import { coveringSeconds } from "../../seconds";
 import { asNumber, clamp, hundredths, sum } from "../../values";
-import { coveringSeconds } from "../seconds";
 import {
   BOUNDARY_LABEL,
   boundaryOf,

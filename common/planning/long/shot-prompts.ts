@@ -1,6 +1,6 @@
 import { replicateDialogueLine } from "../../models/dialogue";
-import { promptMarker } from "../../models/prompt-tokens";
-import { VIDEO_DIALOGUE_ENDING_HINT } from "../../models/reference-text";
+import { promptMarker } from "../../prompts/prompt-tokens";
+import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { cutTo } from "../../values";
 import type { LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";

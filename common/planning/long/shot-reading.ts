@@ -1,5 +1,5 @@
-import { extractStructuredSections, hasField } from "../../models/structured-prompt";
-import { REFERENCE_FIELDS } from "../prompt-format";
+import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
+import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
 
 /* What the shots of a structured prompt show, and what is said in them. */
 

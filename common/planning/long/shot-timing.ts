@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { clamp, sum } from "../../values";
 import { tenths } from "./analysis";
 import { extractDialogueFromShotBody } from "./shot-reading";

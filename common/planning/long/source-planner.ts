@@ -1,5 +1,5 @@
+import { coveringSeconds, evenShotCuts, stretchesOf } from "../../seconds";
 import { asNumber, clamp, hundredths } from "../../values";
-import { coveringSeconds, evenShotCuts, stretchesOf } from "../seconds";
 import { normalizeWords, textBetween } from "../timed-words";
 import { type SegmentPlan, segmentOf, segmentPlanOf } from "./segment-plan";
 

@@ -1,10 +1,10 @@
-import { promptMarkers } from "../../models/prompt-tokens";
-import { extractStructuredSections } from "../../models/structured-prompt";
+import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
+import { promptMarkers } from "../../prompts/prompt-tokens";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
+import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
+import { formatShotClock } from "../../seconds";
 import { sum } from "../../values";
-import { TEXT_ONLY_FIELDS } from "../prompt-format";
 import { promptPartsOf } from "../prompt-parts";
-import { formatShotClock } from "../seconds";
-import { parseSubjectDefinitionsMap, type SubjectMap } from "../subject-map";
 import type { DirectorShot } from "./director-plan";
 import { buildSegmentSummary, cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
 import { groupShots } from "./shot-grouping";

@@ -1,7 +1,7 @@
-import { promptMarker } from "../../models/prompt-tokens";
-import { hasField } from "../../models/structured-prompt";
+import { lastTagNumber, REFERENCE_FIELDS } from "../../prompts/prompt-format";
+import { promptMarker } from "../../prompts/prompt-tokens";
+import { hasField } from "../../prompts/structured-prompt";
 import { cleanText, trimmedText } from "../../values";
-import { lastTagNumber, REFERENCE_FIELDS } from "../prompt-format";
 
 /* Writes voice samples into a prompt that exists, so that people sound the same from segment to segment. */
 

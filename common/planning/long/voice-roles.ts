@@ -1,7 +1,7 @@
-import { promptMarker, promptMarkers } from "../../models/prompt-tokens";
-import { extractStructuredSections } from "../../models/structured-prompt";
-import { lastTagNumber } from "../prompt-format";
-import { cleanSubjectRoleDesc } from "../subject-map";
+import { lastTagNumber } from "../../prompts/prompt-format";
+import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
+import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { linesOf, quotedSpeech, shotChunks, taggedSpeech } from "./shot-reading";
 import { withEntries } from "./voice-lock";
 

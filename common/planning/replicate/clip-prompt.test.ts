@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { promptFormatIssue } from "../prompt-format";
+import { promptFormatIssue } from "../../prompts/prompt-format";
 import { type ClipPromptInput, compileH3Prompt } from "./clip-prompt";
 import { buildKeyframeSynthesisPrompt } from "./keyframe-prompt";
 import { checkedOptimization } from "./optimization";

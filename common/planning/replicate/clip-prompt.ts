@@ -1,6 +1,6 @@
+import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
+import { formatShotClock } from "../../seconds";
 import { asNumber, clamp, cleanText, trimmedText } from "../../values";
-import { REFERENCE_FIELDS } from "../prompt-format";
-import { formatShotClock } from "../seconds";
 import { spokenLanguageName } from "../spoken-language";
 import { speechClause, taggedRole } from "./clip-speech";
 import { type ClipMaterials, type ClipSubjects, clipSubjects, sanitizeCompiledClause } from "./clip-subjects";

@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */

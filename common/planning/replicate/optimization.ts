@@ -1,4 +1,4 @@
-import { promptFormatIssue } from "../prompt-format";
+import { promptFormatIssue } from "../../prompts/prompt-format";
 import { spokenLanguageName } from "../spoken-language";
 
 /* What the optimiser is asked for a re-created shot, and what of its answer is accepted. */

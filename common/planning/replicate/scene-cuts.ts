@@ -1,5 +1,5 @@
+import { evenShotCuts } from "../../seconds";
 import { asNumber, clamp, hundredths } from "../../values";
-import { evenShotCuts } from "../seconds";
 
 /* Cuts that fall on the real scene changes of a film, as far as the limits of a part allow. */
 

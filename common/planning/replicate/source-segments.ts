@@ -1,5 +1,5 @@
+import { stretchesOf } from "../../seconds";
 import { hundredths, isRecord, trimmedText } from "../../values";
-import { stretchesOf } from "../seconds";
 import { fillSceneCuts } from "./scene-cuts";
 import {
   type DurationRange,

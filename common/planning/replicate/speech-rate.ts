@@ -1,4 +1,4 @@
-import { spokenLength } from "../../models/structured-prompt";
+import { spokenLength } from "../../prompts/structured-prompt";
 import { hundredths } from "../../values";
 
 /* Whether a line fits the seconds of its shot. */

@@ -1,7 +1,7 @@
 import type { ClipLook } from "../../records/viral";
+import { formatShotClock } from "../../seconds";
 import { cleanText } from "../../values";
 import { fitShotsToDuration, type TimedShot, workshopClipSeconds } from "../replicate/timing";
-import { formatShotClock } from "../seconds";
 import { h3Fields, sanitizeH3Clause, trimEndPunct, withinQuotes } from "./clauses";
 import { PLAIN_WORDING, type ReferenceRole, type Wording } from "./wordings";
 

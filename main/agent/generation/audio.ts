@@ -7,11 +7,11 @@ import { trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import { answering, type Hand } from "../media/hand";
+import { failed, unlessStopped } from "../failures";
+import { answering, type Hand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
-import { failed, unlessStopped } from "./failures";
 import { audioReferences, requireReferenceNodes, strayReference } from "./references";
 
 export interface AudioToolOptions {

@@ -1,5 +1,5 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
-import { unlessAborted } from "./failures";
+import { unlessAborted } from "../failures";
 
 const MAX_WAITS = 24;
 

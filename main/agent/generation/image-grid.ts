@@ -1,6 +1,6 @@
 import { trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
-import { answering } from "../media/hand";
+import { answering } from "../hand";
 import { referenceIds } from "./references";
 
 const PROMPT = "3×3 九宫格关键帧分镜参考图（KF-01~KF-09，左至右、上至下顺序排列，无文字无编号）";

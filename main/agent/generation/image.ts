@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Gateway } from "../../gateway";
-import { answering } from "../media/hand";
-import { unlessStopped } from "./failures";
+import { unlessStopped } from "../failures";
+import { answering } from "../hand";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";

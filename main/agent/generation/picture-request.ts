@@ -1,27 +1,18 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { MiraboImageRequest } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
-import { composePromptWithReferenceText, fitReferenceText } from "../../../common/models/reference-text";
+import { composePromptWithReferenceText, fitReferenceText } from "../../../common/prompts/reference-text";
 import { asText, failureOf, trimmedText } from "../../../common/values";
 import { withModelRetry } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
+import { RATIO_TO_SIZE } from "../agreed";
+import { isUnclear } from "../failures";
 import type { AgentContext } from "../types";
-import { isUnclear } from "./failures";
 import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
 import { countOf } from "./prices";
 import { type ImageReferences, MAX_LINKS, referenceIds } from "./references";
-
-export const RATIO_TO_SIZE: Record<string, string> = {
-  "1:1": "1024x1024",
-  "3:2": "1536x1024",
-  "16:9": "1536x864",
-  "4:3": "1536x1152",
-  "2:3": "1024x1536",
-  "9:16": "864x1536",
-  "3:4": "1152x1536",
-};
 
 /** A picture as a tool was asked for it. */
 export interface Wish {

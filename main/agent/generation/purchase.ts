@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { failureOf } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
-import { failed, underWay } from "./failures";
+import { failed, underWay } from "../failures";
 import type { PaidPictures } from "./paid-pictures";
 import type { GeneratedImages, PictureOrder } from "./picture-nodes";
 

@@ -1,7 +1,7 @@
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
-import { sendableAddress } from "../media/hand";
+import { sendableAddress } from "../hand";
 
 /** How many nodes are connected to a new one. */
 export const MAX_LINKS = 12;

@@ -3,8 +3,8 @@ import type { NodeView } from "../../../common/records/node-view";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
+import { failed } from "../failures";
 import type { AgentContext } from "../types";
-import { failed } from "./failures";
 import { prepareSubmission } from "./video-request";
 
 export interface SubmitVideoOptions extends Partial<Pick<AgentContext, "callId" | "emit" | "signal">> {

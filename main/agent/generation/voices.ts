@@ -1,7 +1,7 @@
 import { recordsOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
-import { answering } from "../media/hand";
+import { answering } from "../hand";
 import { referenceIds } from "./references";
 
 /** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */

@@ -1,29 +1,21 @@
 import type { MiraboImageRequest } from "../../../common/gateway";
 import { AI_TOOL_TITLES } from "../../../common/image-tools/edit-texts";
-import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { NodeView } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
-import { unlessStopped } from "../generation/failures";
+import { editModel } from "../agreed";
+import { unlessStopped } from "../failures";
 import { createPictureSender } from "../generation/picture-request";
 import { dearerThanPlanned } from "../generation/prices";
 import { createPurchases, type PurchaseOptions } from "../generation/purchase";
-import { answering, titled } from "../media/hand";
+import { answering, titled } from "../hand";
+import { readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
-import type { AgentContext } from "../types";
 import { buildAiToolPrompt, is4K } from "./edit-prompts";
 import { isRatio, ratioOfNode, sizeFor } from "./shape";
-import { readPicture } from "./source";
 
-const REALISTIC_MODEL = "nano-banana-2.1";
 const ATTEMPTS = 3;
-
-/** The model of an edit, which decides its price. */
-export function editModel({ tool, realism, model }: ToolArgs, { imageModelId }: Partial<AgentContext>) {
-  const usual = tool === "de-ai" && realism !== false ? REALISTIC_MODEL : imageModelId;
-  return trimmedText(model) || usual || DEFAULT_IMAGE_MODEL;
-}
 
 /** What is asked of the gateway for an edit, and the shape that the result will have. */
 function planEdit(args: BuiltInArgs<"image_ai_tool">, node: NodeView, imageUrl: string, model: string) {

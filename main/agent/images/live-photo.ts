@@ -4,11 +4,12 @@ import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media"
 import { asText, at, failureOf, trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
-import { unlessAborted } from "../generation/failures";
+import { LIVE_FILM } from "../agreed";
+import { unlessAborted } from "../failures";
 import { dearerThanPlanned } from "../generation/prices";
-import { answering, titled } from "../media/hand";
+import { answering, titled } from "../hand";
+import { readPicture } from "../source";
 import type { AgentContext } from "../types";
-import { readPicture } from "./source";
 
 export interface LivePhotoToolOptions {
   chat: Pick<ChatServices, "optimizeLivePrompt">;
@@ -17,8 +18,6 @@ export interface LivePhotoToolOptions {
   encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto>;
 }
 
-/** The model takes the picture as the first of the film. */
-export const LIVE_FILM = { modelId: "video-frames", seconds: 6 };
 const RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
 const CREATE_MS = 20_000;
 

@@ -1,11 +1,11 @@
 import { isRecord, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
-import { unlessAborted, unlessStopped } from "../generation/failures";
-import { answering, type Hand, titled } from "../media/hand";
+import { unlessAborted, unlessStopped } from "../failures";
+import { answering, type Hand, titled } from "../hand";
+import { type ExtractFrame, readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
-import { type ExtractFrame, readPicture } from "./source";
 
 export interface LookingOptions {
   chat: Pick<ChatServices, "reverseImagePrompt" | "scanImageLayers">;

@@ -1,6 +1,6 @@
 import { imageSizeFor } from "../../../common/models/image-size";
 import type { NodeView } from "../../../common/records/node-view";
-import { RATIO_TO_SIZE } from "../generation/picture-request";
+import { RATIO_TO_SIZE } from "../agreed";
 
 const RATIOS: [label: string, value: number][] = [
   ["1:1", 1],

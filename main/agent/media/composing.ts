@@ -2,8 +2,8 @@ import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
+import { answering, type Hand, type MediaNode, titled } from "../hand";
 import { land } from "./films";
-import { answering, type Hand, type MediaNode, titled } from "./hand";
 
 /** A whole storyboard takes the page a while. */
 const PLAN_MS = 15_000;

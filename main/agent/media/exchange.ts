@@ -3,9 +3,9 @@ import { isAbsolute, join, resolve, sep } from "node:path";
 import { trimmedText } from "../../../common/values";
 import type { MediaTools } from "../../media";
 import { contains, realpathLoose } from "../../workspace/paths";
+import { answering, titled } from "../hand";
 import type { AgentContext } from "../types";
 import { land } from "./films";
-import { answering, titled } from "./hand";
 
 const SOUNDING = ["video", "audio", "link"];
 const SHOWN = ["image", "panorama", ...SOUNDING];

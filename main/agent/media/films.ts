@@ -1,8 +1,8 @@
 import { fieldsOf, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
+import { answering, type Hand, type MediaNode, titled } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
-import { answering, type Hand, type MediaNode, titled } from "./hand";
 
 interface Made {
   mediaUrl: string;

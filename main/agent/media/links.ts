@@ -3,9 +3,9 @@ import { failureOf, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { MediaTools } from "../../media";
 import type { VideoTools } from "../../video";
+import { answering, failure, type Hand, titled } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import { land } from "./films";
-import { answering, failure, type Hand, titled } from "./hand";
 
 const MAX_IMAGES = 20;
 /** Where no end is known. */

@@ -2,10 +2,10 @@ import { clamp, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { CharacterGallery } from "../../gallery";
 import { searchTextOf, summaryOf } from "../../gallery/stock";
-import { readPicture } from "../images/source";
+import { answering, type Hand, titled } from "../hand";
+import { readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
-import { answering, type Hand, titled } from "./hand";
 
 const LISTED = 15;
 const MOST = 40;

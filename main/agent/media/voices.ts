@@ -1,8 +1,8 @@
 import { trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
-import { unlessAborted, unlessStopped } from "../generation/failures";
-import { answering, type Hand } from "./hand";
+import { unlessAborted, unlessStopped } from "../failures";
+import { answering, type Hand } from "../hand";
 
 type Voices = Pick<
   Gateway,

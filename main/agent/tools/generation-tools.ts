@@ -1,5 +1,5 @@
 import { answered } from "../../base/tools/answers";
-import { RATIO_TO_SIZE } from "../generation/picture-request";
+import { RATIO_TO_SIZE } from "../agreed";
 import { writeAuditedClips } from "./audits";
 import { builtIn, nodeId, references, title } from "./built-in";
 

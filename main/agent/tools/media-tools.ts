@@ -1,8 +1,7 @@
 import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edit-texts";
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import type { ToolArgs } from "../../base/tools/record";
-import { editModel } from "../images/ai-tool";
-import { LIVE_FILM } from "../images/live-photo";
+import { editModel, LIVE_FILM } from "../agreed";
 import type { AgentContext } from "../types";
 import { builtIn, nodeId, title } from "./built-in";
 

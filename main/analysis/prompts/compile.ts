@@ -1,5 +1,4 @@
 import { joinPromptParts } from "../../../common/planning/prompt-parts";
-import { formatShotClock } from "../../../common/planning/seconds";
 import { trimEndPunct as bare, h3Fields, withinQuotes } from "../../../common/planning/workshop/clauses";
 import type {
   DnaShot,
@@ -7,6 +6,7 @@ import type {
   ReversePromptResult,
   VideoDna,
 } from "../../../common/records/reverse-prompt";
+import { formatShotClock } from "../../../common/seconds";
 import { clamp } from "../../../common/values";
 import { rounded } from "../words";
 import { noteworthyEntry } from "./dna-shots";

@@ -1,8 +1,8 @@
 import { spokenLine } from "../../../common/planning/replicate/dialogue";
-import { stretchesOf } from "../../../common/planning/seconds";
 import { sanitizeH3Text, trimEndPunct, withinQuotes } from "../../../common/planning/workshop/clauses";
 import type { ProbedShot } from "../../../common/records/decomposition";
 import type { DnaShot, DnaTrack } from "../../../common/records/reverse-prompt";
+import { stretchesOf } from "../../../common/seconds";
 import { asNumber, clamp, type Fields, fieldsOf, recordsOf } from "../../../common/values";
 import {
   CAMERA_PRIMITIVE_ZH,

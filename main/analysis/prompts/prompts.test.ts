@@ -5,7 +5,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { describe, expect, it, vi } from "vitest";
 import { extractJsonObject } from "../../../common/lenient-json";
-import { promptFormatIssue } from "../../../common/planning/prompt-format";
+import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import { createMediaFolder } from "../../gateway/media-folder";
 import { createFfmpeg } from "../../media/ffmpeg";
 import { compileReversePrompts } from "./compile";

@@ -1,4 +1,4 @@
-import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
+import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import type { ClipIssue } from "./issues";
 import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc } from "./specs";
 import { CADENCE, CLEAN_LENS_STATEMENT_EN } from "./words";

@@ -1,5 +1,5 @@
 import { outermostObject } from "../../../common/lenient-json";
-import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
+import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import {
   type ClipSpec,

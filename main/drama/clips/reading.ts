@@ -1,5 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
-import { REFERENCE_FIELDS } from "../../../common/planning/prompt-format";
+import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { trimmedText } from "../../../common/values";
 import {
   type DramaImageRecord,

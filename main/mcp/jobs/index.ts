@@ -1,7 +1,7 @@
 import { failureOf } from "../../../common/values";
 import type { AuthService } from "../../account/auth-service";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
-import { failed, isUnclear } from "../../agent/generation/failures";
+import { failed, isUnclear } from "../../agent/failures";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { GrantContext, MediaJobs, MediaJobsHost } from "../types";

@@ -1,4 +1,4 @@
-import { longformClock } from "../../../common/planning/seconds";
+import { longformClock } from "../../../common/seconds";
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";

@@ -1,5 +1,5 @@
-import { longformClock } from "../../../common/planning/seconds";
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
+import { longformClock } from "../../../common/seconds";
 import { dataOf, type Refused } from "../../answer";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";

@@ -1,5 +1,5 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { longformClock } from "../../../common/planning/seconds";
+import { longformClock } from "../../../common/seconds";
 import { escapeHtml, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";

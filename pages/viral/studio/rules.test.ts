@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { promptFormatIssue } from "../../../common/planning/prompt-format";
+import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import { optimiserPrompt, repaired } from "./optimiser-texts";
 import { compiledPrompt, optimizationContext, submissionOf } from "./request";
 import { freshSegment, type Segment, type SegmentData } from "./segment";

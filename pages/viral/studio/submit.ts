@@ -1,5 +1,5 @@
 import type { MiraboVideoRequest } from "../../../common/gateway";
-import { promptFormatIssue } from "../../../common/planning/prompt-format";
+import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import { failureOf, numberOrNull } from "../../../common/values";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";

@@ -1,5 +1,5 @@
 import { fitShotsToDuration } from "../../../common/planning/replicate/timing";
-import { formatShotClock } from "../../../common/planning/seconds";
+import { formatShotClock } from "../../../common/seconds";
 import { capsOf, clipSeconds, compiledPrompt, ratiosOf, usualTier } from "./request";
 import type { SegmentData } from "./segment";
 

@@ -1,5 +1,5 @@
-import { promptFormatIssue } from "../../../common/planning/prompt-format";
 import { fitShotsToDuration } from "../../../common/planning/replicate/timing";
+import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import type { AdaptRequest } from "../../../common/records/viral";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";

@@ -1,4 +1,4 @@
-import { promptMarker } from "../../../../common/models/prompt-tokens";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { asText } from "../../../../common/values";
 import { checkDialogue } from "./dialogue";
 import {

@@ -1,4 +1,4 @@
-import { promptMarkers } from "../../../../common/models/prompt-tokens";
+import { promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { trimmedText } from "../../../../common/values";
 
 /** What a video prompt is made of, as far as its faults can be told without a model. */

@@ -1,4 +1,4 @@
-import { promptMarkers } from "../../../../common/models/prompt-tokens";
+import { promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { cardOf } from "./inner";

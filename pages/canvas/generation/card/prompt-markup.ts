@@ -1,13 +1,13 @@
 import { normalizeKelvoMediaUrl } from "../../../../common/addresses";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import type { PromptSlot } from "../../../../common/models/prompt-text";
+import type { MediaKind } from "../../../../common/models/types";
 import {
   mediaSrcLooksVideo,
   promptMarker,
   promptMarkers,
   splitAssetName,
-} from "../../../../common/models/prompt-tokens";
-import type { MediaKind } from "../../../../common/models/types";
+} from "../../../../common/prompts/prompt-tokens";
 import { escapeHtml, icon } from "../../../markup";
 import { thumbMarkup } from "../../../previews";
 import type { Canvas } from "../../core/canvas";

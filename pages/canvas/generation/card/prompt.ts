@@ -1,6 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
 import { type PromptSlot, prunePromptReferences } from "../../../../common/models/prompt-text";
-import { cutPrompt, promptMarkers } from "../../../../common/models/prompt-tokens";
+import { cutPrompt, promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
 import { type Card, cardOf } from "./inner";

@@ -1,4 +1,4 @@
-import { promptMarkers } from "../../../../common/models/prompt-tokens";
+import { promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { escapeHtml } from "../../../markup";
 import { writeClipboard } from "../../../shell/clipboard";
 import { type Canvas, extend } from "../../core/canvas";

@@ -1,4 +1,4 @@
-import { promptMarker } from "../../../../common/models/prompt-tokens";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, MediaKind, Reference } from "../../core/types";
 import type { PastedPrompt } from "../card/inner";

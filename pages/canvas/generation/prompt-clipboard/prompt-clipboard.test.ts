@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test } from "vitest";
-import { promptMarker } from "../../../../common/models/prompt-tokens";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { startCanvas } from "../canvas.fixture";
 import { cardOf } from "../card/inner";
 

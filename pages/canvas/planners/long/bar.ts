@@ -1,5 +1,5 @@
 import type { LongVideoRecord } from "../../../../common/planning/long/records";
-import { longformClock } from "../../../../common/planning/seconds";
+import { longformClock } from "../../../../common/seconds";
 import type { Canvas } from "../../core/canvas";
 import { actionButton, type ButtonLook, chip } from "../bar";
 import { groupWorkOf } from "../group-work";

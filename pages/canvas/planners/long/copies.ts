@@ -1,4 +1,4 @@
-import { promptMarker, replaceMarkers } from "../../../../common/models/prompt-tokens";
+import { promptMarker, replaceMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import { isLongShot } from "./group";
 import { isUsersPrompt, writePrompt } from "./run/references";

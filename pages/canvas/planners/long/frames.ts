@@ -1,5 +1,5 @@
-import { spokenLength } from "../../../../common/models/structured-prompt";
-import { longformClock } from "../../../../common/planning/seconds";
+import { spokenLength } from "../../../../common/prompts/structured-prompt";
+import { longformClock } from "../../../../common/seconds";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";

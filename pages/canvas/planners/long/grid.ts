@@ -1,4 +1,4 @@
-import { longformClock } from "../../../../common/planning/seconds";
+import { longformClock } from "../../../../common/seconds";
 import type { Canvas } from "../../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../../core/constants";
 import { timeMark } from "../../core/lookups";

@@ -1,5 +1,5 @@
-import { isStructuredVideoPrompt } from "../../../../common/models/structured-prompt";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
+import { isStructuredVideoPrompt } from "../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";

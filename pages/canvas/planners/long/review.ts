@@ -1,5 +1,5 @@
-import { stripPromptMarkers } from "../../../../common/models/prompt-tokens";
-import { longformClock } from "../../../../common/planning/seconds";
+import { stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
+import { longformClock } from "../../../../common/seconds";
 import { cutTo, hundredths, sum } from "../../../../common/values";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";

@@ -1,7 +1,7 @@
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
-import { longformClock } from "../../../../common/planning/seconds";
 import type { StitchFacts, StitchRequest } from "../../../../common/records/stitch";
+import { longformClock } from "../../../../common/seconds";
 import { asNumber, reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";

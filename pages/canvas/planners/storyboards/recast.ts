@@ -1,5 +1,5 @@
-import { promptMarker } from "../../../../common/models/prompt-tokens";
 import { shortHash } from "../../../../common/planning/replicate/hashes";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";

@@ -1,7 +1,7 @@
 import { LONGFORM_SHOT_MAX_SECONDS } from "../../../../common/models/catalogue";
-import { spokenLength } from "../../../../common/models/structured-prompt";
 import { evenlyChosen, onPlan } from "../../../../common/planning/replicate/recognition";
 import { type ScheduledShot, shotFrameTime } from "../../../../common/planning/shot-schedule";
+import { spokenLength } from "../../../../common/prompts/structured-prompt";
 import type { CastEntry, ShotCast } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";

@@ -1,4 +1,4 @@
-import { promptMarker } from "../../../../common/models/prompt-tokens";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import type { Canvas } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";

@@ -2,7 +2,7 @@ import { BOUNDARY_LABEL } from "../../../../../common/planning/long/boundaries";
 import type { ContentEvent } from "../../../../../common/planning/long/events";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
 import { needsAcknowledgement } from "../../../../../common/planning/long/preflight";
-import { longformClock } from "../../../../../common/planning/seconds";
+import { longformClock } from "../../../../../common/seconds";
 import { sum } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
 import { chip } from "../../bar";

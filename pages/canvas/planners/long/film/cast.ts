@@ -1,10 +1,10 @@
-import { stripPromptMarkers } from "../../../../../common/models/prompt-tokens";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
+import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";

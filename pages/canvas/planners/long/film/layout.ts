@@ -5,7 +5,7 @@ import { type LongVideoRecord, recordedCuts } from "../../../../../common/planni
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
-import { longformClock } from "../../../../../common/planning/seconds";
+import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { timeMark } from "../../../core/lookups";

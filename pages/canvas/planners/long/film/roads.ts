@@ -1,5 +1,4 @@
 import { longfilmSingleShot } from "../../../../../common/models/longfilm";
-import { isStructuredVideoPrompt } from "../../../../../common/models/structured-prompt";
 import {
   type Ask,
   requestLongfilmRefShots,
@@ -11,6 +10,7 @@ import { referenceRows } from "../../../../../common/planning/long/reference-row
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/planning/prompt-parts";
+import { isStructuredVideoPrompt } from "../../../../../common/prompts/structured-prompt";
 import { failureOf } from "../../../../../common/values";
 import { closeDialog } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";

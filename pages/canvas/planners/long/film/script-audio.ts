@@ -1,9 +1,9 @@
 import { DEFAULT_AUDIO_MODEL } from "../../../../../common/models/catalogue";
-import { spokenLength } from "../../../../../common/models/structured-prompt";
 import {
   LONGFILM_SCRIPT_MAX_CHARS,
   longfilmScriptSeconds,
 } from "../../../../../common/planning/long/script-rows";
+import { spokenLength } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import { freePlace } from "../../../core/room";
 import { setFields } from "../../../core/set-fields";

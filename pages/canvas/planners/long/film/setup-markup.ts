@@ -1,9 +1,9 @@
 import { LONGFILM_SINGLE_SHOT_MAX, VIDEO_LONGFILM_MAX_SECONDS } from "../../../../../common/models/catalogue";
 import { longfilmRefShotCount, longfilmSingleShot } from "../../../../../common/models/longfilm";
 import { longfilmEstimate } from "../../../../../common/models/segment-models";
-import { spokenLength } from "../../../../../common/models/structured-prompt";
 import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
-import { longformClock } from "../../../../../common/planning/seconds";
+import { spokenLength } from "../../../../../common/prompts/structured-prompt";
+import { longformClock } from "../../../../../common/seconds";
 import { cutTo } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
 import type { Canvas } from "../../../core/canvas";

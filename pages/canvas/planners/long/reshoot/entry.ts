@@ -3,7 +3,7 @@ import {
   longformModelFor,
   longformSegmentMax,
 } from "../../../../../common/models/segment-models";
-import { longformClock } from "../../../../../common/planning/seconds";
+import { longformClock } from "../../../../../common/seconds";
 import { clamp } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
 import { onPress } from "../../../../shell/dialog-parts";

@@ -13,7 +13,7 @@ import {
 } from "../../../../../common/planning/long/records";
 import { longformShotExtra } from "../../../../../common/planning/long/shot-prompts";
 import type { DraftPlan } from "../../../../../common/planning/plan-draft";
-import { longformClock } from "../../../../../common/planning/seconds";
+import { longformClock } from "../../../../../common/seconds";
 import type { Canvas } from "../../../core/canvas";
 import { timeMark } from "../../../core/lookups";
 import type { CanvasNode } from "../../../core/types";

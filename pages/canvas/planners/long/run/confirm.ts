@@ -1,5 +1,5 @@
 import { audioSourceOf, type LongVideoRecord } from "../../../../../common/planning/long/records";
-import { coveringSeconds } from "../../../../../common/planning/seconds";
+import { coveringSeconds } from "../../../../../common/seconds";
 import { sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph } from "../../dialog";

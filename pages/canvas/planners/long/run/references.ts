@@ -1,11 +1,9 @@
-import { promptMarker } from "../../../../../common/models/prompt-tokens";
 import {
   videoAudioLimit,
   videoRefKey,
   videoRefLimit,
   videoVideoLimit,
 } from "../../../../../common/models/references";
-import { hasField } from "../../../../../common/models/structured-prompt";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
@@ -13,6 +11,8 @@ import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
 import { hasSectionHeaders, isLaidOut } from "../../../../../common/planning/long/shot-reading";
 import { shortHash } from "../../../../../common/planning/replicate/hashes";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { hasField } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";

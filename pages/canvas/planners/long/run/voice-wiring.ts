@@ -1,8 +1,8 @@
-import { promptMarker } from "../../../../../common/models/prompt-tokens";
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { bindLockedVoicesToPrompt, type LockedVoice } from "../../../../../common/planning/long/voice-roles";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";

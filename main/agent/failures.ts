@@ -1,6 +1,6 @@
-import { failureOf } from "../../../common/values";
-import type { ToolResult } from "../../base/tools/record";
-import { failure } from "../media/hand";
+import { failureOf } from "../../common/values";
+import type { ToolResult } from "../base/tools/record";
+import { failure } from "./hand";
 
 /** The failure of a paid request. */
 export const failed = (error: unknown, usual: string): ToolResult => ({

@@ -1,4 +1,4 @@
-import { REFERENCE_FIELDS } from "../planning/prompt-format";
+import { REFERENCE_FIELDS } from "./prompt-format";
 
 /** Video prompts that are written in the models' own fields, shot by shot. */
 

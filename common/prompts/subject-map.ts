@@ -1,4 +1,4 @@
-import { promptMarkers } from "../models/prompt-tokens";
+import { promptMarkers } from "./prompt-tokens";
 import * as words from "./subject-words";
 
 /*

@@ -1,4 +1,4 @@
-import { asNumber, hundredths } from "../values";
+import { asNumber, hundredths } from "./values";
 
 /* The arithmetic of lengths that all planners share. */
 

@@ -1,13 +1,13 @@
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type NodeView, nodeIn } from "../../../common/records/node-view";
-import { asText, failureOf, trimmedText } from "../../../common/values";
-import type { CanvasCallOptions, ToolArgs, ToolResult } from "../../base/tools/record";
-import { MediaError } from "../../media/errors";
-import type { Work } from "../../media/ffmpeg";
-import { contains, realpathLoose } from "../../workspace/paths";
-import type { BuiltInArgs } from "../tools/declared";
-import type { AgentContext } from "../types";
+import { type NodeView, nodeIn } from "../../common/records/node-view";
+import { asText, failureOf, trimmedText } from "../../common/values";
+import type { CanvasCallOptions, ToolArgs, ToolResult } from "../base/tools/record";
+import { MediaError } from "../media/errors";
+import type { Work } from "../media/ffmpeg";
+import { contains, realpathLoose } from "../workspace/paths";
+import type { BuiltInArgs } from "./tools/declared";
+import type { AgentContext } from "./types";
 
 export interface MediaNode extends NodeView {
   title: string;

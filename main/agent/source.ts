@@ -1,6 +1,6 @@
-import type { NodeView } from "../../../common/records/node-view";
-import { trimmedText } from "../../../common/values";
-import { type Hand, sendableAddress } from "../media/hand";
+import type { NodeView } from "../../common/records/node-view";
+import { trimmedText } from "../../common/values";
+import { type Hand, sendableAddress } from "./hand";
 
 export interface Picture {
   node: NodeView;
