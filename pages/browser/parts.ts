@@ -1,3 +1,4 @@
+import { knownIcon } from "../markup";
 /** Pieces that the pane's screens are made of. */
 import { thumbMarkup } from "../previews";
 import { escapeHtml, icon } from "../shell/markup";
@@ -34,7 +35,8 @@ export const canvasAssets = (): Asset[] => window.canvasDemo?.projectAssets() ??
 /** A page cannot show a file by its path, so such a one is shown by its name. */
 function preview({ kind, src, title }: Asset): string {
   if (kind === "audio") return `<span>${KIND_NAMES.audio}</span>`;
-  if (!/^(?:kelvo-|https:|data:|blob:)/i.test(src)) return `${icon(kind)}<small>${escapeHtml(title)}</small>`;
+  if (!/^(?:kelvo-|https:|data:|blob:)/i.test(src))
+    return `${icon(knownIcon(kind, "image"))}<small>${escapeHtml(title)}</small>`;
   return thumbMarkup(src, 200, { isFilm: kind === "video" });
 }
 

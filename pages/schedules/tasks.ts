@@ -5,7 +5,7 @@ import {
   type TaskInput,
   WEEKDAY_NAMES,
 } from "../../common/records/schedules";
-import { escapeHtml, icon } from "../markup";
+import { escapeHtml, type IconName, icon } from "../markup";
 
 type Task = ScheduleSnapshot["tasks"][number];
 
@@ -51,7 +51,7 @@ export const statusBadge = (status: string) => {
   return `<span class="badge ${style}">${escapeHtml(word)}</span>`;
 };
 
-const button = (action: string, label: string, iconName: string) =>
+const button = (action: string, label: string, iconName: IconName) =>
   `<button class="icon-button" type="button" data-schedule="${action}" aria-label="${label}" title="${label}">${icon(iconName)}</button>`;
 
 /** `projects`: what can be opened; a task outlives the projects that it has made. */

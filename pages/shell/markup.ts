@@ -1,11 +1,11 @@
 import { servedAddress } from "../../common/addresses";
-import { escapeHtml, icon } from "../markup";
+import { escapeHtml, type IconName, icon } from "../markup";
 import { whenLetGo } from "../presses";
 
 export { escapeHtml, icon };
 
 /** The heading by which a dialog is named; both arguments are plain text. */
-export const modalTitle = (title: string, iconName: string): string =>
+export const modalTitle = (title: string, iconName: IconName): string =>
   `<h2 class="modal-title" id="modalTitle">${icon(iconName)}<span>${escapeHtml(title)}</span></h2>`;
 
 /** A stored address as an escaped attribute value that the page can load. */

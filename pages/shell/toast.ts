@@ -1,3 +1,4 @@
+import type { IconName } from "../markup";
 import { escapeHtml, icon } from "./markup";
 import type { Shell } from "./shell";
 
@@ -9,7 +10,7 @@ export function installToast(shell: Shell): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** What ends in "…" has only begun, and gets no tick. */
-  function showToast(message: string, iconName = /…$/.test(message) ? "loader" : "check"): void {
+  function showToast(message: string, iconName: IconName = /…$/.test(message) ? "loader" : "check"): void {
     if (!region) return;
     clearTimeout(timer);
     const kind = iconName === "check" || iconName === "loader" ? "" : "notice";

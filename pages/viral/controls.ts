@@ -1,4 +1,4 @@
-import { html, icon, type Markup } from "./html";
+import { html, icon, type Markup } from "../html";
 
 /** The page's controls. A button names its action and a field its handler; the shown tab has both. */
 

@@ -1,12 +1,12 @@
 import { failureOf } from "../../common/values";
+import { html, icon } from "../html";
+import { patch } from "../patch";
 import type { NavigateOptions } from "../shell/replica";
 import type { Route } from "../shell/state";
 import { button, switches } from "./controls";
 import { createDeconstructTab } from "./deconstruct";
 import { bindEvents } from "./events";
-import { html, icon } from "./html";
 import { createLibraryTab } from "./library";
-import { patch } from "./patch";
 import { createStudioTab } from "./studio";
 import type { Tab, Workshop, WorkshopTask } from "./workshop";
 

@@ -1,7 +1,7 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { ViralTemplate } from "../../common/records/viral";
+import type { Markup } from "../html";
 import type { Replica } from "../shell/replica";
-import type { Markup } from "./html";
 
 export type WorkshopTask = "library" | "deconstruct" | "studio";
 

@@ -1,4 +1,4 @@
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml, type IconName, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { Point } from "../core/types";
 import { hideMenu, walkMenu } from "../view/menu-keys";
@@ -8,7 +8,7 @@ import { inner } from "./inner";
 export interface MenuEntry {
   action: string;
   label: string;
-  icon: string;
+  icon: IconName;
   menu: "node" | "canvas";
   /** Lower ones stand higher; a gap of a hundred draws a line between. */
   order: number;

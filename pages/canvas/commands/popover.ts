@@ -1,4 +1,4 @@
-import { icon } from "../../markup";
+import { type IconName, icon } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { Background } from "../core/types";
 import { inner } from "./inner";
@@ -23,7 +23,7 @@ const KEYS: [string, string][] = [
   ["Delete", "删除节点"],
   ["Ctrl G", "编组"],
 ];
-const STICKERS: [string, string][] = [
+const STICKERS: [IconName, string][] = [
   ["tag", "创意标签"],
   ["sparkles", "灵感标记"],
   ["heart", "喜欢这版"],

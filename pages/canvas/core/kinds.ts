@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import type { CanvasNode } from "./types";
 
 /** How a node kind looks and behaves. A new kind is one such record, registered by the module that owns it. */
@@ -9,7 +10,7 @@ export interface NodeKind {
   height: number;
   /** The word in "已添加…节点". */
   word: string;
-  icon: string;
+  icon: IconName;
   resizable?: boolean;
   /** The card shows its own title. */
   headless?: boolean;

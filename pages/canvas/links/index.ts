@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import { NODE_HEADING } from "../core/constants";
 import { fitHeights } from "../core/fit-height";
@@ -122,7 +123,7 @@ function installLinkNodes(canvas: Canvas) {
     const node = others.length === 0 ? canvas.nodeById(id) : undefined;
     return node?.type === "link" && node.src && !node.isImageNote ? node : undefined;
   };
-  const entry = (action: string, label: string, icon: string, order: number) =>
+  const entry = (action: string, label: string, icon: IconName, order: number) =>
     canvas.menuEntries.push({
       action: `link-${action}`,
       label,

@@ -1,8 +1,6 @@
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml, icon, knownIcon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-
-const STICKERS = new Set(["tag", "sparkles", "heart"]);
 
 export function installLabelNodes(canvas: Canvas) {
   canvas.kinds.add({
@@ -18,7 +16,7 @@ export function installLabelNodes(canvas: Canvas) {
       const title = escapeHtml(node.title);
       if (node.splitLane || node.plevikLane) return `<div class="node-lane">${title}</div>`;
       if (node.stripKey) return `<div class="node-strip">${title}</div>`;
-      return `<div class="node-sticker">${icon(node.sticker && STICKERS.has(node.sticker) ? node.sticker : "tag")}<span>${title}</span></div>`;
+      return `<div class="node-sticker">${icon(knownIcon(node.sticker, "tag"))}<span>${title}</span></div>`;
     },
   });
 }

@@ -1,6 +1,6 @@
 import type { HubResource } from "../../../common/plugins/records";
 import { asText, clamp, type Fields, listOf } from "../../../common/values";
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml, icon, knownIcon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import { hubMediaResource } from "./resources";
 
@@ -40,7 +40,7 @@ export function createAssetPicker(canvas: Canvas) {
   function markup(candidates: HubResource[], multiple: boolean) {
     const rows = candidates.map((one) => {
       const picture = `<img src="${address(one)}" alt="" loading="lazy" decoding="async" />`;
-      return `<button type="button" class="menu-item" data-pick="${escapeHtml(one.id)}" aria-pressed="false">${one.kind === "image" ? picture : icon(one.kind)}${caption(one)}${icon("check", "hub-pick-check")}</button>`;
+      return `<button type="button" class="menu-item" data-pick="${escapeHtml(one.id)}" aria-pressed="false">${one.kind === "image" ? picture : icon(knownIcon(one.kind, "image"))}${caption(one)}${icon("check", "hub-pick-check")}</button>`;
     });
     const hint = multiple ? "可以多选，选完点「完成」。" : "从画布上挑一个，选中后直接使用。";
     const footer =

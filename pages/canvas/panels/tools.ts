@@ -1,8 +1,9 @@
+import type { IconName } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { ImageTool } from "../toolbar/tools";
 import type { PluginPane } from "./pane";
 
-const PANELS = [
+const PANELS: { pluginId: string; label: string; icon: IconName; desc: string }[] = [
   { pluginId: "multi-shot", label: "多角度工作室", icon: "camera", desc: "摆最多四台相机，每台出一张新视角" },
   { pluginId: "r-avurirurad", label: "多宫格分镜", icon: "grid", desc: "把故事画成一张分镜板，再切成单格" },
   { pluginId: "relight", label: "光影工作室", icon: "sun", desc: "在球面上拖动最多三盏灯，重新打光" },

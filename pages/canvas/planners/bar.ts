@@ -1,9 +1,9 @@
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml, type IconName, icon } from "../../markup";
 
 /* The pieces of a planner's bar, and of its dialogs. All texts are plain. */
 
 export interface ButtonLook {
-  icon?: string;
+  icon?: IconName;
   title?: string;
   tone?: "primary" | "quiet";
   disabled?: boolean;
@@ -25,7 +25,7 @@ export function actionButton(attribute: string, value: string, label: string, lo
 export const waitingButton = (label: string) =>
   actionButton("", "", label, { icon: "clock", tone: "primary", disabled: true });
 
-export const chip = (label: string, look: { icon?: string; title?: string; tone?: string | false } = {}) =>
+export const chip = (label: string, look: { icon?: IconName; title?: string; tone?: string | false } = {}) =>
   `<span class="badge ${look.tone || ""}"${look.title ? ` title="${escapeHtml(look.title)}"` : ""}>${look.icon ? icon(look.icon) : ""}${escapeHtml(label)}</span>`;
 
 /** A bar of two rows: the steps with what can be done next, then figures and a hint. `current` counts from 1. */

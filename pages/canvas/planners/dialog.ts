@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { escapeHtml, type IconName } from "../../markup";
 import { onPress } from "../../shell/dialog-parts";
 import type { Canvas } from "../core/canvas";
 
@@ -12,7 +12,7 @@ export interface DialogAction {
 
 export interface PlannerDialog {
   title: string;
-  icon: string;
+  icon: IconName;
   wide?: boolean;
   /** Markup. */
   body: string;

@@ -1,5 +1,5 @@
 import type { MediaFileKind } from "../../../common/records/media";
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml, type IconName, icon } from "../../markup";
 import { thumbMarkup } from "../../previews";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -52,7 +52,7 @@ export function installAssetPicker(canvas: Canvas) {
       `<button type="button" class="menu-item" data-asset-tab="${escapeHtml(name)}" aria-pressed="${name === tab}">${escapeHtml(name)}<span class="menu-note">${number}</span></button>`;
     const tag = ([name, colour]: string[]) =>
       `<button type="button" class="menu-item" data-asset-tag aria-pressed="false"><i class="pickable-dot" style="background:${colour}"></i>${name}<span class="menu-note">0</span></button>`;
-    const layout = (value: string, name: string, iconName: string) =>
+    const layout = (value: string, name: string, iconName: IconName) =>
       `<button type="button" class="icon-button small" data-asset-layout="${value}" title="${name}" aria-label="${name}" aria-pressed="${value === "grid"}">${icon(iconName)}</button>`;
 
     const dialog = ui.openModal(

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { Medium } from "./chosen";
@@ -5,7 +6,7 @@ import type { Medium } from "./chosen";
 export interface ToolbarAction {
   id: string;
   label: string;
-  icon: string;
+  icon: IconName;
   /** On whose toolbar it stands. */
   on: Medium[];
   /** Its sign alone would not tell. */
@@ -22,7 +23,7 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
 
   const isLive = (node: CanvasNode) =>
     node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
-  const views = (id: string, label: string, icon: string): ToolbarAction => ({
+  const views = (id: string, label: string, icon: IconName): ToolbarAction => ({
     id,
     label,
     icon,

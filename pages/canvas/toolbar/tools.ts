@@ -1,4 +1,5 @@
 import type { CatalogEntry } from "../../../common/models/types";
+import type { IconName } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Reference } from "../core/types";
 
@@ -15,7 +16,7 @@ export interface ImageTool<Draft extends object = AnyDraft> {
   label: string;
   /** One line that says what it does. */
   desc: string;
-  icon: string;
+  icon: IconName;
   /** Where it stands until the user arranges the toolbar: on the bar, or behind "更多"; there by `order`. */
   place: "bar" | "more";
   order: number;

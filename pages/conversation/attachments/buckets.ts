@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
 import type { ChatAttachment } from "../records";
@@ -19,7 +20,7 @@ declare module "../../shell/shell" {
     takeAttachment(attachment: ChatAttachment, scope: ComposerScope): string | undefined;
     openAttachmentPreview(attachment: ChatAttachment | undefined): void;
     /** The icon of a kind of attachment. */
-    mentionGlyph(kind: string): string;
+    mentionGlyph(kind: string): IconName;
     /** Files on their way into a composer, as chips that wait. */
     filesBeingRead: { name: string; scope: ComposerScope }[];
     /** Changes when the chat composer begins anew: what was meant for the old message must not land in the next. */

@@ -1,7 +1,8 @@
 import { MEDIA_EXTENSIONS } from "../../../common/records/media";
+import type { IconName } from "../../markup";
 
 /** What an attachment can be: its icon, and what messages to the user call it. */
-const KINDS: Record<string, { glyph: string; label: string }> = {
+const KINDS: Record<string, { glyph: IconName; label: string }> = {
   image: { glyph: "image", label: "图片" },
   video: { glyph: "video", label: "视频" },
   audio: { glyph: "audio", label: "音频" },
@@ -14,7 +15,8 @@ const KINDS: Record<string, { glyph: string; label: string }> = {
 };
 
 export const isAttachmentKind = (kind: string) => Object.hasOwn(KINDS, kind);
-export const mentionGlyph = (kind: string): string => (isAttachmentKind(kind) ? KINDS[kind].glyph : "image");
+export const mentionGlyph = (kind: string): IconName =>
+  isAttachmentKind(kind) ? KINDS[kind].glyph : "image";
 export const kindLabel = (kind: string): string => (isAttachmentKind(kind) ? KINDS[kind].label : "节点");
 
 const words = (text: string) => text.split(" ");

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 /** What the user reads in place of a tool's name. */
 export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   list_skills: "查看可用技能",
@@ -62,7 +63,7 @@ export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
 };
 
 /** By the beginning of the tool's name; the first that fits. */
-const TOOL_ICONS: readonly [prefix: string, icon: string][] = [
+const TOOL_ICONS: readonly [prefix: string, icon: IconName][] = [
   ["canvas_write_table", "table"],
   ["canvas_create_panorama", "panorama"],
   ["canvas_", "layout"],
@@ -82,7 +83,7 @@ const TOOL_ICONS: readonly [prefix: string, icon: string][] = [
   ["delegate_", "bot"],
 ];
 
-export const toolIcon = (tool: string): string =>
+export const toolIcon = (tool: string): IconName =>
   TOOL_ICONS.find(([prefix]) => tool.startsWith(prefix))?.[1] ?? "sparkles";
 
 export const TOOL_STATUS_TEXT: Readonly<Record<string, string>> = {

@@ -1,4 +1,6 @@
 import type { ChatModel } from "../../../common/models/types";
+import type { IconName } from "../../markup";
+import { knownIcon } from "../../markup";
 import { audioPriceLabel, imagePriceLabel, videoPriceLabel } from "../../shell/account/price-labels";
 import { escapeHtml, icon } from "../../shell/markup";
 import { persistDefaultModels } from "../../shell/preferences";
@@ -25,7 +27,7 @@ const THINKING_OPTIONS: { id: ThinkingLevel; label: string; desc: string }[] = [
   { id: "low", label: "快速", desc: "少想一步，回答更快" },
   { id: "high", label: "深入", desc: "多想几步，适合复杂的创作" },
 ];
-const MODEL_TABS: { id: ModelTab; label: string; icon: string }[] = [
+const MODEL_TABS: { id: ModelTab; label: string; icon: IconName }[] = [
   { id: "chat", label: "Agent", icon: "sparkles" },
   { id: "video", label: "视频", icon: "video" },
   { id: "image", label: "图片", icon: "image" },
@@ -74,7 +76,7 @@ export function installModelPickers(shell: Shell): void {
     const value =
       tab === "chat" ? `data-v3-model-index="${id}"` : `data-model-type="${tab}" data-model-id="${id}"`;
     const note = modelPickerDescription(model, tab);
-    const glyph = model.icon || MODEL_TABS.find((one) => one.id === tab)!.icon;
+    const glyph = knownIcon(model.icon, MODEL_TABS.find((one) => one.id === tab)!.icon);
     return (
       `<button type="button" class="picker-row${active ? " active" : ""}" aria-pressed="${active}" ${value}>` +
       `<span class="picker-mark">${icon(glyph)}</span>` +

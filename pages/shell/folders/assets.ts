@@ -1,4 +1,5 @@
 import type { FolderAsset } from "../../../common/records/folders";
+import type { IconName } from "../../markup";
 import { onPress, whileBusy } from "../dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../markup";
 import { canvas } from "../reach";
@@ -14,7 +15,7 @@ const FILTERS = [
   ["audio", "音频"],
   ["doc", "文档"],
 ];
-const GLYPHS: Record<string, string> = { image: "image", video: "video", audio: "audio" };
+const GLYPHS: Record<string, IconName> = { image: "image", video: "video", audio: "audio" };
 
 const isOfKind = (asset: FolderAsset, kind: string) =>
   kind === "all" || asset.kind === kind || (kind === "doc" && asset.kind === "text");
@@ -74,7 +75,7 @@ export function installFolderAssets(shell: Shell): void {
       if (found.length > 0) body.innerHTML = `<ul class="asset-grid">${found.map(cardMarkup).join("")}</ul>`;
       else say(items.length > 0 ? "没有匹配的素材文件。" : "该文件夹内还没有图片、视频、音频或文档素材。");
     }
-    function say(text: string, iconName = "images", extra = ""): void {
+    function say(text: string, iconName: IconName = "images", extra = ""): void {
       body.innerHTML = `<div class="empty">${icon(iconName, extra)}<span>${escapeHtml(text)}</span></div>`;
     }
 

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import { icon } from "../markup";
 import type { FolderMeta } from "../records";
 import type { Shell } from "../shell";
@@ -7,7 +8,7 @@ const ASSUMED = { width: 184, height: 220 };
 const MARGIN = 8;
 const BELOW_BAR = 36;
 
-type Entry = [name: string, label: string, iconName: string];
+type Entry = [name: string, label: string, iconName: IconName];
 
 const entriesOf = (folder: FolderMeta): (Entry | null)[] =>
   [

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import { thumbMarkup } from "../../previews";
 import { escapeHtml, icon } from "../markup";
 import type { ProjectMeta } from "../records";
@@ -13,7 +14,7 @@ export function coverMarkup(project: ProjectMeta, extraClass = ""): string {
   );
 }
 
-const menuItem = (action: string, iconName: string, label: string, danger = "") =>
+const menuItem = (action: string, iconName: IconName, label: string, danger = "") =>
   `<button class="menu-item ${danger}" type="button" role="menuitem" data-action="${action}">${icon(iconName)}${label}</button>`;
 
 const menuMarkup =

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import { escapeHtml, icon, repaint } from "../markup";
 import type { FolderMeta } from "../records";
 import type { Shell } from "../shell";
@@ -9,7 +10,7 @@ export function installFolderBars(shell: Shell): void {
 
   const action = (name: string, title: string, content: string, extra = "") =>
     `<button class="${extra}" type="button" data-canvas-folder-action="${name}" title="${escapeHtml(title)}">${content}</button>`;
-  const iconAction = (name: string, iconName: string, title: string) =>
+  const iconAction = (name: string, iconName: IconName, title: string) =>
     `<button class="icon-button small" type="button" data-canvas-folder-action="${name}" title="${title}" aria-label="${title}">${icon(iconName)}</button>`;
 
   function boundMarkup(folder: FolderMeta): string {

@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import { escapeHtml, icon, repaint } from "../markup";
 import type { FolderMeta, ProjectMeta } from "../records";
 import type { Shell } from "../shell";
@@ -69,7 +70,7 @@ export function installLibraryPage(shell: Shell): void {
   function bannerMarkup(folder: FolderMeta): string {
     const id = escapeHtml(folder.id);
     const path = escapeHtml(folder.rootPath);
-    const button = (action: string, iconName: string, label: string) =>
+    const button = (action: string, iconName: IconName, label: string) =>
       `<button class="button small" type="button" data-lib-folder-action="${action}" data-folder-id="${id}">${icon(iconName)}${label}</button>`;
     const actions = [
       button("new-canvas", "plus", "新建画布"),

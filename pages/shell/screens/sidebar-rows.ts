@@ -1,3 +1,4 @@
+import type { IconName } from "../../markup";
 import { thumbMarkup } from "../../previews";
 import { escapeHtml, icon } from "../markup";
 import type { FolderMeta, ProjectMeta } from "../records";
@@ -5,10 +6,10 @@ import type { Shell } from "../shell";
 import { folderIcon } from "./library-page";
 import { projectPendingChoiceInfo } from "./pending-choice";
 
-const thumb = (project: ProjectMeta, fallback: string) =>
+const thumb = (project: ProjectMeta, fallback: IconName) =>
   `<span class="row-thumb">${icon(fallback)}${project.covers[0] ? thumbMarkup(project.covers[0], 64) : ""}</span>`;
 
-const iconButton = (data: string, iconName: string, title: string, label: string) =>
+const iconButton = (data: string, iconName: IconName, title: string, label: string) =>
   `<button class="icon-button small" type="button" ${data} title="${escapeHtml(title)}" aria-label="${escapeHtml(label)}">${icon(iconName)}</button>`;
 
 /** One project of the sidebar. */

@@ -1,6 +1,6 @@
 import type { TemplateShot } from "../../../common/records/viral";
+import { html, served } from "../../html";
 import { badge, button, checkField, problem, textField } from "../controls";
-import { html, served } from "../html";
 import type { DeconstructState, Study } from "./state";
 
 const PLACEHOLDER = "粘贴抖音、TikTok、小红书等平台的分享链接，也可以把本地视频拖到这里。";

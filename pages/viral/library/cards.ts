@@ -1,7 +1,7 @@
 import type { ViralTemplate } from "../../../common/records/viral";
 import { HOOK_LABELS, MARKET_LABELS, VIDEO_TYPE_LABELS } from "../../../common/records/viral-names";
+import { html } from "../../html";
 import { badge, button } from "../controls";
-import { html } from "../html";
 
 export const SOURCE_LABELS: Record<ViralTemplate["origin"], string> = {
   builtin_overseas: "海外精选",

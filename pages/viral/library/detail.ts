@@ -1,9 +1,9 @@
 import type { ViralTemplate } from "../../../common/records/viral";
 import { dataOf } from "../../answer";
+import { html } from "../../html";
+import { patch } from "../../patch";
 import { copyPlainText } from "../../shell/clipboard";
 import { badge, button, switches } from "../controls";
-import { html } from "../html";
-import { patch } from "../patch";
 import { placeOnCanvas } from "../to-canvas";
 import type { Workshop } from "../workshop";
 import { SOURCE_LABELS, shownOf } from "./cards";

@@ -2,8 +2,8 @@ import type { TemplateLibrary, ViralTemplate } from "../../../common/records/vir
 import { HOOK_LABELS, MARKET_LABELS, VIDEO_TYPE_LABELS } from "../../../common/records/viral-names";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { html, icon } from "../../html";
 import { button, type Options, selectField, switches, textField } from "../controls";
-import { html, icon } from "../html";
 import type { ApplyTemplate, Tab, Workshop } from "../workshop";
 import { cardMarkup, marketLabel, SOURCE_LABELS } from "./cards";
 import { type DetailActions, openTemplateDetailModal } from "./detail";

@@ -1,7 +1,7 @@
 import { CLONE_AUDIO_MODEL } from "../../../common/models/catalogue";
+import { html } from "../../html";
 import { cancelButton, closeDialog, whileBusy } from "../../shell/dialog-parts";
 import { importPaths, pickPaths } from "../files";
-import { html } from "../html";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
 import {

@@ -1,14 +1,14 @@
 import { isInternalModel, videoCapsOf } from "../../../../common/models/catalogue-rules";
 import { switchGenerationModel } from "../../../../common/models/model-switch";
 import type { CatalogEntry } from "../../../../common/models/types";
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { cardOf } from "./inner";
 import { createCardMenu } from "./menu";
 
 export function installModelMenu(canvas: Canvas) {
-  function row(node: CanvasNode, entry: CatalogEntry, iconName: string, name: string, detail: string) {
+  function row(node: CanvasNode, entry: CatalogEntry, iconName: IconName, name: string, detail: string) {
     const isCurrent = entry.id === node.modelId;
     const attribute = node.type === "video" ? "data-pick-video-model" : "data-pick-image-model";
     return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" ${attribute}="${escapeHtml(entry.id)}" aria-checked="${isCurrent}">${icon(iconName)}<span>${escapeHtml(name)}${detail ? `<small>${escapeHtml(detail)}</small>` : ""}</span></button>`;

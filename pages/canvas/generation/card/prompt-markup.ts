@@ -8,7 +8,7 @@ import {
   promptMarkers,
   splitAssetName,
 } from "../../../../common/prompts/prompt-tokens";
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import { thumbMarkup } from "../../../previews";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -30,7 +30,7 @@ export function inlineMediaThumbMarkup({
   return address ? thumbMarkup(normalizeKelvoMediaUrl(address), 128, { isFilm: isFilm && !poster }) : "";
 }
 
-const GLYPHS = { image: "image", audio: "audio", video: "video" };
+const GLYPHS: Record<MediaKind, IconName> = { image: "image", audio: "audio", video: "video" };
 export const mediaGlyph = (kind: MediaKind | undefined) => icon(GLYPHS[kind ?? "image"]);
 
 const chip = (token: string, className: string, title: string, content: string) =>

@@ -1,6 +1,6 @@
 import { chooseEmotionReference } from "../../../../common/models/audio-roles";
 import { CLONE_AUDIO_MODEL } from "../../../../common/models/catalogue";
-import { icon } from "../../../markup";
+import { type IconName, icon } from "../../../markup";
 import { formatClock } from "../../../sound/microphone";
 import { drawPeaks } from "../../../sound/wave";
 import { storeMedia } from "../../../store-media";
@@ -15,7 +15,7 @@ import { RECORD_MAX_SECONDS } from "./recorder";
 type Use = "asset" | "voice" | "emotion";
 const GAP = 60;
 
-const button = (action: string, label: string, iconName: string, extra = "") =>
+const button = (action: string, label: string, iconName: IconName, extra = "") =>
   `<button type="button" class="icon-button small" data-generation-action="${action}" aria-label="${label}" title="${label}" ${extra}>${icon(iconName)}</button>`;
 
 const useButton = (use: Use, label: string, title: string, extra = "") =>

@@ -1,17 +1,18 @@
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 
 /** A picture all around its viewer: looked into, or shown flat. */
 export function installPanoramaNodes(canvas: Canvas) {
-  function control(node: CanvasNode, action: string, label: string, iconName: string) {
+  function control(node: CanvasNode, action: string, label: string, iconName: IconName) {
     return `<button type="button" data-panorama-action="${action}" data-panorama-id="${escapeHtml(node.id)}" aria-label="${label}" title="${label}">${icon(iconName)}</button>`;
   }
 
   /** What changes while one looks around is not in here: the surface must stay. */
   function live(node: CanvasNode) {
     const id = escapeHtml(node.id);
-    const press = (action: string, label: string, iconName: string) => control(node, action, label, iconName);
+    const press = (action: string, label: string, iconName: IconName) =>
+      control(node, action, label, iconName);
     return (
       `<div class="node-body panorama" data-panorama-stage="${id}">` +
       `<canvas data-panorama-node="${id}" role="img" tabindex="0" aria-label="全景预览，拖动环视，滚轮缩放"></canvas>` +

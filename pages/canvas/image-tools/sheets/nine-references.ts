@@ -5,7 +5,7 @@ import {
   nineGridRefs,
   nineNextRole,
 } from "../../../../common/image-tools/nine-grid-prompt";
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
@@ -100,7 +100,7 @@ export function installNineReferences(canvas: Canvas) {
   function markup(node: CanvasNode, draft: NineGridDraft): string {
     const refs = nineGridRefs(draft);
     const many = upstream(node, draft).length;
-    const button = (action: string, label: string, iconName: string) =>
+    const button = (action: string, label: string, iconName: IconName) =>
       `<button type="button" class="button small" data-nine-add="${action}">${icon(iconName)}${label}</button>`;
     const adding = [
       refs.length < NINE_REF_LIMIT

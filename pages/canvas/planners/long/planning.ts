@@ -1,3 +1,4 @@
+import type { IconName } from "../../../markup";
 import { type Canvas, innerPart } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { follow } from "../../toolbar/follow";
@@ -20,7 +21,7 @@ export function showsExistingGroup(canvas: Canvas, { id }: CanvasNode, what: str
 export function openDraftDialog(
   { ui }: Canvas,
   title: string,
-  icon: string,
+  icon: IconName,
   id: string,
   markup: () => string,
 ) {

@@ -1,12 +1,13 @@
 import type { DraftPlan, PlanDraft } from "../../../../common/planning/plan-draft";
 import type { ShotSchedule } from "../../../../common/planning/shot-schedule";
+import type { IconName } from "../../../markup";
 
 /** What a planner adds to the plan panel. The rows are markup and are asked for at every drawing. */
 export interface PlanFlow<Plan extends DraftPlan = DraftPlan> {
   /** Changed in place by the panel, and by the flow's own controls. */
   draft: PlanDraft<Plan>;
   title: string;
-  icon: string;
+  icon: IconName;
   unit: "镜" | "段";
   /** In front of the length; "原片" without it. */
   lengthName?: string;

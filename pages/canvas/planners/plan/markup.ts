@@ -1,7 +1,7 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { BOUNDARY_LABEL } from "../../../../common/planning/long/boundaries";
 import { canChangeShotCount, type DraftShot, type PlanDraft } from "../../../../common/planning/plan-draft";
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import { chip } from "../bar";
 import type { PlanFlow } from "./flow";
 
@@ -90,7 +90,7 @@ function card(shot: DraftShot, at: number, view: PanelView): string {
 function foot(flow: PlanFlow, isBlocked: boolean): string {
   const { draft, unit } = flow;
   const count = `${draft.plan.shots.length} ${unit}`;
-  const step = (delta: number, sign: string, name: string) =>
+  const step = (delta: number, sign: IconName, name: string) =>
     `<button type="button" class="icon-button small" data-plan-count="${delta}" aria-label="${name}一${unit}"${canChangeShotCount(draft, delta) ? "" : " disabled"}>${icon(sign)}</button>`;
   const why = draft.multiShot
     ? ' title="段内含剪辑点时，段数由容量装箱决定；要手动增减请先切回「每个剪辑点单独生成」"'

@@ -1,4 +1,5 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import type { IconName } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { actionButton, chip, waitingButton, wizardBar } from "../bar";
@@ -15,7 +16,7 @@ export function splitGroupBarMarkup(canvas: Canvas, group: CanvasNode): string {
   const ready = shots.filter(({ status }) => status === "ready").length;
   const due = shotsToRepaint(canvas, group).length;
   const current = shots.some((shot) => repaintOf(canvas, shot)) ? 3 : replaced > 0 ? 2 : 1;
-  const main = (action: string, label: string, icon: string) =>
+  const main = (action: string, label: string, icon: IconName) =>
     actionButton(`data-split-${action}`, group.id, label, { icon, tone: "primary" });
 
   function next(): [action: string, hint: string] {

@@ -1,4 +1,5 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import type { IconName } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { actionButton, type ButtonLook, chip, waitingButton, wizardBar } from "../bar";
 import { groupWorkOf } from "../group-work";
@@ -69,7 +70,7 @@ function nextStep(
 ): [buttons: string[], hint: string] {
   const { count, ready, toDraw, pending, isStale } = figures;
   const button = buttonsOf(group);
-  const main = (action: string, label: string, icon: string) =>
+  const main = (action: string, label: string, icon: IconName) =>
     button(action, label, { icon, tone: "primary" });
   const work = groupWorkOf(canvas, group);
   const stitching = stitchButtonProgressMarkup(canvas, group, "data-plevik-stitch");

@@ -1,6 +1,6 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { evaluateSpeechRate } from "../../../../common/planning/replicate/speech-rate";
-import { escapeHtml, icon } from "../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { followTyping } from "../../core/typing";
@@ -49,7 +49,7 @@ const plevikDialogueMarkup = (canvas: Canvas, card: CanvasNode) =>
   `<textarea class="input" data-plevik-line="${escapeHtml(card.id)}" aria-label="段落台词" spellcheck="false" placeholder="输入这一段要念的台词（不填则无对白）">${escapeHtml(card.text)}</textarea>` +
   `${actionButton("data-plevik-prompt-modal", card.plevikDialogue?.shotNodeId ?? "", "查看/编辑 H3 提示词", { icon: "text", tone: "quiet" })}</div>`;
 
-const placeholder = (sign: string, ...parts: string[]) =>
+const placeholder = (sign: IconName, ...parts: string[]) =>
   `<div class="node-body node-placeholder">${icon(sign)}${parts.join("")}</div>`;
 
 function waitingSegment({ id, plevikShot: { span = 0 }, videoSeconds = 8 }: Segment): string {

@@ -1,5 +1,5 @@
+import { html, icon, served } from "../../../html";
 import { button, checkField, problem, selectField } from "../../controls";
-import { html, icon, served } from "../../html";
 import { capsOf, isOptimised, isSubmitted, ratiosOf, submissionOf, type VideoSubmission } from "../request";
 import { lengthField } from "./script";
 import { boundText, modelOptions, type StudioView } from "./view";

@@ -1,5 +1,5 @@
+import { html, icon, served } from "../../../html";
 import { badge, button, removeButton, switches } from "../../controls";
-import { html, icon, served } from "../../html";
 import type { ReviewState } from "../desk";
 import type { VideoJob } from "../jobs";
 import type { Segment } from "../segment";

@@ -1,7 +1,8 @@
 import { KELVO_CHAT_MODELS } from "../../../../common/models/catalogue";
 import { ALLOWED_ADAPT_MODELS, LANG_NAMES } from "../../../../common/records/viral-names";
+import { html, icon, type Markup, served } from "../../../html";
+import type { IconName } from "../../../markup";
 import { button, problem, removeButton, selectField, switches } from "../../controls";
-import { html, icon, type Markup, served } from "../../html";
 import { MAX_PHOTOS, type SegmentData } from "../segment";
 import { boundText, modelOptions, type StudioView } from "./view";
 
@@ -14,7 +15,7 @@ const MODES = Object.entries({ "hands-only": "仅拍商品与手部", character:
 const tile = (src: string, name: string, remove: Markup) =>
   html`<figure class="viral-tile" data-key="${src}" title="${name}"><img src="${served(src)}" alt="${name}" decoding="async" />${remove}</figure>`;
 
-const adder = (label: string, action: string, mark = "plus") =>
+const adder = (label: string, action: string, mark: IconName = "plus") =>
   html`<button class="viral-tile is-empty" type="button" data-act="${action}">${icon(mark)}<span>${label}</span></button>`;
 
 const block = (label: string, content: Markup) =>

@@ -1,8 +1,8 @@
 import { CLONE_AUDIO_MODEL, IMAGE_QUALITIES } from "../../../../common/models/catalogue";
 import { workshopDurationRange } from "../../../../common/planning/replicate/timing";
 import type { TemplateShot } from "../../../../common/records/viral";
+import { html, served } from "../../../html";
 import { badge, button, checkField, selectField, textField } from "../../controls";
-import { html, served } from "../../html";
 import { IMAGE_SIZE_BY_RATIO } from "../orders";
 import { capsOf, clipSeconds } from "../request";
 import type { SegmentData } from "../segment";

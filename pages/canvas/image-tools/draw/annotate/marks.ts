@@ -1,3 +1,4 @@
+import type { IconName } from "../../../../markup";
 import type { AnnotationShape } from "../../local/annotations";
 import { onPicture, type Point, withPoint } from "../strokes";
 
@@ -13,7 +14,7 @@ export interface Mark extends AnnotationShape {
 export type MarkType = Mark["type"];
 
 /** [id, name, icon] */
-export const ANNOTATE_TOOLS: [id: MarkType | "select", label: string, icon: string][] = [
+export const ANNOTATE_TOOLS: [id: MarkType | "select", label: string, icon: IconName][] = [
   ["select", "选择", "cursor"],
   ["rectangle", "矩形", "square"],
   ["ellipse", "椭圆", "circle"],

@@ -1,4 +1,4 @@
-import { escapeHtml, icon } from "../../../../markup";
+import { escapeHtml, type IconName, icon } from "../../../../markup";
 import { options } from "../../../generation/card/sheet";
 import {
   ANNOTATE_COLORS,
@@ -58,7 +58,7 @@ function settingsMarkup(draft: AnnotateDraft): string {
 }
 
 export function styleMarkup(draft: AnnotateDraft, can: { undo: boolean; redo: boolean }): string {
-  const step = (id: string, label: string, name: string, isReady: boolean) =>
+  const step = (id: string, label: string, name: IconName, isReady: boolean) =>
     `<button type="button" class="icon-button small" data-annotate-step="${id}" aria-label="${label}" title="${label}" ${isReady ? "" : "disabled"}>${icon(name)}</button>`;
   const steps = [
     step("undo", "撤销 (Ctrl+Z)", "undo", can.undo),

@@ -1,5 +1,5 @@
-import { servedAddress } from "../../common/addresses";
-import { escapeHtml, icon as iconMarkup } from "../markup";
+import { servedAddress } from "../common/addresses";
+import { escapeHtml, type IconName, icon as iconMarkup } from "./markup";
 
 /** Markup in which every inserted value has been escaped. */
 export class Markup {
@@ -18,5 +18,5 @@ function written(piece: Piece): string {
 export const html = (parts: TemplateStringsArray, ...pieces: Piece[]) =>
   new Markup(parts.map((part, at) => part + written(pieces[at])).join(""));
 
-export const icon = (name: string, extraClass = "") => new Markup(iconMarkup(name, extraClass));
+export const icon = (name: IconName, extraClass = "") => new Markup(iconMarkup(name, extraClass));
 export const served = (address: string) => servedAddress(address, location.port);

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { problem, selectField, textField } from "./controls";
 import { html } from "./html";
 import { patch } from "./patch";
+import { problem, selectField, textField } from "./viral/controls";
 
 test("a redraw leaves a field that is typed into and a film in their places, and follows the state elsewhere", () => {
   const region = document.body.appendChild(document.createElement("div"));
