@@ -18,5 +18,8 @@ function written(piece: Piece): string {
 export const html = (parts: TemplateStringsArray, ...pieces: Piece[]) =>
   new Markup(parts.map((part, at) => part + written(pieces[at])).join(""));
 
+/** For markup that was written as plain text, each value escaped by hand. New markup does not need it. */
+export const escapedByHand = (text: string) => new Markup(text);
+
 export const icon = (name: IconName, extraClass = "") => new Markup(iconMarkup(name, extraClass));
 export const served = (address: string) => servedAddress(address, location.port);

@@ -38,3 +38,22 @@ test("a redraw leaves a field that is typed into and a film in their places, and
     1,
   ]);
 });
+
+test("surfaces that others paint and rows that change places stay the same elements", () => {
+  const host = document.createElement("div");
+  patch(
+    host,
+    html`<canvas data-own></canvas><ul><li data-key="a">A</li><li data-key="b"><input value="1"></li></ul>`,
+  );
+  const [surface, input] = [host.querySelector("canvas"), host.querySelector("input")!];
+  surface?.setAttribute("width", "9");
+  patch(
+    host,
+    html`<p>neu</p><canvas data-own></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>`,
+  );
+  expect(host.innerHTML).toBe(
+    '<p>neu</p><canvas data-own="" width="9"></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>',
+  );
+  expect([host.querySelector("canvas"), host.querySelector("input")]).toEqual([surface, input]);
+  expect(input.value).toBe("2");
+});

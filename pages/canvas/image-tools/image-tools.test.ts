@@ -4,7 +4,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import type { Fields } from "../../../common/values";
 import { picture } from "../generation/canvas.fixture";
-import { follow } from "../toolbar/follow";
 import { movedTool, normalizeLayout } from "../toolbar/layout";
 import { panelPlace, toolbarPlace } from "../toolbar/place";
 import { areaOfAspect, draggedArea } from "./derived/crop";
@@ -252,25 +251,6 @@ test("toolbar and panel stand where neither covers the other", () => {
   expect(panelPlace(node, { width: 500, height: 150 }, area, 60)).toEqual({ left: 100, top: 414 });
   expect(panelPlace(node, { width: 250, height: 400 }, area, 60)).toEqual({ left: 516, top: 192 });
   expect(panelPlace(node, { width: 500, height: 580 }, area, 60).top).toBe(60);
-});
-
-test("following markup keeps what the user holds", () => {
-  const host = document.createElement("div");
-  follow(
-    host,
-    '<canvas data-own></canvas><ul><li data-key="a">A</li><li data-key="b"><input value="1"></li></ul>',
-  );
-  const [surface, input] = [host.querySelector("canvas"), host.querySelector("input")!];
-  surface?.setAttribute("width", "9");
-  follow(
-    host,
-    '<p>neu</p><canvas data-own></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>',
-  );
-  expect(host.innerHTML).toBe(
-    '<p>neu</p><canvas data-own="" width="9"></canvas><ul><li data-key="b"><input value="2" type="text"></li><li data-key="c">C</li></ul>',
-  );
-  expect([host.querySelector("canvas"), host.querySelector("input")]).toEqual([surface, input]);
-  expect(input.value).toBe("2");
 });
 
 const OTHER_MODEL = KELVO_CATALOG.image[1].id;

@@ -1,8 +1,9 @@
 import { clamp } from "../../../common/values";
+import { escapedByHand } from "../../html";
 import { escapeHtml, icon } from "../../markup";
+import { patch } from "../../patch";
 import { type Canvas, innerPart } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { follow } from "../toolbar/follow";
 import { groupKey } from "./group-work";
 
 /*
@@ -69,8 +70,8 @@ export function startStitchProgress(canvas: Canvas, start: StitchStart): StitchP
     if (groupKey(canvas, group) !== keys[0]) return;
     const button = canvas.nodeElement(group.id)?.querySelector(`[${buttonAttr}]`);
     const work = canvas.nodeElement(master.id)?.querySelector(".node-work");
-    if (button) follow(button, contentOf(shown));
-    if (work) follow(work, contentOf({ ...shown, stage: shown.detail }));
+    if (button) patch(button, escapedByHand(contentOf(shown)));
+    if (work) patch(work, escapedByHand(contentOf({ ...shown, stage: shown.detail })));
   }
 
   const timer = setInterval(() => {

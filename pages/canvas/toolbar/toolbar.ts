@@ -1,10 +1,11 @@
+import { escapedByHand } from "../../html";
 import { escapeHtml, icon } from "../../markup";
+import { patch } from "../../patch";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { type ToolbarAction, toolbarActions } from "./actions";
 import type { Medium } from "./chosen";
 import { installToolbarDrag } from "./drag";
-import { follow } from "./follow";
 import { inner } from "./inner";
 import { installToolbarKeys } from "./keys";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
@@ -119,7 +120,7 @@ export function installImageToolbar(canvas: Canvas) {
     toolbar.hidden = false;
     if (!isSame) {
       painted = `${room} ${next}`;
-      follow(toolbar, next);
+      patch(toolbar, escapedByHand(next));
       toolbar.classList.remove("is-compact");
       toolbar.classList.toggle("is-compact", toolbar.offsetWidth > room);
       size = { width: toolbar.offsetWidth, height: toolbar.offsetHeight };

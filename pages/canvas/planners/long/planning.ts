@@ -1,7 +1,8 @@
+import { escapedByHand } from "../../../html";
 import type { IconName } from "../../../markup";
+import { patch } from "../../../patch";
 import { type Canvas, innerPart } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { follow } from "../../toolbar/follow";
 import { showGroup } from "../laying";
 import { longformGroupOf } from "./group";
 
@@ -30,7 +31,9 @@ export function openDraftDialog(
     { wide: true },
   );
   const body = dialog?.querySelector<HTMLElement>(`#${id}`);
-  return body ? { body, redraw: () => follow(body, markup()) } : undefined;
+  return body
+    ? { body, redraw: () => patch(body, escapedByHand(markup()), { keepsTyping: true }) }
+    : undefined;
 }
 
 const part = innerPart<{ unseen?: Map<string, { wish: string; open(): boolean }> }>();

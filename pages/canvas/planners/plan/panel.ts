@@ -6,9 +6,10 @@ import {
   setShotLine,
 } from "../../../../common/planning/plan-draft";
 import { clamp } from "../../../../common/values";
+import { escapedByHand } from "../../../html";
+import { patch } from "../../../patch";
 import { onPress } from "../../../shell/dialog-parts";
 import type { Canvas } from "../../core/canvas";
-import { follow } from "../../toolbar/follow";
 import { mayInterrupt } from "../dialog";
 import type { PlanFlow } from "./flow";
 import { type PanelView, planPanelMarkup } from "./markup";
@@ -35,7 +36,8 @@ export function openPlanPanel<Plan extends DraftPlan>(
   }
   const body = dialog.querySelector<HTMLElement>("#replicatePlanBody")!;
   const view: PanelView = { unfolded: new Set() };
-  const draw = (draggedCut?: number) => follow(body, planPanelMarkup(flow, { ...view, draggedCut }));
+  const draw = (draggedCut?: number) =>
+    patch(body, escapedByHand(planPanelMarkup(flow, { ...view, draggedCut })), { keepsTyping: true });
 
   function startReplicateCutDrag(index: number) {
     const { left, width } = body.querySelector(".plan-track")!.getBoundingClientRect();

@@ -1,7 +1,8 @@
+import { escapedByHand } from "../../../html";
 import { escapeHtml, icon } from "../../../markup";
+import { patch } from "../../../patch";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { follow } from "../follow";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
 import type { AnyDraft, ImageTool, ToolPanel } from "../tools";
@@ -117,7 +118,7 @@ export function installToolPanel(canvas: Canvas) {
       return;
     }
     const hadKeyboard = panel.contains(document.activeElement);
-    follow(panel, markup(open));
+    patch(panel, escapedByHand(markup(open)), { keepsTyping: true });
     panel.dataset.tool = open.tool.id;
     panel.classList.toggle("is-modal", !!open.tool.panel.modal);
     panel.classList.toggle("is-wide", !!open.tool.panel.wide);
