@@ -89,6 +89,12 @@ export const RUN_FIELDS = [
   "credits",
   "live",
   "stitchPhase",
+  "transparent",
+  "expectTransparent",
+  "scriptChars",
+  "generatedVoiceId",
+  "audioRestored",
+  "audioNote",
 ] as const;
 
 /** What tools note on their source: settings, and words that a model was paid for. */

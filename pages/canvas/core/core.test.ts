@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import { overlaps } from "./boxes";
 import type { Canvas } from "./canvas";
+import { GROUP_PADDING } from "./constants";
 import { normalizeTableData } from "./tables";
 
 let canvas: Canvas;
@@ -63,6 +64,36 @@ test("undoing another step keeps a result that has arrived since", () => {
     status: "ready",
     src: "kelvo-media://media/paid.png",
   });
+});
+
+test("a group's frame holds a picture that was measured, in a project that is not shown as well", async () => {
+  const load = vi.fn();
+  vi.stubGlobal(
+    "Image",
+    class {
+      naturalWidth = 1024;
+      naturalHeight = 1024;
+      set onload(loaded: () => void) {
+        load.mockImplementation(loaded);
+      }
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const shown of ["甲", "乙"]) {
+    ({ canvas } = testCanvas());
+    canvas.setProject("甲");
+    await canvas.whenProjectLoaded();
+    const group = canvas.addNode("group", { x: 0, y: 0 })!;
+    const picture = canvas.addNode("image", { x: 0, y: 0, parentId: group.id })!;
+    canvas.syncGroupBounds(group);
+    picture.src = "kelvo-media://media/a.png";
+    canvas.syncMediaNodeDimensions(picture);
+    canvas.setProject(shown);
+    await canvas.whenProjectLoaded();
+    load();
+    await vi.waitFor(() => expect(picture.width).toBe(350));
+    expect(group.width).toBe(350 + 2 * GROUP_PADDING);
+  }
 });
 
 test("a redraw leaves a field that is typed in alone, and unchanged nodes untouched", () => {

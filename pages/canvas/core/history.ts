@@ -1,6 +1,7 @@
 import { type Canvas, extend } from "./canvas";
 import { clonePlain } from "./clone";
 import { HISTORY_LIMIT, RUN_FIELDS, TOOL_FIELDS } from "./constants";
+import { isLaidOut } from "./media-size";
 import { setFields } from "./set-fields";
 import type { CanvasNode, Snapshot } from "./types";
 
@@ -22,6 +23,8 @@ declare module "./canvas" {
     changeSettings(node: CanvasNode, change: () => void): void;
     /** The same for a generation that begins now: no recorded step shall take its result away. */
     runWithoutStep(node: CanvasNode): void;
+    /** A node has got what was paid for: no recorded step leads back to when it had nothing. */
+    keepResult(node: CanvasNode): void;
     /** What a run has made beside its node belongs to all steps that were recorded while it ran. */
     addToPast(node: CanvasNode, made: CanvasNode[]): void;
     undo(): void;
@@ -42,6 +45,8 @@ export function installHistory(canvas: Canvas) {
   let clock = 0;
 
   const recorded = () => [...page.history, ...page.future];
+  const recordedAs = (id: string) =>
+    recorded().flatMap(({ nodes }) => nodes.find((node) => node.id === id) ?? []);
 
   function takeSnapshot(): Snapshot {
     const snapshot = {
@@ -88,30 +93,40 @@ export function installHistory(canvas: Canvas) {
     };
   }
 
-  /** A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. */
-  function keepRun(node: CanvasNode): CanvasNode {
+  /**
+   * A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. Answers whether
+   * that needs another box than the snapshot knew.
+   */
+  function keepRun(node: CanvasNode): boolean {
     const present = canvas.nodeById(node.id);
-    if (!present || !(running(node) || running(present))) return node;
-    for (const field of RUN_FIELDS) {
+    if (!present || !(running(node) || running(present))) return false;
+    const { width, height } = node;
+    const hasNews = present.src && present.src !== node.src;
+    const shape = isLaidOut(node) ? [] : (["width", "height"] as const);
+    for (const field of hasNews ? [...RUN_FIELDS, "title" as const, ...shape] : RUN_FIELDS) {
       if (present[field] === undefined) delete node[field];
       else setFields(node, { [field]: clonePlain(present[field]) });
     }
-    return node;
+    return node.width !== width || node.height !== height;
   }
 
   /** What was set in a node's tools, or bought with them, is no step of its own, so no step may take it away. */
-  function keepToolFields(node: CanvasNode): CanvasNode {
+  function keepToolFields(node: CanvasNode) {
     const present = canvas.nodeById(node.id);
     for (const field of TOOL_FIELDS)
       if (present?.[field] !== undefined) setFields(node, { [field]: present[field] });
-    return node;
   }
 
   function restoreSnapshot(snapshot: Snapshot) {
-    const nodes = clonePlain(snapshot.nodes).map(keepRun).map(keepToolFields);
-    for (const node of nodes) node.isNew = false;
+    const nodes = clonePlain(snapshot.nodes);
+    const reshaped = nodes.filter(keepRun);
+    for (const node of nodes) {
+      keepToolFields(node);
+      node.isNew = false;
+    }
     state.nodes = nodes;
     state.edges = clonePlain(snapshot.edges);
+    canvas.syncGroupsOf(reshaped.map(({ id }) => id));
     // Ids made since must never be made again. The timeline's cut has a history of its own in its editor.
     page.counter = Math.max(page.counter, snapshot.counter);
     const ids = new Set(nodes.map((node) => node.id));
@@ -162,8 +177,10 @@ export function installHistory(canvas: Canvas) {
         if (nodes.some((node) => node.id === id && running(node))) nodes.push(...clonePlain(made));
     },
     runWithoutStep({ id }) {
-      const known = recorded().flatMap(({ nodes }) => nodes.find((node) => node.id === id) ?? []);
-      for (const node of known) if (node.status !== "ready") node.status = "queued";
+      for (const node of recordedAs(id)) if (node.status !== "ready") node.status = "queued";
+    },
+    keepResult({ id }) {
+      for (const node of recordedAs(id)) if (!node.src) node.status = "queued";
     },
     undo: () => step(page.history, page.future),
     redo: () => step(page.future, page.history),

@@ -22,6 +22,22 @@ declare module "./canvas" {
   }
 }
 
+/** Layouts of their own fix the size of these. */
+export const isLaidOut = (node: CanvasNode) =>
+  Boolean(
+    node.longform ||
+      node.longfilmFrame ||
+      node.longfilmAnchor ||
+      node.longfilmSceneAnchor ||
+      node.plevikSourceFrame ||
+      node.plevikKeyframe ||
+      node.plevikShot ||
+      node.splitFrame ||
+      node.splitRepaint ||
+      node.split ||
+      node.replicate,
+  );
+
 const VIDEO_FILE = /\.(mp4|mov|m4v|webm|mkv)(?:[?#]|$)/i;
 const round3 = (value: number) => Math.round(value * 1000) / 1000;
 
@@ -84,14 +100,21 @@ export function installMediaSize(canvas: Canvas) {
   }
 
   async function measure(node: CanvasNode, src: string, owner: string) {
+    const { id } = node;
+    /** The node as it is now, which an undo may have replaced. */
+    function reshape(size: { width: number; height: number }): boolean {
+      const present = canvas.nodeById(id);
+      if (present?.src !== src || !setMediaNodeDisplaySize(present, size.width, size.height)) return false;
+      canvas.syncGroupsOf([id]);
+      return true;
+    }
     try {
       const size = await measureMedia(canvas.mediaAddress(src), isVideoSource(node));
-      if (node.src !== src) return;
-      const changed = setMediaNodeDisplaySize(node, size.width, size.height);
-      if (!changed) return;
-      const project = canvas.resolveProjectName(owner);
-      if (project === state.projectName) canvas.renderAll();
-      else if (project) void canvas.flushProjectSaveFor(project, "media-dimensions");
+      const project = canvas.projectOfNode(owner, id);
+      if (project === state.projectName) {
+        if (reshape(size)) canvas.renderAll();
+      } else if (await canvas.workIn(project, () => reshape(size)))
+        void canvas.flushProjectSaveFor(project, "media-dimensions");
     } catch {
       // Unreadable now; the next redraw tries again.
     } finally {
@@ -104,10 +127,7 @@ export function installMediaSize(canvas: Canvas) {
     setMediaNodeDisplaySize,
     syncMediaNodeDimensions(node, src = node.src) {
       if (!src || (node.type !== "image" && node.type !== "video")) return;
-      // Layouts of their own fix the size of these.
-      if (node.longform || node.longfilmFrame || node.longfilmAnchor || node.longfilmSceneAnchor) return;
-      if (node.plevikSourceFrame || node.plevikKeyframe || node.plevikShot) return;
-      if (node.splitFrame || node.splitRepaint || node.split || node.replicate) return;
+      if (isLaidOut(node)) return;
       if ((node.mediaWidth && node.mediaHeight) || measuring.get(node) === src) return;
       measuring.set(node, src);
       void measure(node, src, page.backgroundToolContext?.projectName ?? state.projectName);

@@ -8,6 +8,7 @@ export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   const target = canvas.nodeById(node.derivedFor);
   if (!target || (target.type !== "panorama" && target.type !== "image")) return;
   setFields(target, { src: node.src, status: "ready" });
+  canvas.keepResult(target);
   node.hidden = true;
   if (target.type !== "panorama") return;
   setFields(target, { error: "", panoramaNormalized: false });

@@ -22,6 +22,7 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
     resumePending: false,
     awaitingTask: false,
   });
+  canvas.keepResult(node);
   canvas.hooks.resultLanded.run(node);
   if (node.type !== "audio") showAnew(canvas, node);
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test, vi } from "vitest";
+import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { picture, startCanvas } from "./canvas.fixture";
 import { inner } from "./inner";
@@ -252,10 +253,58 @@ test("undoing something else keeps every picture of a result that has arrived si
   expect(shown()).toEqual(pictures);
   canvas.redo();
   expect(shown()).toEqual([...pictures, "text"]);
-  // The generation itself can be taken back whole.
+  // They are paid for: the generation's own step takes none of them back either.
   canvas.undo();
   canvas.undo();
-  expect(shown()).toEqual(["image"]);
+  expect(shown()).toEqual(pictures);
+});
+
+test("an undo leaves a paid picture on its card as it came, and leads back from a second one to the first", async () => {
+  let made = 0;
+  const image = () => {
+    made += 1;
+    return picture(`${made}.png`);
+  };
+  const { canvas } = await startCanvas({ image });
+  const { id } = canvas.addNode("image", { prompt: "山", x: 0, y: 0 })!;
+  const card = () => canvas.nodeById(id)!;
+  const generate = async () => {
+    await canvas.submitGeneration(card());
+    canvas.setMediaNodeDisplaySize(card(), 1080, 1920);
+  };
+  const portrait = { width: 197, height: 373, mediaWidth: 1080 };
+  await generate();
+  canvas.undo();
+  expect(card()).toMatchObject({
+    status: "ready",
+    src: "kelvo-media://media/1.png",
+    title: "1.png",
+    ...portrait,
+  });
+  await generate();
+  expect(card().src).toBe("kelvo-media://media/2.png");
+  canvas.undo();
+  expect(card()).toMatchObject({ src: "kelvo-media://media/1.png", ...portrait });
+});
+
+test("an undo of something else leaves a picture that came meanwhile its shape, and its group's frame around it", async () => {
+  const reply = later<unknown>();
+  const { canvas, sent } = await startCanvas({ image: () => reply.promise });
+  const [made, other] = [0, 400].map((x) => canvas.addNode("image", { prompt: "山", x, y: 0 })!);
+  const group = canvas.addNode("group")!;
+  made.parentId = group.id;
+  canvas.syncGroupBounds(group);
+  const run = canvas.submitGeneration(made);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  canvas.pushHistory();
+  other.x = 900;
+  reply.resolve(picture());
+  await run;
+  canvas.setMediaNodeDisplaySize(canvas.nodeById(made.id)!, 1024, 1024);
+  canvas.undo();
+  expect(canvas.nodeById(other.id)!.x).toBe(400);
+  expect(canvas.nodeById(made.id)).toMatchObject({ width: 350, height: 373, title: "a.png" });
+  expect(canvas.nodeById(group.id)).toMatchObject({ width: 350 + 2 * GROUP_PADDING });
 });
 
 test("a node that works for another hands its picture over and steps back", async () => {

@@ -49,9 +49,11 @@ export function installToolInput(canvas: Canvas) {
     if (isSent && !event.repeat) canvas.sendImageTool();
     else if (event.key === "Escape") canvas.closeImageToolPanel();
     if (isSent || event.key === "Escape") event.preventDefault();
-    // The canvas's own keys would act on the node behind the panel.
-    const deletes = event.key === "Delete" || event.key === "Backspace";
-    if (isSent || deletes || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
+    // The canvas's own keys would act on what is behind the panel.
+    const isForCanvas = ["delete", "undo", "redo"].includes(canvas.commands.forKey(event)?.name ?? "");
+    if (isSent || isForCanvas || !(event.ctrlKey || event.metaKey)) event.stopPropagation();
+    // The browser would undo what was last typed, wherever that was.
+    if (isForCanvas && !(event.target as Element).matches("input, textarea")) event.preventDefault();
   });
 
   panel.addEventListener("pointerdown", (event) => {
