@@ -10,7 +10,7 @@ declare module "../core/canvas" {
     zoomAt(value: number, clientX?: number, clientY?: number): void;
     panBy(x: number, y: number): void;
     fit(): void;
-    /** Pans by the least amount that brings the node into view. */
+    /** Pans by the least amount that brings the node into view, clear of the bars, the dock and the minimap. */
     revealNode(node: CanvasNode | undefined): void;
     /** Whether any of the node is in view. */
     isInView(node: CanvasNode): boolean;
@@ -21,7 +21,10 @@ declare module "../core/canvas" {
   }
 }
 
-const REVEAL_MARGIN = 24;
+/** What stands over the canvas: the bar with a node's toolbar below it, a card's +, and the dock. */
+const TAKEN = { left: 24, top: 108, right: 60, bottom: 70 };
+/** Between a node and the minimap. */
+const MAP_GAP = 8;
 const GROUND_CELL = 24;
 /** As the stylesheet has it. */
 const GROUND_MARGIN = 240;
@@ -160,15 +163,16 @@ export function installView(canvas: Canvas) {
   function revealNode(node: CanvasNode | undefined) {
     const { width, height } = viewport();
     if (!node || page.backgroundToolContext || !width || !height) return;
-    const shift = (start: number, end: number, size: number) => {
-      if (start < REVEAL_MARGIN) return REVEAL_MARGIN - start;
-      const over = end - (size - REVEAL_MARGIN);
-      return over > 0 ? -Math.min(over, start - REVEAL_MARGIN) : 0;
-    };
+    /** The start of a node that is too large is what matters. */
+    const shift = (start: number, end: number, low: number, high: number) =>
+      start < low ? low - start : Math.max(Math.min(0, high - end), low - start);
     const left = node.x * state.zoom + state.panX;
     const top = node.y * state.zoom + state.panY;
-    const x = shift(left, left + node.width * state.zoom, width);
-    const y = shift(top, top + node.height * state.zoom, height);
+    const x = shift(left, left + node.width * state.zoom, TAKEN.left, width - TAKEN.right);
+    const map = canvas.element("miniMap");
+    const isOverMap = left + x < map.offsetLeft + map.offsetWidth;
+    const lowest = isOverMap ? map.offsetTop - MAP_GAP : height - TAKEN.bottom;
+    const y = shift(top, top + node.height * state.zoom, TAKEN.top, lowest);
     if (!x && !y) return;
     state.panX = Math.round(state.panX + x);
     state.panY = Math.round(state.panY + y);

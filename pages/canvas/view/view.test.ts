@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+
+import { expect, test, vi } from "vitest";
+import { testCanvas } from "../canvas.fixture";
+
+test("a node is brought into view clear of what stands over the canvas, by no more than that takes", () => {
+  const { canvas } = testCanvas();
+  const box = new DOMRect(0, 0, 1000, 700);
+  vi.spyOn(canvas.element("canvasViewport"), "getBoundingClientRect").mockReturnValue(box);
+  const map = { offsetLeft: 16, offsetTop: 540, offsetWidth: 200 };
+  for (const [name, value] of Object.entries(map))
+    Object.defineProperty(canvas.element("miniMap"), name, { value });
+  const size = { width: 300, height: 200 };
+  const shownAt = (x: number, y: number, { width, height } = size) => {
+    Object.assign(canvas.state, { panX: 0, panY: 0 });
+    canvas.revealNode(canvas.addNode("text", { x, y, width, height }));
+    return [x + canvas.state.panX, y + canvas.state.panY];
+  };
+  expect(shownAt(300, 200)).toEqual([300, 200]);
+  // Room for the + at its right, and for the dock.
+  expect(shownAt(900, 650)).toEqual([640, 430]);
+  // For the bars and a toolbar; the minimap's corner is taken.
+  expect(shownAt(-50, -50)).toEqual([24, 108]);
+  expect(shownAt(100, 400)).toEqual([100, 332]);
+  expect(shownAt(500, 500, { width: 2000, height: 2000 })).toEqual([24, 108]);
+});
