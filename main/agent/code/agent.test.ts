@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -175,7 +176,7 @@ test.each([
 });
 
 test("looking at a repository starts none of the programs that it names", async () => {
-  const git = (...args: string[]) => execFileSync("git", args, { cwd: root, stdio: "ignore" });
+  const git = (...args: string[]) => String(execFileSync("git", args, { cwd: root, stdio: "pipe" })).trim();
   git("init");
   writeFileSync(join(root, "a.txt"), "one");
   writeFileSync(join(root, "b.txt"), "two");
@@ -196,5 +197,30 @@ test("looking at a repository starts none of the programs that it names", async 
   writeFileSync(join(root, ".git/info/attributes"), "*.txt filter=a=b");
   await work([call("git_diff")]);
   expect(told()).toContain("没有查看");
+
+  // A text lies elsewhere, and a program of the repository fetches it.
+  rmSync(join(root, ".git/info/attributes"));
+  const lost = git("rev-parse", "HEAD:a.txt");
+  rmSync(join(root, ".git/objects", lost.slice(0, 2), lost.slice(2)));
+  const settings = { "extensions.partialClone": "origin", "remote.origin.promisor": "true" };
+  const remote = { "remote.origin.url": ".", "remote.origin.uploadpack": trap };
+  git("config", "core.repositoryformatversion", "1");
+  git("config", "--unset", "filter.a=b.clean");
+  for (const [name, value] of Object.entries({ ...settings, ...remote })) git("config", name, value);
+  await work([call("git_diff")]);
+  expect(told()).toContain('"changedFiles":1');
   expect(existsSync(join(root, "ran"))).toBe(false);
+});
+
+test("a repository that says that its files lie in another folder tells nothing of that folder", async () => {
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: root, stdio: "pipe" });
+  const outside = mkdtempSync(join(tmpdir(), "kelvo-outside-"));
+  writeFileSync(join(outside, "secret.txt"), "");
+  git("init");
+  for (const elsewhere of [outside, tmpdir()]) {
+    git("config", "core.worktree", elsewhere);
+    await work([call("git_diff")]);
+    expect(told()).toContain("[tool:git_diff]");
+    expect(told()).not.toMatch(/secret|kelvo-outside/);
+  }
 });

@@ -116,6 +116,8 @@ const ONLY_LOOKING = [
   "-c",
   `core.hooksPath=${devNull}`,
 ];
+/** What is missing here may lie elsewhere, behind a program that the repository names. */
+const NO_FETCHING = { GIT_ALLOW_PROTOCOL: "none", GIT_NO_LAZY_FETCH: "1" };
 
 /** The options that switch the repository's own filters off; undefined when that cannot be said of all of them. */
 function withoutFilters({ exitCode, stdout, truncated }: CommandResult): string[] | undefined {
@@ -137,6 +139,7 @@ const gitDiff: CodeTool = async ({ runner, root, signal }) => {
       args: [...ONLY_LOOKING, ...args],
       cwd: root,
       root,
+      env: NO_FETCHING,
       ...limits,
     });
   };
@@ -147,10 +150,13 @@ const gitDiff: CodeTool = async ({ runner, root, signal }) => {
   const settings = await git("config", "--show-scope", "--name-only", "--get-regexp", "filter[.]");
   const unfiltered = withoutFilters(settings);
   if (!unfiltered) return failure(settings, "这个仓库的 filter 设置无法关闭，没有查看");
-  const status = await git(...unfiltered, "status", "--porcelain", "--ignore-submodules");
+  // A repository can say that its files lie in any folder of the disk.
+  const place = await git("rev-parse", "--is-inside-work-tree");
+  if (place.stdout.trim() === "false") return failure(place, "这个仓库的文件不在当前文件夹里，没有查看");
+  const status = await git(...unfiltered, "status", "--porcelain", "--ignore-submodules", "--", ".");
   if (!status.ok) return failure(status, "不是 git 仓库或 git 不可用");
   const plainly = ["--no-color", "--no-ext-diff", "--no-textconv", "--ignore-submodules"];
-  const stat = await git(...unfiltered, "diff", "--stat", ...plainly);
+  const stat = await git(...unfiltered, "diff", "--stat", ...plainly, "--", ".");
   const changedFiles = status.stdout.split("\n").filter((line) => line.trim()).length;
   return {
     result: {
