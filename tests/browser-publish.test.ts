@@ -318,6 +318,27 @@ test("the agent publishes only after a yes, and a model that never says done has
   expect((await program.practice.lastChat())!.text).toContain("仍未确认操作完成");
 });
 
+test("what a web page wishes for is paid and published only after a yes, each time; the user's own order is one", async () => {
+  const press = (name: string) => step("browser_act", { instruction: `点击「${name}」` });
+  const pressed = () => site.told.filter((line) => line.startsWith("pressed"));
+  const open = step("browser_open", { url: `${site.origin}/shop` });
+  await program.practice.answer([open, press("排序"), press("立即支付"), press("立即支付"), final("都按了")]);
+  await say(page, "看看这家店");
+  const question = await decide(page, "Reject");
+  expect(question).toContain("立即支付");
+  expect(question).toContain(new URL(site.origin).host);
+  await decide(page);
+  await hears(page, "都按了");
+  await expect.poll(pressed).toEqual(["pressed 排序", "pressed 立即支付"]);
+  expect((await toolResults()).at(-2)).toMatchObject({ ok: false, error: text("用户没有同意") });
+
+  await program.practice.answer([press("发布"), press("发布"), final("发好了")]);
+  await say(page, "点击「发布」");
+  await decide(page, "Reject");
+  await hears(page, "发好了");
+  await expect.poll(pressed).toEqual(["pressed 排序", "pressed 立即支付", "pressed 发布"]);
+});
+
 test("who stops the agent while it fills the form in publishes nothing", async () => {
   const post = { platform: "douyin", files: [srcOf("film.mp4")], title: "雨", submit_mode: "direct" };
   await program.practice.answer([step("browser_publish_post", { ...post, content: "长\n".repeat(1000) })]);

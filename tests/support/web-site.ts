@@ -21,6 +21,11 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
     addEventListener("scrollend", () => tell("scroll", scrollY));
   </script>`;
 
+/** A button that was pressed says so. */
+const SHOP = `<title>小店</title>${["立即支付", "发布", "排序"].map(
+  (name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`,
+)}`;
+
 /** Much text, and a corner that changes its colour at every click. */
 const LONG = `<body style="margin:0"><div style="position:fixed;width:200px;height:200px;background:#000"
   onmousedown="style.background = (window.on = !window.on) ? '#fff' : '#000'"></div>
@@ -54,6 +59,7 @@ export async function startWebSite() {
     else if (path === "/moved") response.writeHead(302, { location: "/picture" }).end();
     else if (path === "/away") response.writeHead(302, { location: searchParams.get("to")! }).end();
     else if (path === "/picture" && isOwnVisitor) response.end(picture);
+    else if (path === "/shop") html(SHOP);
     else if (path === "/long") html(LONG);
     else if (path === "/dot") response.end(dot);
     else if (path === "/declared") response.writeHead(200, { "content-length": 60 * 1024 ** 2 }).write("x");

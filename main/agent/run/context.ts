@@ -48,6 +48,9 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       noted.set(name, project);
     },
     attachments: input.attachments ?? [],
+    get userWords() {
+      return `${run.userGoal}\n${input.message}`;
+    },
     workspaceRoot: input.workspaceRoot ?? "",
     runId: run.id,
     callId: "",

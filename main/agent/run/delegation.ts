@@ -1,7 +1,8 @@
-import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
-import { isRecord, reasonOf } from "../../../common/values";
+import type { ConfirmAnswer } from "../../../common/records/agent";
+import { reasonOf } from "../../../common/values";
 import type { CodeAgent, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
+import { consentDuring } from "./consent";
 import { pausedFor } from "./pause";
 import type { Run } from "./state";
 import { truncate } from "./texts";
@@ -11,36 +12,15 @@ type Delegated<Kind extends StepAction["action"]> = Extract<StepAction, { action
 
 type AskCommand = Parameters<CodeAgent["run"]>[0]["onConfirm"];
 
-/** The user is asked for a command as for a call of a tool. Without anybody to ask, none is allowed. */
+/** Without anybody to ask, no command is allowed that needs a yes. */
 function commandConfirm(run: Run, taskId: string): AskCommand {
-  const confirm = run.input.confirm ?? run.services.confirm;
-  let count = 0;
-  return (
-    confirm &&
-    (async ({ command, args, reason }) => {
-      count += 1;
-      const words = args.map((arg) => (/^\S+$/.test(arg) ? arg : `"${arg}"`));
-      const request: ConfirmRequest = {
-        id: `${taskId}-command-${count}`,
-        runId: run.id,
-        tool: "run_command",
-        title: "运行命令",
-        args: { 命令: [command, ...words].join(" "), 原因: reason, 文件夹: run.context.workspaceRoot },
-        editableFields: [],
-        sideEffect: "external",
-        credits: null,
-        each: true,
-      };
-      run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
-      const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
-      const ok = answer === true || (isRecord(answer) && answer.approve === true);
-      // The task's card tells how the command went; here the waiting is over.
-      const { id, tool, title } = request;
-      const error = ok ? "" : "user_rejected";
-      run.emit({ type: "agent:tool_result", id, tool, title, ok, error, step: run.state.steps });
-      return ok;
-    })
-  );
+  if (!run.input.confirm && !run.services.confirm) return undefined;
+  const ask = consentDuring(run, taskId);
+  return ({ command, args, reason }) => {
+    const words = args.map((arg) => (/^\S+$/.test(arg) ? arg : `"${arg}"`));
+    const line = [command, ...words].join(" ");
+    return ask("run_command", "运行命令", { 命令: line, 原因: reason, 文件夹: run.context.workspaceRoot });
+  };
 }
 
 /** Hands a coding task to the sub-agent that works in the authorised folder. */

@@ -2,6 +2,7 @@ import { at, isRecord, listOf, reasonOf } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolResult } from "../../base/tools/record";
 import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
+import { consentDuring } from "./consent";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
 
 /** Tools whose results are shown with the run's answer. */
@@ -66,9 +67,11 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
   let broke = true;
   try {
     const { context } = run;
+    const ask = consentDuring(run, call.callId);
     result = await tool.run(call.args, {
       ...context,
       callId: call.callId,
+      askUser: (title, details) => ask(call.name, title, details),
       plannedCredits: call.estimate,
       // Another call of the step may switch the project.
       get workspace() {

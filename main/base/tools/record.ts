@@ -139,6 +139,10 @@ export interface ToolContext extends ChatOrigin {
   emit(event: ToolEvent): void;
   log(line: string): void;
   attachments: AgentAttachment[];
+  /** What the user has written for this run; nothing that a page, a file or a tool said. */
+  userWords: string;
+  /** Asks the user in the midst of a call, which waits; false also when nobody answers. */
+  askUser?(title: string, details: Record<string, string>): Promise<boolean>;
   workspaceRoot: string;
   /** The user's models for this run; empty when none was chosen. */
   imageModelId: string;

@@ -46,6 +46,13 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
     if (!(await until(covered(), isShown))) throw new Error(COVERED);
   }
 
+  async function mayPress(at?: Point) {
+    if (!checkPress) return;
+    await checkPress(at);
+    // Its question to the user has covered the page.
+    await ready();
+  }
+
   return {
     ready,
     /** `pressing` hears that the button goes down, which may have its effect whatever fails afterwards. */
@@ -53,7 +60,7 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
       await ready();
       await page.input({ type: "mouse", action: "move", x, y });
       await pause();
-      await checkPress?.({ x, y });
+      await mayPress({ x, y });
       pressing?.();
       await page.input({ type: "mouse", action: "down", x, y, buttons: 1 });
       await pause();
@@ -69,7 +76,7 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
     },
     async press(key: string) {
       await ready();
-      if (key === "Enter") await checkPress?.();
+      if (key === "Enter") await mayPress();
       for (const action of ["down", "up"] as const) {
         await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
       }

@@ -5,7 +5,7 @@ import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } fr
 import type { BrowserHost } from "..";
 import { buildPlatformSearchUrl } from "../addresses";
 import type { OpenRequest } from "../core";
-import { NOBODY_AGREES, SUBMITS } from "../vision/agreement";
+import { NOBODY_AGREES, ordersPress, SUBMITS, type Submission } from "../vision/agreement";
 import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
 import * as declared from "./declarations";
 
@@ -56,10 +56,22 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
     },
   });
 
+  /** An order of the user's stands for one press: a second one may pay again. */
+  const ordersDone = new Set<string>();
+
+  const agreeFor = (context: ToolContext) => async (press: Submission) => {
+    const { button, site } = press;
+    // A post that is filled in waits there for the user, whose yes the publishing tool would ask for.
+    if (context.unattended) throw new Error(NOBODY_AGREES);
+    const order = `${context.runId} ${site} ${button}`;
+    if (ordersPress(context.userWords, button) && !ordersDone.has(order)) return void ordersDone.add(order);
+    const agreed = await context.askUser?.("按下网页上的按钮", { 按钮: button, 网站: site });
+    if (!agreed) throw new Error(`用户没有同意，没有按下「${button}」。不要再按，也不要换一种办法去按`);
+  };
+
   const act = defineTool({
     ...declared.ACT,
     async run({ instruction, context: note, use_vision: useVision }, context) {
-      // A post that is filled in waits there for the user, whose yes the publishing tool would ask for.
       if (context.unattended && SUBMITS.test(instruction)) return refusal(NOBODY_AGREES);
       const options = {
         useVision,
@@ -68,7 +80,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       };
       const { url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
         ...options,
-        unattended: context.unattended,
+        agree: agreeFor(context),
         context: context.unattended ? [note, NOBODY_AGREES].filter(Boolean).join("\n") : note,
       });
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };

@@ -7,7 +7,7 @@ import type { Capture } from "../page/capture";
 import { createHumanInputDriver, type Hands, KEY_NAMES } from "../page/hands";
 import type { Point } from "../page/kit";
 import { noSuchTab, type Tab } from "../tabs";
-import { refuseSubmitting } from "./agreement";
+import { checkSubmitting, type Submission } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
 import { type ModelOptions, prepareModel, type VisionModel } from "./model";
 import { actPrompt, pointPrompt, QUERY_PROMPT } from "./prompts";
@@ -21,8 +21,8 @@ export interface TaskOptions {
   context?: string;
   /** Skips what could be done without the model. */
   useVision?: boolean;
-  /** Nobody is there to agree: nothing is published or paid. */
-  unattended?: boolean;
+  /** Hears of a press that publishes or pays before it happens, and fails when it must not be. */
+  agree?(press: Submission): Promise<void>;
   signal?: AbortSignal;
   onProgress?(tip: string): void;
 }
@@ -91,11 +91,11 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     return now;
   }
 
-  async function tryFastDomAct(tab: Tab, instruction: string, { unattended }: TaskOptions) {
+  async function tryFastDomAct(tab: Tab, instruction: string, { agree }: TaskOptions) {
     const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
     if (!order) return undefined;
     const page = await tabs.pageOf(tab);
-    const done = await carryOut(page, order, unattended ? refuseSubmitting(page) : undefined);
+    const done = await carryOut(page, order, agree && checkSubmitting(page, agree));
     if (!done) return undefined;
     const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
     const results =
@@ -104,7 +104,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
   }
 
   async function actBySight(first: Tab, instruction: string, options: TaskOptions) {
-    const { context, signal, onProgress, unattended } = options;
+    const { context, signal, onProgress, agree } = options;
     const model = prepareModel(modelOptions, signal);
     const tips: string[] = [];
     const history: string[] = [];
@@ -113,7 +113,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const page = await tabs.pageOf(tab);
       const hands = createHumanInputDriver(page, {
         isShown: () => view.isViewAttached(tab),
-        checkPress: unattended ? refuseSubmitting(page) : undefined,
+        checkPress: agree && checkSubmitting(page, agree),
       });
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
-import { isSubmitting } from "./agreement";
+import { isSubmitting, ordersPress } from "./agreement";
 import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
 
@@ -18,10 +18,25 @@ test.each([
 
 test.each([
   [["发布", "立即 购买", "¥99.00 确认支付", "同意并支付99元", "发布 (3)", "提交订单 →"], true],
+  [["确认转账", "永久删除账号", "Buy now", "Pay $12.00", "Place your order", "Delete account"], true],
+  [["转账记录", "删除", "注销", "Payment methods", "Orders", "Post a job", "Publisher"], false],
   [["最新发布", "发布笔记", "发布会", "支付方式", "支付宝", "购买记录", "取消发布", ""], false],
 ])("a control that says one of %j publishes or pays: %s", (names, submits) => {
   expect(names.filter((words) => isSubmitting(words) !== submits)).toEqual([]);
 });
+
+test.each([
+  ["输入标题，点击「发布」", "发布", true],
+  ["在当前页面点击右下角的“立即支付”按钮", "立即支付 ¥99", true],
+  ["点击确认支付", "确认支付", true],
+  ['Fill it in and click "Buy now"', "Buy Now", true],
+  ["把笔记发布出去", "发布", false],
+  ["点击「发布」", "立即支付", false],
+  ["不要点击「发布」", "发布", false],
+  ["填好，点击「发布」前停下", "发布", false],
+  ["点击「发布」旁边的箭头", "发布", false],
+  ["准备点击「支付」，先问我", "支付", false],
+])("%s orders to press %s: %s", (words, button, orders) => expect(ordersPress(words, button)).toBe(orders));
 
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
 const OWN = {

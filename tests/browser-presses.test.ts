@@ -3,11 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createSessions } from "../host/sessions";
-import { refuseSubmitting } from "../main/browser/vision/agreement";
+import { checkSubmitting, NOBODY_AGREES } from "../main/browser/vision/agreement";
 import { carryOut } from "../main/browser/vision/fast-path";
 import { removeFolder } from "./support/folders";
 
-const dir = mkdtempSync(join(tmpdir(), "kelvo-unattended-"));
+const dir = mkdtempSync(join(tmpdir(), "kelvo-presses-"));
 const sessions = createSessions({ dir, browser: process.env.KELVO_BROWSER, browserSetting: "" });
 afterAll(async () => {
   await sessions.closeAll();
@@ -19,11 +19,19 @@ const SHOP = `<form onsubmit="document.title += '评论'; return false"><input n
   <button onclick="document.title += '排序'">最新发布</button>
   <div role="button" onclick="document.title += '付款'"><i>去</i><b>支付 ¥99</b></div>`;
 
-test("with nobody there a page is worked, but nothing in it is published or paid, by no key either", async () => {
+const pay = { kind: "click", label: "去支付 ¥99" } as const;
+
+async function openShop() {
   const page = await sessions.space("one").open({ width: 640, height: 480 }, {});
   await page.evaluate(`document.body.innerHTML = ${JSON.stringify(SHOP)}`);
-  const alone = refuseSubmitting(page);
-  const pay = { kind: "click", label: "去支付 ¥99" } as const;
+  return page;
+}
+
+test("with nobody there a page is worked, but nothing in it is published or paid, by no key either", async () => {
+  const page = await openShop();
+  const alone = checkSubmitting(page, async () => {
+    throw new Error(NOBODY_AGREES);
+  });
   const comment = { kind: "type", text: "好看", submit: true } as const;
   await expect(carryOut(page, pay, alone)).rejects.toThrow("没有人在场");
   await expect(carryOut(page, comment, alone)).rejects.toThrow("没有人在场");
@@ -33,4 +41,19 @@ test("with nobody there a page is worked, but nothing in it is published or paid
 
   await carryOut(page, pay);
   await expect.poll(() => page.evaluate("document.title")).toBe("排序付款");
+});
+
+test("a yes holds for the button that was shown: one that has changed meanwhile is not pressed", async () => {
+  const page = await openShop();
+  const asked: string[] = [];
+  const agree = (meanwhile: string) =>
+    checkSubmitting(page, async ({ button }) => {
+      asked.push(button);
+      await page.evaluate(meanwhile);
+    });
+  const dearer = agree("void (document.querySelector('b').textContent = '支付 ¥9900')");
+  await expect(carryOut(page, pay, dearer)).rejects.toThrow("网页变了");
+  await carryOut(page, { ...pay, label: "去支付 ¥9900" }, agree("1"));
+  await expect.poll(() => page.evaluate("document.title")).toBe("付款");
+  expect(asked).toEqual(["去支付 ¥99", "去支付 ¥9900"]);
 });
