@@ -4,6 +4,10 @@ import { escapeHtml, type IconName, icon as iconMarkup } from "./markup";
 /** Markup in which every inserted value has been escaped. */
 export class Markup {
   constructor(readonly text: string) {}
+  /** So that it can stand inside markup that is still escaped by hand. */
+  toString() {
+    return this.text;
+  }
 }
 
 type Piece = Markup | string | number | boolean | null | undefined | Piece[];

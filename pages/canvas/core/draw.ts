@@ -80,7 +80,7 @@ export function installDrawing(canvas: Canvas) {
     if (isRunning(node)) return canvas.generationWash(node).ground;
     const kind = kinds.get(node.type);
     if (node.status === "error" && !kind.ownFailures) return errorMarkup(node);
-    return hooks.body.ask(node) ?? kind.body(node);
+    return (hooks.body.ask(node) ?? kind.body(node)).text;
   }
 
   /** A part of its own: the film below it goes on playing while this is drawn anew. */

@@ -1,3 +1,4 @@
+import type { Markup } from "../../html";
 import type { CanvasEdge, CanvasNode, CanvasState } from "./types";
 
 /** A list of listeners that are called in the order in which they were added. */
@@ -37,9 +38,9 @@ export interface Hooks {
   /** The view moved: whatever follows a node on the screen follows now. */
   viewMoved: Hook;
   /** A node's card is drawn by a subsystem that marked the node. */
-  body: Question<[CanvasNode], string>;
+  body: Question<[CanvasNode], Markup>;
   /** Markup over a node's picture or clip. */
-  mediaBadge: Question<[CanvasNode], string>;
+  mediaBadge: Question<[CanvasNode], Markup>;
   /** What holds a node, shown over it and on its toolbar. */
   work: Question<[CanvasNode], NodeWork>;
   /** A few words on a finished node's toolbar. */
@@ -47,7 +48,7 @@ export interface Hooks {
   /** The bar that a planner puts under its group's header. */
   groupBar: Question<[CanvasNode], string>;
   /** Buttons of an error card in place of "重试". */
-  errorActions: Question<[CanvasNode], string>;
+  errorActions: Question<[CanvasNode], Markup>;
   /** What a double press there opens; the key tells whether both presses meant the same thing. */
   doublePress: Question<[Element], { key: string; open(): void }>;
   /** A right-click on a node, before its menu opens. */

@@ -1,3 +1,4 @@
+import type { Markup } from "../../html";
 import type { IconName } from "../../markup";
 import type { CanvasNode } from "./types";
 
@@ -21,7 +22,7 @@ export interface NodeKind {
   /** The card tells of its failures itself, with what mends them. */
   ownFailures?: boolean;
   /** The card below the heading: one element. */
-  body(node: CanvasNode): string;
+  body(node: CanvasNode): Markup;
   /** A kind that draws its whole element: each entry one element or nothing. */
   parts?(node: CanvasNode): string[];
   /** Further classes, attributes and style of the node's element. */

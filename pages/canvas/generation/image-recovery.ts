@@ -1,5 +1,5 @@
 import { failureOf } from "../../../common/values";
-import { escapeHtml } from "../../markup";
+import { html } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
 import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
@@ -60,8 +60,8 @@ export function installImageRecovery(canvas: Canvas) {
 
   canvas.hooks.errorActions.add((node) => {
     if (node.type !== "image" || !node.recoveryId) return undefined;
-    const id = escapeHtml(node.id);
-    return `<button type="button" class="button small primary" data-recover-image-node="${id}">重新下载（不扣费）</button><button type="button" class="button small" data-retry-node="${id}">重新生成</button>`;
+    const { id } = node;
+    return html`<button type="button" class="button small primary" data-recover-image-node="${id}">重新下载（不扣费）</button><button type="button" class="button small" data-retry-node="${id}">重新生成</button>`;
   });
   canvas.controls.add({
     on: "click",

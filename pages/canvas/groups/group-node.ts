@@ -1,3 +1,4 @@
+import { html } from "../../html";
 import { escapeHtml, icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import { GROUP_FRAME_COLORS, GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
@@ -26,7 +27,7 @@ export function installGroupNodes(canvas: Canvas) {
     word: "编组",
     icon: "group",
     unconnectable: true,
-    body: () => "",
+    body: () => html``,
     look(group) {
       const frame = GROUP_FRAME_COLORS[group.groupColor ?? ""];
       return {

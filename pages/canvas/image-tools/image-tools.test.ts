@@ -1,3 +1,4 @@
+import { html } from "../../html";
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test, vi } from "vitest";
@@ -160,7 +161,7 @@ test("what is chosen after the button was pressed is not bought", async () => {
     place: "more",
     order: 99,
     draft: ({ wish = "海" }: { wish?: string }) => ({ wish }),
-    panel: { body: () => "" },
+    panel: { body: () => html`` },
     generation: { prompt: () => "海", fields: (_, { wish }) => ({ imageTier: wish }), references },
   });
   canvas.toolDraft(source, "slow").wish = "2k";

@@ -25,8 +25,8 @@ test("a camera stands on the ball where its angles say, and shows its lens only 
   // The ball turned to the right by a quarter brings its front there.
   expect(ballPoint({ x: 0, y: 0, z: 1 }, Math.PI / 2, 0).x).toBeCloseTo(188);
   const lens = "#ef4444";
-  expect(cameraModel(0, 0)).not.toContain(lens);
-  expect(cameraModel(180, 0)).toContain(lens);
+  expect(cameraModel(0, 0).text).not.toContain(lens);
+  expect(cameraModel(180, 0).text).toContain(lens);
   expect(cameraBasis(0, 90)).toMatchObject({ right: { x: 1 }, up: { z: -1 } });
 });
 

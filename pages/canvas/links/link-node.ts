@@ -1,5 +1,5 @@
 import { longformClock } from "../../../common/seconds";
-import { escapeHtml, icon } from "../../markup";
+import { html, icon, type Markup } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { LinkFields } from "./fields";
@@ -47,40 +47,38 @@ export function linkLook(canvas: Canvas, node: CanvasNode): "idle" | "loading" |
   return byAgent[node.status as keyof typeof byAgent] ?? node.linkStatus;
 }
 
-export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): string {
+export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): Markup {
   const link = ensureLinkNode(node);
-  const id = escapeHtml(link.id);
+  const id = link.id;
   const look = linkLook(canvas, link);
   const work = inner(canvas).linkWork.get(link.id);
   const disabled = work?.kind === "resolve" ? " disabled" : "";
   const ready = inner(canvas).linkServiceReady;
   const hint = ready ? "粘贴作品链接或整段分享文案" : "粘贴作品链接 / 分享文案 / 短链";
   const parts = [
-    `<div class="link-entry"><input class="input" data-link-url="${id}" value="${escapeHtml(link.url)}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} />` +
-      `<button type="button" class="button primary" data-link-resolve="${id}"${disabled}>${disabled ? "处理中" : "解析"}</button></div>`,
+    html`<div class="link-entry"><input class="input" data-link-url="${id}" value="${link.url}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} /><button type="button" class="button primary" data-link-resolve="${id}"${disabled}>${disabled ? "处理中" : "解析"}</button></div>`,
   ];
   if (look === "loading") {
-    parts.push(`<p class="link-stage">${icon("clock")}${escapeHtml(work?.stage || "解析中…")}</p>`);
+    parts.push(html`<p class="link-stage">${icon("clock")}${work?.stage || "解析中…"}</p>`);
   }
   if (look === "error") {
     const { errorTitle, error, errorHint, errorCode = "" } = link;
     const settings = SETTINGS_HELP.test(errorCode)
-      ? `<button type="button" class="button small" data-link-tikhub="${id}">${ready ? "检查解析配置" : "配置链接解析"}</button>`
+      ? html`<button type="button" class="button small" data-link-tikhub="${id}">${ready ? "检查解析配置" : "配置链接解析"}</button>`
       : "";
     const install = YTDLP_HELP.includes(errorCode)
-      ? `<button type="button" class="button small" data-link-install="${id}">安装 yt-dlp</button>`
+      ? html`<button type="button" class="button small" data-link-install="${id}">安装 yt-dlp</button>`
       : "";
     parts.push(
-      `<div class="notice danger link-error" role="alert"><div><strong>${escapeHtml(errorTitle || "解析失败")}</strong><p>${escapeHtml(error)}</p>` +
-        `${errorHint ? `<small>${escapeHtml(errorHint)}</small>` : ""}${settings || install ? `<div class="link-mends">${settings}${install}</div>` : ""}</div></div>`,
+      html`<div class="notice danger link-error" role="alert"><div><strong>${errorTitle || "解析失败"}</strong><p>${error}</p>${errorHint ? html`<small>${errorHint}</small>` : ""}${settings || install ? html`<div class="link-mends">${settings}${install}</div>` : ""}</div></div>`,
     );
   }
   if (look === "ready" && (link.src || link.resolvedMediaUrl)) {
     const seconds = Number(link.durationSec) > 0 ? ` · ${longformClock(Number(link.durationSec))}` : "";
-    const place = link.platform ? ` · ${escapeHtml(PLATFORMS[link.platform] ?? link.platform)}` : "";
+    const place = link.platform ? ` · ${PLATFORMS[link.platform] ?? link.platform}` : "";
     const result = link.isImageNote ? "图片节点" : "视频节点";
-    parts.push(`<p class="link-done">${icon("check")}已下载${seconds}${place}，${result}在右侧</p>`);
+    parts.push(html`<p class="link-done">${icon("check")}已下载${seconds}${place}，${result}在右侧</p>`);
   }
   if (link.trim.open && look === "ready") parts.push(trimPanelMarkup(link, work !== undefined));
-  return `<div class="node-body node-link"><div class="link-card">${parts.join("")}</div></div>`;
+  return html`<div class="node-body node-link"><div class="link-card">${parts}</div></div>`;
 }

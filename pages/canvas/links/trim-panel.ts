@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html, type Markup } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { LinkNode } from "./link-node";
 
@@ -26,17 +26,12 @@ export function moveTrimEnd(link: LinkNode, which: string, value: number) {
   else trim.end = Math.min(length, Math.max(moved, trim.start + SHORTEST));
 }
 
-export function trimPanelMarkup(link: LinkNode, busy: boolean): string {
+export function trimPanelMarkup(link: LinkNode, busy: boolean): Markup {
   const { start, end } = trimRange(link);
-  const id = escapeHtml(link.id);
+  const id = link.id;
   const slider = (which: string, label: string, value: number) =>
-    `<label class="link-slider"><span>${label}</span><input type="range" data-link-trim="${which}" min="0" max="${Math.max(0.1, Number(link.durationSec) || 0)}" step="0.1" value="${value}" />` +
-    `<output data-trim-value="${which}">${seconds(value)}</output></label>`;
-  return (
-    `<div class="link-trim">${slider("start", "开始", start)}${slider("end", "结束", end)}` +
-    `<div class="link-mends"><button type="button" class="button small primary" data-link-trim-apply="${id}"${busy ? " disabled" : ""}>裁剪并生成视频</button>` +
-    `<button type="button" class="button small" data-link-trim-cancel="${id}">取消</button></div><small data-trim-note>${note(link)}</small></div>`
-  );
+    html`<label class="link-slider"><span>${label}</span><input type="range" data-link-trim="${which}" min="0" max="${Math.max(0.1, Number(link.durationSec) || 0)}" step="0.1" value="${value}" /><output data-trim-value="${which}">${seconds(value)}</output></label>`;
+  return html`<div class="link-trim">${slider("start", "开始", start)}${slider("end", "结束", end)}<div class="link-mends"><button type="button" class="button small primary" data-link-trim-apply="${id}"${busy ? " disabled" : ""}>裁剪并生成视频</button><button type="button" class="button small" data-link-trim-cancel="${id}">取消</button></div><small data-trim-note>${note(link)}</small></div>`;
 }
 
 /** Writes the panel's words while a slider moves; the sliders themselves follow when it is let go. */

@@ -1,4 +1,5 @@
-import { escapeHtml, icon, knownIcon } from "../../markup";
+import { html, icon } from "../../html";
+import { knownIcon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -13,10 +14,10 @@ export function installLabelNodes(canvas: Canvas) {
     headless: true,
     unconnectable: true,
     body(node: CanvasNode) {
-      const title = escapeHtml(node.title);
-      if (node.splitLane || node.plevikLane) return `<div class="node-lane">${title}</div>`;
-      if (node.stripKey) return `<div class="node-strip">${title}</div>`;
-      return `<div class="node-sticker">${icon(knownIcon(node.sticker, "tag"))}<span>${title}</span></div>`;
+      const title = node.title;
+      if (node.splitLane || node.plevikLane) return html`<div class="node-lane">${title}</div>`;
+      if (node.stripKey) return html`<div class="node-strip">${title}</div>`;
+      return html`<div class="node-sticker">${icon(knownIcon(node.sticker, "tag"))}<span>${title}</span></div>`;
     },
   });
 }

@@ -1,6 +1,6 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { longformClock } from "../../../common/seconds";
-import { escapeHtml, icon } from "../../markup";
+import { html, icon } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -29,24 +29,24 @@ function derivedAudioSourceLabel(node: CanvasNode): string {
 
 export function installMediaNodes(canvas: Canvas) {
   const placeholder = (node: CanvasNode) => {
-    const waiting = node.split ? "<span>等待出片</span>" : "";
-    return `<div class="node-body node-placeholder">${icon(canvas.kinds.get(node.type).icon)}${waiting}</div>`;
+    const waiting = node.split ? html`<span>等待出片</span>` : "";
+    return html`<div class="node-body node-placeholder">${icon(canvas.kinds.get(node.type).icon)}${waiting}</div>`;
   };
 
   function mediaView(node: CanvasNode) {
-    const source = `data-source="${escapeHtml(node.src)}"`;
+    const source = html`data-source="${node.src}"`;
     const media = canvas.isVideoSource(node)
-      ? `<video ${source} data-poster="${escapeHtml(node.poster)}" muted playsinline preload="metadata"></video>`
-      : `<img ${source} alt="${escapeHtml(node.title)}" draggable="false" />`;
+      ? html`<video ${source} data-poster="${node.poster}" muted playsinline preload="metadata"></video>`
+      : html`<img ${source} alt="${node.title}" draggable="false" />`;
     const badges = [
       canvas.isVideoSource(node) && node.durationSec
-        ? `<span class="badge">${longformClock(node.durationSec)}</span>`
+        ? html`<span class="badge">${longformClock(node.durationSec)}</span>`
         : "",
       ...canvas.hooks.mediaBadge.askAll(node),
-      node.approximate ? '<span class="badge" title="用通用图生图近似生成">近似</span>' : "",
-      node.resultDemo ? '<span class="badge">演示结果</span>' : "",
-    ].join("");
-    return `<div class="node-body node-media${node.reveal ? " is-revealing" : ""}">${media}<div class="node-badges">${badges}</div></div>`;
+      node.approximate ? html`<span class="badge" title="用通用图生图近似生成">近似</span>` : "",
+      node.resultDemo ? html`<span class="badge">演示结果</span>` : "",
+    ];
+    return html`<div class="node-body node-media${node.reveal ? " is-revealing" : ""}">${media}<div class="node-badges">${badges}</div></div>`;
   }
 
   const visual = (node: CanvasNode) =>
@@ -96,8 +96,8 @@ export function installMediaNodes(canvas: Canvas) {
       if (!node.src || node.status === "empty") return placeholder(node);
       // The label counts as the sound's model from now on, wherever its model is named.
       node.model = derivedAudioSourceLabel(node) || node.model;
-      const caption = escapeHtml(node.model || node.modelId || "AI 音频");
-      return `<div class="node-body node-audio"><audio src="${escapeHtml(canvas.mediaAddress(node.src))}" controls preload="metadata"></audio><span>${caption}</span></div>`;
+      const caption = node.model || node.modelId || "AI 音频";
+      return html`<div class="node-body node-audio"><audio src="${canvas.mediaAddress(node.src)}" controls preload="metadata"></audio><span>${caption}</span></div>`;
     },
   });
   extend(canvas, { derivedAudioSourceLabel });

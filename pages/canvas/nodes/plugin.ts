@@ -1,4 +1,4 @@
-import { escapeHtml, icon } from "../../markup";
+import { html, icon } from "../../html";
 import type { Canvas } from "../core/canvas";
 
 /** The card of a panel plugin. */
@@ -12,6 +12,6 @@ export function installPluginNodes(canvas: Canvas) {
     icon: "plug",
     headless: true,
     body: ({ title }) =>
-      `<div class="node-body node-placeholder">${icon("plug")}<strong>${escapeHtml(title)}</strong></div>`,
+      html`<div class="node-body node-placeholder">${icon("plug")}<strong>${title}</strong></div>`,
   });
 }

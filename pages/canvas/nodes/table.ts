@@ -1,4 +1,4 @@
-import { escapeHtml, icon } from "../../markup";
+import { html, icon } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { normalizeTableData } from "../core/tables";
 import type { CanvasNode } from "../core/types";
@@ -24,13 +24,13 @@ export function installTableNodes(canvas: Canvas) {
     body(node: CanvasNode) {
       const table = normalizeTableData(node.columns, node.rows, { keepEmptyRows: true });
       if (!table.ok) {
-        return `<div class="node-body node-placeholder">${icon("table")}<strong>还没有表格数据</strong><p>让 AI 带完整表头和数据行重新写入；有数据后双击单元格就能直接改。</p></div>`;
+        return html`<div class="node-body node-placeholder">${icon("table")}<strong>还没有表格数据</strong><p>让 AI 带完整表头和数据行重新写入；有数据后双击单元格就能直接改。</p></div>`;
       }
       const cell = (tag: string, row: number) => (text: string, column: number) =>
-        `<${tag} data-table-cell="${row},${column}">${escapeHtml(text)}</${tag}>`;
-      const head = table.columns.map(cell("th", -1)).join("");
-      const rows = table.rows.map((row, index) => `<tr>${row.map(cell("td", index)).join("")}</tr>`).join("");
-      return `<div class="node-body node-table"><table><thead><tr>${head}</tr></thead><tbody>${rows}</tbody></table></div>`;
+        html`<${tag} data-table-cell="${row},${column}">${text}</${tag}>`;
+      const head = table.columns.map(cell("th", -1));
+      const rows = table.rows.map((row, index) => html`<tr>${row.map(cell("td", index))}</tr>`);
+      return html`<div class="node-body node-table"><table><thead><tr>${head}</tr></thead><tbody>${rows}</tbody></table></div>`;
     },
   });
 }

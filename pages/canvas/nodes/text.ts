@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -20,7 +20,7 @@ export function installTextNodes(canvas: Canvas) {
     write,
     body(node: CanvasNode) {
       const hint = node.splitDialogue ? "输入这一镜要念的台词" : "双击输入创意文本...";
-      return `<div class="node-body node-text"><textarea data-node-text="${escapeHtml(node.id)}" aria-label="文本节点内容" placeholder="${hint}" spellcheck="false">${escapeHtml(node.text)}</textarea></div>`;
+      return html`<div class="node-body node-text"><textarea data-node-text="${node.id}" aria-label="文本节点内容" placeholder="${hint}" spellcheck="false">${node.text}</textarea></div>`;
     },
   });
 

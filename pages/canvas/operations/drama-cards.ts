@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -61,9 +61,9 @@ export function installDramaCards(canvas: Canvas) {
   hooks.body.add((node) => {
     if (!node.dramaDecision) return undefined;
     // The conversation fills the host; its markup stays the same, so the panel survives every redraw.
-    if (isLive(node)) return `<div class="node-body node-drama" data-drama-open></div>`;
+    if (isLive(node)) return html`<div class="node-body node-drama" data-drama-open></div>`;
     const caption = node.dramaClosed ? "流程记录" : "本次选择已结束";
-    return `<div class="node-body node-drama" data-wheel-scroll><small>${caption}</small><p>${escapeHtml(node.text)}</p></div>`;
+    return html`<div class="node-body node-drama" data-wheel-scroll><small>${caption}</small><p>${node.text}</p></div>`;
   });
   hooks.nodesDrawn.add(() => {
     for (const host of document.querySelectorAll<HTMLElement>("[data-drama-open]:empty")) {

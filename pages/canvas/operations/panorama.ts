@@ -1,5 +1,6 @@
 import { panoramaPrompt } from "../../../common/image-tools/orders";
 import type { Fields } from "../../../common/values";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
@@ -105,7 +106,7 @@ export function installPanoramaTools(canvas: Canvas) {
   canvas.hooks.errorActions.add((node) => {
     const picture = node.type === "panorama" && pictureFor(node);
     if (!picture) return undefined;
-    return `<button type="button" class="button small" data-retry-panorama>${picture.recoveryId ? "重新下载（不扣费）" : "重试"}</button>`;
+    return html`<button type="button" class="button small" data-retry-panorama>${picture.recoveryId ? "重新下载（不扣费）" : "重试"}</button>`;
   });
   canvas.controls.add({
     on: "click",

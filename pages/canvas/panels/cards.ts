@@ -1,4 +1,5 @@
 import { asText, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
@@ -77,7 +78,7 @@ export function createPanelCards(canvas: Canvas) {
   // The usual button would buy the card's label as a prompt.
   canvas.hooks.errorActions.add((node) =>
     node.errorCode === FAILED || node.placeholderFor !== undefined
-      ? "<small>回到面板可以再生成一次</small>"
+      ? html`<small>回到面板可以再生成一次</small>`
       : undefined,
   );
 

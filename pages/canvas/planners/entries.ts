@@ -1,7 +1,7 @@
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { ImageTool } from "../toolbar/tools";
-import { paragraph } from "./dialog";
 
 /* How the user reaches a planner: a film's tool, and the buttons of what it has laid. */
 
@@ -22,7 +22,7 @@ export const planningTool = (
   ...tool,
   on: "film",
   panel: {
-    body: () => paragraph(hint, "tool-hint"),
+    body: () => html`<p class="tool-hint">${hint}</p>`,
     send: { label: (source) => (groupOf(source) ? "查看已铺好的分镜" : "开始分析") },
   },
   price: (source) => (groupOf(source) ? "" : price),

@@ -1,4 +1,3 @@
-import { escapeHtml } from "../../markup";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
@@ -116,9 +115,7 @@ export function installSubjectActions(canvas: Canvas) {
   function addSection({ id }: SubjectNode) {
     const { ui } = canvas;
     const dialog = ui.openModal(
-      `${ui.modalTitle("新建分区", "layers")}<form class="modal-form"><label class="field"><span>分区名称</span>` +
-        `<input class="input" name="section" maxlength="${SECTION_LENGTH}" autocomplete="off" data-autofocus value="${escapeHtml("新分区")}" /></label>` +
-        `<div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
+      `${ui.modalTitle("新建分区", "layers")}<form class="modal-form"><label class="field"><span>分区名称</span><input class="input" name="section" maxlength="${SECTION_LENGTH}" autocomplete="off" data-autofocus value="新分区" /></label><div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
     );
     dialog?.querySelector("input")?.select();
     dialog?.querySelector("form")?.addEventListener("submit", (event) => {

@@ -1,4 +1,4 @@
-import { icon } from "../../markup";
+import { html, icon, type Markup } from "../../html";
 
 export interface FullWindow {
   host: HTMLElement;
@@ -19,7 +19,7 @@ export function openFullWindow({
 }: {
   label: string;
   closeLabel: string;
-  body: string;
+  body: Markup;
   closed?(): void;
 }): FullWindow {
   current?.close();
@@ -30,7 +30,8 @@ export function openFullWindow({
   host.setAttribute("role", "dialog");
   host.setAttribute("aria-modal", "true");
   host.setAttribute("aria-label", label);
-  host.innerHTML = `${body}<button type="button" class="icon-button full-window-close" aria-label="${closeLabel}" title="${closeLabel}">${icon("x")}</button>`;
+  host.innerHTML =
+    html`${body}<button type="button" class="icon-button full-window-close" aria-label="${closeLabel}" title="${closeLabel}">${icon("x")}</button>`.text;
   const button = host.querySelector<HTMLElement>(".full-window-close");
 
   /** Keys mean what is shown here, not the canvas behind it. */

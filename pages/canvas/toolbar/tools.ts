@@ -1,4 +1,5 @@
 import type { CatalogEntry } from "../../../common/models/types";
+import type { Markup } from "../../html";
 import type { IconName } from "../../markup";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode, Reference } from "../core/types";
@@ -54,7 +55,7 @@ export interface ToolPanel<Draft extends object = AnyDraft> {
   modal?: boolean;
   /** For panels that need more room. */
   wide?: boolean;
-  body(node: CanvasNode, draft: Draft): string;
+  body(node: CanvasNode, draft: Draft): Markup;
   /** A few words at the foot: what will be made. */
   note?(node: CanvasNode, draft: Draft): string;
   /** The send button; without it there is none. */

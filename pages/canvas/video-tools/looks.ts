@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { options } from "../generation/card/sheet";
@@ -77,9 +77,9 @@ export function installLookTools(canvas: Canvas) {
       body(node, draft: ColorDraft) {
         const row = (field: keyof ColorDraft, label: string, max = 50) =>
           rangeRow({ label, field, min: -50, max, unit: "%" }, draft[field]);
-        const filter = `<svg width="0" height="0" aria-hidden="true"><filter id="filmColor" color-interpolation-filters="sRGB"><feColorMatrix values="${colorMatrix(draft)}" /></filter></svg>`;
+        const filter = html`<svg width="0" height="0" aria-hidden="true"><filter id="filmColor" color-interpolation-filters="sRGB"><feColorMatrix values="${colorMatrix(draft)}" /></filter></svg>`;
         const stage = filmStage(canvas, node, { style: "filter:url(#filmColor)", over: filter });
-        return `<div class="film-tool">${stage}<div>${row("brightness", "亮度")}${row("contrast", "对比度")}${row("saturation", "饱和度", 100)}<button type="button" class="button quiet small" data-color-reset>重置</button></div></div>`;
+        return html`<div class="film-tool">${stage}<div>${row("brightness", "亮度")}${row("contrast", "对比度")}${row("saturation", "饱和度", 100)}<button type="button" class="button quiet small" data-color-reset>重置</button></div></div>`;
       },
       send: { label: "开始调色" },
       controls: [
@@ -114,9 +114,9 @@ export function installLookTools(canvas: Canvas) {
         const { text, position, size, opacity } = draft;
         const share = (pixels: number) => `${((pixels / (node.mediaWidth || 1280)) * 100).toFixed(3)}cqw`;
         const look = `font-size:${share(size)};padding:${share(MARGIN)};opacity:${opacity / 100}`;
-        const over = `<p class="film-mark is-${position}" style="${look}">${escapeHtml(text)}</p>`;
+        const over = html`<p class="film-mark is-${position}" style="${look}">${text}</p>`;
         const places = Object.entries(POSITIONS).map(([value, label]) => ({ value, label }));
-        return `<div class="film-tool is-tall">${filmStage(canvas, node, { over })}<div><input class="input" data-mark-text maxlength="40" value="${escapeHtml(text)}" placeholder="输入要盖在画面上的文字" aria-label="水印文字" />${options("位置", "data-mark-place", position, places)}${rangeRow({ label: "字号", field: "size", min: 10, max: 80, unit: "px" }, size)}${rangeRow({ label: "不透明度", field: "opacity", min: 10, max: 100, unit: "%" }, opacity)}</div></div>`;
+        return html`<div class="film-tool is-tall">${filmStage(canvas, node, { over })}<div><input class="input" data-mark-text maxlength="40" value="${text}" placeholder="输入要盖在画面上的文字" aria-label="水印文字" />${options("位置", "data-mark-place", position, places)}${rangeRow({ label: "字号", field: "size", min: 10, max: 80, unit: "px" }, size)}${rangeRow({ label: "不透明度", field: "opacity", min: 10, max: 100, unit: "%" }, opacity)}</div></div>`;
       },
       send: { label: "开始加水印", isReady: (_, { text }: WatermarkDraft) => !!text.trim() },
       controls: [

@@ -1,3 +1,4 @@
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { hasModelAccess } from "../generation/access";
@@ -115,7 +116,7 @@ export function installPieceTools(canvas: Canvas) {
       order: 30,
       panel: {
         body: () =>
-          '<p class="tool-hint">听出片里的对白，最多为三位角色各截一段原声，以后配音时可作参考。</p>',
+          html`<p class="tool-hint">听出片里的对白，最多为三位角色各截一段原声，以后配音时可作参考。</p>`,
         send: { label: "开始提取" },
       },
       price: () => "按转写用量扣文本额度",

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { openFullWindow } from "../toolbar/full-window";
@@ -15,11 +15,11 @@ export function installFilmPlaying(canvas: Canvas) {
     openVideoFullscreen(node) {
       const film = canvas.nodeElement(node.id)?.querySelector("video");
       film?.pause();
-      const src = escapeHtml(canvas.mediaAddress(node.src));
+      const src = canvas.mediaAddress(node.src);
       const { host } = openFullWindow({
         label: node.title || "视频",
         closeLabel: "关闭播放",
-        body: `<video src="${src}" controls autoplay playsinline></video>`,
+        body: html`<video src="${src}" controls autoplay playsinline></video>`,
         closed() {
           if (film) film.currentTime = player.currentTime;
         },

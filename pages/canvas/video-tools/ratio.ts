@@ -1,4 +1,5 @@
 import { cropSizes, type FilmCrop } from "../../../common/film-crop";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { options, ratioOption } from "../generation/card/sheet";
@@ -111,13 +112,13 @@ export function installRatioTool(canvas: Canvas) {
         const { w, h, mode, anchor, shortSide } = draft;
         const shape = isRatio(draft) ? w / h : 1;
         const field = (name: "w" | "h", label: string) =>
-          `<input class="input" type="number" min="1" max="100" step="any" value="${draft[name] || ""}" data-ratio-side="${name}" aria-label="${label}" />`;
+          html`<input class="input" type="number" min="1" max="100" step="any" value="${draft[name] || ""}" data-ratio-side="${name}" aria-label="${label}" />`;
         const places = Object.entries(ANCHORS).map(
           ([id, label]) =>
-            `<button type="button" data-ratio-anchor="${id}" aria-label="${label}" title="${label}" aria-pressed="${id === anchor}"></button>`,
+            html`<button type="button" data-ratio-anchor="${id}" aria-label="${label}" title="${label}" aria-pressed="${id === anchor}"></button>`,
         );
         const ratios = [...PRESETS.map(filmRatioOption), { value: "custom", label: "自定义" }];
-        return `<div class="film-tool">${filmStage(canvas, node, { shape, style: look(draft) })}<div>${options("画面比例", "data-ratio-preset", ratioPresetOf(draft), ratios)}<div class="tool-line"><span>宽 : 高</span><span class="ratio-sides">${field("w", "宽比")}:${field("h", "高比")}</span></div><div class="tool-line"><span>处理方式</span>${options("处理方式", "data-ratio-mode", mode, MODES)}</div><div class="tool-line"><span>取景位置</span><span class="ratio-anchors" role="group" aria-label="取景位置">${places.join("")}</span></div><div class="tool-line"><span>输出短边</span>${options("输出短边", "data-ratio-short", String(shortSide), SIDES)}</div></div></div>`;
+        return html`<div class="film-tool">${filmStage(canvas, node, { shape, style: look(draft) })}<div>${options("画面比例", "data-ratio-preset", ratioPresetOf(draft), ratios)}<div class="tool-line"><span>宽 : 高</span><span class="ratio-sides">${field("w", "宽比")}:${field("h", "高比")}</span></div><div class="tool-line"><span>处理方式</span>${options("处理方式", "data-ratio-mode", mode, MODES)}</div><div class="tool-line"><span>取景位置</span><span class="ratio-anchors" role="group" aria-label="取景位置">${places}</span></div><div class="tool-line"><span>输出短边</span>${options("输出短边", "data-ratio-short", String(shortSide), SIDES)}</div></div></div>`;
       },
       note: ratioOutputSize,
       send: {

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../markup";
+import { html, type Markup } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { shapeOf } from "../toolbar/place";
@@ -7,10 +7,10 @@ import { shapeOf } from "../toolbar/place";
 export function filmStage(
   canvas: Canvas,
   node: CanvasNode,
-  { shape = shapeOf(node), style = "", over = "" },
+  { shape = shapeOf(node), style = "", over }: { shape?: number; style?: string; over?: Markup },
 ) {
-  const src = escapeHtml(canvas.mediaAddress(node.src));
-  return `<div class="film-stage"><div class="film-frame" style="--shape:${shape.toFixed(4)}"><video src="${src}" style="${style}" muted playsinline preload="auto"></video>${over}</div></div>`;
+  const src = canvas.mediaAddress(node.src);
+  return html`<div class="film-stage"><div class="film-frame" style="--shape:${shape.toFixed(4)}"><video src="${src}" style="${style}" muted playsinline preload="auto"></video>${over}</div></div>`;
 }
 
 /** The panel shows the picture at which the film stands on the canvas. */

@@ -1,4 +1,5 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
+import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
@@ -106,8 +107,8 @@ export function installWhiteModelTool(canvas: Canvas) {
         const times = lengths.map((length) => ({ value: String(length), label: `${length} 秒` }));
         const sizes = tiers.map(({ id, label }) => ({ value: id, label }));
         const row = (label: string, field: string, current: string, list: typeof looks) =>
-          `<div class="tool-line"><span>${label}</span>${options(label, `data-white-${field}`, current, list)}</div>`;
-        return `${row("造型", "preset", preset, looks)}<p class="tool-hint">${lookOf(preset).hint}</p>${row("时长", "seconds", String(seconds), times)}${row("清晰度", "tier", tier, sizes)}${row("画幅", "ratio", ratio, RATIOS)}`;
+          html`<div class="tool-line"><span>${label}</span>${options(label, `data-white-${field}`, current, list)}</div>`;
+        return html`${row("造型", "preset", preset, looks)}<p class="tool-hint">${lookOf(preset).hint}</p>${row("时长", "seconds", String(seconds), times)}${row("清晰度", "tier", tier, sizes)}${row("画幅", "ratio", ratio, RATIOS)}`;
       },
       note: () => "使用视频额度 · 生成一条新视频，原片保留",
       send: { label: "生成白模" },

@@ -7,6 +7,7 @@ import {
   videoModes,
   videoOrientationOf,
 } from "../../../../common/models/video-rules";
+import { html } from "../../../html";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -14,7 +15,7 @@ import { onAction } from "./controls";
 import { videoDurationMarkup } from "./duration";
 import { videoRefAudioMarkup, videoRefGuardMarkup } from "./guard";
 import { cardOf } from "./inner";
-import { type Option, options, ratioOption, section } from "./sheet";
+import { glyphOf, type Option, options, ratioOption, section } from "./sheet";
 import { videoRefVideoMarkup, videoSlotMarkup } from "./slots";
 
 const VIDEO_ORIENTATIONS = [
@@ -31,11 +32,11 @@ export function installVideoSheet(canvas: Canvas) {
       caps?.kind === "motion"
         ? (caps.tiers ?? []).map(({ w = 0, h = 0, label }) => ({
             value: w > h ? "landscape" : "portrait",
-            label: `${escapeHtml(label)} ${w}×${h}`,
+            label: `${label} ${w}×${h}`,
           }))
         : VIDEO_ORIENTATIONS.map(({ id, label, ratio }) => ({
             value: id,
-            label: `${ratioOption(ratio).label.replace(ratio, "")}${label} ${ratio}`,
+            label: html`${glyphOf(ratio)}${label} ${ratio}`,
           }));
     return options("画幅", "data-pick-orientation", videoOrientationOf(node), list);
   }

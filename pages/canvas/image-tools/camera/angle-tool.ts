@@ -1,6 +1,6 @@
 import { type AngleDraft, multiAnglePrompt } from "../../../../common/image-tools/angle-prompt";
 import { CAMERA_PRESETS } from "../../../../common/image-tools/camera-presets";
-import { icon } from "../../../markup";
+import { html, icon } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
 import { type Range, rangeRow } from "../../toolbar/panel/range-row";
@@ -39,15 +39,9 @@ export function installAngleTool(canvas: Canvas) {
       body(node, draft: Draft) {
         const presets = CAMERA_PRESETS.map(
           ({ id, label, horizontalAngle, verticalAngle }) =>
-            `<button type="button" class="choice" data-camera-preset="${id}" aria-pressed="${id === draft.presetId}"><svg aria-hidden="true" viewBox="5 5 30 30">${cameraModel(horizontalAngle, verticalAngle)}</svg><span>${label}</span></button>`,
+            html`<button type="button" class="choice" data-camera-preset="${id}" aria-pressed="${id === draft.presetId}"><svg aria-hidden="true" viewBox="5 5 30 30">${cameraModel(horizontalAngle, verticalAngle)}</svg><span>${label}</span></button>`,
         );
-        return (
-          `<div class="placing"><div>${cameraBall(draft, canvas.mediaAddress(node.poster || node.src))}` +
-          `<button type="button" class="button quiet small" data-placing-reset>${icon("undo")}重置参数</button></div>` +
-          `<div><div class="ranges">${ANGLES.map((range) => rangeRow(range, draft[range.field as "h" | "v"])).join("")}</div>` +
-          `${options("景别", "data-shot-size", String(draft.zoom), SHOTS)}` +
-          `<div class="preset-tiles" role="group" aria-label="角度预设">${presets.join("")}</div></div></div>`
-        );
+        return html`<div class="placing"><div>${cameraBall(draft, canvas.mediaAddress(node.poster || node.src))}<button type="button" class="button quiet small" data-placing-reset>${icon("undo")}重置参数</button></div><div><div class="ranges">${ANGLES.map((range) => rangeRow(range, draft[range.field as "h" | "v"]))}</div>${options("景别", "data-shot-size", String(draft.zoom), SHOTS)}<div class="preset-tiles" role="group" aria-label="角度预设">${presets}</div></div></div>`;
       },
       note: (_, { h, v }: Draft) => `${h}° / ${v}°`,
       send: { label: "生成多角度图" },

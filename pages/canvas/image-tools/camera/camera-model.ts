@@ -1,3 +1,5 @@
+import { html, type Markup } from "../../../html";
+
 /** A small camera drawn as it is seen from the front of its subject, wherever it stands around it. */
 
 export interface Vector {
@@ -142,29 +144,29 @@ function boxFaces(basis: Basis, { at, half, fills, edge }: Box) {
       z: at.z + z * half.z,
     }));
     const depth = points.reduce((sum, point) => sum + turned(basis, point).z, 0) / points.length;
-    const markup = `<polygon points="${outline(basis, points)}" fill="${fills[index]}" stroke="${edge}" stroke-width="0.6" stroke-linejoin="round"/>`;
+    const markup = html`<polygon points="${outline(basis, points)}" fill="${fills[index]}" stroke="${edge}" stroke-width="0.6" stroke-linejoin="round"/>`;
     return [{ depth, markup }];
   });
 }
 
-function disc(basis: Basis, x: number, y: number, z: number, radius: number, look: string, steps = 28) {
+function disc(basis: Basis, x: number, y: number, z: number, radius: number, look: Markup, steps = 28) {
   const points = Array.from({ length: steps }, (_, step) => {
     const angle = (step / steps) * 2 * Math.PI;
     return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle), z };
   });
-  return `<polygon points="${outline(basis, points)}" ${look}/>`;
+  return html`<polygon points="${outline(basis, points)}" ${look}/>`;
 }
 
-const RING = 'fill="none" stroke="#9ca3af" stroke-width="0.5"';
+const RING = html`fill="none" stroke="#9ca3af" stroke-width="0.5"`;
 
 /** Each circle lies a little before the last, which gives the lens its depth. */
-const lens = (basis: Basis): string[] => [
-  disc(basis, 3.2, 0, 7.05, 4.4, 'fill="#d1d5db"'),
-  disc(basis, 3.2, 0, 7.13, 2.9, 'fill="#4b5563"'),
-  disc(basis, 3.2, 0, 7.17, 1.65, 'fill="#374151"'),
+const lens = (basis: Basis): Markup[] => [
+  disc(basis, 3.2, 0, 7.05, 4.4, html`fill="#d1d5db"`),
+  disc(basis, 3.2, 0, 7.13, 2.9, html`fill="#4b5563"`),
+  disc(basis, 3.2, 0, 7.17, 1.65, html`fill="#374151"`),
   disc(basis, 3.2, 0, 7.21, 3.55, RING),
   disc(basis, 3.2, 0, 7.25, 2.35, RING),
-  disc(basis, 6.1, 2, 7.29, 0.95, 'fill="#ef4444"', 16),
+  disc(basis, 6.1, 2, 7.29, 0.95, html`fill="#ef4444"`, 16),
 ];
 
 const rectangle = (x: number, y: number, z: number, width: number, height: number): Vector[] =>
@@ -183,14 +185,15 @@ const HANDLE = [
 ];
 
 /** Shapes for a box of 40 by 40 units; the angles are those of the camera's place, in degrees. */
-export function cameraModel(h: number, v: number): string {
+export function cameraModel(h: number, v: number): Markup {
   const basis = cameraBasis(h, v);
   const faces = [BODY, MOUNT].flatMap((box) => boxFaces(basis, box)).sort((a, b) => a.depth - b.depth);
-  const screen = `<polygon points="${outline(basis, rectangle(-1.5, 0, -6.55, 9.5, 6.2))}" fill="#161d28" stroke="#667284" stroke-width="0.55"/>`;
-  return [
+  const screen = html`<polygon points="${outline(basis, rectangle(-1.5, 0, -6.55, 9.5, 6.2))}" fill="#161d28" stroke="#667284" stroke-width="0.55"/>`;
+  const shapes = [
     ...faces.map(({ markup }) => markup),
     ...(basis.forward.z < -EDGE ? [screen] : []),
     ...(basis.forward.z > EDGE ? lens(basis) : []),
-    `<polygon points="${outline(basis, HANDLE)}" fill="none" stroke="${HANDLE_EDGE}" stroke-width="0.6"/>`,
-  ].join("");
+    html`<polygon points="${outline(basis, HANDLE)}" fill="none" stroke="${HANDLE_EDGE}" stroke-width="0.6"/>`,
+  ];
+  return html`${shapes}`;
 }

@@ -1,6 +1,6 @@
 import { LIGHT_PRESETS, type LightPreset } from "../../../../common/image-tools/light-presets";
 import { kelvinColor, type RelightDraft, relightPrompt } from "../../../../common/image-tools/relight-prompt";
-import { icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
 import { type Range, rangeRow } from "../../toolbar/panel/range-row";
@@ -39,17 +39,17 @@ const GROUNDS = [
 const hands = placing(START, -30, 90);
 
 /** A grey ball in the preset's light. */
-function lit({ id, lights, background }: LightPreset): string {
+function lit({ id, lights, background }: LightPreset): Markup {
   const shades = lights.map(({ azimuth = 0, elevation = 0, kelvin, color, lightness = 50 }, index) => {
     const { x, y, z } = markerPlace(azimuth, elevation);
     const [cx, cy] = [x / 5, y / 5];
     // A light from behind only touches the rim.
     const reach = z < 0 ? 12 : 26;
-    const shade = `<radialGradient id="lit-${id}-${index}" gradientUnits="userSpaceOnUse" cx="${cx.toFixed(1)}" cy="${cy.toFixed(1)}" r="${reach}"><stop stop-color="${color ?? kelvinColor(kelvin)}" stop-opacity="${(lightness / 100).toFixed(2)}"/><stop offset="1" stop-color="${color ?? kelvinColor(kelvin)}" stop-opacity="0"/></radialGradient>`;
-    return `${shade}<circle cx="20" cy="20" r="14" fill="url(#lit-${id}-${index})"/>`;
+    const shade = html`<radialGradient id="lit-${id}-${index}" gradientUnits="userSpaceOnUse" cx="${cx.toFixed(1)}" cy="${cy.toFixed(1)}" r="${reach}"><stop stop-color="${color ?? kelvinColor(kelvin)}" stop-opacity="${(lightness / 100).toFixed(2)}"/><stop offset="1" stop-color="${color ?? kelvinColor(kelvin)}" stop-opacity="0"/></radialGradient>`;
+    return html`${shade}<circle cx="20" cy="20" r="14" fill="url(#lit-${id}-${index})"/>`;
   });
   const ground = { black: "#08080a", white: "#e8e8ec", default: "#3a3c45" }[background ?? "default"];
-  return `<svg aria-hidden="true" viewBox="0 0 40 40"><rect width="40" height="40" fill="${ground}"/><circle cx="20" cy="20" r="14" fill="#24252b"/>${shades.join("")}</svg>`;
+  return html`<svg aria-hidden="true" viewBox="0 0 40 40"><rect width="40" height="40" fill="${ground}"/><circle cx="20" cy="20" r="14" fill="#24252b"/>${shades}</svg>`;
 }
 
 /** Has a picture lit anew. */
@@ -73,15 +73,9 @@ export function installRelightTool(canvas: Canvas) {
           ({ category }) => draft.tab === "all" || category === draft.tab,
         ).map(
           (preset) =>
-            `<button type="button" class="choice" data-key="${preset.id}" data-light-preset="${preset.id}" aria-pressed="${preset.id === draft.presetId}" title="${preset.effect ?? ""}">${lit(preset)}<span>${preset.title}</span></button>`,
+            html`<button type="button" class="choice" data-key="${preset.id}" data-light-preset="${preset.id}" aria-pressed="${preset.id === draft.presetId}" title="${preset.effect ?? ""}">${lit(preset)}<span>${preset.title}</span></button>`,
         );
-        return (
-          `<div class="placing"><div>${lightBall(draft, kelvinColor(draft.temp))}` +
-          `<button type="button" class="button quiet small" data-placing-reset>${icon("undo")}重置参数</button></div>` +
-          `<div><div class="ranges">${LIGHT.map((range) => rangeRow(range, draft[range.field as "h"])).join("")}</div>` +
-          `<div class="tool-line">${options("灯光预设", "data-light-tab", draft.tab, TABS)}<div class="light-ground"><span>背景</span>${options("背景", "data-light-ground", draft.bg, GROUNDS)}</div></div>` +
-          `<div class="preset-tiles" role="group" aria-label="灯光预设">${tiles.join("")}</div></div></div>`
-        );
+        return html`<div class="placing"><div>${lightBall(draft, kelvinColor(draft.temp))}<button type="button" class="button quiet small" data-placing-reset>${icon("undo")}重置参数</button></div><div><div class="ranges">${LIGHT.map((range) => rangeRow(range, draft[range.field as "h"]))}</div><div class="tool-line">${options("灯光预设", "data-light-tab", draft.tab, TABS)}<div class="light-ground"><span>背景</span>${options("背景", "data-light-ground", draft.bg, GROUNDS)}</div></div><div class="preset-tiles" role="group" aria-label="灯光预设">${tiles}</div></div></div>`;
       },
       note: (_, { h, v, intensity, presetId }: Draft) =>
         titleOf(presetId) ?? `${h}° / ${v}° · 强度 ${intensity}`,

@@ -1,5 +1,5 @@
 import { at, clamp } from "../../../../common/values";
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
@@ -80,10 +80,10 @@ export function installCropTool(canvas: Canvas) {
       body(node, { rect, aspect }: CropDraft) {
         const percent = (value: number) => `${(value * 100).toFixed(2)}%`;
         const box = `left:${percent(rect.x)};top:${percent(rect.y)};width:${percent(rect.w)};height:${percent(rect.h)}`;
-        const corners = ["nw", "ne", "sw", "se"].map((corner) => `<i data-crop-handle="${corner}"></i>`);
-        const picture = escapeHtml(canvas.mediaAddress(node.src));
+        const corners = ["nw", "ne", "sw", "se"].map((corner) => html`<i data-crop-handle="${corner}"></i>`);
+        const picture = canvas.mediaAddress(node.src);
         const free = { value: "free", label: "自由" };
-        return `<div class="crop-stage" data-crop-stage style="--shape:${shapeOf(node)}"><img src="${picture}" alt="待裁剪图片" draggable="false" /><div class="crop-box" data-crop-box style="${box}" tabindex="0" role="group" aria-label="裁剪框，方向键移动，按住 Shift 缩放">${corners.join("")}</div></div>${options("裁剪比例", "data-crop-aspect", aspect, [free, ...ASPECTS.map(ratioOption)])}<p class="tool-hint">拖动框体移动，拖四角缩放。本地裁剪不消耗额度。</p>`;
+        return html`<div class="crop-stage" data-crop-stage style="--shape:${shapeOf(node)}"><img src="${picture}" alt="待裁剪图片" draggable="false" /><div class="crop-box" data-crop-box style="${box}" tabindex="0" role="group" aria-label="裁剪框，方向键移动，按住 Shift 缩放">${corners}</div></div>${options("裁剪比例", "data-crop-aspect", aspect, [free, ...ASPECTS.map(ratioOption)])}<p class="tool-hint">拖动框体移动，拖四角缩放。本地裁剪不消耗额度。</p>`;
       },
       note: (node, { rect }: CropDraft) => sizeOf(node, rect),
       send: { label: "应用裁剪" },

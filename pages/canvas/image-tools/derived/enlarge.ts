@@ -1,5 +1,6 @@
 import { faithfulEnlargeOrder } from "../../../../common/image-tools/orders";
 import { IMAGE_TIERS } from "../../../../common/models/catalogue";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
 
@@ -22,9 +23,9 @@ export function installEnlargeTool(canvas: Canvas) {
     draft: (stored: Partial<EnlargeDraft>) => ({ tier: tierOf(stored as EnlargeDraft).id }),
     panel: {
       body(node, { tier }: EnlargeDraft) {
-        const own = node.mediaWidth ? `<span>源图 ${node.mediaWidth} × ${node.mediaHeight}</span>` : "";
+        const own = node.mediaWidth ? html`<span>源图 ${node.mediaWidth} × ${node.mediaHeight}</span>` : "";
         const tiers = TIERS.map(({ id, label, long }) => ({ value: id, label: `${label} · ${long} 长边` }));
-        return `<div class="tool-line">${options("目标清晰度", "data-hd-tier", tier, tiers)}${own}</div><p class="tool-hint">选目标清晰度后点生成。细节由模型重建，不是简单插值放大；画面内容保持不变。</p>`;
+        return html`<div class="tool-line">${options("目标清晰度", "data-hd-tier", tier, tiers)}${own}</div><p class="tool-hint">选目标清晰度后点生成。细节由模型重建，不是简单插值放大；画面内容保持不变。</p>`;
       },
       note: (_, draft: EnlargeDraft) => `重绘式放大 · ${tierOf(draft).label}`,
       send: { label: "生成高清图" },

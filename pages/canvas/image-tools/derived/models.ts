@@ -1,7 +1,7 @@
 import { DEFAULT_IMAGE_MODEL } from "../../../../common/models/catalogue";
 import { isInternalModel } from "../../../../common/models/catalogue-rules";
 import type { CatalogEntry } from "../../../../common/models/types";
-import { escapeHtml } from "../../../markup";
+import { html, type Markup } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { ImageTool } from "../../toolbar/tools";
@@ -11,7 +11,7 @@ declare module "../../core/canvas" {
     /** The model that a tool will use with these settings. */
     toolModel(tool: ImageTool, draft: { modelId?: string }): CatalogEntry;
     /** The choice of model in a panel; empty where there is none. */
-    toolModelMarkup(tool: ImageTool, draft: { modelId?: string }): string;
+    toolModelMarkup(tool: ImageTool, draft: { modelId?: string }): Markup;
     /** What the send button will cost. */
     toolPrice(tool: ImageTool, node: CanvasNode, draft: { modelId?: string }): string;
   }
@@ -44,16 +44,16 @@ export function installToolModels(canvas: Canvas) {
   extend(canvas, {
     toolModel,
     toolModelMarkup(tool, draft) {
-      if (!tool.generation || tool.generation.fixedModel) return "";
+      if (!tool.generation || tool.generation.fixedModel) return html``;
       const current = toolModel(tool, draft);
       const hidden = canvas.ui?.state?.hiddenModelIds;
       const options = offered(tool)
         .filter(({ id }) => id === current.id || !hidden?.has(id))
         .map(
           ({ id, displayName }) =>
-            `<option value="${escapeHtml(id)}" ${id === current.id ? "selected" : ""}>${escapeHtml(displayName || id)}</option>`,
+            html`<option value="${id}" ${id === current.id ? "selected" : ""}>${displayName || id}</option>`,
         );
-      return `<select class="input" data-tool-model aria-label="模型" title="模型">${options.join("")}</select>`;
+      return html`<select class="input" data-tool-model aria-label="模型" title="模型">${options}</select>`;
     },
     toolPrice(tool, node, draft) {
       if (tool.price || !tool.generation) return tool.price?.(node, draft) ?? "免费";

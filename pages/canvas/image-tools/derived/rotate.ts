@@ -1,4 +1,4 @@
-import { icon } from "../../../markup";
+import { html, icon } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 
 const ANGLES = [
@@ -19,7 +19,7 @@ export function installRotateTool(canvas: Canvas) {
     draft: ({ angle }: { angle?: string }) => ({ angle: angle ?? "90" }),
     panel: {
       body: () =>
-        `<div class="choices" role="group" aria-label="旋转角度">${ANGLES.map(([angle, label]) => `<button type="button" class="choice" data-rotate="${angle}">${icon("rotate")}${label}</button>`).join("")}</div>`,
+        html`<div class="choices" role="group" aria-label="旋转角度">${ANGLES.map(([angle, label]) => html`<button type="button" class="choice" data-rotate="${angle}">${icon("rotate")}${label}</button>`)}</div>`,
       note: () => "旋转会生成一个新节点，原图保留。",
       controls: [
         {

@@ -1,5 +1,5 @@
 import { outpaintOrder, panoramaPrompt } from "../../../../common/image-tools/orders";
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { hasModelAccess } from "../../generation/access";
 import type { ToolControl } from "../../toolbar/tools";
@@ -11,7 +11,7 @@ interface WishDraft {
 
 const asText = (value: unknown) => (typeof value === "string" ? value : "");
 const wishField = (prompt: string, placeholder: string) =>
-  `<textarea class="input" data-tool-wish rows="4" aria-label="想要的效果" placeholder="${placeholder}">${escapeHtml(prompt)}</textarea>`;
+  html`<textarea class="input" data-tool-wish rows="4" aria-label="想要的效果" placeholder="${placeholder}">${prompt}</textarea>`;
 const wishControl: ToolControl<WishDraft> = {
   on: "input",
   control: "[data-tool-wish]",

@@ -1,5 +1,5 @@
 import { eraseOrder } from "../../../../common/image-tools/cutting-orders";
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { drawingSurface, loadNativeImage, storeDrawing } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
@@ -46,11 +46,10 @@ export function installEraseTool(canvas: Canvas) {
   }
 
   const body = (node: CanvasNode, { strokes, brush, prompt }: EraseDraft) => {
-    const surface =
-      '<canvas data-own data-erase-surface class="erase-mask" tabindex="0" aria-label="擦除区域，回车点一笔，方向键移动"></canvas>';
-    const hint = strokes.length > 0 ? "" : '<span class="stage-hint">用画笔涂抹要擦掉的区域</span>';
+    const surface = html`<canvas data-own data-erase-surface class="erase-mask" tabindex="0" aria-label="擦除区域，回车点一笔，方向键移动"></canvas>`;
+    const hint = strokes.length > 0 ? "" : html`<span class="stage-hint">用画笔涂抹要擦掉的区域</span>`;
     const idle = strokes.length > 0 ? "" : "disabled";
-    return `${stageMarkup(canvas, node, "擦除区域", surface + hint)}<div class="tool-line">${rangeRow(BRUSH, brush)}<button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${escapeHtml(prompt)}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" /><p class="tool-hint">涂抹区域会被擦除，并由模型用周围环境自然补全；未涂抹的部分保持不变。</p>`;
+    return html`${stageMarkup(canvas, node, "擦除区域", html`${surface}${hint}`)}<div class="tool-line">${rangeRow(BRUSH, brush)}<button type="button" class="button small" data-erase-back ${idle}>撤销一笔</button><button type="button" class="button small" data-erase-clear ${idle}>清空蒙版</button></div><input class="input" data-erase-wish value="${prompt}" maxlength="120" aria-label="补充说明（可选）" placeholder="补充说明（可选），比如：擦掉后补成草地" /><p class="tool-hint">涂抹区域会被擦除，并由模型用周围环境自然补全；未涂抹的部分保持不变。</p>`;
   };
 
   /** The canvas's own undo would take back something behind the panel. */

@@ -1,12 +1,18 @@
-import { escapeHtml } from "../../../markup";
+import { html, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { shapeOf } from "../../toolbar/place";
 
 /** The picture as large as the panel allows, with `over` laid exactly on it. */
-export function stageMarkup(canvas: Canvas, node: CanvasNode, alt: string, over: string, attributes = "") {
-  const address = escapeHtml(canvas.mediaAddress(node.src));
-  return `<div class="draw-stage" style="--shape:${shapeOf(node)}" ${attributes}><img src="${address}" alt="${alt}" draggable="false" />${over}</div>`;
+export function stageMarkup(
+  canvas: Canvas,
+  node: CanvasNode,
+  alt: string,
+  over?: Markup | Markup[],
+  attributes?: Markup,
+) {
+  const address = canvas.mediaAddress(node.src);
+  return html`<div class="draw-stage" style="--shape:${shapeOf(node)}" ${attributes}><img src="${address}" alt="${alt}" draggable="false" />${over}</div>`;
 }
 
 /** Makes a surface as fine as it is shown, and empties it; nothing while it has no size. */

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
 import { rangeControl, rangeRow } from "../../toolbar/panel/range-row";
@@ -49,8 +49,8 @@ export function installWatermarkTool(canvas: Canvas) {
     panel: {
       body(node, draft: WatermarkDraft) {
         const { text, size, opacity, position } = draft;
-        const mark = `<span class="watermark" data-position="${position}" style="--size:${size};opacity:${opacity / 100}">${escapeHtml(text)}</span>`;
-        return `${stageMarkup(canvas, node, "预览", mark)}<input class="input" data-watermark-text value="${escapeHtml(text)}" maxlength="40" aria-label="文字内容" placeholder="文字内容" /><div class="ranges">${SLIDERS.map((range) => rangeRow(range, draft[range.field])).join("")}</div>${options("位置", "data-watermark-position", position, POSITIONS)}`;
+        const mark = html`<span class="watermark" data-position="${position}" style="--size:${size};opacity:${opacity / 100}">${text}</span>`;
+        return html`${stageMarkup(canvas, node, "预览", mark)}<input class="input" data-watermark-text value="${text}" maxlength="40" aria-label="文字内容" placeholder="文字内容" /><div class="ranges">${SLIDERS.map((range) => rangeRow(range, draft[range.field]))}</div>${options("位置", "data-watermark-position", position, POSITIONS)}`;
       },
       send: { label: "应用水印", isReady: (_, { text }: WatermarkDraft) => !!text.trim() },
       controls: [

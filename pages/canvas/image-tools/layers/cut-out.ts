@@ -1,4 +1,5 @@
 import { cutOutOrder } from "../../../../common/image-tools/cutting-orders";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options } from "../../generation/card/sheet";
 import { maskingModels } from "../derived/models";
@@ -28,7 +29,7 @@ export function installCutOutTool(canvas: Canvas) {
     }),
     panel: {
       body: (_, { edge, shadow }: CutOutDraft) =>
-        `<div class="tool-line">${options("边缘", "data-cut-edge", edge, EDGES)}<label class="check"><input type="checkbox" data-cut-shadow ${shadow ? "checked" : ""} />保留主体投影</label></div><p class="tool-hint">模型识别主体并输出透明背景 PNG。棋盘格代表透明区域，可直接叠到其他画面上。</p>`,
+        html`<div class="tool-line">${options("边缘", "data-cut-edge", edge, EDGES)}<label class="check"><input type="checkbox" data-cut-shadow ${shadow ? "checked" : ""} />保留主体投影</label></div><p class="tool-hint">模型识别主体并输出透明背景 PNG。棋盘格代表透明区域，可直接叠到其他画面上。</p>`,
       note: () => "输出透明 PNG",
       send: { label: "开始去背景" },
       controls: [

@@ -3,7 +3,7 @@ import { layersOrder } from "../../../../common/image-tools/cutting-orders";
 import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
 import type { CatalogEntry } from "../../../../common/models/types";
 import { at, listOf } from "../../../../common/values";
-import { escapeHtml, icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { stageMarkup } from "../draw/stage";
@@ -57,7 +57,7 @@ export function installLayerTool(canvas: Canvas) {
     },
   });
 
-  function candidatesMarkup(node: CanvasNode, draft: LayerDraft): string {
+  function candidatesMarkup(node: CanvasNode, draft: LayerDraft): Markup {
     const { candidates, picked } = draft;
     const count = chosen(draft).length;
     const hue = (place: number) => `--hue:${(place * 47) % 360}`;
@@ -67,7 +67,7 @@ export function installLayerTool(canvas: Canvas) {
       const [x, y, w, h] = [left, top, right - left, bottom - top].map(
         (side) => `${(side / EDGE).toFixed(2)}%`,
       );
-      return `<button type="button" tabindex="-1" data-layer-frame="${escapeHtml(one.id)}" data-key="${escapeHtml(one.id)}" aria-pressed="${!!picked[one.id]}" title="${escapeHtml(one.name)}" style="${hue(place)};left:${x};top:${y};width:${w};height:${h}"><b>${place + 1}</b></button>`;
+      return html`<button type="button" tabindex="-1" data-layer-frame="${one.id}" data-key="${one.id}" aria-pressed="${!!picked[one.id]}" title="${one.name}" style="${hue(place)};left:${x};top:${y};width:${w};height:${h}"><b>${place + 1}</b></button>`;
     };
     // The smallest on top, or nobody could press what lies before the background.
     const frames = candidates
@@ -76,20 +76,20 @@ export function installLayerTool(canvas: Canvas) {
       .map(({ markup }) => markup);
     const rows = candidates.map(
       ({ id, name, kind, note }, place) =>
-        `<label class="layer-row" style="${hue(place)}" title="${escapeHtml(note)}"><input type="checkbox" data-layer-pick="${escapeHtml(id)}" ${picked[id] ? "checked" : ""} /><b>${place + 1}</b><span>${escapeHtml(name)}<small>${escapeHtml(note)}</small></span><em>${KINDS[kind] ?? KINDS.subject}</em></label>`,
+        html`<label class="layer-row" style="${hue(place)}" title="${note}"><input type="checkbox" data-layer-pick="${id}" ${picked[id] ? "checked" : ""} /><b>${place + 1}</b><span>${name}<small>${note}</small></span><em>${KINDS[kind] ?? KINDS.subject}</em></label>`,
     );
     const isAll = count === candidates.length;
-    return `<div class="layer-choice">${stageMarkup(canvas, node, "源图", frames.join(""))}<div><header><span>可拆元素 · 已选 ${count}/${candidates.length}</span><button type="button" class="button quiet small" data-layer-all="${!isAll}">${isAll ? "全不选" : "全选"}</button></header><div class="layer-rows">${rows.join("")}</div></div></div>`;
+    return html`<div class="layer-choice">${stageMarkup(canvas, node, "源图", frames)}<div><header><span>可拆元素 · 已选 ${count}/${candidates.length}</span><button type="button" class="button quiet small" data-layer-all="${!isAll}">${isAll ? "全不选" : "全选"}</button></header><div class="layer-rows">${rows}</div></div></div>`;
   }
 
-  function scanMarkup(node: CanvasNode, { candidates, isPlain }: LayerDraft): string {
+  function scanMarkup(node: CanvasNode, { candidates, isPlain }: LayerDraft): Markup {
     const { isBusy, error } = scan.of(node);
     const isKnown = candidates.length > 0 || isPlain;
     const label = isBusy ? "正在看这张图…" : isKnown ? "重新识别可拆元素" : "智能识别可拆元素";
     const note = isBusy
       ? "看图模型正在判断哪些部分能独立成层"
       : error || (isPlain ? "这张图没找到能独立成层的元素" : "使用文本额度 · 先看再拆，避免拆错");
-    return `<div class="tool-line"><button type="button" class="button small" data-layer-scan ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "eye", isBusy ? "spinner" : "")}${label}</button><span${error && !isBusy ? ' class="field-error" role="alert"' : ""}>${escapeHtml(note)}</span></div>`;
+    return html`<div class="tool-line"><button type="button" class="button small" data-layer-scan ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "eye", isBusy ? "spinner" : "")}${label}</button><span${error && !isBusy ? html` class="field-error" role="alert"` : ""}>${note}</span></div>`;
   }
 
   canvas.imageTools.add({
@@ -110,9 +110,9 @@ export function installLayerTool(canvas: Canvas) {
       modal: true,
       body(node, draft: LayerDraft) {
         const picture =
-          draft.candidates.length > 0 ? candidatesMarkup(node, draft) : stageMarkup(canvas, node, "源图", "");
-        const wish = `<textarea class="input" data-layer-wish rows="2" aria-label="补充说明" placeholder="可选：说明要拆哪些部分，比如「人物、背景、文字分开」">${escapeHtml(draft.prompt)}</textarea>`;
-        return `<p class="tool-hint">${LEAD}</p>${scanMarkup(node, draft)}${picture}${wish}<p class="tool-hint">${hintOf(draft)}</p>`;
+          draft.candidates.length > 0 ? candidatesMarkup(node, draft) : stageMarkup(canvas, node, "源图");
+        const wish = html`<textarea class="input" data-layer-wish rows="2" aria-label="补充说明" placeholder="可选：说明要拆哪些部分，比如「人物、背景、文字分开」">${draft.prompt}</textarea>`;
+        return html`<p class="tool-hint">${LEAD}</p>${scanMarkup(node, draft)}${picture}${wish}<p class="tool-hint">${hintOf(draft)}</p>`;
       },
       note: () => "Seedream · 语义分层",
       send: { label: "开始拆分" },

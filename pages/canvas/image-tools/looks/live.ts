@@ -2,7 +2,7 @@ import type { ImagePromptResult } from "../../../../common/chat";
 import { LIVE_CAMERA_MOVES } from "../../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../../common/models/image-size";
 import type { LivePhotoRequest } from "../../../../common/records/media";
-import { escapeHtml, icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
@@ -151,17 +151,17 @@ export function installLiveTool(canvas: Canvas) {
     }
   }
 
-  function body(node: CanvasNode, draft: LiveDraft): string {
+  function body(node: CanvasNode, draft: LiveDraft): Markup {
     const { motion, target, tier, prompt } = draft;
     const moves = LIVE_CAMERA_MOVES.map(({ id, label, hint }) => ({ value: id, label, title: hint }));
     const { isBusy, error } = rewrite.of(node);
     const note = isBusy ? "正在按画面改写…" : error || "使用文本额度 · 会看图写一句更贴合这张照片的运镜";
-    const words = `<textarea class="input" data-live-wish rows="2" maxlength="${LONGEST}" aria-label="微动描述，留空则用上面的预设" placeholder="${moveOf(motion).prompt}">${escapeHtml(prompt)}</textarea>`;
-    const writing = `<div class="tool-line"><button type="button" class="button small" data-live-rewrite ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}按画面改写</button><span${error && !isBusy ? ' class="field-error" role="alert"' : ""}>${escapeHtml(note)}</span></div>`;
-    const format = `<div class="tool-line">${options("输出格式", "data-live-target", target, [...TARGETS])}${options("清晰度", "data-live-tier", tier, TIERS)}</div>`;
+    const words = html`<textarea class="input" data-live-wish rows="2" maxlength="${LONGEST}" aria-label="微动描述，留空则用上面的预设" placeholder="${moveOf(motion).prompt}">${prompt}</textarea>`;
+    const writing = html`<div class="tool-line"><button type="button" class="button small" data-live-rewrite ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}按画面改写</button><span${error && !isBusy ? html` class="field-error" role="alert"` : ""}>${note}</span></div>`;
+    const format = html`<div class="tool-line">${options("输出格式", "data-live-target", target, [...TARGETS])}${options("清晰度", "data-live-tier", tier, TIERS)}</div>`;
     const current = prompt.trim() ? "" : motion;
-    const about = `<p class="tool-hint">生成 ${FILM.videoSeconds} 秒微动（成片裁到 ${PHOTO_SECONDS} 秒）· 静音 · 第一帧就是这张图</p>`;
-    return `${about}${options("运镜", "data-live-motion", current, moves)}${words}${writing}${format}<p class="tool-hint">${target === "google" ? GOOGLE_NOTE : APPLE_NOTE}</p>`;
+    const about = html`<p class="tool-hint">生成 ${FILM.videoSeconds} 秒微动（成片裁到 ${PHOTO_SECONDS} 秒）· 静音 · 第一帧就是这张图</p>`;
+    return html`${about}${options("运镜", "data-live-motion", current, moves)}${words}${writing}${format}<p class="tool-hint">${target === "google" ? GOOGLE_NOTE : APPLE_NOTE}</p>`;
   }
 
   canvas.imageTools.add({
@@ -207,7 +207,7 @@ export function installLiveTool(canvas: Canvas) {
 
   canvas.hooks.mediaBadge.add((node) =>
     node.type === "image" && node.live
-      ? `<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
+      ? html`<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
       : undefined,
   );
   // An undo brings back the film as it stood before it was packed.

@@ -1,6 +1,6 @@
 import { brandMark } from "../../../../common/brand-marks";
 import type { ImagePromptResult } from "../../../../common/chat";
-import { escapeHtml, icon } from "../../../markup";
+import { escapedByHand, html, icon, type Markup } from "../../../html";
 import { store } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
@@ -31,7 +31,7 @@ const ownPromptOf = ({ prompt }: CanvasNode) => String(prompt ?? "").trim();
 const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedPrompt ?? "").trim();
 
 const actionMarkup = (name: string, label: string) =>
-  `<button type="button" class="button small" data-prompt-${name}>${icon("sparkles")}${label}</button>`;
+  html`<button type="button" class="button small" data-prompt-${name}>${icon("sparkles")}${label}</button>`;
 
 /** Shows which prompt made a picture or a film, or has one written that could have. */
 export function installPromptView(canvas: Canvas) {
@@ -59,37 +59,37 @@ export function installPromptView(canvas: Canvas) {
     },
   });
 
-  function textMarkup(node: CanvasNode): string {
+  function textMarkup(node: CanvasNode): Markup {
     const [own, reversed] = [ownPromptOf(node), reversedPromptOf(node)];
     const text = own || reversed;
     if (!text) {
       const { isBusy, error } = reversal.of(node);
-      if (isBusy || error) return "";
-      return `<strong>${noteOf(EMPTY_TITLE, node)}</strong><p class="tool-hint">${noteOf(EMPTY_NOTE, node)}</p>`;
+      if (isBusy || error) return html``;
+      return html`<strong>${noteOf(EMPTY_TITLE, node)}</strong><p class="tool-hint">${noteOf(EMPTY_NOTE, node)}</p>`;
     }
     const again = own && isFilm(node) ? actionMarkup("again", "重新生成") : "";
-    const shown = own ? promptEditorMarkup(canvas, node, true) : escapeHtml(reversed);
-    const length = `<span>${text.length} 字</span>`;
-    return `<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button>${again}</div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
+    const shown = own ? escapedByHand(promptEditorMarkup(canvas, node, true)) : reversed;
+    const length = html`<span>${text.length} 字</span>`;
+    return html`<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button>${again}</div><div class="prompt-text" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
   }
 
   /** What was generated has its own words; nobody pays for others. */
-  function reversalMarkup(node: CanvasNode): string {
-    if (ownPromptOf(node)) return "";
+  function reversalMarkup(node: CanvasNode): Markup {
+    if (ownPromptOf(node)) return html``;
     const { isBusy, error } = reversal.of(node);
     const idle = isBusy ? "disabled" : "";
     const models = LOOKING_MODELS.map(
       ({ id, name, mark }) =>
-        `<button type="button" class="icon-button small" data-prompt-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === model().id}" ${idle}>${brandMark(mark)}</button>`,
+        html`<button type="button" class="icon-button small" data-prompt-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === model().id}" ${idle}>${escapedByHand(brandMark(mark))}</button>`,
     );
     const label = isBusy ? "正在看这张图…" : reversedPromptOf(node) ? "重新逆推" : "开始逆推";
     const failure = error
-      ? `<p class="notice danger" role="alert">${escapeHtml(error)}</p><p class="tool-hint">${FAILED_NOTE}</p>`
+      ? html`<p class="notice danger" role="alert">${error}</p><p class="tool-hint">${FAILED_NOTE}</p>`
       : "";
     const readsFilms = canvas.imageTools.all("film").some(({ id }) => id === "reverse-prompt");
     const whole = isFilm(node) && readsFilms && !isBusy ? actionMarkup("whole", "完整视频反推") : "";
-    const wait = isBusy ? `<p class="tool-hint" role="status">${WAITING}</p>` : "";
-    return `${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models.join("")}</div>${whole}<button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
+    const wait = isBusy ? html`<p class="tool-hint" role="status">${WAITING}</p>` : "";
+    return html`${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models}</div>${whole}<button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
   }
 
   async function copy(node: CanvasNode) {
@@ -109,7 +109,7 @@ export function installPromptView(canvas: Canvas) {
     order: 110,
     panel: {
       title: "查看提示词",
-      body: (node) => textMarkup(node) + reversalMarkup(node),
+      body: (node) => html`${textMarkup(node)}${reversalMarkup(node)}`,
       // It costs something: the agent may show the panel, but not start that.
       opened(node, _, by) {
         const hasWords = ownPromptOf(node) || reversedPromptOf(node);

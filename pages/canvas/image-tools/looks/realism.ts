@@ -8,7 +8,7 @@ import {
   resolveRealScene,
 } from "../../../../common/image-tools/realism-order";
 import { isInternalModel } from "../../../../common/models/catalogue-rules";
-import { icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options } from "../../generation/card/sheet";
@@ -57,19 +57,19 @@ const isArmed = ({ deaiDone }: CanvasNode, { confirmRepeat }: RealismDraft) => !
 export function installRealismTool(canvas: Canvas) {
   const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, node.prompt);
 
-  function body(node: CanvasNode, draft: RealismDraft): string {
+  function body(node: CanvasNode, draft: RealismDraft): Markup {
     const { realism, scene, level, confirmRepeat } = draft;
-    const person = `<div class="tool-line"><span>真实人物</span><button type="button" class="switch" role="switch" data-deai-person aria-checked="${realism}" aria-label="真实人物" title="开：按人像五层真实感重建（毛孔 / 碎发 / 眼白 / 肤色不均）&#10;关：只去塑料感，不动人脸，产品图和静物用这个"></button></div>`;
+    const person = html`<div class="tool-line"><span>真实人物</span><button type="button" class="switch" role="switch" data-deai-person aria-checked="${realism}" aria-label="真实人物" title="开：按人像五层真实感重建（毛孔 / 碎发 / 眼白 / 肤色不均）&#10;关：只去塑料感，不动人脸，产品图和静物用这个"></button></div>`;
     const guess = scene === "auto" ? ` · ${realSceneOf(sceneOf(node, draft)).short}` : "";
     const auto = { value: "auto", label: `自动${guess}`, title: "按节点上的生成提示词自动识别" };
     const choices = realism
-      ? `${options("场景", "data-deai-scene", scene, [auto, ...SCENES])}${options("强度", "data-deai-level", level, LEVELS)}`
+      ? html`${options("场景", "data-deai-scene", scene, [auto, ...SCENES])}${options("强度", "data-deai-level", level, LEVELS)}`
       : "";
-    const hint = `<p class="tool-hint">${realism ? realLevelOf(level).hint : GENERIC_HINT}</p>`;
+    const hint = html`<p class="tool-hint">${realism ? realLevelOf(level).hint : GENERIC_HINT}</p>`;
     const warning = node.deaiDone
-      ? `<p class="notice warning" role="status">${icon("alert")}${confirmRepeat ? ARMED : REPEATED}</p>`
+      ? html`<p class="notice warning" role="status">${icon("alert")}${confirmRepeat ? ARMED : REPEATED}</p>`
       : "";
-    return person + choices + hint + warning;
+    return html`${person}${choices}${hint}${warning}`;
   }
 
   canvas.imageTools.add({

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { openFullWindow } from "../../toolbar/full-window";
@@ -30,7 +30,7 @@ export function installFullViews(canvas: Canvas) {
     const shown = openFullWindow({
       label: title,
       closeLabel: "退出全屏",
-      body: `<canvas class="panorama-full"></canvas><header><strong>${escapeHtml(title)}</strong><span>拖动环视 · 滚轮缩放</span></header>`,
+      body: html`<canvas class="panorama-full"></canvas><header><strong>${title}</strong><span>拖动环视 · 滚轮缩放</span></header>`,
       closed() {
         window.removeEventListener("resize", paint);
         inner(canvas).panoramaHeld = null;
@@ -93,12 +93,12 @@ export function installFullViews(canvas: Canvas) {
   extend(canvas, {
     openImagePreview(node) {
       if (!node?.src) return;
-      const title = escapeHtml(node.title || "预览");
-      const picture = escapeHtml(canvas.mediaAddress(node.src));
+      const title = node.title || "预览";
+      const picture = canvas.mediaAddress(node.src);
       openFullWindow({
         label: node.title || "预览",
         closeLabel: "关闭预览",
-        body: `<img src="${picture}" alt="${title}" draggable="false" />`,
+        body: html`<img src="${picture}" alt="${title}" draggable="false" />`,
       });
     },
   });

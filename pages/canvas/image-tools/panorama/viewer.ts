@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../markup";
+import { html } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { FRONT, panoramaCameraOf } from "./camera";
@@ -73,10 +73,11 @@ export function installPanoramaViewer(canvas: Canvas) {
     }
     surface.dataset.panoramaError = "1";
     const reason = error.message === "WebGL 不可用" ? NO_WEBGL : error.message;
-    const picture = escapeHtml(canvas.mediaAddress(node.src));
+    const picture = canvas.mediaAddress(node.src);
     surface.insertAdjacentHTML(
       "afterend",
-      `<div class="panorama-flat"><img src="${picture}" alt="" draggable="false" /><p>${escapeHtml(reason)}</p></div>`,
+      html`<div class="panorama-flat"><img src="${picture}" alt="" draggable="false" /><p>${reason}</p></div>`
+        .text,
     );
   }
 

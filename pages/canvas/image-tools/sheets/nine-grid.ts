@@ -6,7 +6,7 @@ import {
   nineGridRefs,
   nineScheme,
 } from "../../../../common/image-tools/nine-grid-prompt";
-import { escapeHtml } from "../../../markup";
+import { html, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options, ratioOption } from "../../generation/card/sheet";
@@ -73,17 +73,15 @@ export function installNineGridTool(canvas: Canvas) {
     run: ({ draft, value }) => void (draft[name] = value),
   });
 
-  function cells(draft: NineGridDraft): string {
+  function cells(draft: NineGridDraft): Markup[] {
     const usual = nineScheme(draft.scheme).beats;
-    return draft.beats
-      .map(
-        (beat, index) =>
-          `<label data-key="${index}"><span>${index + 1}</span><textarea class="input" data-nine-beat="${index}" rows="2" maxlength="${BEAT_MAX}" aria-label="第 ${index + 1} 格" placeholder="${escapeHtml(usual[index])}">${escapeHtml(beat)}</textarea></label>`,
-      )
-      .join("");
+    return draft.beats.map(
+      (beat, index) =>
+        html`<label data-key="${index}"><span>${index + 1}</span><textarea class="input" data-nine-beat="${index}" rows="2" maxlength="${BEAT_MAX}" aria-label="第 ${index + 1} 格" placeholder="${usual[index]}">${beat}</textarea></label>`,
+    );
   }
 
-  function body(node: CanvasNode, draft: NineGridDraft): string {
+  function body(node: CanvasNode, draft: NineGridDraft): Markup {
     const schemes = Object.entries(NINE_SCHEMES).map(([value, { label, desc }]) => ({
       value,
       label,
@@ -91,26 +89,15 @@ export function installNineGridTool(canvas: Canvas) {
     }));
     const styles = NINE_STYLES.filter(({ needsReference }) => draft.refs.length > 0 || !needsReference);
     const written = draft.beats.filter((beat) => beat.trim()).length;
-    return (
-      references.markup(node, draft) +
-      `<label class="nine-story"><span>故事<small>${draft.story.length} / ${STORY_MAX}</small></span><textarea class="input" data-nine-story rows="3" maxlength="${STORY_MAX}" placeholder="例：婆婆嫌儿媳花钱大手大脚，儿媳说买的都是能用的，婆婆一气之下把茶水撒在桌上">${escapeHtml(draft.story)}</textarea></label>` +
-      field("分镜结构", options("分镜结构", "data-nine-scheme", draft.scheme, schemes)) +
-      field(
+    return html`${references.markup(node, draft)}<label class="nine-story"><span>故事<small>${draft.story.length} / ${STORY_MAX}</small></span><textarea class="input" data-nine-story rows="3" maxlength="${STORY_MAX}" placeholder="例：婆婆嫌儿媳花钱大手大脚，儿媳说买的都是能用的，婆婆一气之下把茶水撒在桌上">${draft.story}</textarea></label>${field("分镜结构", options("分镜结构", "data-nine-scheme", draft.scheme, schemes))}${field(
+      "画面风格",
+      options(
         "画面风格",
-        options(
-          "画面风格",
-          "data-nine-style",
-          draft.style,
-          styles.map(({ id, label }) => ({ value: id, label })),
-        ),
-      ) +
-      field("画幅", options("画幅", "data-nine-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption))) +
-      field("清晰度", options("清晰度", "data-nine-tier", draft.tier, TIERS)) +
-      `<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.buttons(node, draft)}</div>` +
-      `<div class="nine-cells">${cells(draft)}</div>` +
-      `<label class="check"><input type="checkbox" data-nine-frame ${draft.frame ? "checked" : ""} />格与格之间画细边框（要逐格用就关掉，否则细线会留在每一格里）</label>` +
-      '<p class="tool-hint">留空的格子用方案默认镜头；单格分辨率 = 整张 ÷ 3，嫌糊就把清晰度往上调。</p>'
-    );
+        "data-nine-style",
+        draft.style,
+        styles.map(({ id, label }) => ({ value: id, label })),
+      ),
+    )}${field("画幅", options("画幅", "data-nine-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption)))}${field("清晰度", options("清晰度", "data-nine-tier", draft.tier, TIERS))}<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.buttons(node, draft)}</div><div class="nine-cells">${cells(draft)}</div><label class="check"><input type="checkbox" data-nine-frame ${draft.frame ? "checked" : ""} />格与格之间画细边框（要逐格用就关掉，否则细线会留在每一格里）</label><p class="tool-hint">留空的格子用方案默认镜头；单格分辨率 = 整张 ÷ 3，嫌糊就把清晰度往上调。</p>`;
   }
 
   canvas.imageTools.add({

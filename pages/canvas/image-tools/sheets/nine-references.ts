@@ -5,7 +5,8 @@ import {
   nineGridRefs,
   nineNextRole,
 } from "../../../../common/image-tools/nine-grid-prompt";
-import { escapeHtml, type IconName, icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
+import type { IconName } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
@@ -89,22 +90,22 @@ export function installNineReferences(canvas: Canvas) {
     });
   }
 
-  function tile({ id, name, src, role }: NineReference, index: number): string {
+  function tile({ id, name, src, role }: NineReference, index: number): Markup {
     const place = index + 1;
     const roles = NINE_REF_ROLES.map(
-      (one) => `<option value="${one.id}" ${one.id === role ? "selected" : ""}>${one.label}</option>`,
+      (one) => html`<option value="${one.id}" ${one.id === role ? "selected" : ""}>${one.label}</option>`,
     );
-    return `<figure data-key="${escapeHtml(id)}"><img src="${escapeHtml(canvas.mediaAddress(src))}" alt="${escapeHtml(name || `参考图${place}`)}" draggable="false" /><b>${place}</b><button type="button" class="icon-button small" data-nine-remove="${index}" aria-label="移除参考图 ${place}" title="移除">${icon("x")}</button><select class="input" data-nine-role="${index}" aria-label="图${place} 的用途" title="这张图负责什么">${roles.join("")}</select></figure>`;
+    return html`<figure data-key="${id}"><img src="${canvas.mediaAddress(src)}" alt="${name || `参考图${place}`}" draggable="false" /><b>${place}</b><button type="button" class="icon-button small" data-nine-remove="${index}" aria-label="移除参考图 ${place}" title="移除">${icon("x")}</button><select class="input" data-nine-role="${index}" aria-label="图${place} 的用途" title="这张图负责什么">${roles}</select></figure>`;
   }
 
-  function markup(node: CanvasNode, draft: NineGridDraft): string {
+  function markup(node: CanvasNode, draft: NineGridDraft): Markup {
     const refs = nineGridRefs(draft);
     const many = upstream(node, draft).length;
     const button = (action: string, label: string, iconName: IconName) =>
-      `<button type="button" class="button small" data-nine-add="${action}">${icon(iconName)}${label}</button>`;
+      html`<button type="button" class="button small" data-nine-add="${action}">${icon(iconName)}${label}</button>`;
     const adding = [
       refs.length < NINE_REF_LIMIT
-        ? button("canvas", "从画布选", "image") + button("upload", "上传图片", "upload")
+        ? html`${button("canvas", "从画布选", "image")}${button("upload", "上传图片", "upload")}`
         : "",
       many > 0 ? button("upstream", `把连线上游的 ${many} 张也加进来`, "link") : "",
     ];
@@ -118,7 +119,7 @@ export function installNineReferences(canvas: Canvas) {
             "纯文字 · 不加图，人物与画风全由文字决定",
             "从画布选或上传；也可以先把图连到这个节点上，再点「加入」。",
           ];
-    return `<div class="nine-refs"><div class="tool-line"><strong>参考图 <small>${count}</small></strong><div>${adding.join("")}</div></div><div class="nine-strip">${refs.map(tile).join("")}</div><p class="tool-hint">${hint}</p></div>`;
+    return html`<div class="nine-refs"><div class="tool-line"><strong>参考图 <small>${count}</small></strong><div>${adding}</div></div><div class="nine-strip">${refs.map(tile)}</div><p class="tool-hint">${hint}</p></div>`;
   }
 
   const controls: ToolControl<NineGridDraft>[] = [

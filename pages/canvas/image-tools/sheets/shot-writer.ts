@@ -6,7 +6,7 @@ import {
   nineRefRole,
   nineScheme,
 } from "../../../../common/image-tools/nine-grid-prompt";
-import { escapeHtml, icon } from "../../../markup";
+import { html, icon } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { ToolControl } from "../../toolbar/tools";
@@ -62,11 +62,11 @@ export function installShotWriter(canvas: Canvas) {
     controls,
     buttons(node: CanvasNode, { earlier }: NineGridDraft) {
       const { isBusy, error } = writing.of(node);
-      const failure = error ? `<span class="field-error" role="alert">${escapeHtml(error)}</span>` : "";
+      const failure = error ? html`<span class="field-error" role="alert">${error}</span>` : "";
       const back = earlier
-        ? `<button type="button" class="button quiet small" data-nine-earlier>${icon("undo")}换回上一版</button>`
+        ? html`<button type="button" class="button quiet small" data-nine-earlier>${icon("undo")}换回上一版</button>`
         : "";
-      return `<div>${failure}${back}<button type="button" class="button small" data-nine-write ${isBusy ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isBusy ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button></div>`;
+      return html`<div>${failure}${back}<button type="button" class="button small" data-nine-write ${isBusy ? "disabled" : ""} title="让看图模型照着参考图与故事把九格写成具体镜头，使用文本额度">${icon("sparkles")}${isBusy ? "正在按画面拆镜…" : "按画面优化 · 使用文本额度"}</button></div>`;
     },
   };
 }

@@ -4,6 +4,7 @@ import {
   sixViewPlansFor,
   sixViewPrompt,
 } from "../../../../common/image-tools/six-view-prompt";
+import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import { options, ratioOption } from "../../generation/card/sheet";
 import { composerModel } from "../derived/models";
@@ -60,13 +61,7 @@ export function installSixViewTool(canvas: Canvas) {
           title: desc,
         }));
         const use = draft.subject === "person" ? forPeople : forThings;
-        return (
-          field("主体", options("主体", "data-six-subject", draft.subject, subjects)) +
-          field("方案", options("方案", "data-six-plan", draft.plan, plans)) +
-          field("画幅", options("画幅", "data-six-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption))) +
-          field("清晰度", options("清晰度", "data-six-tier", draft.tier, TIERS)) +
-          `<p class="tool-hint">${planOf(draft).desc}：${use}六格是一张图，单格分辨率 = 整图 ÷ 6，嫌糊就把清晰度往上调。</p>`
-        );
+        return html`${field("主体", options("主体", "data-six-subject", draft.subject, subjects))}${field("方案", options("方案", "data-six-plan", draft.plan, plans))}${field("画幅", options("画幅", "data-six-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption)))}${field("清晰度", options("清晰度", "data-six-tier", draft.tier, TIERS))}<p class="tool-hint">${planOf(draft).desc}：${use}六格是一张图，单格分辨率 = 整图 ÷ 6，嫌糊就把清晰度往上调。</p>`;
       },
       note: (_, draft: SixViewDraft) => planOf(draft).label,
       send: { label: "生成六视图" },

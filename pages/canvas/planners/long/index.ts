@@ -1,4 +1,4 @@
-import { icon } from "../../../markup";
+import { html, icon } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
@@ -48,7 +48,7 @@ export function installLongVideos(canvas: Canvas) {
   );
   canvas.hooks.body.add(({ longformMaster, src }) =>
     longformMaster && !src
-      ? `<div class="node-body node-placeholder">${icon("film")}<strong>成片预览</strong><span>全部出片后点顶栏「缝合」</span></div>`
+      ? html`<div class="node-body node-placeholder">${icon("film")}<strong>成片预览</strong><span>全部出片后点顶栏「缝合」</span></div>`
       : undefined,
   );
   for (const [attribute, act] of Object.entries(BAR_ACTIONS)) {

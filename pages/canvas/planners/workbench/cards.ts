@@ -1,5 +1,6 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { evaluateSpeechRate } from "../../../../common/planning/replicate/speech-rate";
+import { escapedByHand } from "../../../html";
 import { escapeHtml, type IconName, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -105,10 +106,12 @@ function badgesOf(canvas: Canvas, node: CanvasNode): string | undefined {
   );
 }
 
+const marked = (text: string | undefined) => (text === undefined ? undefined : escapedByHand(text));
+
 export function installWorkbenchCards(canvas: Canvas) {
   const { hooks, state } = canvas;
-  hooks.body.add((node) => bodyOf(canvas, node));
-  hooks.mediaBadge.add((node) => badgesOf(canvas, node));
+  hooks.body.add((node) => marked(bodyOf(canvas, node)));
+  hooks.mediaBadge.add((node) => marked(badgesOf(canvas, node)));
 
   followTyping(canvas, {
     attribute: "data-plevik-line",

@@ -1,5 +1,4 @@
-import { escapedByHand } from "../../../html";
-import { escapeHtml, icon } from "../../../markup";
+import { html, icon, type Markup } from "../../../html";
 import { patch } from "../../../patch";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -45,24 +44,24 @@ export function installToolPanel(canvas: Canvas) {
     return { tool: tool as OpenTool["tool"], node, draft: canvas.toolDraft(node, tool.id) };
   }
 
-  function footMarkup(open: OpenTool): string {
+  function footMarkup(open: OpenTool): Markup {
     const { tool, node, draft } = open;
     const { send, note } = tool.panel;
     const isBusy = busy.has(keyOf(open));
     const isReady = !isBusy && (send?.isReady?.(node, draft) ?? true);
     const button = send
-      ? `<button type="button" class="button ${send.isWarning?.(node, draft) ? "warning" : "primary"} small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${escapeHtml(typeof send.label === "string" ? send.label : send.label(node, draft))}</button>`
+      ? html`<button type="button" class="button ${send.isWarning?.(node, draft) ? "warning" : "primary"} small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${typeof send.label === "string" ? send.label : send.label(node, draft)}</button>`
       : "";
     const told = note?.(node, draft);
-    return `<footer>${canvas.toolModelMarkup(tool, draft)}<p title="${escapeHtml(told ?? "")}">${escapeHtml(told ?? "")}</p><output title="实际用量以服务端结算为准">${escapeHtml(canvas.toolPrice(tool, node, draft))}</output>${button}</footer>`;
+    return html`<footer>${canvas.toolModelMarkup(tool, draft)}<p title="${told ?? ""}">${told ?? ""}</p><output title="实际用量以服务端结算为准">${canvas.toolPrice(tool, node, draft)}</output>${button}</footer>`;
   }
 
-  function markup(open: OpenTool): string {
+  function markup(open: OpenTool): Markup {
     const { tool, node, draft } = open;
     const badge = tool.approximate
-      ? '<span class="badge" title="当前用通用图生图近似，不是专用模型">近似</span>'
+      ? html`<span class="badge" title="当前用通用图生图近似，不是专用模型">近似</span>`
       : "";
-    return `<header>${icon(tool.icon)}<h3 id="imageToolTitle">${escapeHtml(tool.panel.title ?? tool.label)}</h3>${badge}<button type="button" class="icon-button small" data-tool-close aria-label="关闭" title="关闭">${icon("x")}</button></header><div class="image-tool-body" data-key="${escapeHtml(`${tool.id} ${node.id}`)}">${tool.panel.body(node, draft)}</div>${footMarkup(open)}`;
+    return html`<header>${icon(tool.icon)}<h3 id="imageToolTitle">${tool.panel.title ?? tool.label}</h3>${badge}<button type="button" class="icon-button small" data-tool-close aria-label="关闭" title="关闭">${icon("x")}</button></header><div class="image-tool-body" data-key="${`${tool.id} ${node.id}`}">${tool.panel.body(node, draft)}</div>${footMarkup(open)}`;
   }
 
   function place() {
@@ -118,7 +117,7 @@ export function installToolPanel(canvas: Canvas) {
       return;
     }
     const hadKeyboard = panel.contains(document.activeElement);
-    patch(panel, escapedByHand(markup(open)), { keepsTyping: true });
+    patch(panel, markup(open), { keepsTyping: true });
     panel.dataset.tool = open.tool.id;
     panel.classList.toggle("is-modal", !!open.tool.panel.modal);
     panel.classList.toggle("is-wide", !!open.tool.panel.wide);

@@ -1,3 +1,4 @@
+import { html, type Markup } from "../../../html";
 import type { ToolControl } from "../tools";
 
 export interface Range {
@@ -11,9 +12,9 @@ export interface Range {
 }
 
 /** A slider with its value; where it passes zero there is a mark. */
-export function rangeRow({ label, field, min, max, step = 1, unit = "°" }: Range, value: number): string {
-  const zero = min < 0 ? `<i style="left:${((-min / (max - min)) * 100).toFixed(2)}%"></i>` : "";
-  return `<label class="range-row"><span>${label}</span><output>${value}${unit}</output><span class="range-track">${zero}<input type="range" aria-label="${label}" data-range="${field}" min="${min}" max="${max}" step="${step}" value="${value}" /></span></label>`;
+export function rangeRow({ label, field, min, max, step = 1, unit = "°" }: Range, value: number): Markup {
+  const zero = min < 0 ? html`<i style="left:${((-min / (max - min)) * 100).toFixed(2)}%"></i>` : "";
+  return html`<label class="range-row"><span>${label}</span><output>${value}${unit}</output><span class="range-track">${zero}<input type="range" aria-label="${label}" data-range="${field}" min="${min}" max="${max}" step="${step}" value="${value}" /></span></label>`;
 }
 
 /** Makes a panel's sliders set their fields. */

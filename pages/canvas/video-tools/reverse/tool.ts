@@ -1,6 +1,7 @@
 import { brandMark } from "../../../../common/brand-marks";
 import { OPTIMIZE_MODELS } from "../../../../common/models/catalogue";
 import type { ReversePromptRequest, ReversePromptResult } from "../../../../common/records/reverse-prompt";
+import { escapedByHand, html, type Markup } from "../../../html";
 import { readStored, store } from "../../../shell/storage";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -67,19 +68,19 @@ export function installReversePromptTool(canvas: Canvas) {
     if (isWaiting && !canvas.handsOn()) canvas.openImageTool("reverse-prompt", now);
   }
 
-  function settingsMarkup(node: CanvasNode, draft: ReversePromptRequest): string {
+  function settingsMarkup(node: CanvasNode, draft: ReversePromptRequest): Markup {
     const models = OPTIMIZE_MODELS.map(
       ({ id, name, mark }) =>
-        `<button type="button" class="icon-button small" data-reverse-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === draft.model}">${brandMark(mark)}</button>`,
+        html`<button type="button" class="icon-button small" data-reverse-model="${id}" aria-label="${name}" title="${name}" aria-pressed="${id === draft.model}">${escapedByHand(brandMark(mark))}</button>`,
     );
     const switches = SWITCHES.map(
       ([field, label, hint]) =>
-        `<label class="check"><input type="checkbox" data-reverse-switch="${field}" ${draft[field] ? "checked" : ""} /><span>${label}<small>${hint}</small></span></label>`,
+        html`<label class="check"><input type="checkbox" data-reverse-switch="${field}" ${draft[field] ? "checked" : ""} /><span>${label}<small>${hint}</small></span></label>`,
     );
     const back = resultOf(node)
-      ? '<button type="button" class="button quiet small" data-reverse-back>返回上次结果</button>'
+      ? html`<button type="button" class="button quiet small" data-reverse-back>返回上次结果</button>`
       : "";
-    return `<p class="tool-hint">${INTRO}</p><div class="tool-line"><span>分析模型</span><div role="group" aria-label="反推分析模型">${models.join("")}</div></div>${switches.join("")}${back}`;
+    return html`<p class="tool-hint">${INTRO}</p><div class="tool-line"><span>分析模型</span><div role="group" aria-label="反推分析模型">${models}</div></div>${switches}${back}`;
   }
 
   async function copy(node: CanvasNode, what: string) {

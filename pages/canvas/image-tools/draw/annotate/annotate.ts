@@ -1,3 +1,4 @@
+import { html } from "../../../../html";
 import type { Canvas } from "../../../core/canvas";
 import { clonePlain } from "../../../core/clone";
 import { arrowOf } from "../../../toolbar/panel/arrows";
@@ -188,15 +189,15 @@ export function installAnnotateTool(canvas: Canvas) {
       wide: true,
       body(node, draft: AnnotateDraft) {
         const can = { undo: past.canUndo(node.id, draft), redo: past.canRedo(node.id) };
-        const surface = `<canvas data-own data-annotate-surface tabindex="0" aria-label="图片标注画布，回车放置，方向键移动"></canvas>`;
+        const surface = html`<canvas data-own data-annotate-surface tabindex="0" aria-label="图片标注画布，回车放置，方向键移动"></canvas>`;
         const stage = stageMarkup(
           canvas,
           node,
           "待标注图片",
           surface,
-          `data-picks="${draft.tool === "select"}"`,
+          html`data-picks="${draft.tool === "select"}"`,
         );
-        return `${toolsMarkup(draft)}${styleMarkup(draft, can)}${stage}<p class="tool-hint">${ABOUT}</p>`;
+        return html`${toolsMarkup(draft)}${styleMarkup(draft, can)}${stage}<p class="tool-hint">${ABOUT}</p>`;
       },
       note: ({ src }, draft: AnnotateDraft) =>
         src === unreadable ? "图片加载失败，无法标注" : hintFor(draft),

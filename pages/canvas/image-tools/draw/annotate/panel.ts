@@ -1,4 +1,5 @@
-import { escapeHtml, type IconName, icon } from "../../../../markup";
+import { html, icon, type Markup } from "../../../../html";
+import type { IconName } from "../../../../markup";
 import { options } from "../../../generation/card/sheet";
 import {
   ANNOTATE_COLORS,
@@ -25,47 +26,47 @@ export interface AnnotateDraft {
 export const chosenMark = ({ tool, shapes, selectedId }: AnnotateDraft) =>
   tool === "select" ? shapes.find(({ id }) => id === selectedId) : undefined;
 
-const pressed = (is: boolean) => `aria-pressed="${is}"`;
+const pressed = (is: boolean) => html`aria-pressed="${is}"`;
 
-export function toolsMarkup(draft: AnnotateDraft): string {
+export function toolsMarkup(draft: AnnotateDraft): Markup {
   const color = chosenMark(draft)?.color ?? draft.color;
   const tools = ANNOTATE_TOOLS.map(
     ([id, label, name]) =>
-      `<button type="button" class="icon-button small" data-annotate-tool="${id}" aria-label="${label}" title="${label}" ${pressed(id === draft.tool)}>${icon(name)}</button>`,
+      html`<button type="button" class="icon-button small" data-annotate-tool="${id}" aria-label="${label}" title="${label}" ${pressed(id === draft.tool)}>${icon(name)}</button>`,
   );
   const colors = ANNOTATE_COLORS.map(
     (one) =>
-      `<button type="button" class="annotate-color" data-annotate-color="${one}" aria-label="标注颜色 ${one}" title="${one}" style="--color:${one}" ${pressed(one === color)}></button>`,
+      html`<button type="button" class="annotate-color" data-annotate-color="${one}" aria-label="标注颜色 ${one}" title="${one}" style="--color:${one}" ${pressed(one === color)}></button>`,
   );
-  return `<div class="annotate-tools" role="toolbar" aria-label="标注工具"><div>${tools.join("")}</div><i class="toolbar-line"></i><div>${colors.join("")}</div></div>`;
+  return html`<div class="annotate-tools" role="toolbar" aria-label="标注工具"><div>${tools}</div><i class="toolbar-line"></i><div>${colors}</div></div>`;
 }
 
 /** Only what counts for the mark at hand. */
-function settingsMarkup(draft: AnnotateDraft): string {
+function settingsMarkup(draft: AnnotateDraft): Markup {
   const mark = chosenMark(draft);
   const type = mark?.type ?? draft.tool;
   const { strokeWidth, fontSize, text } = { ...draft, ...mark };
-  if (type === "select") return `<p>${draft.shapes.length > 0 ? HINTS.select : HINTS.start}</p>`;
+  if (type === "select") return html`<p>${draft.shapes.length > 0 ? HINTS.select : HINTS.start}</p>`;
   if (!isWords(type)) {
     const widths = STROKE_WIDTHS.map((width) => ({ value: String(width), label: `${width}px` }));
-    return `<p>线宽</p>${options("线宽", "data-annotate-stroke", String(strokeWidth), widths)}`;
+    return html`<p>线宽</p>${options("线宽", "data-annotate-stroke", String(strokeWidth), widths)}`;
   }
   const sizes = FONT_SIZES.map(
-    (size) => `<option value="${size}" ${size === fontSize ? "selected" : ""}>${size}px</option>`,
+    (size) => html`<option value="${size}" ${size === fontSize ? "selected" : ""}>${size}px</option>`,
   );
   const label = type === "tag" ? "标签文字" : "文字内容";
-  return `<input class="input" data-annotate-text data-key="${mark?.id ?? "new"}" value="${escapeHtml(text)}" maxlength="120" aria-label="${label}" placeholder="输入后，在图片上点击放置" /><select class="input" data-annotate-font aria-label="字号" title="字号">${sizes.join("")}</select>`;
+  return html`<input class="input" data-annotate-text data-key="${mark?.id ?? "new"}" value="${text}" maxlength="120" aria-label="${label}" placeholder="输入后，在图片上点击放置" /><select class="input" data-annotate-font aria-label="字号" title="字号">${sizes}</select>`;
 }
 
-export function styleMarkup(draft: AnnotateDraft, can: { undo: boolean; redo: boolean }): string {
+export function styleMarkup(draft: AnnotateDraft, can: { undo: boolean; redo: boolean }): Markup {
   const step = (id: string, label: string, name: IconName, isReady: boolean) =>
-    `<button type="button" class="icon-button small" data-annotate-step="${id}" aria-label="${label}" title="${label}" ${isReady ? "" : "disabled"}>${icon(name)}</button>`;
+    html`<button type="button" class="icon-button small" data-annotate-step="${id}" aria-label="${label}" title="${label}" ${isReady ? "" : "disabled"}>${icon(name)}</button>`;
   const steps = [
     step("undo", "撤销 (Ctrl+Z)", "undo", can.undo),
     step("redo", "重做 (Ctrl+Y)", "redo", can.redo),
     step("clear", "清空标注", "trash", draft.shapes.length > 0),
   ];
-  return `<div class="annotate-style">${settingsMarkup(draft)}<div>${steps.join("")}</div></div>`;
+  return html`<div class="annotate-style">${settingsMarkup(draft)}<div>${steps}</div></div>`;
 }
 
 const HINTS = {
