@@ -26,6 +26,12 @@ interface Row {
   refSrc: string;
 }
 
+/** A still of a film has neither: a picture of nothing in its place would spoil the shot. */
+const isAsked = ({ text, refSrc }: Row) => Boolean(text.trim() || refSrc);
+
+/** What is drawn from a picture alone is ordered by its title, which says nothing without the picture. */
+const wordsOf = ({ prompt }: CanvasNode) => cleanText(prompt).replace(/^第 \d+ 段起点帧$/, "");
+
 function offeredModels(canvas: Canvas) {
   const all = canvas.modelListFor("image");
   const usable = all.filter((entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry));
@@ -63,7 +69,7 @@ async function redraw(canvas: Canvas, project: string, row: Row, asked: Partial<
     };
     setFields(frame, asked, {
       prompt: row.text.trim() || frameTitle(row.index),
-      references: row.refSrc ? [own] : [],
+      references: row.refSrc ? [own] : references.filter(({ id }) => id !== own.id),
       imageRatio: frame.imageRatio || asked.imageRatio,
     });
     const drawn = canvas.submitGeneration(frame, { originProject: canvas.ownerProject(), isPrepared: true });
@@ -87,7 +93,7 @@ async function submitBatchFrames(canvas: Canvas, group: LongNode, rows: Row[], c
   const due = await canvas.workIn(project, () => {
     const present = refusesAsBusy(canvas, group)
       ? []
-      : rows.filter(({ frameId }) => canvas.nodeById(frameId));
+      : rows.filter((row) => isAsked(row) && canvas.nodeById(row.frameId));
     if (present.length > 0) canvas.pushHistory();
     return present;
   });
@@ -109,7 +115,7 @@ export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
   const rows = longformFrameRows(canvas, group).flatMap(({ index, start, frame, video }): Row[] =>
     !frame || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame)
       ? []
-      : [{ index, start, frameId: frame.id, videoId: video.id, refSrc: "", text: cleanText(frame.prompt) }],
+      : [{ index, start, frameId: frame.id, videoId: video.id, refSrc: "", text: wordsOf(frame) }],
   );
   if (rows.length === 0) return canvas.toast("这一组里还没有起点帧节点", "alert");
 
@@ -123,13 +129,23 @@ export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
     icon: "image",
     wide: true,
     body: `${paragraph("每段单独传参考图、写一句画面；出图后直接替换「第 N 段起点帧」，下面视频节点的参考图跟着换。画幅跟原片一致。")}<div class="long-form">${rows.map(rowMarkup).join("")}<label class="field"><span>出图模型</span><select class="input">${selectOptions(models, "")}</select></label></div>`,
-    actions: [CANCEL, { label: `生成 ${rows.length} 张首帧`, run: submit }],
+    actions: [CANCEL, { label: "", run: submit }],
   });
-  dialog?.addEventListener("input", ({ target }) => {
+  if (!dialog) return;
+  const button = dialog.querySelector<HTMLButtonElement>(".primary")!;
+  function count() {
+    const { length } = rows.filter(isAsked);
+    button.textContent = `生成 ${length} 张首帧`;
+    button.disabled = length === 0;
+  }
+  count();
+  dialog.addEventListener("input", ({ target }) => {
     const { dataset, value } = target as HTMLInputElement;
-    if (dataset.frameText) rows[Number(dataset.frameText)].text = value;
+    if (!dataset.frameText) return;
+    rows[Number(dataset.frameText)].text = value;
+    count();
   });
-  dialog?.addEventListener("change", async ({ target }) => {
+  dialog.addEventListener("change", async ({ target }) => {
     const { dataset, files, parentElement: picker } = target as HTMLInputElement;
     if (!dataset.frameFile || !files?.[0] || !picker) return;
     const imported = await canvas.importSingleFile(files[0]);
@@ -137,5 +153,6 @@ export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
     rows[Number(dataset.frameFile)].refSrc = imported.src;
     Object.assign(picker.querySelector("img")!, { src: canvas.mediaAddress(imported.src), hidden: false });
     picker.querySelector("span")!.textContent = "换一张";
+    count();
   });
 }

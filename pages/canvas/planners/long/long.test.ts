@@ -321,6 +321,32 @@ test("the batch leaves tail bridges out, and puts back a frame that gets no new 
   expect(copy.src).toBe(frames()[0].src);
 });
 
+test("the batch draws what is asked for and leaves the stills of a film alone", async () => {
+  const { canvas, group, frames, sent, settled } = await laidFilm(speaks("甲", "甲", "甲"), {
+    keyframesFirst: true,
+  });
+  const still = { prompt: "", status: "ready", src: "kelvo-media://media/still.png" } as const;
+  for (const frame of frames()) Object.assign(frame, still);
+  async function draw(words?: string) {
+    openBatchFrameDialog(canvas, group);
+    const dialog = [...document.querySelectorAll("dialog")].at(-1)!;
+    const submit = dialog.querySelector<HTMLButtonElement>(".primary")!;
+    if (words) {
+      const field = dialog.querySelector<HTMLInputElement>("[data-frame-text='1']")!;
+      field.value = words;
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+    }
+    const told = [submit.textContent, submit.disabled];
+    submit.click();
+    await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+    return told;
+  }
+  expect(await draw()).toEqual(["生成 0 张首帧", true]);
+  expect(await draw("雨夜的街")).toEqual(["生成 1 张首帧", false]);
+  expect(sent.map(({ prompt }) => prompt)).toEqual(["雨夜的街"]);
+  expect(frames().map(({ src }) => src === still.src)).toEqual([true, false, true]);
+});
+
 test("a copied film draws its own pictures and gets its own master", async () => {
   const { run, canvas, group, shots, films } = await laidFilm(speaks("甲", "甲"), {
     keyframesFirst: true,
