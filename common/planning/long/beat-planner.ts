@@ -20,7 +20,10 @@ export interface ScriptBeat {
 const positive = (value: unknown) =>
   Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : 0;
 
-/** By weight. Shares that fall out of bounds are pinned all at once; nudging them one by one can oscillate. */
+/**
+ * By weight. Shares that fall out of bounds are pinned many at once, since nudging them one by one can oscillate; but
+ * only those on the side that weighs more, or the others would not make up for them.
+ */
 export function distributeSeconds(
   shares: number[],
   total: number,
@@ -34,8 +37,9 @@ export function distributeSeconds(
   while (open.length > 0 && remainder > 0) {
     const perWeight = remainder / sum(open.map((at) => weights[at]));
     const held = (at: number) => clamp(weights[at] * perWeight, minSeconds, maxSeconds);
-    const pinned = open.filter((at) => held(at) !== weights[at] * perWeight);
-    const closed = pinned.length > 0 ? pinned : open;
+    const gain = (at: number) => held(at) - weights[at] * perWeight;
+    const excess = sum(open.map(gain));
+    const closed = open.filter((at) => excess === 0 || gain(at) * excess > 0);
     for (const at of closed) {
       seconds[at] = held(at);
       remainder -= seconds[at];
@@ -71,17 +75,21 @@ const limitsOf = (limits: BeatLimits) => ({
   min: Math.max(2, Math.round(asNumber(limits.minSeconds) || 4)),
 });
 
-/** The last segment takes what the bounds leave over, even beyond them; `validatePlan` says so. */
+/**
+ * The ends are rounded, not the lengths: their errors would add up, and the pictures run ahead of the words. The last
+ * segment takes what the bounds leave over, even beyond them; `validatePlan` says so.
+ */
 function laySegments(
   beats: { share: number; text?: string }[],
   { total, min, max }: ReturnType<typeof limitsOf>,
 ) {
   const shares = beats.map(({ share }) => share);
-  const seconds = roundToSeconds(distributeSeconds(shares, total, min, max), total, min, max);
+  const seconds = distributeSeconds(shares, total, min, max);
   let end = 0;
   return beats.map(({ text }, at) => {
     const start = end;
-    end = at === beats.length - 1 ? total : start + seconds[at];
+    // A half goes up whatever the last digits of the sum are, or a segment could lose a second beyond its bounds.
+    end = at === beats.length - 1 ? total : Math.round(sum(seconds.slice(0, at + 1)) + 1e-6);
     return segmentOf(at, start, end, trimmedText(text), Math.max(min, end - start));
   });
 }
