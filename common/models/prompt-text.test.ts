@@ -161,6 +161,16 @@ describe("shots of a storyboard speak their line", () => {
       { longform: { audioSource: "original" } },
       `他抬头\n${VIDEO_DIALOGUE_ENDING_HINT}`,
     ],
+    [
+      "a segment that says who speaks",
+      { longform: {}, prompt: "[Shot 1] 她说「保重」" },
+      `[Shot 1] 她说「保重」\n${VIDEO_DIALOGUE_ENDING_HINT}`,
+    ],
+    [
+      "one that ends in the fields of its sounds",
+      { longform: {}, prompt: "[Shot 1] 他抬头\n\nnon_diegetic_music: N/A" },
+      `[Shot 1] 他抬头 ${line}\n\nnon_diegetic_music: N/A`,
+    ],
     ["a compiled segment", { longform: {}, prompt: "subject_definitions: x" }, "subject_definitions: x"],
     [
       "a workbench shot with an empty line card",

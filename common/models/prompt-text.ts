@@ -4,6 +4,7 @@ import {
   composePromptWithReferenceText,
   fitReferenceText,
 } from "../prompts/reference-text";
+import { saysWhoSpeaks } from "../prompts/speech";
 import { hasField } from "../prompts/structured-prompt";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { plevikDialogueOf, replicateDialogueOf, withDialogueLine } from "./dialogue";
@@ -87,7 +88,8 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
     const segment = node.longform;
     if (segment && hasField(text, "subject_definitions", "integrated_multimodal_description")) return text;
     const isSilent = segment?.audioSource && segment.audioSource !== "segments";
-    return appendVideoEndingHint(withDialogueLine(text, isSilent ? "" : replicateDialogueOf(scene, node)));
+    const isTold = isSilent || (segment && saysWhoSpeaks(text));
+    return appendVideoEndingHint(withDialogueLine(text, isTold ? "" : replicateDialogueOf(scene, node)));
   }
 
   const context = connectedTextContext(scene, node).text;

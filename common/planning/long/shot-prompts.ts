@@ -1,10 +1,11 @@
 import { replicateDialogueLine } from "../../models/dialogue";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
+import { saysWhoSpeaks } from "../../prompts/speech";
 import { cutTo } from "../../values";
 import type { LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
-import { holdsSpeech, isLaidOut, SHOT_MARK } from "./shot-reading";
+import { isLaidOut } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
 
@@ -110,11 +111,9 @@ function timeline({ cuts = [], beats = [], span }: LongfilmPlanShot): string[] |
 export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOptions = {}): string {
   const base = shot.prompt.trim();
   const body = (options.hasRef && timeline(shot)) || [base];
-  // Two speakers would fight over a line that belongs to neither.
-  const isSpoken = SHOT_MARK.test(base) && holdsSpeech(base);
   const directives = [
     ...referenceDirectives(shot, options),
-    isSpoken ? "" : replicateDialogueLine(shot.line),
+    saysWhoSpeaks(base) ? "" : replicateDialogueLine(shot.line),
   ];
   const sentences = (...parts: string[]) => parts.filter(Boolean).join(" ");
   if (!isLaidOut(base)) return sentences(...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);

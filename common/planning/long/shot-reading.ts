@@ -1,4 +1,5 @@
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
+import { quotedSpeech, SHOT_MARK, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
 
 /* What the shots of a structured prompt show, and what is said in them. */
@@ -21,8 +22,6 @@ const WIDE_ROOM = listed(
   "客厅 书房 卧室 厨房 餐厅 走廊 办公室 病房 玄关 室内 全景 中景 过肩 正反打 三人 两人 双人 沙发 茶几 餐桌 书桌 轮椅 门口 两包 整箱 坐回 大步 起身 转身 站定",
   "living room|study|bedroom|kitchen|dining room|corridor|office|ward|interior|wide shot|medium shot|over-the-shoulder|OTS|sofa|coffee table|dining table|desk|wheelchair|doorway",
 );
-
-export const SHOT_MARK = /\[Shot\s*\d+\]/i;
 
 export const hasSectionHeaders = (text: string) =>
   hasField(text, ...REFERENCE_FIELDS, "integrated_multimodal_description");
@@ -67,21 +66,6 @@ export const isWideRoomText = (text = "") => WIDE_ROOM.test(text);
 /** Hands and things only: a room's picture would put a standing double behind them. */
 export const isPureMacroSegmentText = (body = "") =>
   body.trim() !== "" && !isWideRoomText(body) && shotChunks(body).every((chunk) => isMacroFocusText(chunk));
-
-export interface Quote {
-  text: string;
-  at: number;
-}
-
-const quotesBy = (text: string, form: string): Quote[] =>
-  [...text.matchAll(new RegExp(form, "gi"))].map((found) => ({ text: found[1].trim(), at: found.index }));
-
-export const taggedSpeech = (text: string, longest: number | "" = "") =>
-  quotesBy(text, `<d>\\s*(?:\\[[^\\]]+\\]\\s*)?([^<\\n]{2,${longest}}?)\\s*</d>`);
-export const quotedSpeech = (text: string, longest: number | "" = "") =>
-  quotesBy(text, `[“"「]([^”"」\\n]{2,${longest}})[”"」]`);
-
-export const holdsSpeech = (text = "") => taggedSpeech(text).length + quotedSpeech(text).length > 0;
 
 /** Quotation marks count only where nothing is tagged; labels and clocks are no speech. */
 export function extractDialogueFromShotBody(body = ""): string {

@@ -1,5 +1,6 @@
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { promptMarkers } from "../../prompts/prompt-tokens";
+import { SHOT_MARK } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
 import { formatShotClock } from "../../seconds";
@@ -16,7 +17,6 @@ import {
   isWideRoomText,
   linesOf,
   parseShotClockSec,
-  SHOT_MARK,
 } from "./shot-reading";
 import { estimateShotTimingBounds, filmSpans, segmentSpans } from "./shot-timing";
 

@@ -1,8 +1,9 @@
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
+import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
-import { linesOf, quotedSpeech, shotChunks, taggedSpeech } from "./shot-reading";
+import { linesOf, shotChunks } from "./shot-reading";
 import { withEntries } from "./voice-lock";
 
 /* Who speaks in a structured prompt, and how a voice that was cut from a finished shot is written into one. */

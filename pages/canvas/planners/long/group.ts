@@ -1,5 +1,5 @@
-import { holdsSpeech } from "../../../../common/planning/long/shot-reading";
 import type { LongformMark } from "../../../../common/planning/marks";
+import { holdsSpeech } from "../../../../common/prompts/speech";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { GroupWork } from "../group-work";
