@@ -19,7 +19,12 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
 import { buysPictures, ensureHardCutKeyframesReady, ensureStoryBibleReady } from "./pictures";
-import { ensureLongfilmVoiceBank, tryLockGroupVoicesFromSeedShot, type VoiceBank } from "./voices";
+import {
+  ensureLongfilmVoiceBank,
+  tryLockGroupVoicesFromSeedShot,
+  type VoiceBank,
+  waitingSpeakers,
+} from "./voices";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 
@@ -72,7 +77,8 @@ async function seedVoices(run: Run, bank: VoiceBank) {
     const shots = longformShots(canvas, group);
     const [seed, second] = shots.filter(shotHasDialogue);
     const hasVoices = shots.some((shot) => canvas.videoAudioReferences(shot).length > 0);
-    if (!second || hasVoices || run.due.size < 2) return undefined;
+    const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed);
+    if (!second || hasVoices || !canLend || run.due.size < 2) return undefined;
     const chain = chainsOf(canvas, group).find((one) => one.includes(seed)) ?? [seed];
     return { seed, before: chain.slice(0, chain.indexOf(seed) + 1) };
   });

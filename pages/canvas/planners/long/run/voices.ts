@@ -40,7 +40,8 @@ export interface VoiceBank {
 }
 
 const speakerOf = (voice: CanvasNode) => voice.longfilmVoiceAnchor?.speaker ?? "";
-const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
+/** The shots that are still to be sent, speak, and can take a voice. */
+export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
   shotsForVoices(canvas, group).filter(shotHasDialogue);
 
 /** The nodes of the story's people; none when the user has brought voices of their own. */
