@@ -164,6 +164,8 @@ export interface GenerationSettings {
   videoOrientation?: string;
   videoTier?: string;
   videoRatio?: string;
+  /** The user has chosen the shape, be it the usual one. */
+  videoShapeChosen?: boolean;
   videoResolution?: string;
   videoStyleMode?: number;
   videoSeed?: number | "";

@@ -10,6 +10,7 @@ import {
 import { html } from "../../../html";
 import { escapeHtml, icon } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "./controls";
 import { videoDurationMarkup } from "./duration";
@@ -180,8 +181,12 @@ export function installVideoSheet(canvas: Canvas) {
       },
     });
   pick("data-pick-video-tier", (node, tier) => void (node.videoTier = tier));
-  pick("data-pick-orientation", (node, orientation) => void (node.videoOrientation = orientation));
-  pick("data-pick-video-ratio", (node, ratio) => void (node.videoRatio = ratio));
+  pick("data-pick-orientation", (node, videoOrientation) =>
+    setFields(node, { videoOrientation, videoShapeChosen: true }),
+  );
+  pick("data-pick-video-ratio", (node, videoRatio) =>
+    setFields(node, { videoRatio, videoShapeChosen: true }),
+  );
   pick("data-mode-type", (node, type) => pickVideoMode(node, { type }));
   pick("data-mode-act", (node, act) => pickVideoMode(node, { act }));
   pick("data-mode-texture", (node, texture) => pickVideoMode(node, { realistic: texture === "1" }));

@@ -50,6 +50,11 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
       data: { ...made("tail.mp4").data, lastFrameUrl: "kelvo-media://media/last.png" },
     })),
     stitch: vi.fn(async (_: any) => made("film.mp4")),
+    slice: async ({ segments }: any) => ({
+      ok: true,
+      data: { clips: segments.map(() => made("s.mp4").data) },
+    }),
+    frame: async () => made("frame.png"),
     extractVoices: vi.fn(async ({ roles }: any) => ({
       ok: true,
       data: { clips: roles.map(({ name }: any) => ({ ...made(`${++count}.wav`).data, label: name })) },
@@ -202,6 +207,19 @@ test("a long take keeps its seconds and gets no voice; one that cannot be made i
   expect(shots()[2].error).toContain("最多出 15 秒");
 });
 
+test("nobody waits for a first shot that can lend them no voice", async () => {
+  const beats = speaks("甲", "甲").map((beat) => ({ ...beat, seconds: 25 }));
+  const { run, films, fails } = await laidFilm(
+    beats,
+    { anchorImage: { id: "p", src: "kelvo-media://media/p.png" } },
+    { modelId: "video-prism", videoTier: "768p" },
+  );
+  const sentWhenAsked: number[] = [];
+  fails.task = () => void sentWhenAsked.push(films().length);
+  await run();
+  expect(sentWhenAsked).toEqual([2, 2]);
+});
+
 test("a run sends the user's correction, fetches a paid frame, and draws none for a finished shot", async () => {
   const { run, films, sent, shots, frames } = await laidFilm(speaks("甲", "甲"), {
     keyframesFirst: true,
@@ -345,6 +363,19 @@ test("the batch draws what is asked for and leaves the stills of a film alone", 
   expect(await draw("雨夜的街")).toEqual(["生成 1 张首帧", false]);
   expect(sent.map(({ prompt }) => prompt)).toEqual(["雨夜的街"]);
   expect(frames().map(({ src }) => src === still.src)).toEqual([true, false, true]);
+});
+
+test.each([
+  ["its own", {}, "9:16"],
+  ["the usual, if it was chosen", { videoShapeChosen: true }, "16:9"],
+  ["another that was chosen", { videoRatio: "1:1" }, "1:1"],
+])("a film that follows an upright reference has %s shape", async (_, own, ratio) => {
+  const info = { duration: 20, width: 360, height: 640, hasAudio: true };
+  const reference = { url: "kelvo-media://media/ref.mp4", info } as PlannedFilm["reference"];
+  const { shots, group } = await laidFilm(speaks("甲", "甲"), { source: "ref", mode: "ref", reference }, own);
+  expect([...shots().map(({ videoRatio }) => videoRatio), group.longform.ratio]).toEqual(
+    Array(3).fill(ratio),
+  );
 });
 
 test("a copied film draws its own pictures and gets its own master", async () => {

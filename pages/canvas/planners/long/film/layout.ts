@@ -13,7 +13,7 @@ import { setFields } from "../../../core/set-fields";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { shortTitle } from "../../../video-tools/jobs";
 import { groupWorkOf, holdSource } from "../../group-work";
-import { layGroup, layNode } from "../../laying";
+import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
 import { arrangeStoryboard } from "../grid";
 import {
@@ -43,6 +43,15 @@ export function replacementRefusal(
   if (!old) return undefined;
   if (old.id !== replacesGroupId) return "这条片子已经展开过长片分镜，直接改段或重跑就行";
   return groupWorkOf(canvas, old) || isMaking(canvas, old) ? REPLAN_BUSY : undefined;
+}
+
+/** What follows a reference has its shape, unless the user has chosen another. */
+function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
+  const { node, mode, source, reference } = film;
+  const { videoRatio } = canvas.ensureGeneration({ type: "video", modelId: node.modelId });
+  if (!reference || node.videoShapeChosen || node.videoRatio !== videoRatio) return film;
+  const { modelId } = canvas.longfilmShotModel(node, mode, source);
+  return { ...film, node: { ...node, ...shotShape(node, modelId, reference.info) } };
 }
 
 function recordOf(
@@ -200,9 +209,10 @@ export const buildLongfilmStoryboard = (
   holdSource(canvas, confirmed.node, "铺分段…", async (work) => {
     const followed = await takeFromReference(canvas, confirmed, work);
     return canvas.landIn(work.project, "planner", () => {
-      const node = canvas.nodeById(confirmed.node.id) ?? confirmed.node;
-      canvas.ensureGeneration(node);
-      const film = { ...confirmed, node };
+      const present = canvas.nodeById(confirmed.node.id) ?? confirmed.node;
+      canvas.ensureGeneration(present);
+      const film = withShape(canvas, { ...confirmed, node: present });
+      const { node } = film;
       const refusal = replacementRefusal(canvas, film);
       if (refusal) throw new Error(refusal);
       canvas.pushHistory();
