@@ -23,10 +23,11 @@ import { RESHOOT_TITLE, startLongformPlan } from "./panel";
 const LONGFORM_PRESETS = [30, 60, 120, 180, 300, 600];
 const SHORTEST = 15;
 
-const longformTargetMax = (seconds: number) => clamp(Math.ceil(seconds), SHORTEST, 600);
+const longformTargetMax = (seconds: number) => Math.min(600, Math.ceil(seconds));
 
 const rangeOf = ({ maxTarget }: Reshoot): LengthRange => ({
-  min: SHORTEST,
+  // A shorter source is shot anew as a whole.
+  min: Math.min(SHORTEST, maxTarget),
   max: maxTarget,
   presets: LONGFORM_PRESETS.filter((seconds) => seconds <= maxTarget),
   mostMinutes: 10,
