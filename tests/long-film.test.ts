@@ -25,7 +25,7 @@ const bar = () => page.evaluate(() => document.querySelector(".long-bar")?.textC
 test("an idea of 45 seconds becomes one film, whose second shot goes on from the first", async () => {
   const { press, agree, says } = hands;
   const paid = await hands.tally();
-  await hands.write("书店", { prompt: IDEA });
+  const id = await hands.write("书店", { prompt: IDEA });
   await page.locator("[data-generation-action='params']").click();
   await page.$eval("input#videoDurationRange", (slider) => {
     slider.value = String(45 - 4);
@@ -35,6 +35,9 @@ test("an idea of 45 seconds becomes one film, whose second shot goes on from the
   await says("#longfilmPlanBody", "4 段 · 合计 0:45");
   await page.locator("[data-film-line='1']").fill("这本书我找了<十年>。");
   await agree("铺到画布");
+  // The idea can be corrected where it stands.
+  await press(`[data-node-id="${id}"]`);
+  await page.waitForSelector("#generationOverlay:not([hidden])");
   await press("[data-lf-run]");
   await agree("开始混合生成 (4 段)");
   await expect.poll(bar).toContain("复看：技术项全部通过");

@@ -107,10 +107,10 @@ export function putNode(node: CanvasNode | undefined, { x, y, width, height }: B
   if (node) setFields(node, { x: Math.round(x), y: Math.round(y), width, height });
 }
 
-/** Selects a group alone and brings it into view. */
-export function showGroup(canvas: Canvas, group: CanvasNode, sourceId?: string) {
+/** Selects a group alone and brings it into view. The card of its source film stays closed; an idea's opens at a click. */
+export function showGroup(canvas: Canvas, group: CanvasNode, filmId?: string) {
   canvas.state.selected = new Set([group.id]);
-  canvas.state.generationClosedFor = sourceId ?? null;
+  canvas.state.generationClosedFor = filmId ?? null;
   canvas.renderAll();
   canvas.revealNode(group);
 }

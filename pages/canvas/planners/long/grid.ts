@@ -83,5 +83,5 @@ export function arrangeStoryboard(
   if (sound) placeSound(canvas, group, sound);
   canvas.syncGroupBounds(group);
   moveToFreePlace(canvas, group, ensureLongformMaster(canvas, group, false));
-  if (!canvas.page.backgroundToolContext) showGroup(canvas, group, group.longform.sourceId);
+  if (!canvas.page.backgroundToolContext) showGroup(canvas, group);
 }

@@ -13,7 +13,7 @@ export function showsExistingGroup(canvas: Canvas, { id }: CanvasNode, what: str
   const group = longformGroupOf(canvas, id);
   if (!group) return false;
   canvas.closeGenerationPanel();
-  showGroup(canvas, group, id);
+  showGroup(canvas, group);
   canvas.toast(`这条片子已经展开过${what}，直接改段或重跑就行`);
   return true;
 }
