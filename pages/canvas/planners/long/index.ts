@@ -3,6 +3,7 @@ import { type Canvas, extend } from "../../core/canvas";
 import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
 import { installLongCopies } from "./copies";
+import { installCount } from "./count";
 import { openLongfilmSetup } from "./film/setup";
 import { installFrames } from "./frames";
 import { isLongGroup, type LongNode } from "./group";
@@ -27,6 +28,7 @@ const BAR_ACTIONS: Record<string, (canvas: Canvas, group: LongNode) => unknown> 
 export function installLongVideos(canvas: Canvas) {
   installFrames(canvas);
   installLongCopies(canvas);
+  installCount(canvas);
   extend(canvas, {
     openLongfilmSetup: (node, options) => openLongfilmSetup(canvas, node, options),
     openLongformDuration: (node) => openLongformDuration(canvas, node),

@@ -9,6 +9,7 @@ import { addSegment, segmentGroupOf } from "../../operations/segment-group";
 import { installImageToolTable } from "../../toolbar/tools";
 import { installVideoBusy } from "../../video-tools/busy";
 import { installPlannerCopies } from "../copies";
+import { edit, removeNodes } from "../laying";
 import { installLongVideos } from ".";
 import { openBatchFrameDialog } from "./batch-frames";
 import { materialsOf, type PlannedFilm } from "./film/draft";
@@ -55,6 +56,7 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
       data: { clips: segments.map(() => made("s.mp4").data) },
     }),
     frame: async () => made("frame.png"),
+    probe: vi.fn(),
     extractVoices: vi.fn(async ({ roles }: any) => ({
       ok: true,
       data: { clips: roles.map(({ name }: any) => ({ ...made(`${++count}.wav`).data, label: name })) },
@@ -376,6 +378,43 @@ test.each([
   expect([...shots().map(({ videoRatio }) => videoRatio), group.longform.ratio]).toEqual(
     Array(3).fill(ratio),
   );
+});
+
+test("a film counts anew when a shot is deleted or taken out, and again when that is undone", async () => {
+  const { canvas, group, shots, frames, run, tools } = await laidFilm(speaks("甲", "甲", "甲", "甲"), {
+    keyframesFirst: true,
+  });
+  const [, second, third] = shots();
+  const told = () => {
+    const { total, plan } = (canvas.nodeById(group.id) as LongNode).longform;
+    return [total, plan?.total, plan?.shots.length, shots().map(({ title }) => title.slice(0, 5))];
+  };
+  const [before, frame] = [told(), frames()[3].id];
+  edit(canvas, () => removeNodes(canvas, [second]));
+  expect(told()).toEqual([30, 30, 3, ["第 1 段", "第 2 段", "第 3 段"]]);
+  expect(frames()[2]).toMatchObject({ id: frame, title: "第 3 段起点帧" });
+  canvas.unlockLongformSegment!(third);
+  expect([third.title.slice(0, 5), told()[0]]).toEqual(["摘出的分段", 20]);
+  await run();
+  expect(tools.stitch.mock.lastCall![0].clips).toHaveLength(2);
+  expect(group.longform.review?.checks.find(({ id }) => id === "segments")?.detail).toBe("2 段");
+  canvas.undo();
+  canvas.undo();
+  canvas.undo();
+  expect(told()).toEqual(before);
+});
+
+test.each([
+  [11.7, "约 12s", 12],
+  [42, "约 13s", 40],
+])("a source of %s s is shot anew as far as it goes", async (durationSec, told, target) => {
+  const { canvas, tools } = await laidFilm(speaks("甲"));
+  tools.probe.mockResolvedValue({ ok: true, data: { durationSec, width: 64, height: 36, hasAudio: true } });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const source = canvas.addNode("video", { src: "kelvo-media://media/source.mp4" })!;
+  expect(await canvas.openLongformDuration(source)).toMatchObject({ target });
+  expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain(told);
 });
 
 test("a copied film draws its own pictures and gets its own master", async () => {
