@@ -91,6 +91,7 @@ test.each<[string, "image" | "video" | "audio", Fault, number, Partial<CanvasNod
   ["its answer is lost", "image", { path: "/v1/images", lose: "reply" }, 1, MAY_BE_PAID],
   ["504", "image", { path: "/v1/images", status: 504 }, 0, MAY_BE_PAID],
   ["502", "image", { path: "/v1/images", status: 502 }, 0, MAY_BE_PAID],
+  ["a proxy's 524", "image", { path: "/v1/images", status: 524, body: "<html></html>" }, 0, MAY_BE_PAID],
   ["200 without a picture", "image", { path: "/v1/images", status: 200, body: {} }, 0, MAY_BE_PAID],
   ["the gateway's own error", "image", { path: "/v1/images", status: 500 }, 1, LANDED],
   ["a web page for its file", "image", WEB_PAGE, 1, LANDED],

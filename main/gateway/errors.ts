@@ -1,5 +1,5 @@
 import type { TaskError } from "../../common/gateway";
-import { type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
+import { at, type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
 import { detectUpstreamSoftError } from "./upstream-soft-error";
 
 export interface MiraboErrorOptions {
@@ -97,8 +97,14 @@ export const taskErrorOf = ({ error }: Fields, failed: boolean, fallback: string
 export const checkFirstHint = (site: string) =>
   `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
 
-/** These come from whoever gave up waiting for the work; they do not say that it was not done. */
-export const leavesFateOpen = (status: number) => [408, 502, 504].includes(status);
+/**
+ * Whether a paid request may have been carried out although it failed: whoever stands between gives up waiting, or
+ * breaks down, while the work goes on. Only the gateway's own error record says that it was not done.
+ */
+export function leavesFateOpen(status: number, reply?: unknown): boolean {
+  const isOwnAnswer = [500, 501, 503].includes(status) && isRecord(at(reply, "error"));
+  return status === 408 || (status >= 500 && !isOwnAnswer);
+}
 
 /** A failure's own hint, unless that only repeats its message, and another after it. */
 export const withHint = ({ message, hint }: { message: string; hint?: string }, more: string) =>

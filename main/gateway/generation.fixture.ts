@@ -29,6 +29,7 @@ export async function startGeneration(
     ffmpegPath: () => "ffmpeg",
     galleryFile: async () => expect.fail("no gallery here"),
     pace: async () => {},
+    now: options.now,
   });
   return {
     ...core,

@@ -15,6 +15,7 @@ export interface GenerationOptions extends Omit<ReferencesOptions, "mediaDir"> {
   userData: string;
   secrets: SecretStore;
   pace?: Pace;
+  now?: () => number;
 }
 
 /** Everything that makes media through the gateway. */
@@ -27,6 +28,7 @@ export function createGeneration(options: GenerationOptions) {
   return {
     ...createImages({
       ...shared,
+      now: options.now,
       timeout: settings.imageRequestTimeout,
       pendingFile: join(options.userData, "pending-images.json"),
     }),

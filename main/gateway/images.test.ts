@@ -6,6 +6,7 @@ import { failure, startGeneration } from "./generation.fixture";
 import { configuredGenerationPacing, createBatchIntervalWaiter } from "./pacing";
 
 const IMAGES = "/v1/images/generations";
+const HOUR = 3600_000;
 const inline = (text: string) => ({ b64_json: Buffer.from(text).toString("base64") });
 const made = (...data: object[]) => ({ body: { data, mirabo: { cost_credits: 3, key_budget: 97 } } });
 
@@ -57,13 +58,14 @@ test("layers come from one source image and keep their place", async () => {
 });
 
 test("paid images that could not be saved are fetched again, never paid again", async () => {
-  let link = 403;
+  let [link, now] = [403, 0];
   const { generateImage, recoverImageDownload, posts, gateway, media } = await startGeneration(
     ({ path }) =>
       path === IMAGES
         ? made(...(link === 404 ? [] : [inline("one")]), { url: `${gateway.url}/two` })
         : { status: link, body: "two" },
     ["k1", "k2"],
+    { now: () => now },
   );
   const lost = await failure(generateImage({ prompt: "猫" }));
   expect(lost).toMatchObject({
@@ -86,6 +88,8 @@ test("paid images that could not be saved are fetched again, never paid again", 
 
   link = 404;
   const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
+  expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ recoveryId });
+  now += 2 * HOUR;
   const gone = { code: "RECOVERY_EXPIRED", status: 404, message: "原结果链接已失效，请重新生成" };
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject(gone);
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ status: 0 });
@@ -126,15 +130,19 @@ test.each([
 });
 
 test("a picture whose link has gone does not take the others with it", async () => {
-  let link = 500;
-  const { generateImage, recoverImageDownload, gateway } = await startGeneration(({ path }) =>
-    path === IMAGES
-      ? made({ url: `${gateway.url}/gone` }, { url: `${gateway.url}/kept` })
-      : { status: path === "/gone" ? 404 : link, body: "pixels" },
+  let now = 0;
+  const { generateImage, recoverImageDownload, gateway } = await startGeneration(
+    ({ path }) =>
+      path === IMAGES
+        ? made({ url: `${gateway.url}/gone` }, { url: `${gateway.url}/kept` })
+        : { status: path === "/gone" ? 404 : 200, body: "pixels" },
+    ["k1"],
+    { now: () => now },
   );
   const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
+  // It may still be on its way to the storage.
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ recoveryId });
-  link = 200;
+  now += 2 * HOUR;
   expect((await recoverImageDownload(recoveryId)).files).toHaveLength(1);
 });
 
@@ -178,7 +186,9 @@ test.each([
   ["a gateway's time-out may be paid", { status: 504 }, {}, "TIMEOUT"],
   ["so may its other one", { status: 408 }, {}, "TIMEOUT"],
   ["a proxy's failure may be paid", { status: 502 }, {}, "http_502"],
-  ["the gateway's own refusal is not", { status: 500 }, {}, "http_500"],
+  ["a page of its network may be paid", { status: 500, body: "<html>" }, {}, "http_500"],
+  ["a status that no gateway has may be paid", { status: 524, body: { error: {} } }, {}, "http_524"],
+  ["the gateway's own refusal is not", { status: 503, body: { error: { code: "busy" } } }, {}, "busy"],
   ["a reply that breaks off may be paid", "break", {}, "NETWORK"],
   ["a reply that stalls may be paid", "stall", { timeout: 500 }, "TIMEOUT"],
   ["a reply that never begins may be paid", "silence", { timeout: 1000 }, "TIMEOUT"],
@@ -200,7 +210,7 @@ test.each([
   expect(error.code).toBe(code);
   await expect.poll(posts).toHaveLength(1);
   // The page tries again by itself, but never what may be paid.
-  const mayBePaid = code !== "http_500";
+  const mayBePaid = code !== "busy";
   expect([Boolean(error.noRetrySameRequest), error.hint.includes("可能已经生成并计费")]).toEqual([
     mayBePaid,
     mayBePaid,

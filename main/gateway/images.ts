@@ -18,8 +18,9 @@ const MAX_REFERENCES = 16;
 
 const REFUSALS_KEPT = 200;
 
-/** What a link answers that will never lead to its picture again. */
+/** What a link answers that will never lead to its picture again, once it is old enough to have expired. */
 const GONE = [403, 404, 410];
+const LINK_MIN_AGE_MS = 3600_000;
 
 export interface ImagesOptions {
   config: GatewayConfig;
@@ -235,18 +236,20 @@ export function createImages(options: ImagesOptions) {
   }
 
   async function fetchAgain(id: string, kept: PaidAnswer, signal?: AbortSignal) {
+    // A younger link leads nowhere yet.
+    const mayBeGone = now() - kept.createdAt > LINK_MIN_AGE_MS;
     try {
       // One picture that has gone must not take the others with it.
       return fetched(
         id,
         kept,
-        await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: true }),
+        await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: mayBeGone }),
       );
     } catch (error) {
       const { code, status = 0, message: hint } = failureOf(error);
       if (code === "CANCELLED") throw error;
       logFailure("image-recover", kept.data, error);
-      if (!GONE.includes(status)) {
+      if (!mayBeGone || !GONE.includes(status)) {
         paid.note(id, { ...kept, isFetching: false });
         throw notSaved(error, id);
       }

@@ -80,7 +80,7 @@ test.each([
   ],
   [402, { error: { message: "额度不足" } }, { message: "额度不足" }],
   [429, {}, { message: "网关返回 HTTP 429", code: "RATE_LIMITED" }],
-  [500, "boom", { message: "boom", code: "HTTP_500", upstream: "boom" }],
+  [500, "boom", { message: "boom", code: "HTTP_500", upstream: "boom", noRetrySameRequest: true }],
   [502, "", { message: "网关返回 HTTP 502", upstream: "null" }],
   [
     400,

@@ -181,7 +181,7 @@ export function createProviders(options: ProvidersOptions) {
     }
     if (response.ok) return reply;
     const failure = httpFailure(response.status, reply);
-    if (!body || !leavesFateOpen(response.status)) throw failure;
+    if (!body || !leavesFateOpen(response.status, reply)) throw failure;
     const hint = withHint(failure, checkFirst);
     throw new ProviderError(failure.message, { ...failure, hint, noRetrySameRequest: true });
   }

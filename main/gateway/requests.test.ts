@@ -99,7 +99,7 @@ test("a generation whose reply broke off may be paid for, so it forbids another 
 });
 
 test.each([
-  [504, true],
+  [500, true],
   [400, false],
 ])("whether a generation may be paid for when its reply of status %i broke off", async (status, isOpen) => {
   const { api } = await connect((_, response) => {

@@ -151,7 +151,7 @@ export function createApiRequest(options: RequestsOptions) {
       chatQuota.invalidateChatQuotaCache(baseUrl, key, quotaScope);
     }
     pool.markKeyFailed(key, status);
-    if (!charging || !leavesFateOpen(status)) throw failure;
+    if (!charging || !leavesFateOpen(status, reply)) throw failure;
     const hint = withHint(failure, checkFirst);
     throw new MiraboError(failure.message, { ...failure, hint, noRetrySameRequest: true });
   };
