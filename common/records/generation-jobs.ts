@@ -19,6 +19,8 @@ export interface GenerationJob {
   state: "pending" | "succeeded" | "failed";
   result: GenerationResult | null;
   error: { message: string } | null;
+  /** It failed only because nobody could fetch it. It may be paid for, and the main process goes on asking. */
+  unreached?: boolean;
   createdAt: number;
   updatedAt: number;
   queries: number;

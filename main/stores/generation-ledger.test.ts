@@ -94,11 +94,13 @@ test.each([
 test.each([
   ["comes back", { code: "NETWORK" }, "succeeded"],
   ["never knew the task", { status: 404 }, "failed"],
+  ["had no file under its link", { status: 404, code: "DOWNLOAD_FAILED" }, "succeeded"],
 ])("a paid clip that nobody could ask about for minutes, and the gateway %s", async (_, failure, state) => {
   const first = setUp();
   first.submit();
   first.rig.answer = fail(failure);
-  expect(await first.patrol(60)).toMatchObject({ state: "failed" });
+  const given = await first.patrol(60);
+  expect([given.state, Boolean(given.unreached)]).toEqual(["failed", state === "succeeded"]);
   expect(first.rig.asked.length).toBeLessThan(40);
 
   const { rig, patrol } = setUp(first.rig.userData);

@@ -9,6 +9,7 @@ import {
   type InflightNode,
   LATEST_TASK_MS,
 } from "../../common/records/generation-jobs";
+import { isUnknownTask, taskStatusOf } from "../../common/task-failures";
 import { failureOf } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 import {
@@ -70,8 +71,6 @@ export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
 
 const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
 const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached === true;
-/** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */
-const isUnknownTask = (error: unknown) => [400, 404, 410].includes(failureOf(error).status ?? 0);
 const messageOf = (error: unknown) => String(failureOf(error).message ?? error);
 const resultOf = ({ files, durationSec, credits, budget, voiceId }: TaskReport): GenerationResult => ({
   files,
@@ -202,13 +201,14 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
         return;
       }
     } catch (error) {
-      const { code, status } = failureOf(error);
+      const { code = "" } = failureOf(error);
       log(`[gen-watch] 补捞未成功 ${job.key}：${messageOf(error)}`);
-      if (OWN_TROUBLE.includes(code ?? "")) {
+      // The clip is there after all, and only its download failed.
+      if (OWN_TROUBLE.includes(code) || code === "DOWNLOAD_FAILED") {
         job.recoverTries = tries;
         return;
       }
-      final ||= ["not_recoverable", "upstream_failed"].includes(code ?? "") || status === 404;
+      final ||= ["not_recoverable", "upstream_failed"].includes(code) || taskStatusOf(error) === 404;
     }
     if (final && isFollowed(job)) settle(job, { error: detail });
   }

@@ -7,8 +7,6 @@ export interface LedgerJob extends GenerationJob {
   externalJobId: string;
   /** Failed queries in a row. */
   misses: number;
-  /** The last query got no answer, so a failure says nothing about the task. */
-  unreached?: boolean;
   recoverTries?: number;
   recoverNextAt?: number;
 }
@@ -79,6 +77,7 @@ export function publicJob(job: LedgerJob): GenerationJob {
   return {
     ...shown,
     ...(externalJobId && { externalJobId }),
+    ...(unreached && job.state === "failed" && { unreached }),
     seconds: job.seconds ?? null,
     result: job.result ?? null,
     error: job.error ?? null,

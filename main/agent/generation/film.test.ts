@@ -129,6 +129,12 @@ test("a busy gateway is waited for; a submission whose fate is unknown is not re
   expect([lost.sent.length, lost.node.error]).toEqual([1, error]);
 });
 
+test("a film that cannot be fetched now is not to be bought again", async () => {
+  const { jobs, film } = setUp();
+  jobs.push({ taskKey: "t1", state: "failed", unreached: true, error: { message: "断线" } });
+  expect(await film()).toMatchObject({ ok: false, noRetrySameRequest: true, task_id: "t1" });
+});
+
 test("whoever stops waiting has not lost the film", async () => {
   const { node, jobs, film, stop, while_ } = setUp();
   jobs.push({ taskKey: "t1", state: "pending" });

@@ -123,6 +123,10 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         if (look % TELL_EVERY === 0) tell(`视频生成中，已等 ${look} 秒`);
         continue;
       }
+      if (job?.unreached)
+        return underWay("视频已提交，但暂时取不回来；恢复后会自动出现在这个节点上，不要重新提交", {
+          task_id,
+        });
       if (job?.state === "failed") return { ok: false, error: job.error?.message || "视频生成失败", node_id };
       // The page has put it on the node, or is about to.
       const node = nodeIn(await canvas.call("canvas_get_node", { id: node_id }));

@@ -2,7 +2,8 @@ import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import type { NodeView } from "../../../common/records/node-view";
-import { failureOf, listOf } from "../../../common/values";
+import { isUnknownTask } from "../../../common/task-failures";
+import { listOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
@@ -30,7 +31,6 @@ const DONE = ["success", "succeeded", "completed", "done"];
 const LOST = ["failed", "error", "canceled", "cancelled"];
 /** Whatever the gateway sells, an outside agent gets no longer film than this. */
 const MAX_SECONDS = 15;
-const UNKNOWN_TASK = [400, 404, 410];
 
 type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits"> & {
   error?: MiraboTask["error"];
@@ -200,7 +200,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       task = await news(job, scope, canvas);
     } catch (error) {
       // The computer may have slept over a film that has long been made: only an answer ends the wait.
-      if (isOverdue(job) && UNKNOWN_TASK.includes(failureOf(error).status ?? 0)) return giveUp();
+      if (isOverdue(job) && isUnknownTask(error)) return giveUp();
       throw error;
     }
     scope?.assertCurrent();

@@ -1,3 +1,4 @@
+import { taskStatusOf } from "../../../common/task-failures";
 import { at, failureOf } from "../../../common/values";
 
 /** What the gateway's failures mean for a run. Some arrive with nothing but their message, so the words count too. */
@@ -28,7 +29,8 @@ function wordsOf(error: unknown) {
  * ledger goes on asking, so nobody should buy it again.
  */
 export function unansweredTask(error: unknown): unknown {
-  const { status = 0, message = "", hint: own = "" } = failureOf(error);
+  const { message = "", hint: own = "" } = failureOf(error);
+  const status = taskStatusOf(error);
   if (status >= 400 && status < 500) return error;
   const hint = [message.includes(own) ? "" : own, "任务已经提交，恢复后会自动接回，不用重新生成"]
     .filter(Boolean)

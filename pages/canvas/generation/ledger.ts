@@ -2,6 +2,7 @@ import type { GenerationChange, GenerationJob } from "../../../common/records/ge
 import { asText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { unansweredTask } from "./failures";
 import { inner } from "./inner";
 import { showResult, videoResultTitle } from "./landing";
 
@@ -32,7 +33,8 @@ export function installLedger(canvas: Canvas) {
     const isLast = isLastTask(node, job);
     if (job.state === "failed") {
       if (!isRunning(node) || !isLast) return "ignored";
-      return fail(node, job.error?.message || "上游判定这次任务失败");
+      const { error, unreached } = job;
+      return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
     if (!isLast && node.status !== "error") return "useless";
     const hasIt = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
@@ -54,7 +56,7 @@ export function installLedger(canvas: Canvas) {
     return "landed";
   }
 
-  function fail(node: CanvasNode, detail: string): Outcome {
+  function fail(node: CanvasNode, detail: unknown): Outcome {
     canvas.failInterruptedNode(node, detail, undefined, { background: true });
     return "failed";
   }
@@ -68,7 +70,8 @@ export function installLedger(canvas: Canvas) {
         return node ? take(node, job) : "ignored";
       },
       (settled) => {
-        if (settled !== "ignored") inner(canvas).ackGenerationJob(job);
+        // Forgotten there, a film that may still be fetched would be lost.
+        if (settled !== "ignored" && !job.unreached) inner(canvas).ackGenerationJob(job);
       },
     );
     if (outcome === "landed") canvas.toast("后台任务已完成，成片已接回");

@@ -191,6 +191,13 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]
     { src: NEW },
     false,
   ],
+  [
+    "a film that cannot be fetched now stays in the ledger",
+    { status: "generating", remoteTaskId: "t" },
+    { state: "failed", unreached: true, error: { message: "断线" } },
+    { status: "error", error: expect.stringContaining("断线（任务已经提交，恢复后会自动接回") },
+    false,
+  ],
   ["a still keeps its picture", { type: "image", status: "ready", src: NEW }, {}, { src: NEW }, true],
 ])("news of a project that is not shown: %s", async (_, stored, news, expected, isAcknowledged) => {
   const { canvas, disk, acknowledged } = await startCanvas();

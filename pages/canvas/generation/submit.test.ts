@@ -204,6 +204,10 @@ test("who is not signed in or has no quota left gets the node back as it was", a
 test.each([
   [{ message: "视频额度已用完", status: 402 }, "视频额度已用完"],
   [{ message: "无法连接", code: "NETWORK" }, "无法连接（任务已经提交，恢复后会自动接回，不用重新生成）"],
+  [
+    { message: "下载失败", code: "DOWNLOAD_FAILED", status: 404 },
+    "下载失败（任务已经提交，恢复后会自动接回，不用重新生成）",
+  ],
 ])("a paid film that cannot be asked about any more leaves no empty node: %o", async (failure, told) => {
   const { canvas } = await startCanvas({
     video: () => ({ taskId: "t" }),

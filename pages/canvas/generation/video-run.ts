@@ -1,6 +1,6 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboTask } from "../../../common/gateway";
-import { failureOf } from "../../../common/values";
+import { isUnknownTask } from "../../../common/task-failures";
 import type { Canvas } from "../core/canvas";
 import { cardOf } from "./card/inner";
 import { playGenerationDoneSound } from "./done-sound";
@@ -89,7 +89,7 @@ export async function mayStillSucceed(canvas: Canvas, taskKey: string): Promise<
     const { state, files } = await canvas.bridge!.mirabo.task(taskKey);
     return state === "succeeded" ? files.length > 0 : !FAILED.test(state);
   } catch (error) {
-    return ![400, 404, 410].includes(failureOf(error).status ?? 0);
+    return !isUnknownTask(error);
   }
 }
 

@@ -67,12 +67,13 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     toast(`爆款视频已生成：${job.title}`);
   }
 
-  function hearLedger({ nodeId, taskKey, state, result, error }: GenerationJob) {
+  function hearLedger({ nodeId, taskKey, state, result, error, unreached }: GenerationJob) {
     const job = jobs.find(({ id }) => id === nodeId);
     if (!job) return;
     job.taskId ||= taskKey;
     if (job.state === "submitting") job.state = "queued";
-    report(job, { state, files: result?.files, error });
+    // What could not be fetched yet may still come.
+    if (!unreached) report(job, { state, files: result?.files, error });
   }
 
   /** No task was made, so its version may be sent again. */

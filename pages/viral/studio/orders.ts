@@ -183,7 +183,7 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
     const known = await askLedger(bridge);
     for (const order of late) {
       const job = known(order.id);
-      if (job === "sending" || job?.state === "pending") continue;
+      if (job === "sending" || job?.state === "pending" || job?.unreached) continue;
       const src = job?.result?.files[0]?.mediaUrl;
       if (src) deliver(order, src);
       else {
