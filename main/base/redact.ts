@@ -1,5 +1,6 @@
 const REDACT_RULES: [RegExp, string][] = [
-  [/sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
+  // "task-…" is no key; a name written into JSON may stand right before one.
+  [/(?<![A-Za-z0-9])sk-[\w-]{16,}|sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
   [/Bearer\s+[\w.-]{20,}/g, "Bearer [REDACTED]"],
   // In JSON the key's own quote stands before the colon.
   [

@@ -1,5 +1,6 @@
 import type { TaskError } from "../../common/gateway";
 import { at, type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
+import { redacted } from "../base/redact";
 import { detectUpstreamSoftError } from "./upstream-soft-error";
 
 export interface MiraboErrorOptions {
@@ -84,9 +85,11 @@ export function isAbortLikeError(error: unknown, signal?: AbortSignal | null): b
 
 /** A failed task's error in one form; what is neither a text nor a record stays as it is. */
 export function normalizeTaskError(error: unknown, fallback: string): TaskError {
-  if (typeof error === "string" && error.trim()) return { message: error.trim(), code: null };
+  if (typeof error === "string" && error.trim()) return { message: redacted(error.trim()), code: null };
   if (!isRecord(error)) return error as TaskError;
-  return { message: error.message || error.msg || fallback, code: error.code || null } as TaskError;
+  const message = error.message || error.msg || fallback;
+  const told = typeof message === "string" ? redacted(message) : message;
+  return { message: told, code: error.code || null } as TaskError;
 }
 
 /** What a task says beside another state than a failure is passed on as it came. */

@@ -1,4 +1,5 @@
 import { fieldsOf, isRecord } from "../../common/values";
+import { redacted } from "../base/redact";
 import { MiraboError, UNKNOWN_MODEL } from "./errors";
 
 const ARREARS = /上游.{0,12}(?:欠费|余额不足)|226638/s;
@@ -13,14 +14,15 @@ const OVERFLOW = new RegExp(
 );
 const CHINESE = /[\u4e00-\u9fa5]/;
 
+/** A refusal may repeat the key, and what is told of it gets into projects, which people hand on. */
 const asText = (value: unknown) =>
-  typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+  typeof value === "string" || typeof value === "number" ? redacted(String(value).trim()) : "";
 
 /** The code and the upstream's own words, wherever this kind of gateway puts them. */
 function readFailure(payload: unknown): { code: string; raw: string } {
-  if (typeof payload === "string") return { code: "", raw: payload.trim().slice(0, 200) };
+  if (typeof payload === "string") return { code: "", raw: asText(payload).slice(0, 200) };
   const error = isRecord(payload) ? (payload.error ?? payload) : {};
-  if (typeof error === "string") return { code: "", raw: error.trim() };
+  if (typeof error === "string") return { code: "", raw: asText(error) };
   const { code, type, message, detail } = fieldsOf(error);
   return { code: asText(code) || asText(type), raw: asText(message) || asText(detail) };
 }

@@ -79,6 +79,7 @@ test.each([
     { message: "视频额度结算未获批准", code: "INSUFFICIENT_CREDITS" },
   ],
   [402, { error: { message: "额度不足" } }, { message: "额度不足" }],
+  [400, { error: { message: "bad key sk-Ab3dE5gH7iJ9kL1mN3" } }, { message: /^bad key \[REDACTED\]$/ }],
   [429, {}, { message: "网关返回 HTTP 429", code: "RATE_LIMITED" }],
   [500, "boom", { message: "boom", code: "HTTP_500", upstream: "boom", noRetrySameRequest: true }],
   [502, "", { message: "网关返回 HTTP 502", upstream: "null" }],

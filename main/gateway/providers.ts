@@ -1,5 +1,6 @@
 import type { MiraboVideoRequest } from "../../common/gateway";
 import { asText, at, fieldsOf, isGiven, numberOrNull, textOrNull } from "../../common/values";
+import { redacted } from "../base/redact";
 import type { SecretStore } from "../base/secret-store";
 import { billingOf } from "./billing";
 import { checkFirstHint, isAbortLikeError, leavesFateOpen, withHint } from "./errors";
@@ -80,7 +81,7 @@ const SPEC_REJECTION =
   "上游没有这一档清晰度/画幅：换一档清晰度（例如 720p 或 2K）或换回 9:16 / 16:9 再试；这不是网络问题，也不是模型不可用。";
 
 const jsonStart = (reply: unknown) =>
-  (typeof reply === "string" ? reply : JSON.stringify(reply ?? null)).slice(0, 300);
+  redacted(typeof reply === "string" ? reply : JSON.stringify(reply ?? null)).slice(0, 300);
 
 /** The upstream's own wording carries nothing but a request id. */
 const withoutSpecJargon = (message: string) =>
@@ -98,7 +99,8 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
 function httpFailure(status: number, reply: unknown): ProviderError {
   const error = fieldsOf(at(reply, "error"));
   const said = [error.message, error.msg, typeof reply === "string" && reply.slice(0, 200)];
-  const raw = asText(said.find((text) => typeof text === "string" && text)) || `网关返回 HTTP ${status}`;
+  const raw =
+    redacted(asText(said.find((text) => typeof text === "string" && text))) || `网关返回 HTTP ${status}`;
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
   return new ProviderError(withoutSpecJargon(message), {
     ...(HTTP_FAILURES[status] ?? {
@@ -243,7 +245,12 @@ export function createProviders(options: ProvidersOptions) {
     const { error } = fieldsOf(reply);
     const message =
       asText(typeof error === "string" ? error : at(error, "message") || at(error, "msg")) || "网关判定失败";
-    return { state, urls: [], ...outcome, error: { message: withoutSpecJargon(message), code: "UPSTREAM" } };
+    return {
+      state,
+      urls: [],
+      ...outcome,
+      error: { message: withoutSpecJargon(redacted(message)), code: "UPSTREAM" },
+    };
   }
 
   return { ...settings, submit, query };

@@ -222,6 +222,14 @@ test.each([
     "检查提示词、尺寸、时长是否在允许范围（上游原文：bad size）",
     "invalid",
   ],
+  [
+    400,
+    { error: { message: "密钥无效：sk-team-Ab3_dE5-gH7iJ9kL" } },
+    "密钥无效：[REDACTED]",
+    expect.anything(),
+    "http_400",
+  ],
+  [500, "bad key sk-Ab3dE5gH7iJ9kL1mN3", "bad key [REDACTED]", "bad key [REDACTED]", "http_500"],
   [400, { error: { message: "未知视频模型 x" } }, "未知视频模型 x", expect.anything(), "http_400"],
   [413, "", "上下文长度或图片体积超出模型上限", /大窗口模型$/, "CONTEXT_LENGTH_EXCEEDED"],
   [400, { error: { code: "context_length_exceeded" } }, /^上下文长度/, /./, "CONTEXT_LENGTH_EXCEEDED"],
@@ -241,4 +249,5 @@ test.each([
   const matching = (value: unknown) => (value instanceof RegExp ? expect.stringMatching(value) : value);
   const error = createFriendlyError("site.test")(status, payload);
   expect(error).toMatchObject({ status, code, message: matching(message), hint: matching(hint) });
+  expect(error.upstream).not.toContain("sk-");
 });
