@@ -138,6 +138,9 @@ function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
   return "";
 }
 
+/** Who has said no so often has answered; another wording of the same call is no new question. */
+const MOST_REFUSALS = 2;
+
 /** Asks the user, one call after another; only a clear yes lets a call run. */
 export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   const confirm = run.input.confirm ?? run.services.confirm;
@@ -147,6 +150,11 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     if (wasApproved && !call.tool!.confirmEach) continue;
+    const refusals = run.declined.get(call.name) ?? 0;
+    if (refusals >= MOST_REFUSALS) {
+      call.error = `用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
+      continue;
+    }
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
@@ -168,6 +176,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     call.approved = edited ? Boolean(answer.approve) : answer === true;
     // Whoever has said yes to this knows of it.
     if (call.approved) delete run.state.unclear[tool];
+    run.declined.set(tool, call.approved ? 0 : refusals + 1);
     if (!call.approved) call.error = "user_rejected";
     else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
   }

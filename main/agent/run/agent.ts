@@ -112,6 +112,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
     skillId: input.skillId ?? "",
     skillPrompt: input.skillPrompt ?? "",
     retryableFailures: new Map(),
+    declined: new Map(),
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

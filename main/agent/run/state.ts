@@ -213,6 +213,8 @@ export interface Run {
   readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
+  /** Tool → how often in a row the user has not agreed to it. */
+  readonly declined: Map<string, number>;
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;

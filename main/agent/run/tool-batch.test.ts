@@ -109,6 +109,19 @@ test.each<[string, () => Promise<any>, number]>([
   expect(confirm).toHaveBeenCalledTimes(asked);
 });
 
+test("who has said no twice is not asked again, until they agree to something", async () => {
+  const answers = [false, true, false, false];
+  const confirm = vi.fn(async () => answers.shift()!);
+  const run = testRun({ tools: [paid(done, { needsConfirm: true })], input: { confirm } });
+  const errors: string[] = [];
+  for (const prompt of ["1", "2", "3", "4", "5", "6"]) {
+    errors.push(...errorsOf(await executeToolBatch(run, calls(prompt), { thought: "" })));
+  }
+  const over = expect.stringContaining("连续 2 次没有同意「生成」");
+  expect(errors).toEqual(["user_rejected", "", "user_rejected", "user_rejected", over, over]);
+  expect(confirm).toHaveBeenCalledTimes(4);
+});
+
 test("an approval does not hold for what has been changed on the canvas since", async () => {
   const confirm = vi.fn(async () => true);
   const film = paid(async () => ({ ok: false, error: "内容没有通过审核" }), { needsConfirm: true });

@@ -55,15 +55,15 @@ export const EXTRA_TOOL_INTENT = words(
 /** The user wants something done; only then is an answer in mere words sent back. */
 export const ACTION_REQUEST = words(
   `帮我 给我 替我 生成 出片 出图 出视频 生图 画图 做图 补图 出参考图 参考图 写一 写个 写版 改一 改下 优化 润色 做一个 做一版
-  做一 画一 来一版 来一段 剪 配音 配乐 拉片 复刻 继续 接着 往下 开始 下一步 执行 重做 重试 解析 提取 下载 转成 去掉 去除
+  做一 做个 做张 画一 画只 画个 画张 来一版 来一段 来张 来个 想要一 剪 配音 配乐 拉片 复刻 继续 接着 往下 开始 下一步 执行 重做 重试 解析 提取 下载 转成 去掉 去除
   去水印 去AI 扩图 重绘 抠图 去背景 放大 超分 截帧 音轨 转写 拼接 合片 白膜 拆解 导回 导出 连接 编组 裁剪 旋转 打光 重打光
   多角度 六视图 实况 反推 扫描 克隆音色 打开 访问 浏览 搜索 点击 抓取 采集 截屏 截图`,
   WEB_ADDRESS,
   SHORT_LINK,
 );
 
-export const CLAIMED_DONE =
-  /已提交|已生成|已创建|已建好|已写好|已为你写好|为你写好了|已放到画布|已落到画布|已加到画布|已写到画布|任务已创建|已开始生成|正在生成中|已经为你生成|已为你生成|已保存到画布/;
+/** Whoever only asks how far it is may be told of an earlier run. */
+export const ASKS_PROGRESS = /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/;
 
 /** Talk about the model itself instead of the task. */
 export const LEAKED_META =
