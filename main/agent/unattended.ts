@@ -60,7 +60,7 @@ export async function whenCanvasAnswers(
 
 /** Nobody watches, so a tool may spend within the run's budget and do nothing else that needs a yes. */
 export const mayRunUnasked = (request: ConfirmRequest, onlyCosts: (tool: string) => boolean) =>
-  request.credits !== null && !request.mayBePaid && onlyCosts(request.tool);
+  request.credits !== null && !request.each && !request.mayBePaid && onlyCosts(request.tool);
 
 /** Whoever signs in meanwhile does not pay for a run of somebody else. */
 export function watchPayer(payer: () => string | null, stop: AbortSignal) {

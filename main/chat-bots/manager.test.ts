@@ -45,9 +45,12 @@ test("messages run one after the other, told apart by every digit, with their pi
     ["generate_image", 1],
     ["generate_image", null],
     ["browser_publish_post", 0],
+    ["submit_video_node", 3, { each: true }],
   ] as const;
-  const answers = asked.map(([tool, credits]) => confirm!({ tool, credits } as ConfirmRequest));
-  expect(await Promise.all(answers)).toEqual([true, false, false]);
+  const answers = asked.map(([tool, credits, more]) =>
+    confirm!({ tool, credits, ...more } as ConfirmRequest),
+  );
+  expect(await Promise.all(answers)).toEqual([true, false, false, false]);
 });
 
 test("what a run has made follows its reply: at most six files, none twice, a lost one not again", async () => {

@@ -126,6 +126,11 @@ function needsConfirm({ tool, args }: PreparedCall): boolean {
   }
 }
 
+async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Promise<boolean> {
+  const rule = tool!.confirmEach;
+  return typeof rule === "function" ? rule(args, context).catch(() => true) : rule === true;
+}
+
 /** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
 function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
   const tool = call.tool!;
@@ -149,14 +154,15 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
-    if (wasApproved && !call.tool!.confirmEach) continue;
+    const each = await confirmsEach(run, call);
+    if (wasApproved && !each) continue;
     const refusals = run.declined.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
       call.error = `用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
       continue;
     }
     const { callId: id, name: tool, args, estimate: credits } = call;
-    const { title, sideEffect, confirmEditableFields = [], confirmEach } = call.tool!;
+    const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
     const request = {
       id,
@@ -167,7 +173,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,
-      ...(confirmEach && { each: true }),
+      ...(each && { each }),
       ...(mayBePaid && { mayBePaid }),
     };
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });

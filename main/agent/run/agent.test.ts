@@ -325,6 +325,29 @@ test("a picture whose answer broke off is not bought again on the first approval
   expect(summary.credits).toBe(1);
 });
 
+test("the film that is there is made again only after a yes of its own", async () => {
+  const film = { ok: true, data: {} as Record<string, string>, error: "" };
+  const submitVideoNode = async () => {
+    film.data.src = "kelvo-media://media/film.mp4";
+    return done({ credits: 3 });
+  };
+  const { run } = startAgent({
+    services: {
+      canvas: { call: async () => film },
+      generation: { creditsForVideo: async () => 3 } as unknown as GenerationTools,
+      toolContext: { videoOps: { submitVideoNode } } as any,
+    },
+  });
+  const asked: unknown[] = [];
+  const confirm = async ({ each = false }: ConfirmRequest) => asked.push(each) === 1;
+  const calls = [{}, { wait: true }].map((more) => ({
+    tool: "submit_video_node",
+    args: { node_id: "n1", ...more },
+  }));
+  const summary = await run([...calls, { reply: "视频在画布上。" }], { confirm });
+  expect([asked, summary.credits]).toEqual([[false, true], 3]);
+});
+
 test("what failed is not told as done because something else succeeded", async () => {
   const { run } = startAgent({ tools: [paidTool(async () => ({ ok: false, error: "额度不足" }))] });
   const write = { tool: "canvas_write_node", args: { kind: "text", title: "文案", content: "新品上市" } };

@@ -63,9 +63,14 @@ describe("work that no tool did", () => {
     const besides = async (said: string) => (await run([note, paint, { reply: said }], input)).reply;
     expect(await besides("都画好了。")).toContain("最后一次「画一张」没有成功");
     expect(await besides("文字写好了，图没有画。")).toBe("文字写好了，图没有画。");
+
+    const answers = [true, false];
+    const again = { tool: "paint", args: { prompt: "更好的猫" } };
+    const confirm = async () => answers.shift()!;
+    expect((await run([paint, again, { reply: "画好了。" }], { ...input, confirm })).reply).toBe("画好了。");
   });
 
-  test("is seen through files of the coding agent and entries of the knowledge base", async () => {
+  test("is not missed where the coding agent or the knowledge base did it", async () => {
     const kb = paidTool(async () => ({ ok: true }), { name: "kb_upsert", sideEffect: "none" });
     const codeAgent = { run: async () => ({ ok: true, status: "completed" }) } as any;
     const { run } = startAgent({ tools: [kb] });

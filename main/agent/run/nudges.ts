@@ -44,11 +44,12 @@ const madeAnything = (run: Run) => made(run, /./) || run.state.subtasks.some(({ 
 const tried = ({ state }: Run, tool: string) =>
   [...state.repeats.keys()].some((signature) => signature.startsWith(`${tool}:`));
 
-/** Titles of the tools to which the user has last said no. */
+/** Titles of the tools that the user has not agreed to, and that have made nothing. */
 const declined = (run: Run): string[] =>
-  [...run.declined].flatMap(([tool, times]) =>
-    times > 0 ? (run.services.registry.get(tool)?.title ?? []) : [],
-  );
+  [...run.declined].flatMap(([tool, times]) => {
+    const isMissing = times > 0 && !run.state.toolCalls.some((call) => call.ok && call.tool === tool);
+    return isMissing ? (run.services.registry.get(tool)?.title ?? []) : [];
+  });
 
 const wantsWork = ({ input }: Run) => !wantsNoDeliverable(input.message);
 const wantsImageDeliverable = (run: Run) =>

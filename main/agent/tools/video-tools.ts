@@ -29,6 +29,10 @@ async function submissionCredits(
   });
 }
 
+/** Another film takes the place of the one that is there. */
+const hasFilm = async ({ node_id: id }: { node_id: string }, { canvas }: AgentContext): Promise<boolean> =>
+  Boolean(nodeIn(await canvas.call("canvas_get_node", { id }))?.src);
+
 /** Work on clips that exist. */
 export const videoTools = [
   builtIn({
@@ -190,7 +194,7 @@ export const videoTools = [
     name: "submit_video_node",
     title: "提交视频节点生成出片",
     description:
-      "把画布上已建好的视频节点（或白膜节点，连同上游的参考图、参考视频和参考音频）真正提交给视频模型生成。会花费视频积分，用户确认后才提交。",
+      "把画布上已建好的视频节点（或白膜节点，连同上游的参考图、参考视频和参考音频）真正提交给视频模型生成。会花费视频积分，用户确认后才提交。成片完成后才返回，不用为了等待或查看再调一次：节点已有成片时，再调用会重新生成、再次计费并替换它。",
     args: {
       node_id: nodeId("要生成的画布视频节点"),
       prompt: { type: "string", maxLength: MAX_PROMPT, desc: "可选：替换或补充节点的提示词" },
@@ -219,6 +223,7 @@ export const videoTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
+    confirmEach: hasFilm,
     estimateCredits: submissionCredits,
   }),
   builtIn({

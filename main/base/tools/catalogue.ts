@@ -17,7 +17,7 @@ function describeArg(name: string, spec: ArgSpec): string {
   return `${name}(${facts.filter(Boolean).join(",")})${desc ? `：${desc}` : ""}`;
 }
 
-export function catalogueLine(tool: ToolDefinition): string {
+export function catalogueLine(tool: Pick<ToolDefinition, "name" | "title" | "description" | "args">): string {
   const args = argEntries(tool).map(([name, spec]) => describeArg(name, spec));
   return `- ${tool.name}（${tool.title}）：${tool.description} 参数：${args.join("；") || "无参数"}`;
 }

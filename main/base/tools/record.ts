@@ -73,8 +73,8 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */
   confirmDetails?(args: Args): Record<string, string>;
-  /** What a call does depends on its arguments alone, so no approval can stand for later ones. */
-  confirmEach?: boolean;
+  /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
+  confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
   /** Null when the price is not known. */
   estimateCredits?(args: Args, context: Context): Promise<number | null>;
   /** How many characters of the result the model gets. */

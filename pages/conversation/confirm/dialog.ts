@@ -50,7 +50,7 @@ export function confirmDialog(shell: Shell, request: ConfirmRequest, around: Sur
       const shown = wide ? { ...request, args: { ...request.args, prompt } } : request;
       dialog = shell.openModal(confirmMarkup(shell, shown, around.prefix(), around.waitMs), { wide });
       if (!dialog) return undefined;
-      dialog.setAttribute("aria-describedby", "toolConfirmText toolConfirmPaid toolConfirmFacts");
+      dialog.setAttribute("aria-describedby", "toolConfirmText toolConfirmWarning toolConfirmFacts");
       element("Approve")!.addEventListener("click", () => around.decide(true));
       element("Reject")!.addEventListener("click", () => around.decide(false));
       const field = element<HTMLTextAreaElement>("Prompt");

@@ -110,6 +110,21 @@ function contentOf(request: ConfirmRequest): string {
   return `<pre class="confirm-args" tabindex="0" aria-label="${name}">${escapeHtml(text)}</pre>`;
 }
 
+/** What nobody should say yes to by habit. */
+function warning(request: ConfirmRequest): string {
+  const texts = [
+    request.mayBePaid &&
+      `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
+    // A film is asked for in spite of an earlier yes only when its node has one.
+    request.tool === "submit_video_node" &&
+      request.each &&
+      "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
+  ].filter(Boolean);
+  return texts.length > 0
+    ? `<p class="notice warning" id="toolConfirmWarning">${escapeHtml(texts.join(""))}</p>`
+    : "";
+}
+
 /** The dialog's content. The keyboard starts on the text: what was being typed elsewhere must not approve anything. */
 export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: string, waitMs: number): string {
   const editable = isPromptEditable(request);
@@ -130,9 +145,7 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
-    (request.mayBePaid
-      ? `<p class="notice warning" id="toolConfirmPaid">上一次「${title}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。</p>`
-      : "") +
+    warning(request) +
     facts(shell, request, editable) +
     content +
     `<div class="modal-actions"><button class="button" type="button" id="toolConfirmReject">取消</button>` +
