@@ -2,6 +2,7 @@ import { canImportPortrait, importPortrait } from "../../characters/from-canvas"
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { timeMark } from "../core/lookups";
+import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -113,7 +114,7 @@ export function installSelectionCommands(canvas: Canvas) {
     const widths: number[] = [];
     const heights: number[] = [];
     for (const [index, [column, row]] of cells.entries()) {
-      const { width, height } = loose[index];
+      const { width, height } = withRoomToGrow(loose[index]);
       widths[column] = Math.max(widths[column] ?? GRID.width, width + GRID.gap);
       heights[row] = Math.max(heights[row] ?? GRID.height, height + GRID.gap);
     }

@@ -47,6 +47,21 @@ test("a new node covers no other, unless the user points at its place", () => {
   expect([pointed.x, pointed.y]).toEqual([400 - pointed.width / 2, 50.5 - pointed.height / 2]);
 });
 
+test("cards that were placed by the program stay clear of each other when their films arrive", () => {
+  const group = canvas.addNode("group", { x: 2000, y: 0 })!;
+  const loose = () => {
+    canvas.openAddMenu();
+    return canvas.addNode("video", { clear: true })!;
+  };
+  const grouped = () => {
+    canvas.page.pendingGroupId = group.id;
+    return canvas.addNode("image")!;
+  };
+  const cards = [loose(), loose(), loose(), grouped(), grouped()];
+  for (const card of cards) canvas.setMediaNodeDisplaySize(card, 1080, card.type === "video" ? 1920 : 1080);
+  for (const card of cards) expect(cards.filter((other) => overlaps(card, other))).toEqual([card]);
+});
+
 test("a place or name that the caller does not know is the canvas's own choice", () => {
   const node = canvas.addNode("image", { x: undefined, y: undefined, title: undefined })!;
   expect([Number.isFinite(node.x + node.y), node.title]).toEqual([true, "图片"]);

@@ -23,7 +23,7 @@ declare module "./canvas" {
 }
 
 /** Layouts of their own fix the size of these. */
-export const isLaidOut = (node: CanvasNode) =>
+export const isLaidOut = (node: Partial<CanvasNode>) =>
   Boolean(
     node.longform ||
       node.longfilmFrame ||
@@ -91,7 +91,10 @@ export function installMediaSize(canvas: Canvas) {
     const width = Math.max(120, Math.round(sourceWidth * scale));
     const height = Math.max(90, Math.round(sourceHeight * scale)) + NODE_HEADING;
     const changed = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
-    if (changed) setFields(node, { width, height });
+    if (changed) {
+      setFields(node, { width, height });
+      canvas.syncGroupBounds(canvas.nodeById(node.parentId));
+    }
     node.mediaWidth = Math.round(sourceWidth);
     node.mediaHeight = Math.round(sourceHeight);
     node.mediaRatio = `${round3(sourceWidth)}:${round3(sourceHeight)}`;
@@ -100,17 +103,14 @@ export function installMediaSize(canvas: Canvas) {
   }
 
   async function measure(node: CanvasNode, src: string, owner: string) {
-    const { id } = node;
-    /** The node as it is now, which an undo may have replaced. */
-    function reshape(size: { width: number; height: number }): boolean {
-      const present = canvas.nodeById(id);
-      if (present?.src !== src || !setMediaNodeDisplaySize(present, size.width, size.height)) return false;
-      canvas.syncGroupsOf([id]);
-      return true;
+    /** On the node as it is now, which an undo may have replaced. */
+    function reshape({ width, height }: { width: number; height: number }) {
+      const present = canvas.nodeById(node.id);
+      return present?.src === src && setMediaNodeDisplaySize(present, width, height);
     }
     try {
       const size = await measureMedia(canvas.mediaAddress(src), isVideoSource(node));
-      const project = canvas.projectOfNode(owner, id);
+      const project = canvas.projectOfNode(owner, node.id);
       if (project === state.projectName) {
         if (reshape(size)) canvas.renderAll();
       } else if (await canvas.workIn(project, () => reshape(size)))

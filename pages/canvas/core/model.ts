@@ -1,7 +1,9 @@
+import { unionBox } from "./boxes";
 import { type Canvas, extend } from "./canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
+import type { NodeKind } from "./kinds";
 import { timeMark } from "./lookups";
-import { freePlace } from "./room";
+import { freePlace, withRoomToGrow } from "./room";
 import { setFields } from "./set-fields";
 import type { CanvasNode, PendingConnection, Point } from "./types";
 
@@ -30,7 +32,6 @@ declare module "./canvas" {
 
 const MEDIA = new Set(["image", "video", "audio"]);
 const NEW_MARK_MS = 220;
-type Size = { width: number; height: number };
 
 export function installModel(canvas: Canvas) {
   const { state, page } = canvas;
@@ -48,7 +49,7 @@ export function installModel(canvas: Canvas) {
     const place =
       children.length > 0
         ? {
-            x: Math.max(...children.map((child) => child.x + child.width)) + GROUP_TIDY_GAP,
+            x: unionBox(children.map(withRoomToGrow)).right + GROUP_TIDY_GAP,
             y: Math.min(...children.map((child) => child.y)),
           }
         : { x: group.x + GROUP_PADDING, y: group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING };
@@ -59,7 +60,8 @@ export function installModel(canvas: Canvas) {
     canvas.syncGroupBounds(group);
   }
 
-  function landing({ width, height }: Size, connection: PendingConnection | null, clear?: boolean): Point {
+  function landing(kind: NodeKind, connection: PendingConnection | null, clear?: boolean): Point {
+    const { type, width, height } = kind;
     const placement = connection?.placement;
     const point = page.pendingPosition ?? canvas.viewportCenter();
     const isBeside = placement === "beside";
@@ -68,6 +70,7 @@ export function installModel(canvas: Canvas) {
       y: isBeside ? point.y : point.y - height / 2,
       width,
       height,
+      type,
     };
     const isPointedAt = page.pendingPosition && !isBeside;
     // Beside its source is inside the source's group.

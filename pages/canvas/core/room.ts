@@ -1,24 +1,47 @@
-type Box = { x: number; y: number; width: number; height: number };
+import type { Box } from "./boxes";
+import { MEDIA_MAX_SIDE, NODE_HEADING } from "./constants";
+import { isLaidOut } from "./media-size";
+import type { CanvasNode } from "./types";
 
-/** As far as a new node stands from the handle's node: a picture grows when it arrives. */
+type Placed = Box & Partial<CanvasNode>;
+
+/** As far as a new node stands from the handle's node. */
 const GAP = 100;
-/** A node's name stands above it. */
 const CLEARANCE = 24;
 
+/** A card takes the shape of its picture or film when that arrives; until then any shape must find room. */
+export function withRoomToGrow(box: Placed): Box {
+  const { x, y, width, height, type, mediaWidth } = box;
+  const grows = (type === "image" || type === "video") && !mediaWidth && !isLaidOut(box);
+  if (!grows) return { x, y, width, height };
+  return {
+    x,
+    y,
+    width: Math.max(width, MEDIA_MAX_SIDE),
+    height: Math.max(height, MEDIA_MAX_SIDE + NODE_HEADING),
+  };
+}
+
 /** The place that is given, else the nearest one below it or (unless `column`) to its right where the box covers nothing. */
-export function freePlace(box: Box, others: Box[], column = false): Box {
+export function freePlace(given: Placed, others: Placed[], column = false): Box {
+  const { x, y, width, height } = given;
+  const needed = withRoomToGrow(given);
+  const taken = others.map((box) => ({ box, room: withRoomToGrow(box) }));
   const covered = (at: Box) =>
-    others.find(
-      (other) =>
-        at.x < other.x + other.width + CLEARANCE &&
-        at.x + at.width + CLEARANCE > other.x &&
-        at.y < other.y + other.height + CLEARANCE &&
-        at.y + at.height + CLEARANCE > other.y,
+    taken.find(
+      ({ room }) =>
+        at.x < room.x + room.width + CLEARANCE &&
+        at.x + needed.width + CLEARANCE > room.x &&
+        at.y < room.y + room.height + CLEARANCE &&
+        at.y + needed.height + CLEARANCE > room.y,
     );
+  const box = { x, y, width, height };
   const below = { ...box };
-  for (let other = covered(below); other; other = covered(below)) below.y = other.y + other.height + GAP;
+  for (let other = covered(below); other; other = covered(below))
+    below.y = Math.max(other.box.y + other.box.height + GAP, other.room.y + other.room.height + CLEARANCE);
   if (column) return below;
   const right = { ...box };
-  for (let other = covered(right); other; other = covered(right)) right.x = other.x + other.width + GAP;
+  for (let other = covered(right); other; other = covered(right))
+    right.x = Math.max(other.box.x + other.box.width + GAP, other.room.x + other.room.width + CLEARANCE);
   return right.x - box.x < below.y - box.y ? right : below;
 }

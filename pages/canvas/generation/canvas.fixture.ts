@@ -42,6 +42,8 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
     syncLongfilmFrameRefsOf() {},
     deaiDetectScene: () => "",
     imageHasAlpha: async () => false,
+    // Here no picture ever loads.
+    probeMediaSize: async () => undefined,
   });
   canvas.setProject("甲");
   await canvas.whenProjectLoaded();

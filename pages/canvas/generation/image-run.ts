@@ -1,5 +1,7 @@
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
+import type { MediaSize } from "../core/media-probe";
+import { isLaidOut } from "../core/media-size";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import type { Pause } from "./backoff";
@@ -85,6 +87,7 @@ async function landImages(
   const isTransparent = run.node()?.expectTransparent
     ? await canvas.imageHasAlpha(picture.mediaUrl).catch(() => false)
     : undefined;
+  const sizes = layers.length > 0 ? await sizesOf(canvas, files) : undefined;
   const put = (node: CanvasNode) => {
     node.recoveryId = "";
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
@@ -92,7 +95,7 @@ async function landImages(
     if (isTransparent !== undefined)
       setFields(node, { transparent: isTransparent, expectTransparent: false });
     handoffDerivedResult(canvas, node);
-    if (layers.length > 0) addLayers(canvas, node, picture, layers);
+    if (sizes) addLayers(canvas, node, picture, layers, sizes);
     playGenerationDoneSound("image");
     return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
   };
@@ -105,19 +108,38 @@ async function landImages(
   canvas.toast(`已生成 ${model}${layers.length > 0 ? more : ""}`);
 }
 
+type Sizes = Map<MiraboImageFile, MediaSize | null | undefined>;
+
+const sizesOf = async (canvas: Canvas, files: MiraboImageFile[]): Promise<Sizes> =>
+  new Map(
+    await Promise.all(
+      files.map(async (file) => [file, await canvas.probeMediaSize(file.mediaUrl, false)] as const),
+    ),
+  );
+
 /** Every further layer becomes a picture of its own beside the node, the lowest first. */
-function addLayers(canvas: Canvas, node: CanvasNode, own: MiraboImageFile, layers: MiraboImageFile[]) {
-  const { width, height } = node;
+function addLayers(
+  canvas: Canvas,
+  node: CanvasNode,
+  own: MiraboImageFile,
+  layers: MiraboImageFile[],
+  sizes: Sizes,
+) {
+  /** The next one stands clear of what this one really takes. */
+  const shape = (card: CanvasNode, file: MiraboImageFile): CanvasNode => {
+    const { width = 0, height = 0 } = sizes.get(file) ?? {};
+    canvas.setMediaNodeDisplaySize(card, width, height);
+    return card;
+  };
+  if (!isLaidOut(node)) shape(node, own);
   const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
   const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
   const made = sorted.map((layer) => {
-    const { x, y } = canvas.derivedPlacement(node, width, height);
+    const box = shape({ width: node.width, height: node.height } as CanvasNode, layer);
     return canvas.addNode("image", {
       within: true,
-      x,
-      y,
-      width,
-      height,
+      ...box,
+      ...canvas.derivedPlacement(node, box.width, box.height),
       title: layer.layerName || layer.name,
       src: layer.mediaUrl,
       status: "ready",

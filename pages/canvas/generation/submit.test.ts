@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test, vi } from "vitest";
+import { overlaps } from "../core/boxes";
 import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { picture, startCanvas } from "./canvas.fixture";
@@ -238,6 +239,22 @@ test("layers stand beside the picture, the lowest first", async () => {
     ["人", 2],
   ]);
   expect(toasts.at(-1)).toBe("已生成 GPT-Image · 拆出 3 个图层");
+});
+
+test.each([
+  [1024, 1024],
+  [1080, 1920],
+])("pictures of %i × %i from one order do not cover each other", async (width, height) => {
+  const files = ["1", "2", "3", "4"].flatMap((name) => picture(name).files);
+  const { canvas } = await startCanvas({ image: () => ({ ...picture(), files }) });
+  canvas.probeMediaSize = async () => ({ width, height });
+  await canvas.submitGeneration(canvas.addNode("image", { prompt: "山", count: 4 })!);
+  const { nodes } = canvas.state;
+  for (const node of nodes) {
+    expect(canvas.setMediaNodeDisplaySize(node, width, height)).toBe(false);
+    expect(nodes.filter((other) => overlaps(node, other))).toEqual([node]);
+  }
+  expect(nodes).toHaveLength(4);
 });
 
 test("undoing something else keeps every picture of a result that has arrived since", async () => {

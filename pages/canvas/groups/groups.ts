@@ -8,6 +8,7 @@ import {
   GROUP_TIDY_CONFIRM_MS,
   GROUP_TIDY_GAP,
 } from "../core/constants";
+import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -162,9 +163,10 @@ export function installGroups(canvas: Canvas) {
     const columns = { vertical: 1, horizontal: children.length, grid: Math.ceil(Math.sqrt(children.length)) }[
       kind
     ];
+    const rooms = children.map(withRoomToGrow);
     const cell = {
-      width: Math.max(CELL_MIN.width, ...children.map((child) => child.width)) + GROUP_TIDY_GAP,
-      height: Math.max(CELL_MIN.height, ...children.map((child) => child.height)) + GROUP_TIDY_GAP,
+      width: Math.max(CELL_MIN.width, ...rooms.map(({ width }) => width)) + GROUP_TIDY_GAP,
+      height: Math.max(CELL_MIN.height, ...rooms.map(({ height }) => height)) + GROUP_TIDY_GAP,
     };
     const origin = {
       x: group.x + GROUP_PADDING,

@@ -1,6 +1,7 @@
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolResult } from "../core/operations";
+import { withRoomToGrow } from "../core/room";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 
@@ -122,8 +123,9 @@ export function installGraphTool(canvas: Canvas) {
     if (count === 0) return { ok: true, data: { count } };
     canvas.pushHistory();
     const columns = { vertical: 1, horizontal: count, grid: Math.ceil(Math.sqrt(count)) }[layout];
-    const width = Math.max(CELL.width, ...nodes.map((node) => node.width || 240)) + CELL.gap;
-    const height = Math.max(CELL.height, ...nodes.map((node) => node.height || 180)) + CELL.gap;
+    const rooms = nodes.map(withRoomToGrow);
+    const width = Math.max(CELL.width, ...rooms.map((room) => room.width || 240)) + CELL.gap;
+    const height = Math.max(CELL.height, ...rooms.map((room) => room.height || 180)) + CELL.gap;
     const left = Math.min(...nodes.map((node) => node.x || 0));
     const top = Math.min(...nodes.map((node) => node.y || 0));
     nodes.forEach((node, index) => {
