@@ -123,6 +123,28 @@ test("a stranger on QQ starts nothing until approved; the bot outlasts a dropped
   expect((await practice.paid()).image).toBe(paid.image);
 });
 
+test("a chat message leaves no task behind that may spend more than the message", async () => {
+  const { practice } = program;
+  const make = (args: object) => ({
+    content: JSON.stringify({ tool: "schedule_create", args: { name: "猫", prompt: "画一只猫", ...args } }),
+  });
+  const wish = async (maxCredits: number, args: object) => {
+    const before = (await practice.botSent()).length;
+    await page.evaluate(
+      (maxCredits) => window.kelvoDesktop!.channels.updateRemote({ enabled: true, maxCredits }),
+      maxCredits,
+    );
+    await practice.answer([make(args), { content: JSON.stringify({ reply: "听到了" }) }]);
+    await practice.botSay({ channel: "qqbot", from: "bert", text: "一直画猫" });
+    expect(await sentSince(before, 1)).toMatchObject([{ text: expect.stringContaining("听到了") }]);
+    const { data } = await page.evaluate(() => window.kelvoDesktop!.schedules.list());
+    return data!.tasks.filter(({ name }) => name === "猫").length;
+  };
+  expect(await wish(0, {})).toBe(0);
+  expect(await wish(10, { mode: "interval", interval_minutes: 1 })).toBe(0);
+  expect(await wish(10, {})).toBe(1);
+});
+
 test("a film of four shots is made in order, keeps its voices, becomes a draft, and WeChat says so", async () => {
   const { practice } = program;
   const before = (await practice.botSent()).length;

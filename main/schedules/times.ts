@@ -5,6 +5,7 @@ import { isGiven, reasonOf, trimmedText } from "../../common/values";
 const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
 const CHINA = "Asia/Shanghai";
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 const MAX_INTERVAL = 43_200;
 
 const systemZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || CHINA;
@@ -62,6 +63,18 @@ export function nextRun(schedule: ScheduleSpec, from: number): number | null {
   }
   const cron = new Cron(expression(schedule), { timezone: schedule.timezone, paused: true });
   return cron.nextRun(new Date(from))?.getTime() ?? null;
+}
+
+/** How often it runs within a day at most; for a dense one, a figure that is never too low. */
+export function mostRunsADay(schedule: ScheduleSpec, from: number): number {
+  if (schedule.mode === "interval") return Math.ceil(DAY / (schedule.intervalMinutes * MINUTE));
+  if (schedule.mode !== "cron") return 1;
+  const cron = new Cron(expression(schedule), { timezone: schedule.timezone, paused: true });
+  const times = cron.nextRuns(100, new Date(from)).map((time) => time.getTime());
+  const counts = times.map((first) => times.filter((time) => time >= first && time < first + DAY).length);
+  const most = Math.max(1, ...counts);
+  if (most < 100) return most;
+  return Math.ceil(DAY / Math.min(...times.slice(1).map((time, index) => time - times[index]!)));
 }
 
 const DAY_WORDS: Partial<Record<ScheduleMode, string>> = { daily: "每天", weekly: "每周", monthly: "每月" };

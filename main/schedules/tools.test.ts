@@ -12,12 +12,16 @@ let userDataDir: string;
 let mediaDir: string;
 let scheduler: Scheduler;
 let run: SchedulerOptions["run"];
+/** What the user was asked, and what they answer. */
+let asked: Fields[];
+let answer: boolean;
 
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), "schedule-tools-"));
   mediaDir = join(userDataDir, "media");
   mkdirSync(mediaDir);
   run = async () => ({ ...failed });
+  [asked, answer] = [[], true];
   scheduler = schedulerOver(userDataDir, { run: (task, order) => run(task, order) });
 });
 afterEach(() => {
@@ -42,12 +46,14 @@ function call(
   attachments: unknown[] = [],
   runId = "run-1",
   more: object = {},
+  { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir }),
 ) {
-  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
   const context = {
     runId,
     mediaDir: "",
     attachments,
+    maxCredits: 60,
+    askUser: async (_: string, details: Fields) => asked.push(details) > 0 && answer,
     canvas: { call: async () => ({ ok: false, error: "" }) },
     ...more,
   };
@@ -130,31 +136,65 @@ it("takes no credentials, no store and no link to them as a picture", async () =
   rmSync(outside, { recursive: true });
 });
 
-it.each(["schedule_create", "schedule_update"])(
-  "%s asks before it sets a budget above the usual one",
-  (name) => {
-    const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
-    const { needsConfirm, confirmDetails } = tools.find((tool) => tool.name === name)!;
-    const asks = (args: Fields) => typeof needsConfirm === "function" && needsConfirm(args);
-    expect([{}, { max_credits: 10 }, { max_credits: 10.5 }].map(asks)).toEqual([false, false, true]);
-    expect(confirmDetails?.({ max_credits: 10_000 }).预算).toContain("10000");
-  },
-);
+/** The calls of one run: they share what they remember. */
+function runOf(context: object = {}) {
+  const made = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  return (name: string, args: Fields) => call(name, { prompt: "画", ...args }, [], "run-1", context, made);
+}
+
+it.each([
+  [{}, undefined],
+  [{ max_credits: 10.5 }, "每次执行最多花费 10.5 积分"],
+  [{ mode: "weekly", max_credits: 10 }, undefined],
+  [{ mode: "interval", interval_minutes: 1 }, "每次执行最多花费 10 积分，每天最多 1440 次，共 14400 积分"],
+  [{ mode: "interval", interval_minutes: 1, max_credits: 0 }, undefined],
+  [{ mode: "interval", interval_minutes: 1, confirm_policy: "ask" }, undefined],
+  [{ mode: "cron", cron: "*/30 9-10 1 * *" }, "每次执行最多花费 10 积分，每天最多 4 次，共 40 积分"],
+  [{ mode: "cron", cron: "* * * * *", max_credits: 1 }, expect.stringContaining("共 1440 积分")],
+])("a task that may spend more in a day than the usual budget is asked for: %j", async (args, budget) => {
+  answer = false;
+  const made = await runOf()("schedule_create", { name: "猫", ...args });
+  expect([made.ok, asked.map(({ 预算 }) => 预算)]).toEqual([!budget, budget ? [budget] : []]);
+  expect(scheduler.snapshot().tasks).toHaveLength(budget ? 0 : 1);
+});
+
+it("tasks that a run leaves behind count together, also when it makes them at once", async () => {
+  const run = runOf();
+  answer = false;
+  const name = ["甲", "乙", "丙"];
+  const made = await Promise.all(name.map((name) => run("schedule_create", { name, max_credits: 5 })));
+  expect(made.map(({ ok }) => ok)).toEqual([true, true, false]);
+  expect(asked).toMatchObject([{ 任务: "丙", 合计: expect.stringContaining("15 积分") }]);
+  expect(await run("schedule_update", { id: "甲", max_credits: 4 })).toMatchObject({ ok: true });
+  expect(await run("schedule_update", { id: "甲", mode: "interval" })).toMatchObject({ ok: false });
+  expect(await runOf()("schedule_create", { name: "丁" })).toMatchObject({ ok: true });
+});
+
+it("a chat message leaves no task behind that may spend more than itself", async () => {
+  const results = [0, 5, 10, 500].map(async (maxCredits) => {
+    const run = runOf({ maxCredits, askUser: async () => false });
+    const made = await run("schedule_create", { name: `猫 ${maxCredits}` });
+    const dear = await run("schedule_create", { name: "贵", max_credits: 11 });
+    return [made.ok, dear.ok];
+  });
+  const [no, yes] = [
+    [false, false],
+    [true, false],
+  ];
+  expect(await Promise.all(results)).toEqual([no, no, yes, yes]);
+});
 
 it("reads platforms and recipients, and asks whenever a task is left publishing by itself", async () => {
-  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
-  const asks = (name: string, args: Fields) =>
-    (tools.find((tool) => tool.name === name)!.needsConfirm as any)(args);
-  const task = { name: "早报", prompt: "画", publish_platforms: ["抖音"] };
-  expect(await call("schedule_create", { ...task, publish_platforms: ["别处"] })).toMatchObject({
+  const run = runOf();
+  const task = { name: "早报", publish_platforms: ["抖音"] };
+  expect(await run("schedule_create", { ...task, publish_platforms: ["别处"] })).toMatchObject({
     error: "启用自动发布时，请至少选择一个目标平台",
   });
-  expect(asks("schedule_create", task)).toBe(false);
-  expect(asks("schedule_create", { ...task, publish_submit_mode: "direct" })).toBe(true);
-
-  await call("schedule_create", { ...task, notify_channels: ["qq", "weixin:abc", "telegram"] });
-  expect(asks("schedule_update", { id: "早报", publish_submit_mode: "direct" })).toBe(true);
-  await call("schedule_update", { id: "早报", publish_submit_mode: "direct" });
+  await run("schedule_create", { ...task, notify_channels: ["qq", "weixin:abc", "telegram"] });
+  expect(asked).toEqual([]);
+  await run("schedule_update", { id: "早报", publish_submit_mode: "direct" });
+  const question = { 任务: "早报", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
+  expect(asked).toEqual([expect.objectContaining(question)]);
   expect(scheduler.snapshot().tasks[0]).toMatchObject({
     autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" },
     notify: {
@@ -164,16 +204,15 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
       ],
     },
   });
-  expect(asks("schedule_update", { id: "早报", prompt: "画别的" })).toBe(true);
-  expect(asks("schedule_update", { id: "早报", publish_platforms: [] })).toBe(false);
+  await run("schedule_update", { id: "早报", prompt: "画别的" });
+  await run("schedule_update", { id: "早报", publish_platforms: [] });
+  expect(asked).toHaveLength(2);
 });
 
-it("asks before it starts or enables a task that spends or publishes by itself", () => {
+it("asks before it starts or enables a task that spends or publishes by itself", async () => {
   const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
-  const told = (name: string, args: Fields) => {
-    const { needsConfirm, confirmDetails } = tools.find((tool) => tool.name === name)!;
-    return (needsConfirm as (args: Fields) => boolean)(args) && confirmDetails!(args);
-  };
+  const { needsConfirm, confirmDetails } = tools.find((tool) => tool.name === "schedule_run_now")!;
+  const told = (id: string) => (needsConfirm as (args: Fields) => boolean)({ id }) && confirmDetails!({ id });
   const make = (name: string, more: object) =>
     scheduler.createTask({ name, prompt: "x", enabled: false, ...more });
   make("小", { maxCredits: 3 });
@@ -183,12 +222,11 @@ it("asks before it starts or enables a task that spends or publishes by itself",
 
   const price = { 任务: "小", 预算: "每次执行最多花费 3 积分" };
   const post = { 任务: "发", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
-  const running = ["小", "免费", "发", "没有"].map((id) => told("schedule_run_now", { id }));
-  expect(running).toEqual([price, false, post, false]);
-  const enabling = ["小", "大", "发"].map((id) => told("schedule_toggle", { id }));
-  expect(enabling).toEqual([false, expect.objectContaining({ 任务: "大" }), post]);
-  expect(told("schedule_toggle", { id: "大", enabled: false })).toBe(false);
-  expect(told("schedule_update", { id: "大", enabled: true })).toMatchObject({ 任务: "大" });
+  expect(["小", "免费", "发", "没有"].map(told)).toEqual([price, false, post, false]);
+  for (const id of ["小", "大", "发"]) await runOf()("schedule_toggle", { id });
+  expect(asked.map(({ 任务 }) => 任务)).toEqual(["大", "发"]);
+  await runOf()("schedule_toggle", { id: "大", enabled: false });
+  expect(asked).toHaveLength(2);
 });
 
 it("asks for each task that is to be deleted, by its name", () => {

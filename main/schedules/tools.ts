@@ -14,8 +14,10 @@ import {
   type ToolResult,
 } from "../base/tools/record";
 import { collectAttachments } from "./attachments";
+import { createTaskConsent, risksOfRun, USUAL_BUDGET } from "./consent";
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
+import { buildTask } from "./tasks";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
@@ -75,40 +77,12 @@ const settings = {
   enabled: { type: "boolean", desc: "是否启用" },
 } as const;
 
-const USUAL_BUDGET = 10;
-
-type Risky = Partial<Pick<ScheduledTask, "name" | "maxCredits">> & { autoPublish?: TaskInput["autoPublish"] };
-
-/** What the user must know of a task that works without asking; nothing when it needs no yes. */
-function risksOf(
-  { name, maxCredits = 0, autoPublish = {} }: Risky,
-  free = USUAL_BUDGET,
-): Record<string, string> {
-  const { enabled, submitMode, platforms = [] } = autoPublish;
-  const risks = {
-    ...(maxCredits > free && { 预算: `每次执行最多花费 ${maxCredits} 积分` }),
-    ...(enabled &&
-      submitMode === "direct" && { 发布: `每次执行后直接公开发布到 ${platforms.join("、")}，不再询问` }),
-  };
-  return name && Object.keys(risks).length > 0 ? { 任务: name, ...risks } : risks;
-}
-
-/** A task spends and publishes without asking, and any text that the agent reads can wish for both. */
+/** These wait for a yes before they run; what leaves a task working by itself asks through `createTaskConsent`. */
 const questionFor = (risks: (args: ToolArgs) => Record<string, string>) => ({
   needsConfirm: (args: ToolArgs) => Object.keys(risks(args)).length > 0,
   confirmEach: true,
   confirmDetails: risks,
 });
-
-/** The task as these arguments leave it. */
-function changedTask(args: ToolArgs, old?: ScheduledTask): Risky {
-  const { maxCredits, autoPublish } = patchFrom(args);
-  return {
-    name: old?.name,
-    maxCredits: maxCredits ?? old?.maxCredits,
-    autoPublish: { ...old?.autoPublish, ...autoPublish },
-  };
-}
 
 function parseNotifyChannelsArg(entries: unknown): NotifyChannel[] | undefined {
   if (!Array.isArray(entries)) return undefined;
@@ -232,6 +206,18 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     return similar[0] ?? `找不到名为或 ID 为「${key}」的定时任务`;
   }
 
+  const withConsent = createTaskConsent(() => scheduler.snapshot().tasks);
+  /** Stores a change when the user agrees to the task that it makes. */
+  async function keep(
+    input: TaskInput,
+    context: ToolContext,
+    store: () => Promise<ToolResult> | ToolResult,
+    old?: ScheduledTask,
+  ): Promise<ToolResult> {
+    const built = buildTask(input, { now: Date.now(), defaultMaxCredits: USUAL_BUDGET }, old);
+    return "error" in built ? refuse(built.error) : withConsent(built.task, context, store);
+  }
+
   const taskOf = (args: ToolArgs) => {
     const task = resolveTask(args.id);
     return typeof task === "string" ? undefined : task;
@@ -290,19 +276,20 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
       },
       sideEffect: "external",
-      ...questionFor((args) => risksOf(changedTask(args))),
-      async run(args, context) {
-        const attachments = await collectAttachments(args, context, folders(context), true);
-        const made = scheduler.createTask({
+      run(args, context) {
+        const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
           ...patchFrom(args),
           schedule: scheduleFrom(args, { mode: "daily", time: "09:00" }),
-          ...(attachments && { attachments }),
+        };
+        return keep(input, context, async () => {
+          const attachments = await collectAttachments(args, context, folders(context), true);
+          const made = scheduler.createTask({ ...input, ...(attachments && { attachments }) });
+          if (!made.ok) return refuse(made.error || "创建定时任务失败");
+          const { canvasMode, confirmPolicy } = made.data;
+          return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
         });
-        if (!made.ok) return refuse(made.error || "创建定时任务失败");
-        const { canvasMode, confirmPolicy } = made.data;
-        return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
       },
     }),
     defineTool({
@@ -316,18 +303,20 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         ...settings,
       },
       sideEffect: "external",
-      ...questionFor((args) => risksOf(changedTask(args, taskOf(args)))),
-      run: withTask(async (task, args, context) => {
-        const attachments = await collectAttachments(args, context, folders(context), false);
+      run: withTask((task, args, context) => {
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
-        const changed = scheduler.updateTask(task.id, {
+        const patch = {
           ...patchFrom(args),
           ...(hasTime && { schedule: scheduleFrom(args, task.schedule) }),
-          ...(attachments && { attachments }),
-        });
-        return changed.ok
-          ? { ok: true, data: summary(changed.data) }
-          : refuse(changed.error || "更新定时任务失败");
+        };
+        const store = async () => {
+          const attachments = await collectAttachments(args, context, folders(context), false);
+          const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
+          return changed.ok
+            ? { ok: true, data: summary(changed.data) }
+            : refuse(changed.error || "更新定时任务失败");
+        };
+        return keep(patch, context, store, task);
       }),
     }),
     defineTool({
@@ -336,15 +325,14 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       description: "按 id 或名称启用或暂停一个定时任务；不传 enabled 就切换。",
       args: { id, enabled: settings.enabled },
       sideEffect: "external",
-      ...questionFor((args) => {
-        const task = taskOf(args);
-        return task && (args.enabled ?? !task.enabled) ? risksOf(task) : {};
-      }),
-      run: withTask((task, { enabled }) => {
-        const changed = scheduler.toggleTask(task.id, enabled);
-        return changed.ok
-          ? { ok: true, data: summary(changed.data) }
-          : refuse(changed.error || "切换状态失败");
+      run: withTask((task, { enabled = !task.enabled }, context) => {
+        const store = () => {
+          const changed = scheduler.toggleTask(task.id, enabled);
+          return changed.ok
+            ? { ok: true, data: summary(changed.data) }
+            : refuse(changed.error || "切换状态失败");
+        };
+        return enabled ? keep({ enabled }, context, store, task) : store();
       }),
     }),
     defineTool({
@@ -372,9 +360,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       sideEffect: "external",
       ...questionFor((args) => {
         const task = taskOf(args);
-        // Other tasks buy nothing, or ask for each purchase themselves.
-        const maxCredits = task?.confirmPolicy === "auto-budget" ? task.maxCredits : 0;
-        return task ? risksOf({ ...task, maxCredits }, 0) : {};
+        return task ? risksOfRun(task) : {};
       }),
       run: withTask(async (task, _, { workspace: current, signal }) => {
         if (task.canvasMode === "existing-project" && task.targetProject === current) {

@@ -34,6 +34,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     },
     log: services.log,
     unattended: input.unattended === true,
+    maxCredits: run.limit.maxCredits,
     channelContext: input.channelContext,
     markMediaSent: input.markMediaSent,
     get workspace() {

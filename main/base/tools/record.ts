@@ -135,6 +135,8 @@ export interface ToolContext extends ChatOrigin {
   plannedCredits?: number | null;
   signal?: AbortSignal;
   unattended: boolean;
+  /** What all tools of the run may spend together. */
+  maxCredits: number;
   mediaDir: string;
   emit(event: ToolEvent): void;
   log(line: string): void;
