@@ -71,6 +71,8 @@ export interface Hooks {
   entered: Hook;
   /** Somebody follows the node's generation, so that it is not lost. */
   followed: Question<[CanvasNode], true>;
+  /** The gateway has taken what a node asked for: a film or a sound is on its way, and paid for. */
+  taskTaken: Hook<[CanvasNode]>;
   /** What a node had generated stands on it now. */
   resultLanded: Hook<[CanvasNode]>;
   /** Nodes were duplicated or pasted: each original's id with its copy, and the edges that stood around the originals. */
@@ -133,6 +135,7 @@ export const createHooks = (): Hooks => ({
   projectShown: hook(),
   entered: hook(),
   followed: question(),
+  taskTaken: hook(),
   resultLanded: hook(),
   copied: hook(),
   edgesChanged: hook(),

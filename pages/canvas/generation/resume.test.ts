@@ -32,6 +32,8 @@ async function reopen(
     },
   });
   const { canvas, disk, jobs, inflight } = started;
+  const taken: string[] = [];
+  canvas.hooks.taskTaken.add(({ id }) => taken.push(id));
   const stored = {
     id: "n",
     type: "video",
@@ -53,8 +55,16 @@ async function reopen(
   if (options.inflight) inflight.push({ nodeId: "n" });
   canvas.setProject("乙");
   await vi.advanceTimersByTimeAsync(20_000);
-  return { ...started, asked, node: () => canvas.nodeById("n")! };
+  return { ...started, asked, taken, node: () => canvas.nodeById("n")! };
 }
+
+test.each<[string, Partial<CanvasNode>, Parameters<typeof reopen>[1], string[]]>([
+  ["was sent again", {}, {}, ["n"]],
+  ["was taken, but nobody heard the answer", { awaitingTask: true }, { jobs: [{}] }, ["n"]],
+  ["was known to be taken", { remoteTaskId: "t1" }, {}, []],
+])("the planners hear once of a task that %s", async (_, node, options, expected) => {
+  expect((await reopen(node, options)).taken).toEqual(expected);
+});
 
 const NEW = "kelvo-media://media/new.mp4";
 const LATE = "kelvo-media://media/late.mp4";

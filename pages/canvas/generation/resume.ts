@@ -66,8 +66,10 @@ export function installResumption(canvas: Canvas) {
   }
 
   async function takeUp(run: Run, job: GenerationJob | undefined) {
-    if (job && job.state !== "pending") return inner(canvas).settleGenerationJob(run.project, job);
     const node = run.node();
+    // The answer to its submission never came here.
+    if (node?.awaitingTask) canvas.hooks.taskTaken.run(node);
+    if (job && job.state !== "pending") return inner(canvas).settleGenerationJob(run.project, job);
     if (!node) return;
     // The node's own key may be that of an older task.
     const taskKey = job?.taskKey || node.remoteTaskId;

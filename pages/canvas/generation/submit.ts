@@ -32,8 +32,6 @@ export interface SubmitOptions {
   isPrepared?: boolean;
   /** The film of a run that gave up waiting is waited for again, if it may still come, and not bought a second time. */
   takesLateFilm?: boolean;
-  /** Called when the node is really queued, in its project; a refusal never gets here. */
-  onQueued?(node: CanvasNode): void;
 }
 
 declare module "../core/canvas" {
@@ -176,11 +174,9 @@ export function installSubmission(canvas: Canvas) {
     }
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
-    const committed = await unlessRefused((node) => {
-      const entered = commit(node, project, options.isRecorded || options.isPrepared);
-      options.onQueued?.(node);
-      return entered;
-    });
+    const committed = await unlessRefused((node) =>
+      commit(node, project, options.isRecorded || options.isPrepared),
+    );
     canvas.renderAll();
     if (!committed?.value) {
       await committed?.instead?.();

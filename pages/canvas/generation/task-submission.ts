@@ -36,6 +36,7 @@ export async function submitTask<Answer extends AcceptedTask>(
           awaitingTask: false,
           resumed: false,
         });
+        canvas.hooks.taskTaken.run(node);
       });
       return run.isCurrent() ? answer : undefined;
     } catch (error) {

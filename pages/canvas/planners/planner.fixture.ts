@@ -46,6 +46,7 @@ export async function startPlanning(durationSec = 16) {
     optimize: ({ prompt }) => ({ prompt: prompt.match(/^[\s\S]*?N\/A/)[0] }),
     planChat: () => ({ content: "" }),
     video: () => new Promise(() => {}),
+    task: () => ({ state: "succeeded", files: [{ mediaUrl: media("take.mp4"), name: "take.mp4" }] }),
   };
   const answers = { ...tools, ...gateway };
   const sent: Record<string, any[]> = Object.fromEntries(Object.keys(answers).map((name) => [name, []]));
@@ -65,6 +66,7 @@ export async function startPlanning(durationSec = 16) {
     mirabo: group(gateway),
   });
   const { canvas, toasts } = testCanvas(...modules);
+  canvas.ui.handleQuotaShortfall = async (error) => (error as { status?: number }).status === 402;
 
   const modalRoot = document.body.appendChild(Object.assign(document.createElement("div"), { hidden: true }));
   Object.assign(canvas.ui, {

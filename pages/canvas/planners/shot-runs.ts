@@ -21,7 +21,7 @@ export interface ShotBatch {
   optionsOf?(shot: CanvasNode): SubmitOptions | undefined;
 }
 
-/** Asks for sign-in and quota once and submits all at the same time. Answers, when all are over, how many were queued. */
+/** Asks for sign-in and quota once and submits all at the same time. Answers, when all are over, how many the gateway took. */
 export async function submitShots(
   canvas: Canvas,
   shots: CanvasNode[],
@@ -40,22 +40,21 @@ export async function submitShots(
     });
   });
 
-  let queued = 0;
-  await Promise.all(
-    (due ?? []).map(({ shot, options }) =>
-      canvas
+  const taken = await Promise.all(
+    (due ?? []).map(async ({ shot, options }) => {
+      const { id, taskId } = shot;
+      await canvas
         .submitGeneration(shot, {
           takesLateFilm: true,
           ...options,
           originProject: canvas.resolveProjectName(originProject),
           isPrepared: true,
-          onQueued(node) {
-            queued++;
-            options.onQueued?.(node);
-          },
         })
-        .catch((error) => canvas.toast(friendlyMessage(error), "alert")),
-    ),
+        .catch((error) => canvas.toast(friendlyMessage(error), "alert"));
+      const now = await canvas.workIn(originProject, () => canvas.nodeById(id));
+      // An earlier task keeps its names.
+      return now?.remoteTaskId && now.taskId !== taskId;
+    }),
   );
-  return queued;
+  return taken.filter(Boolean).length;
 }

@@ -142,10 +142,10 @@ export function runSplitShots(canvas: Canvas, group: CanvasNode) {
   if (pending.length === 0) return canvas.toast("这些镜头都已经出片了");
 
   async function run() {
-    const queued = await submitShots(canvas, pending, {
+    const taken = await submitShots(canvas, pending, {
       prepare: () => applySplitRepaintToShots(canvas, group),
     });
-    if (queued > 0) canvas.toast(`已提交 ${queued} 个镜头，全部出片后可在画布上拖进剪辑节点拼接`);
+    if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，全部出片后可在画布上拖进剪辑节点拼接`);
   }
   const seconds = sum(pending.map(({ videoSeconds = 0 }) => videoSeconds));
   openDialog(canvas, {

@@ -185,8 +185,8 @@ export async function runReplicateStoryboard(canvas: Canvas, group: CanvasNode) 
     return canvas.toast(`镜头 ${silent.join("、")} 的台词是空的：填上要念的话，不填模型会自己编`, "alert");
 
   async function run() {
-    const queued = await submitShots(canvas, pending);
-    if (queued > 0) canvas.toast(`已提交 ${queued} 个镜头，出片后可以拖进剪辑节点拼接`);
+    const taken = await submitShots(canvas, pending);
+    if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，出片后可以拖进剪辑节点拼接`);
   }
   const seconds = sum(pending.map(({ videoSeconds = 0 }) => videoSeconds));
   openDialog(canvas, {

@@ -139,6 +139,10 @@ export function installWorkbench(canvas: Canvas) {
     const changed = state.nodes.filter((node) => isWorkbench(node) && syncPlevikGroupDrafts(canvas, node));
     if (changed.length > 0) canvas.renderAll();
   });
+  // While it is under way its hash stays that of what was sent.
+  hooks.taskTaken.add(({ plevikShot }) => {
+    if (plevikShot) plevikShot.submittedHash = plevikShot.currentHash;
+  });
   hooks.resultLanded.add((node) => syncShot(workbenchOf(canvas, node), node));
   extend(canvas, {
     plevikReviewKey,

@@ -77,8 +77,6 @@ export function openPlevikReview(
     if (!present()?.targets.every(isAsSeen)) return reopen();
     if (refusesAsBusy(canvas, group)) return;
     canvas.ui.closeModal();
-    const stamp = ({ plevikShot }: CanvasNode) =>
-      plevikShot && (plevikShot.submittedHash = plevikShot.currentHash);
     void submitShots(canvas, targets, {
       optionsOf: (segment) =>
         isShotRunning(canvas, segment)
@@ -86,7 +84,6 @@ export function openPlevikReview(
           : {
               reviewedPlevik: keys.get(segment.id),
               skipDirectRiskGuard: true,
-              onQueued: stamp,
               takesLateFilm: segment.plevikShot?.submittedHash === segment.plevikShot?.currentHash,
             },
     });

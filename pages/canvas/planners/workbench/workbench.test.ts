@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, test } from "vitest";
+import { setFields } from "../../core/set-fields";
+import type { CanvasNode } from "../../core/types";
 import { castAnswer, media, refused, startPlanning } from "../planner.fixture";
 import { workbenchApi } from ".";
 
@@ -211,6 +213,27 @@ describe("the review", () => {
     await expect.poll(() => modalRoot.querySelector("[role='status']")?.textContent).toContain(said);
     expect(bench().shots.map((shot) => canvas.plevikReviewReady!(shot))).toEqual([false, false]);
     expect(sent.optimize).toHaveLength(fault.includes("pictures") ? 0 : 1);
+  });
+
+  test("a segment that the gateway refuses keeps its old film and says so", async () => {
+    const { canvas, answers, sent, bench, press, agree } = await startWorkbench();
+    for (const shot of bench().shots) {
+      setFields(shot, { status: "ready", src: media("old.mp4") });
+      shot.plevikShot.submittedHash = "earlier";
+    }
+    answers.video = () => {
+      if (sent.video.length > 1) throw { status: 402, message: "视频额度不足" };
+      return { taskId: "t" };
+    };
+    await press("[data-plevik-review]");
+    await agree("优化待处理的 2 段");
+    await agree("确认生成 2 段");
+    await expect
+      .poll(() => bench().shots.map(({ remoteTaskId, status }) => remoteTaskId || status))
+      .toEqual(["t", "ready"]);
+    const isStale = (shot: CanvasNode) => canvas.nodeElement(shot.id)!.textContent!.includes("建议重跑");
+    canvas.renderAll();
+    expect(bench().shots.map(isStale)).toEqual([false, true]);
   });
 
   test("without quota the user is asked once, and a stale segment stays stale", async () => {
