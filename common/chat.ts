@@ -99,6 +99,8 @@ export interface OptimizeRequest {
   references?: OptimizeReference[];
   /** A segment of a longer video, whose speech and voice are told by the two fields below. */
   workflow?: "product-video" | "video-replica";
+  /** The segment's video model. An answer that is longer than it takes is refused, and not paid for. */
+  videoModelId?: string;
   spokenLanguage?: string;
   voiceDescription?: string;
   /** Details that make a photograph look taken rather than made. */

@@ -40,7 +40,7 @@ export interface PlevikShot extends Stretch, Pictured {
   currentHash?: string;
   optimizedFor?: string;
   submittedHash?: string;
-  /** It needs more pictures than its model takes. */
+  /** Why its model cannot take it as it is: too many pictures, or too long a draft. */
   referenceIssue?: string;
 }
 

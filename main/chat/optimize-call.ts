@@ -6,7 +6,7 @@ import { parsed } from "../gateway/requests";
 import type { GatewayModels, GatewayRequests, MiraboConfig } from "../gateway/types";
 import type { Clock } from "./clock";
 import { brokenStream, readEventStream } from "./event-stream";
-import { contentOf, creditsOf, pieceOf, reasoningOf } from "./reply-fields";
+import { contentOf, creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";
 
 export type BillingEndpoint = Pick<MiraboConfig, "apiKey" | "apiKeys" | "baseUrl">;
 
@@ -116,19 +116,21 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
       stopHeartbeat();
       const reply = parsed(await response.text());
       if (!response.ok) throw friendlyError(response.status, reply);
-      return { content: contentOf(reply), credits: creditsOf(reply) };
+      return { content: contentOf(reply), credits: creditsOf(reply), finish: packetOf(reply).finishReason };
     }
 
     async function readStream({ body: events }: Response) {
       let content = "";
       let credits: number | null = null;
       let usage: unknown;
+      let finish: string | undefined;
       if (events) {
         await readEventStream(events, {
           onBytes: stopFirstByte,
           onEvent(event) {
             credits = creditsOf(event) ?? credits;
             usage = event.usage ?? usage;
+            finish = packetOf(event).finishReason ?? finish;
             const [thought, piece] = [reasoningOf(at(event.choices, 0, "delta")), pieceOf(event)];
             if (thought) quietly(() => handlers.onReasoning?.(thought));
             content += piece;
@@ -136,10 +138,10 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
           },
         });
       }
-      return { content, credits, usage };
+      return { content, credits, usage, finish };
     }
 
-    let answer: { content: string; credits: number | null; usage?: unknown };
+    let answer: { content: string; credits: number | null; usage?: unknown; finish?: string };
     try {
       const response = await send();
       const streams = response.ok && /event-stream/i.test(response.headers.get("content-type") ?? "");
@@ -151,11 +153,15 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
       stopFirstByte();
       stopHeartbeat();
     }
-    const { content, usage } = answer;
+    const { content, usage, finish } = answer;
     const credits =
       answer.credits ??
       (usage ? await creditsFromUsage(body.model, fieldsOf(usage)).catch(() => null) : null);
     throwIfUpstreamSoftError(content);
+    // Whoever lacks the end has nothing to pay for.
+    if (finish === "length" && content.trim()) {
+      throw new MiraboError("模型没有写完提示词", { code: "CUT_OFF", hint: "没有扣费，请再试一次" });
+    }
     return { content, credits };
   }
 

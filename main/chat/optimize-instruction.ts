@@ -1,4 +1,5 @@
 import type { OptimizeReference, OptimizeRequest } from "../../common/chat";
+import { promptHardLimitOf } from "../../common/models/submit-rules";
 import { spokenLanguageName } from "../../common/planning/spoken-language";
 import { asText, isRecord } from "../../common/values";
 
@@ -13,6 +14,8 @@ export interface OptimizeTask {
   references: OptimizeReference[];
   /** A segment of a longer video. */
   segmented: boolean;
+  /** As many characters as the segment's video model takes; 0 for any other video. */
+  maxChars: number;
   spokenLanguage: string;
   voiceDescription: string;
   realism?: OptimizeRequest["realism"];
@@ -21,7 +24,8 @@ export interface OptimizeTask {
 export function readOptimizeRequest(request: OptimizeRequest, prompt: string): OptimizeTask {
   const kind = request.kind === "video" ? "video" : "image";
   const kinds = kind === "video" ? ["image", "video", "audio"] : ["image", "video"];
-  const { workflow, realism } = request;
+  const { workflow, realism, videoModelId: modelId } = request;
+  const segmented = kind === "video" && (workflow === "product-video" || workflow === "video-replica");
   return {
     prompt,
     kind,
@@ -30,7 +34,8 @@ export function readOptimizeRequest(request: OptimizeRequest, prompt: string): O
     references: (Array.isArray(request.references) ? request.references : []).filter(
       (one) => one?.src && one.label && kinds.includes(one.kind),
     ),
-    segmented: kind === "video" && (workflow === "product-video" || workflow === "video-replica"),
+    segmented,
+    maxChars: segmented ? promptHardLimitOf({ modelId }) : 0,
     spokenLanguage: asText(request.spokenLanguage).trim(),
     voiceDescription: asText(request.voiceDescription).trim(),
     realism: isRecord(realism) ? realism : undefined,
@@ -59,10 +64,12 @@ const VIDEO_TAIL =
 const IMAGE_TAIL = "直接输出提示词本身。不要标题、代码块、提问、解释和模板占位符。";
 
 /** One paragraph: the description before it ends where it begins. */
-function tail({ kind, references, segmented, spokenLanguage, voiceDescription }: OptimizeTask): string {
+function tail(task: OptimizeTask): string {
+  const { kind, references, segmented, maxChars, spokenLanguage, voiceDescription } = task;
   const marks = references.map(({ label }) => `@${label}`).join("、");
   return [
     kind === "video" ? VIDEO_TAIL : IMAGE_TAIL,
+    segmented && `全文不超过 ${maxChars} 个字符，写不下时精简措辞，不要省略字段。`,
     segmented &&
       spokenLanguage &&
       `本段口播语言：${spokenLanguageName(spokenLanguage)}。有人说话的镜头都用这种语言写出具体台词，并且在本段时长内说得完；参考素材的台词是同一种语言时沿用；用户为本段写的台词优先；没有人说话的镜头保留环境声。`,

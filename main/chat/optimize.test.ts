@@ -165,6 +165,30 @@ test.each<[string, Answer, Site, object, string[], number]>([
   expect([books, chats().length]).toEqual([entries, calls]);
 });
 
+test("a segment's prompt comes whole, or is not paid for", async () => {
+  const segment = { kind: "video", workflow: "video-replica", videoModelId: "video-fast" } as const;
+  const text = (length: number) => "subject_definitions: ".padEnd(length, "长");
+  const replies = [
+    whole({ content: text(7501) }),
+    { body: { choices: [{ message: { content: text(3000) }, finish_reason: "length" }] } },
+    whole({ content: text(7500) }),
+  ];
+  const { optimize, books, chats } = await startOptimizer(
+    () => replies.shift() ?? whole({ content: text(7501) }),
+  );
+  const { prompt, degraded } = await optimize(segment);
+  expect(prompt).toHaveLength(7500);
+  expect(degraded.map(({ message }) => message)).toEqual([
+    "优化后的提示词有 7501 字，超过视频模型的上限 7500 字",
+    "模型没有写完提示词",
+  ]);
+  expect(textOf(chats()[0])).toContain("全文不超过 7500 个字符");
+
+  expect(await failure(optimize(segment))).toMatchObject({ code: "PROMPT_TOO_LONG" });
+  expect(books.slice(1)).toEqual([books[0], "refund c1 k1"]);
+  expect((await optimize().catch(() => undefined))?.prompt).toHaveLength(6900);
+});
+
 test("a quit gives back the fee of what is not written yet, and of nothing else", async () => {
   let asked = () => {};
   const waiting = new Promise<void>((resolve) => (asked = resolve));

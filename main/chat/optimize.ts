@@ -59,6 +59,8 @@ interface ModelTask {
   system: string;
   instruction: string;
   visionParts: ChatPart[];
+  /** Of a text that is of use only as a whole; any other is cut to the usual length. */
+  maxChars?: number;
   emit: Emit;
   billing: OptimizeCallHandlers["billing"];
 }
@@ -69,7 +71,7 @@ export function createOptimizer(options: OptimizerOptions) {
   /** Fees for which nothing has been delivered yet, with the keys that paid them. */
   const unearned = new Map<string, string>();
 
-  async function optimizeWithModel({ model, kind, emit, billing, ...task }: ModelTask) {
+  async function optimizeWithModel({ model, kind, maxChars = 0, emit, billing, ...task }: ModelTask) {
     const { system, instruction, visionParts } = task;
     const messages: ChatMessage[] = [
       { role: "system", content: system },
@@ -114,7 +116,13 @@ export function createOptimizer(options: OptimizerOptions) {
         });
       }
     }
-    return { prompt: cutTo(prompt, PROMPT_MAX), credits };
+    if (maxChars && prompt.length > maxChars) {
+      throw new MiraboError(`优化后的提示词有 ${prompt.length} 字，超过视频模型的上限 ${maxChars} 字`, {
+        code: "PROMPT_TOO_LONG",
+        hint: "没有扣费，减少素材或缩短台词后再试",
+      });
+    }
+    return { prompt: maxChars ? prompt : cutTo(prompt, PROMPT_MAX), credits };
   }
 
   interface Attempts {
@@ -151,6 +159,7 @@ export function createOptimizer(options: OptimizerOptions) {
           system: kind === "video" ? VIDEO_OPTIMIZE_SYSTEM : IMAGE_OPTIMIZE_SYSTEM,
           instruction: optimizeInstruction(task, manifest, notes),
           visionParts: shown,
+          maxChars: task.maxChars,
           emit,
           billing: { endpoint, chargeId },
         });

@@ -102,7 +102,10 @@ it("an optimised prompt gets back a binding that it lost, and the shared voice",
     voice: "清亮",
     hasLine: true,
     references: labelled("图1", "图12"),
+    maxChars: draft.length + 20,
   };
-  const mended = checkedOptimization(draft.replace(/<Subject 1>: .*\n/, ""), task);
+  const answer = draft.replace(/<Subject 1>: .*\n/, "");
+  const mended = checkedOptimization(answer, task);
   expect(mended).toBe(draft.replace("overall_soundscape:\n", "overall_soundscape:\n口播音色：清亮\n"));
+  expect(checkedOptimization(answer, { ...task, maxChars: draft.length })).toBe(answer);
 });

@@ -11,6 +11,8 @@ export interface ShotOptimization {
   voice: string;
   hasLine: boolean;
   references: { label: string }[];
+  /** The most that the video model takes. */
+  maxChars: number;
 }
 
 export const optimizationOrder = ({ draft, custom, language, voice }: ShotOptimization) =>
@@ -33,10 +35,10 @@ function withFirstLines(prompt: string, field: string, lines: string[]): string 
   return prompt.replace(heading, (_, name: string) => [name, ...lines, ""].join("\n"));
 }
 
-/** Throws what is wrong with an answer. A binding or the voice that the model has dropped is put back. */
+/** Throws what is wrong with an answer. A binding or the voice that the model has dropped is put back, where there is room. */
 export function checkedOptimization(
   answer: string,
-  { draft, voice, hasLine, references }: ShotOptimization,
+  { draft, voice, hasLine, references, maxChars }: ShotOptimization,
 ): string {
   const text = answer.trim();
   const issue = promptFormatIssue(text, references);
@@ -46,5 +48,10 @@ export function checkedOptimization(
     .split("\n")
     .filter((line) => lost.some(({ label }) => names(line, label)));
   const timbre = voice && hasLine && !text.includes(voice) ? [`口播音色：${voice}`] : [];
-  return withFirstLines(withFirstLines(text, "subject_definitions", bindings), "overall_soundscape", timbre);
+  const whole = withFirstLines(
+    withFirstLines(text, "subject_definitions", bindings),
+    "overall_soundscape",
+    timbre,
+  );
+  return whole.length > maxChars ? text : whole;
 }

@@ -119,6 +119,7 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
         id: `workshop-opt-${crypto.randomUUID()}`,
         kind: "video",
         workflow: "product-video",
+        videoModelId: request.modelId,
         seconds,
         ratio,
         prompt: optimiserPrompt(data, request, draft, written),

@@ -1,5 +1,6 @@
 import { videoCapsOf } from "../../../../common/models/catalogue-rules";
 import { videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../../common/models/references";
+import { promptHardLimitOf } from "../../../../common/models/submit-rules";
 import { compileH3Prompt } from "../../../../common/planning/replicate/clip-prompt";
 import type { ClipMaterials } from "../../../../common/planning/replicate/clip-subjects";
 import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
@@ -149,7 +150,9 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     videoTier,
     slotSrcs,
   ]);
-  mark.referenceIssue = issue;
+  const most = promptHardLimitOf(segment);
+  const tooLong = `本段提示词草稿有 ${draft.length} 字，当前模型支持 ${most} 字。请减少素材、缩短台词或调整模型。`;
+  mark.referenceIssue = issue || (draft.length > most ? tooLong : "");
   mark.dialogue = dialogue;
   if (!mark.customPrompt && !mark.optimizedFor) segment.prompt = draft;
   return draft;

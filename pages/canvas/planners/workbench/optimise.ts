@@ -1,4 +1,5 @@
 import { optimizeChainOf } from "../../../../common/models/prompt-labels";
+import { promptHardLimitOf } from "../../../../common/models/submit-rules";
 import { shortHash } from "../../../../common/planning/replicate/hashes";
 import { checkedOptimization, optimizationOrder } from "../../../../common/planning/replicate/optimization";
 import { type Canvas, innerPart } from "../../core/canvas";
@@ -37,6 +38,8 @@ function taskOf(canvas: Canvas, shotId: string) {
   return {
     draft,
     key: plevikReviewKey(segment),
+    modelId: segment.modelId,
+    maxChars: promptHardLimitOf(segment),
     seconds: segment.videoSeconds,
     ratio: segment.videoRatio,
     custom: customPrompt ? canvas.promptTextForModel(segment) : "",
@@ -56,12 +59,13 @@ async function optimize(canvas: Canvas, project: string, shotId: string) {
   const task = await read();
   if (!task) return;
 
-  const { seconds, ratio, references, chain } = task;
+  const { modelId, seconds, ratio, references, chain } = task;
   const answer = await mirabo
     .optimize({
       id: `plevik-opt-${crypto.randomUUID()}`,
       kind: "video",
       workflow: "video-replica",
+      videoModelId: modelId,
       prompt: optimizationOrder(task),
       spokenLanguage: task.language,
       voiceDescription: task.voice,

@@ -198,6 +198,7 @@ describe("the review", () => {
     ["an answer without its fields", "完整字段"],
     ["inputs that change meanwhile", "在优化中已修改"],
     ["too many pictures", "第 2 段：本段需要 3 张参考图"],
+    ["a draft that is longer than its model takes", "第 2 段：本段提示词草稿有"],
   ])("%s leaves the prompts as they were", async (fault, said) => {
     const { canvas, answers, sent, bench, fill, press, agree, modalRoot } = await startWorkbench();
     const answer = answers.optimize;
@@ -205,14 +206,16 @@ describe("the review", () => {
       if (fault.includes("inputs")) fill(1, "他.png");
       return fault.includes("fields") ? { prompt: "一段话" } : answer(request);
     };
-    if (fault.includes("pictures")) bench().shots[1].modelId = "video-frames";
+    const [, second] = bench().shots;
+    if (fault.includes("pictures")) second.modelId = "video-frames";
+    if (fault.includes("longer")) canvas.nodeById(second.plevikShot.dialogueNodeId)!.text = "说".repeat(7000);
     fill(0, "她.png");
     fill(2, "瓶.png");
     await press("[data-plevik-review]");
     await agree("优化待处理的 2 段");
     await expect.poll(() => modalRoot.querySelector("[role='status']")?.textContent).toContain(said);
     expect(bench().shots.map((shot) => canvas.plevikReviewReady!(shot))).toEqual([false, false]);
-    expect(sent.optimize).toHaveLength(fault.includes("pictures") ? 0 : 1);
+    expect(sent.optimize).toHaveLength(said.startsWith("第 2 段") ? 0 : 1);
   });
 
   test("a segment that the gateway refuses keeps its old film and says so", async () => {
