@@ -66,6 +66,23 @@ function rebuildReplicatePlan(draft: PlanDraft, cuts: number[], lines: string[])
   }));
 }
 
+/** Goes on with what the user has made of an earlier draft, unless the model no longer makes shots of that length. */
+export function resumeDraft(draft: PlanDraft, { plan, multiShot }: PlanDraft): boolean {
+  const isTooLong = ({ span }: DraftShot) => span > longestOf(draft) + 0.05;
+  if (plan.total !== draft.plan.total || plan.shots.some(isTooLong)) return false;
+  draft.multiShot = multiShot;
+  draft.plan.shots = plan.shots;
+  if (!multiShot) {
+    const { shots } = plan;
+    rebuildReplicatePlan(
+      draft,
+      shots.slice(1).map(({ start }) => start),
+      shots.map(({ text }) => text),
+    );
+  }
+  return true;
+}
+
 export function setShotLine(draft: PlanDraft, index: number, line: string) {
   const shot = draft.plan.shots[index];
   Object.assign(shot, countLine(line, shot.span, draft.baselineCpm));

@@ -33,6 +33,7 @@ export async function startPlanning(durationSec = 16) {
     shots: () => done({ cuts: [] }),
     splitAll: () => done({ ...size, ...castAnswer(2), cuts: [8], frames: framesAt([3, 11]) }),
     transcribe: () => done({ text: "", words: [], segments: [] }),
+    frame: ({ time }) => done({ mediaUrl: media(`${time}.jpg`) }),
     frames: ({ times }) => done({ frames: framesAt(times) }),
     describe: ({ frames }) => done(castAnswer(frames.length)),
     slice: ({ segments }) =>

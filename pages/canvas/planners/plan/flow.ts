@@ -6,6 +6,10 @@ import type { IconName } from "../../../markup";
 export interface PlanFlow<Plan extends DraftPlan = DraftPlan> {
   /** Changed in place by the panel, and by the flow's own controls. */
   draft: PlanDraft<Plan>;
+  /** Its address. What the user has changed of its plan is there at the next start, until the plan is laid. */
+  film: string;
+  /** What else is decided in the panel, and kept alike. */
+  choices?: object;
   title: string;
   icon: IconName;
   unit: "镜" | "段";
@@ -26,8 +30,8 @@ export interface PlanFlow<Plan extends DraftPlan = DraftPlan> {
   listen?(body: HTMLElement, redraw: () => void): void;
   /** Why the plan cannot be confirmed; the panel stays. */
   refusal?(dialogues: string[]): string | undefined;
-  /** The panel has closed by then. */
-  build(confirmed: ConfirmedPlan<Plan>): unknown;
+  /** The panel has closed by then. Answers whether the plan has become a group. */
+  build(confirmed: ConfirmedPlan<Plan>): Promise<boolean | undefined>;
 }
 
 export interface ConfirmedPlan<Plan extends DraftPlan = ShotSchedule> {

@@ -2,6 +2,8 @@ import {
   changeReplicateShotCount,
   type DraftPlan,
   FIXED_CUTS,
+  type PlanDraft,
+  resumeDraft,
   setReplicateCut,
   setShotLine,
 } from "../../../../common/planning/plan-draft";
@@ -9,10 +11,13 @@ import { clamp } from "../../../../common/values";
 import { escapedByHand } from "../../../html";
 import { patch } from "../../../patch";
 import { onPress } from "../../../shell/dialog-parts";
-import type { Canvas } from "../../core/canvas";
+import { type Canvas, innerPart } from "../../core/canvas";
 import { mayInterrupt } from "../dialog";
 import type { PlanFlow } from "./flow";
 import { type PanelView, planPanelMarkup } from "./markup";
+
+/** Plans that were changed and have not become a group, by project, panel and film. */
+const part = innerPart<{ changed?: Map<string, { draft: PlanDraft; choices?: object }> }>();
 
 /**
  * No storyboard is laid without the user's say: the plan is shown, changed and confirmed here. It opens only in the
@@ -34,17 +39,26 @@ export function openPlanPanel<Plan extends DraftPlan>(
     canvas.toast(`「${flow.title}」的计划已经准备好：回到那条视频再点一次就能打开，不会重复扣费`);
     return false;
   }
+  const changed = (part(canvas).changed ??= new Map());
+  const key = [project, flow.title, flow.film].join("\n");
+  const left = changed.get(key);
+  if (left && resumeDraft(draft, left.draft)) Object.assign(flow.choices ?? {}, left.choices);
   const body = dialog.querySelector<HTMLElement>("#replicatePlanBody")!;
   const view: PanelView = { unfolded: new Set() };
   const draw = (draggedCut?: number) =>
     patch(body, escapedByHand(planPanelMarkup(flow, { ...view, draggedCut })), { keepsTyping: true });
+  const keep = () => changed.set(key, { draft, choices: flow.choices });
+  function change(draggedCut?: number) {
+    keep();
+    draw(draggedCut);
+  }
 
   function startReplicateCutDrag(index: number) {
     const { left, width } = body.querySelector(".plan-track")!.getBoundingClientRect();
     const drag = new AbortController();
     const move = ({ clientX }: PointerEvent) => {
       const time = clamp((clientX - left) / width, 0, 1) * draft.plan.total;
-      if (width > 0 && setReplicateCut(draft, index, time)) draw(index);
+      if (width > 0 && setReplicateCut(draft, index, time)) change(index);
     };
     const end = () => {
       drag.abort();
@@ -56,12 +70,12 @@ export function openPlanPanel<Plan extends DraftPlan>(
     window.addEventListener("pointercancel", end, drag);
   }
 
-  function confirmReplicatePlan() {
+  async function confirmReplicatePlan() {
     const dialogues = draft.plan.shots.map(({ text }) => text.trim());
     const refusal = flow.refusal?.(dialogues);
     if (refusal) return canvas.toast(refusal, "alert");
     ui.closeModal();
-    return flow.build({ plan: draft.plan, dialogues });
+    if (await flow.build({ plan: draft.plan, dialogues })) changed.delete(key);
   }
 
   body.addEventListener("pointerdown", (event) => {
@@ -73,6 +87,7 @@ export function openPlanPanel<Plan extends DraftPlan>(
   });
   body.addEventListener("input", (event) => {
     const { dataset, value } = event.target as HTMLTextAreaElement;
+    keep();
     if (dataset.planPrompt) draft.plan.shots[Number(dataset.planPrompt)].prompt = value;
     if (!dataset.planLine) return;
     setShotLine(draft, Number(dataset.planLine), value);
@@ -91,12 +106,13 @@ export function openPlanPanel<Plan extends DraftPlan>(
     button.focus();
     const refusal = changeReplicateShotCount(draft, Number(delta));
     if (refusal) canvas.toast(refusal, "alert");
+    else keep();
     draw();
   });
   onPress(body, "data-plan-confirm", confirmReplicatePlan);
 
   for (const [at, { text }] of draft.plan.shots.entries()) setShotLine(draft, at, text);
   draw();
-  flow.listen?.(body, () => draw());
+  flow.listen?.(body, () => change());
   return true;
 }

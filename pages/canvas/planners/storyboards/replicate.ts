@@ -136,8 +136,8 @@ async function buildReplicateStoryboard(
   info: SourceInfo,
   confirmed: ConfirmedPlan,
 ) {
-  if (showsExisting(canvas, source)) return;
-  await holdSource(canvas, source, "读原片…", async ({ project, tell }) => {
+  if (showsExisting(canvas, source)) return true;
+  return holdSource(canvas, source, "读原片…", async ({ project, tell }) => {
     const { shots } = confirmed.plan;
     const frames: string[] = [];
     for (const [at, { start }] of shots.entries()) {
@@ -149,6 +149,7 @@ async function buildReplicateStoryboard(
     await canvas.landIn(project, "planner", () =>
       layStoryboard(canvas, canvas.nodeById(source.id) ?? source, info, confirmed, frames),
     );
+    return true;
   });
 }
 
@@ -164,6 +165,7 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
       unit: "镜",
       note,
       cost: "生成时使用视频额度",
+      film: sourceUrl,
       draft: draftOf(schedule, replicateDialogueParts(canvas, source, schedule.shots.length)),
       refusal: (lines) =>
         lines.some(Boolean) ? undefined : "每段台词都空着：填上要念的话，不填模型会自己编一段听不懂的",

@@ -132,14 +132,18 @@ async function buildSplitStoryboard(
   confirmed: ConfirmedPlan,
 ) {
   const known = canvas.splitGroupOf(source.id);
-  if (known) return showGroup(canvas, known);
-  await holdSource(canvas, source, "截取镜头画面…", async ({ project }) => {
+  if (known) {
+    showGroup(canvas, known);
+    return true;
+  }
+  return holdSource(canvas, source, "截取镜头画面…", async ({ project }) => {
     const { shots } = confirmed.plan;
     const frames = await grabFrames(canvas, url, shots.map(shotFrameTime), "截帧失败");
     if (frames.length !== shots.length) throw new Error(`只截到 ${frames.length}/${shots.length} 张画面`);
     await canvas.landIn(project, "planner", () =>
       layStoryboard(canvas, canvas.nodeById(source.id) ?? source, scan, confirmed, frames),
     );
+    return true;
   });
 }
 
@@ -166,6 +170,7 @@ export async function startSplitVideo(canvas: Canvas, source: CanvasNode) {
     };
     const draft = draftOf(scheduleFor(canvas, modelOf(source), options));
     openPlanPanel(canvas, project, {
+      film: url,
       draft,
       title: "拆分视频",
       icon: "scissors",

@@ -156,7 +156,7 @@ async function framesFor(canvas: Canvas, { url, plan, recognised }: Order): Prom
 
 export async function buildPlevikWorkbench(canvas: Canvas, order: Order) {
   const { source, url, plan, choices } = order;
-  await holdSource(canvas, source, "抽取分镜参考帧…", async ({ project, tell }) => {
+  return holdSource(canvas, source, "抽取分镜参考帧…", async ({ project, tell }) => {
     const media: Media = { frames: await framesFor(canvas, order), clips: [] };
     let failure = "";
     if (choices.route === "motion") {
@@ -174,5 +174,6 @@ export async function buildPlevikWorkbench(canvas: Canvas, order: Order) {
       if (failure) canvas.toast(`${laid}，但动作参考没切出来，先关着：${failure}`, "alert");
       else canvas.toast(`${laid}，把新图拖进泳道 ① 或直接合成关键帧`);
     });
+    return true;
   });
 }

@@ -108,6 +108,8 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
         roles: cast.roles.map(renumbered),
         products: cast.products.map(renumbered),
       }),
+      film: url,
+      choices,
       draft: draftOf(schedule, lines),
       note: [recognised.note, note].filter(Boolean).join(" · "),
       build: (confirmed) =>

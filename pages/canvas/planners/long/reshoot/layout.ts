@@ -141,4 +141,5 @@ export const buildLongformStoryboard = (canvas: Canvas, reshoot: Reshoot, confir
       arrangeStoryboard(canvas, group, { cell, shared: character ? [character] : [], rows });
       canvas.toast(`已铺 ${rows.length} 段 · 原片 ${longformClock(plan.total)}；点分组标题栏的「并发生成」`);
     });
+    return true;
   });

@@ -43,7 +43,7 @@ function flowOf(
     baselineCpm: baselineOf(words, total),
     coversSpans: true,
   };
-  let { planner } = planned;
+  const choices = { planner: planned.planner };
   let isAccepted = false;
   let panel: HTMLElement | null = null;
 
@@ -63,12 +63,14 @@ function flowOf(
     const plan = planOnEvents(events, { ...cutting, multiShot });
     if (plan.shots.length === 0 || multiShot === Boolean(draft.multiShot)) return;
     Object.assign(draft, { multiShot, plan: shown(plan, draft.plan.shots) });
-    planner = { model: "内置规划器", ok: true, credits: 0 };
+    choices.planner = { model: "内置规划器", ok: true, credits: 0 };
     isAccepted = false;
   }
 
   return {
     draft,
+    film: [reshoot.sourceUrl, total, reshoot.version].join(" "),
+    choices,
     title: RESHOOT_TITLE,
     icon: "clock",
     unit: "段",
@@ -76,6 +78,7 @@ function flowOf(
     note: study.note,
     cost: "生成时使用视频额度",
     remarks() {
+      const { planner } = choices;
       const count = draft.plan.shots.length;
       const outcome = planner.ok ? `排定 ${count} 段` : `没排成（${planner.reason}），已回落内置规划器`;
       return [
@@ -109,7 +112,7 @@ function flowOf(
     },
     refusal: () => refusalOf(preflight(), analysis, isAccepted),
     build: (confirmed) =>
-      buildLongformStoryboard(canvas, reshoot, { ...confirmed, study, planner, preflight: preflight() }),
+      buildLongformStoryboard(canvas, reshoot, { ...confirmed, ...choices, study, preflight: preflight() }),
   };
 }
 

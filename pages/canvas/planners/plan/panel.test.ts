@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { refused, startPlanning } from "../planner.fixture";
+
+test.each(["ref-recreate", "replicate", "split"])(
+  "a changed plan of %s is there at the next start, until it is laid",
+  async (tool) => {
+    const planning = await startPlanning();
+    const { canvas, answers, useTool, press, agree, told, modalRoot } = planning;
+    const lines = () => [...modalRoot.querySelectorAll("textarea")].map(({ value }) => value);
+    const frames = [answers.frame, answers.frames];
+
+    await useTool(tool);
+    expect(lines()).toEqual(["", ""]);
+    await press("[data-plan-count='1']");
+    const [box] = modalRoot.querySelectorAll("textarea");
+    box.value = "大家好";
+    box.dispatchEvent(new Event("input", { bubbles: true }));
+    canvas.ui.closeModal();
+
+    await useTool(tool);
+    expect(lines()).toEqual(["大家好", "", ""]);
+    answers.frame = answers.frames = () => refused("磁盘已满");
+    await agree("3 ");
+    await told("磁盘已满");
+
+    await useTool(tool);
+    expect(lines()).toEqual(["大家好", "", ""]);
+    [answers.frame, answers.frames] = frames;
+    await agree("3 ");
+    await expect.poll(() => canvas.state.nodes.filter(({ type }) => type === "group")).toHaveLength(1);
+    await expect.poll(() => canvas.videoBusyEntryOf(planning.source)).toBeUndefined();
+
+    canvas.undo();
+    await useTool(tool);
+    expect(lines()).toEqual(["", ""]);
+  },
+);
+
+test("so is what was decided beside the cuts", async () => {
+  const { canvas, useTool, press, modalRoot } = await startPlanning();
+  await useTool("ref-recreate");
+  await press("[data-plan-audio='original']");
+  canvas.ui.closeModal();
+  await useTool("ref-recreate");
+  expect(modalRoot.querySelector("[data-plan-audio][aria-pressed='true']")?.textContent).toBe(
+    "保留原片母带原声",
+  );
+});
+
+test("a model that makes only shorter shots has the film cut anew", async () => {
+  const { canvas, source, useTool, press, modalRoot } = await startPlanning(24);
+  const counts: number[] = [];
+  for (const modelId of ["video-value", "video-value", "video-fast"]) {
+    source.modelId = modelId;
+    await useTool("replicate");
+    // 16 and 8 seconds.
+    if (counts.length === 0) await press("[data-plan-count='-1']");
+    counts.push(modalRoot.querySelectorAll("textarea").length);
+    canvas.ui.closeModal();
+  }
+  expect(counts).toEqual([2, 2, 3]);
+});
