@@ -37,6 +37,14 @@ test.each(["ref-recreate", "replicate", "split"])(
   },
 );
 
+test.each(["ref-recreate", "replicate", "split"])("%s of a sound costs nothing", async (tool) => {
+  const { answers, sent, useTool, told } = await startPlanning();
+  answers.probe = () => ({ ok: true, data: { durationSec: 16, width: 0, height: 0, hasAudio: true } });
+  await useTool(tool);
+  await told("没有画面");
+  expect([sent.transcribe, sent.splitAll, sent.describe]).toEqual([[], [], []]);
+});
+
 test("so is what was decided beside the cuts", async () => {
   const { canvas, useTool, press, modalRoot } = await startPlanning();
   await useTool("ref-recreate");

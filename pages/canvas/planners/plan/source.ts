@@ -94,6 +94,7 @@ export async function readSource(canvas: Canvas, node: CanvasNode, project: stri
   // The node still remembers the length of a file that has gone.
   const info = await replicateSourceInfo(canvas, { ...node, durationSec: 0 }, sourceUrl, project);
   if (!info.duration) throw new Error(NO_DURATION);
+  if (!info.width) throw new Error("这个素材没有画面：换一条有画面的视频再试");
   return { sourceUrl, info };
 }
 

@@ -151,6 +151,19 @@ test.each([
   expect(bench().shots.map(({ prompt }) => prompt?.match(/"(新\d)"/)?.[1] ?? "")).toEqual(lines);
 });
 
+test("the empty place of its film goes with a deleted workbench; a film stays", async () => {
+  const { canvas, bench } = await startWorkbench();
+  const remove = () => {
+    canvas.state.selected = new Set([bench().group.id]);
+    canvas.deleteSelected();
+    return canvas.state.nodes.map(({ title }) => title);
+  };
+  expect(remove()).toEqual(["原片"]);
+  canvas.undo();
+  setFields(bench().master!, { src: media("film.mp4"), status: "ready" });
+  expect(remove()).toEqual(["原片", "成片 · 0:16.0"]);
+});
+
 describe("the review", () => {
   test("what was typed in the card outlives a change of the inputs and goes to the optimiser", async () => {
     const { canvas, bench, fill, sent, agree } = await startWorkbench();
