@@ -83,6 +83,12 @@ it("makes the shots that the run has planned, once each, and joins them", async 
   expect(stitch).toHaveBeenCalledWith({ node_ids: ["one", "two"], title: "短片" }, expect.anything());
 });
 
+it("says once that the shots are shorter than planned", async () => {
+  const { start, submit } = rig();
+  submit.mockResolvedValue({ ...film, data: { mediaUrl: "a.mp4", notice: "成片只有 15 秒" } });
+  expect((await start(8)).report).toBe("2 段视频已生成，并拼成了一部。\n成片只有 15 秒");
+});
+
 it("buys no part of a film that the task cannot pay for", async () => {
   const { start, submit } = rig();
   expect(await start(7)).toMatchObject({

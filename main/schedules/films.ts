@@ -244,9 +244,11 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
     const credits = sum(shots.map(paidFor)) + voices.credits;
     if (!shots.every(isMade)) return { credits, report: "", error: whyUnfinished(shots) };
 
+    // Of shots that were made shorter than planned.
+    const notices = shots.map(({ result }) => asText(fieldsOf(result?.data).notice));
     const told = (line: string) => ({
       credits,
-      report: [line, voices.line].filter(Boolean).join("\n"),
+      report: [line, voices.line, ...new Set(notices)].filter(Boolean).join("\n"),
       error: "",
     });
     const made = `${shots.length} 段视频已生成`;

@@ -212,12 +212,19 @@ test("a video node is sent with what its own card would send, within the model's
   const { sent, answer } = await submit(media);
   expect(sent).toMatchObject([{ ...media, seconds: 15, prompt: expect.stringContaining("根据参考画面") }]);
   expect(answer).toMatchObject({ ok: true, task_id: "t1", credits: 3 });
+  expect(answer.data).toMatchObject({ notice: expect.stringContaining("成片只有 15 秒") });
+  const whole = await submit(media, { modelId: "video-value" });
+  expect([whole.sent[0].seconds, whole.answer.data]).toEqual([
+    30,
+    expect.not.objectContaining({ notice: expect.anything() }),
+  ]);
   const transfer = { modelId: "minimax_h3_zm_titim" };
   const wide = await submit({ ...media, orientation: "landscape" }, { ...transfer, seconds: 20 });
   expect(wide.sent).toMatchObject([{ ratio: "16:9", seconds: 20, videoSubjectToReplace: "person" }]);
   for (const [videoInput, fields, args, error] of [
     [{ refAudios: ["kelvo-media://media/voice.mp3"] }, {}, {}, "视频节点缺少 prompt"],
     [{ prompt: "走" }, {}, { seconds: 20 }, "seconds 不能大于 15"],
+    [{ prompt: "走" }, { modelId: "video-value", resolution: "1080P" }, { seconds: 20 }, "不能大于 15"],
     [{ prompt: "走" }, { type: "image" }, {}, "只能提交 video 类型节点"],
     [media, transfer, {}, "角色迁移时长"],
   ] as const) {

@@ -26,7 +26,7 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
     const { canvas, callId: id = "", generationClient: client } = options;
     const prepared = await prepareSubmission(args, options);
     if ("error" in prepared) return { ok: false, error: prepared.error };
-    const { node, request } = prepared;
+    const { node, request, notice } = prepared;
     const node_id = String(node.id);
     await options.beforeSubmit?.(prepared);
     try {
@@ -46,7 +46,8 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
         .call("canvas_patch_node", { ...queued, ...(client && { remoteTaskId: taskId }) })
         .catch(() => undefined);
       const { model, seconds, resolution } = request;
-      const data = { started: true, node_id, task_id: taskId, model, seconds, resolution, credits };
+      const task = { started: true, node_id, task_id: taskId, model, seconds, resolution, credits };
+      const data = notice ? { ...task, notice } : task;
       return { ok: true, node_id, task_id: taskId, credits, data };
     } catch (error) {
       const failure = failed(error, "视频生成失败");

@@ -82,6 +82,8 @@ describe("services behind the tools", () => {
       { modelId: "good", seconds: 12.4, resolution: "1080P" },
       ["good", 12, "1080P"],
     ],
+    ["a long take", {}, { modelId: "video-value", seconds: 30 }, ["video-value", 30, "768P"]],
+    ["more than one take gives", {}, { modelId: "video-fast", seconds: 30 }, ["video-fast", 15, "768P"]],
     ["what the call changes", { model: "x", seconds: 6 }, { modelId: "good", seconds: 12 }, ["x", 6, "768P"]],
     [
       "a character transfer",

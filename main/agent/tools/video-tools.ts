@@ -1,6 +1,7 @@
-import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
 import { builtIn, nodeId, title } from "./built-in";
 
@@ -14,19 +15,17 @@ const source = nodeId("视频节点或已解析的链接节点");
 
 /** What the submission will take, since the user agrees to this price. */
 async function submissionCredits(
-  args: { node_id: string; model?: string; seconds?: number; resolution?: string },
+  args: { node_id: string; model?: string; seconds?: number; ratio?: string; resolution?: string },
   context: AgentContext,
 ): Promise<number | null> {
   const node: Partial<NodeView> =
-    nodeIn(await context.canvas.call("canvas_get_node", { id: args.node_id })) ?? {};
+    nodeIn(await context.canvas.call("canvas_get_node", { id: args.node_id, with_video_input: true })) ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;
-  const isTransfer = model === CHARACTER_TRANSFER_VIDEO_MODEL;
-  const wanted = Number(args.seconds ?? node.seconds) || (isTransfer ? 10 : 5);
-  return context.generation.creditsForVideo({
-    modelId: model,
-    seconds: isTransfer ? wanted : Math.min(15, Math.max(4, Math.round(wanted))),
-    resolution: args.resolution || (!isTransfer && node.resolution) || "768P",
-  });
+  const { seconds, resolution } =
+    model === CHARACTER_TRANSFER_VIDEO_MODEL
+      ? { seconds: Number(args.seconds ?? node.seconds) || 10, resolution: args.resolution || "768P" }
+      : takeFor(node, args, model || KELVO_DEFAULT_VIDEO_MODEL);
+  return context.generation.creditsForVideo({ modelId: model, seconds, resolution });
 }
 
 /** Another film takes the place of the one that is there. */
@@ -203,7 +202,12 @@ export const videoTools = [
         maxLength: 120,
         desc: "可选：换用其他视频模型 id（例如 seedance-2.0 或 video-value）",
       },
-      seconds: { type: "number", min: 4, max: 25, desc: "可选：秒数；角色迁移为 5–25 的整数，其他模型 4–15" },
+      seconds: {
+        type: "number",
+        min: 4,
+        max: 30,
+        desc: "可选：秒数，不写就用节点自己的；角色迁移为 5–25 的整数，其他模型 4–15，少数可到 30",
+      },
       resolution: {
         type: "string",
         enum: ["480P", "720P", "768P", "1080P"],

@@ -1,5 +1,6 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { asText, type Fields, listOf } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
@@ -44,7 +45,9 @@ function filmOf({ tool, args }: ConfirmRequest) {
     .nodes.find(({ id }) => id === args.node_id);
   if (!node) return undefined;
   const model = KELVO_CATALOG.video.find(({ id }) => id === args.model)?.displayName ?? args.model;
-  const seconds = args.seconds ?? node.videoSeconds;
+  // A node may ask for more than one take gives.
+  const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
+  const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
   return {
     title: node.title,
     prompt: asText(args.prompt) || node.prompt,
