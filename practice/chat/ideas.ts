@@ -1,7 +1,7 @@
 import type { Asked } from "./asked";
 import { sixFields, stamp } from "./drama/clips";
 import { ideaCards } from "./idea-cards";
-import { asking, calling, givingUp, NODES_WAIT, type Progress, progressOf } from "./progress";
+import { asking, calling, givingUp, isOfDoneFilm, NODES_WAIT, type Progress, progressOf } from "./progress";
 import { fieldOf } from "./results";
 
 /** Blessing and growth videos: their cards, and the steps after one has been picked. */
@@ -95,7 +95,7 @@ function growthStep(context: string, progress: Progress): object {
 export function ideaAnswer({ system, text, turns }: Asked): object | undefined {
   if (system.includes("seedIndex") && text.includes('"recentIdeasToAvoid"')) return ideaCards(text);
   const at = turns.findLastIndex((turn) => /^【本次选定的(?:祝福|爆款转粉)创意】/.test(turn.text));
-  if (at < 0) return undefined;
+  if (at < 0 || isOfDoneFilm(turns.slice(at))) return undefined;
   const progress = progressOf(turns.slice(at));
   if (progress.error) return givingUp(progress.error);
   if (progress.results("generate_video").length > 0) return NODES_WAIT;

@@ -4,6 +4,9 @@ import { fieldOf, hasFailed } from "./results";
 /** What a run of a skill has done so far, read from its conversation alone. */
 
 export const isHostNote = (text: string) => /^\[(?:tool:|system[\]·]|question_answer\]|分步)/.test(text);
+/** The film of the skill is done, and the user says something of it. */
+export const isOfDoneFilm = (turns: Turn[]) =>
+  turns.some(({ text }) => text.startsWith("[system] 这部片子已经做好"));
 export const skillIn = (system: string) => system.match(/<skill name="([\w-]+)">/)?.[1] ?? "";
 
 export const calling = (calls: Call[]) => (calls.length === 1 ? calls[0] : { tools: calls });

@@ -1,26 +1,27 @@
-import { LEAD, planOf, productIn, RIVAL, storyboardOf, TITLE } from "./story";
+import { LEAD, outlineIn, planOf, productIn, RIVAL, storyboardOf, titleOf } from "./story";
 
 /** The plan, a batch or a repair of a storyboard, as the labels of the prompt ask for it. */
 export function draftStep(prompt: string): object {
   const call = (args: object) => ({ tool: "draft_storyboard", args });
   const product = productIn(prompt);
+  const { name, place } = outlineIn(prompt);
   if (prompt.includes('"phase":"plan"')) {
     const duration = Number(prompt.match(/"duration":([\d.]+)/)?.[1]);
     const clips = planOf(duration).map(({ first, last, end, product: isShown }) => ({
       end,
       shots: last - first + 1,
       product: isShown,
-      beat: isShown ? "当面实测，对手嘴硬" : "饭桌上争账本",
+      beat: isShown ? "当面实测，对手嘴硬" : "争一本账",
     }));
     return call({
       phase: "plan",
-      title: TITLE,
+      title: titleOf(name),
       duration,
-      continuity: `主角${LEAD}，对手${RIVAL}，餐桌与账本。产品：${product}`,
+      continuity: `地点：${place}。主角${LEAD}，对手${RIVAL}，桌子与账本。产品：${product}`,
       clips,
     });
   }
-  const rows = storyboardOf(Number(prompt.match(/全片 ([\d.]+)s/)?.[1]), product);
+  const rows = storyboardOf(Number(prompt.match(/全片 ([\d.]+)s/)?.[1]), product, place);
   const [, first, last] = prompt.match(/^只写第 (\d+)–(\d+) 镜/) ?? [];
   if (first) return call({ phase: "batch", rows: rows.slice(Number(first) - 1, Number(last)) });
   // A shot keeps its time and its clip, and gets the story's own action and line.

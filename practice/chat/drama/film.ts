@@ -2,7 +2,7 @@ import type { Asked, Call } from "../asked";
 import { calling, isHostNote, progressOf, skillIn } from "../progress";
 import { fieldOf } from "../results";
 import type { Picture } from "./clips";
-import { LEAD, productIn, RIVAL } from "./story";
+import { HOME, LEAD, outlineIn, productIn, RIVAL } from "./story";
 
 /** A staged film as far as the conversation shows it, which may be no more than the brief of a handoff. */
 
@@ -34,6 +34,10 @@ export function filmOf({ system, turns: all }: Asked) {
     id: fieldOf(result, "node_id"),
     title: fieldOf(result, "title"),
   }));
+  const rows = texts.map(rowsIn).findLast((found) => found.length > 0) ?? [];
+  const picked = answers(/大纲/).at(-1) ?? "";
+  const card = picked && texts.join("\n").match(new RegExp(`"label":"${picked}".*?\\]`))?.[0];
+  const outline = outlineIn(card || texts.findLast((text) => text.includes("分镜剧本 · 《")) || "");
   const seconds = Number(`${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
   return {
     ...progress,
@@ -47,7 +51,9 @@ export function filmOf({ system, turns: all }: Asked) {
     seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
     product: productIn(wish),
     photo: texts.join("\n").match(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/)?.[1],
-    rows: texts.map(rowsIn).findLast((rows) => rows.length > 0) ?? [],
+    rows,
+    name: outline.name,
+    place: rows[0]?.[2]?.match(/，([\u4e00-\u9fa5]{2,4})里，/)?.[1] ?? outline.place,
     /** Of each title the newest. */
     pictures: [
       ...new Map([...listed, ...made].map((picture): [string, Picture] => [picture.title, picture])).values(),
@@ -65,13 +71,13 @@ export type Film = ReturnType<typeof filmOf>;
 
 const WHITE = "纯白无缝背景（#FFFFFF）。";
 
-export function promptFor(title: string, product: string): string {
+export function promptFor(title: string, product: string, place = HOME): string {
   if (title.includes("KF"))
     return `@图1 的${LEAD}与 @图2 的${RIVAL}在 @图3 的木桌两边对峙，中近景，神情紧绷（${title}）。`;
   if (title.includes("角色_1")) return `28 岁女性${LEAD}，穿米白色针织开衫。${WHITE}`;
   if (title.includes("角色_2")) return `56 岁女性${RIVAL}，穿酒红色外套。${WHITE}`;
   if (title.includes("场景"))
-    return `${title.endsWith("B") ? "朝门" : "朝窗"}的饭厅，一张木桌，午后的光。画面中空无一人。`;
+    return `${title.endsWith("B") ? "朝门" : "朝窗"}的${place}，一张木桌，午后的光。画面中空无一人。`;
   return title.includes("产品")
     ? `${product}。画面中仅出现一件完整单体商品。${WHITE}`
     : "一只橘猫蹲在餐桌边，窗口的侧光。单幅实拍画面，画面干净。";
@@ -102,7 +108,7 @@ export function drawing(film: Film, titles: string[], change = "") {
       : [];
     const args = {
       title,
-      prompt: promptFor(title, film.product) + change,
+      prompt: promptFor(title, film.product, film.place) + change,
       ratio: "9:16",
       reference_node_ids: references.map(({ id }) => id),
     };

@@ -1,5 +1,5 @@
 import type { Asked } from "../asked";
-import { givingUp, isHostNote, progressOf, skillIn } from "../progress";
+import { givingUp, isHostNote, isOfDoneFilm, progressOf, skillIn } from "../progress";
 import { compileClip } from "./clips";
 import { draftStep } from "./drafts";
 import { drawing, type Film, filmOf } from "./film";
@@ -107,16 +107,31 @@ const revision: steps.Step = (film) => {
       index > 0 && role === "user" && (!isHostNote(text) || /^\[question_answer\]/.test(text)),
   );
   const wish = turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "";
-  if (rows.length === 0 || !/调整|修改|重绘|不满意/.test(wish)) return undefined;
+  const named = pictures.find((picture) => wish.includes(picture.title));
+  if (rows.length === 0 || !(named || /调整|修改|重绘|不满意/.test(wish))) return undefined;
   const since = progressOf(turns.slice(at));
   const done = { reply: "已经按你的意见改好了。" };
-  if (pictures.length > 0) {
-    const { title } = pictures.find((picture) => wish.includes(picture.title)) ?? pictures.at(-1)!;
+  if (named || (pictures.length > 0 && !wish.includes("「"))) {
+    const { title } = named ?? pictures.at(-1)!;
     return since.results("generate_image").length > 0 ? done : drawing(film, [title], "换一个角度。");
   }
   const line = `「${wish.match(/「(.+?)」/)?.[1] ?? "今天这本账必须交出来"}」`;
   const [first, ...rest] = rows;
-  return steps.auditedTable(since, [first.with(3, first[3].replace(/「.*/, line)), ...rest]) ?? done;
+  return (
+    steps.auditedTable({ ...since, name: film.name }, [
+      first.with(3, first[3].replace(/「.*/, line)),
+      ...rest,
+    ]) ?? done
+  );
+};
+
+/** The host has found pictures missing that the film needs. */
+const lost: steps.Step = (film) => {
+  const at = film.texts.findLastIndex((text) => text.startsWith("[system] 画布上已经没有"));
+  const titles = [...(film.texts[at] ?? "").split("（")[0].matchAll(/「(.+?)」/g)].map(([, title]) => title);
+  const since = progressOf(film.turns.slice(at)).results("generate_image").join();
+  const missing = titles.filter((title) => !since.includes(`"${title}"`));
+  return missing.length > 0 && drawing(film, missing);
 };
 
 function nextStep(film: Film, road: steps.Step[]): object | undefined {
@@ -125,7 +140,7 @@ function nextStep(film: Film, road: steps.Step[]): object | undefined {
   // A call out of its order: the road knows the right one.
   const isEarly =
     film.error.startsWith("拦截") && film.results("read_skill_file").length === 0 && film.handoff === 0;
-  return film.error && !isEarly ? givingUp(film.error) : steps.firstOf(film, [revision, ...road]);
+  return film.error && !isEarly ? givingUp(film.error) : steps.firstOf(film, [revision, lost, ...road]);
 }
 
 /** The answer to a request of a staged production; undefined for every other request. */
@@ -138,6 +153,7 @@ export function dramaAnswer(asked: Asked): object | undefined {
   const road = ROADS[skill] ?? (skill.startsWith("duanju-") && ROADS.genre);
   if (!road) return undefined;
   const film = filmOf(asked);
+  if (isOfDoneFilm(film.turns)) return film.error ? givingUp(film.error) : revision(film) || undefined;
   // The skill stays chosen when its film is done.
   return film.handoff === 0 && /拼接|拼成|截帧|\{"tool|[?？]\s*$/.test(film.wish)
     ? undefined

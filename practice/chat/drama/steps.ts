@@ -2,12 +2,10 @@ import { asking, calling, NODES_WAIT } from "../progress";
 import { fieldOf } from "../results";
 import { clipsOf, sixFields } from "./clips";
 import { baseOf, drawing, type Film, productOf } from "./film";
-import { COLUMNS, LEAD, planOf, RIVAL, storyboardOf, TITLE } from "./story";
+import { COLUMNS, LEAD, placeOf, planOf, RIVAL, storyboardOf, titleOf } from "./story";
 
 /** The steps of the staged skills. Each answers its envelope, or nothing when it is done. */
 export type Step = (film: Film) => object | undefined | false;
-
-const GROUP = "这个家谁说了算";
 
 /** Done before the stage that a brief has opened. */
 export const before =
@@ -58,11 +56,19 @@ export const outlines: Step = (film) => {
   const answers = film.answers(/大纲/);
   if (answers.length > 0 && !answers.at(-1)!.includes("换一批")) return undefined;
   const library = fieldOf(film.paper("story-ideas") ?? "", "content");
-  const archetypes = [...library.matchAll(/^\| (?!原型名称)(.+?) \| (.+?) \| (.+?) \| (.+?) \|$/gm)];
+  const archetypes = library
+    .split(/^## \d+\. /m)
+    .flatMap((chapter) =>
+      [...chapter.matchAll(/^\| (?!原型名称)(.+?) \| (.+?) \| (.+?) \| (.+?) \|$/gm)].map(([, ...cells]) => [
+        placeOf(chapter.split("\n")[0]),
+        ...cells,
+      ]),
+    );
   const cards = [..."ABCDE"].map((letter, index) => {
-    const [, name, opening, rising, turn] =
+    const [place, name, opening, rising, turn] =
       archetypes[(answers.length * 5 + index) % archetypes.length] ?? [];
     const fields = {
+      地点: place,
       钩子: opening,
       "40%失败": rising,
       "50%实测": `${LEAD}当面试给${RIVAL}看`,
@@ -77,19 +83,23 @@ export const outlines: Step = (film) => {
   return asking("Stage 2 大纲 5选1", "请选一套大纲。", [...cards, "换一批"]);
 };
 
-export function auditedTable({ results }: Pick<Film, "results">, rows: string[][]): object | undefined {
+export function auditedTable(
+  { results, name }: Pick<Film, "results" | "name">,
+  rows: string[][],
+): object | undefined {
   if (results("canvas_write_table").length > 0) return undefined;
   const report = results("audit_dialogue").at(-1);
   if (!report) return { tool: "audit_dialogue", args: { columns: COLUMNS, rows } };
   if (!report.includes('"passed":true')) return { reply: `分镜没有通过质检：${fieldOf(report, "reason")}` };
-  return { tool: "canvas_write_table", args: { title: TITLE, audited: true } };
+  return { tool: "canvas_write_table", args: { title: titleOf(name), audited: true } };
 }
 
-export const dramaTable: Step = (film) => auditedTable(film, storyboardOf(film.seconds, film.product));
-export const plainTable: Step = ({ results, seconds, product }) =>
+export const dramaTable: Step = (film) =>
+  auditedTable(film, storyboardOf(film.seconds, film.product, film.place));
+export const plainTable: Step = ({ results, seconds, product, name, place }) =>
   results("canvas_write_table").length === 0 && {
     tool: "canvas_write_table",
-    args: { title: TITLE, columns: COLUMNS, rows: storyboardOf(seconds, product) },
+    args: { title: titleOf(name), columns: COLUMNS, rows: storyboardOf(seconds, product, place) },
   };
 
 /** Only a drama's brief brings the storyboard along. */
@@ -139,15 +149,19 @@ const unlessPlaced =
     film.results("generate_video").length > 0 ? NODES_WAIT : step(film);
 
 export const auditedClips = unlessPlaced((film) => {
+  // The host has kept the prompts, and says how to place the clips that are missing.
+  const placing = film.texts.join("\n").match(/^\[system\] 还有分段没有建成.*?(\{.*\})/m)?.[1];
+  if (placing) return JSON.parse(placing);
   const report = film.results("audit_video_prompt").at(-1);
-  if (!report) return { tool: "audit_video_prompt", args: { segment_group: GROUP, clips: clipsFor(film) } };
+  if (!report)
+    return { tool: "audit_video_prompt", args: { segment_group: film.name, clips: clipsFor(film) } };
   if (!report.includes('"passed":true')) return { reply: `提示词没有通过审查：${fieldOf(report, "reason")}` };
-  return { tool: "generate_video", args: { audited: true, segment_group: GROUP } };
+  return { tool: "generate_video", args: { audited: true, segment_group: film.name } };
 });
 
 export const plainClips = unlessPlaced((film) =>
   calling(
-    clipsFor(film).map((clip) => ({ tool: "generate_video", args: { ...clip, segment_group: GROUP } })),
+    clipsFor(film).map((clip) => ({ tool: "generate_video", args: { ...clip, segment_group: film.name } })),
   ),
 );
 

@@ -1,7 +1,30 @@
-/** The one story that the practice model knows: a quarrel over the household, won with the user's product. */
+/**
+ * The one story that the practice model knows: a quarrel over who keeps the accounts, won with the user's product. It
+ * happens under the name and at the place of the chosen outline.
+ */
 
 export const [LEAD, RIVAL] = ["林晚", "周桂芬"];
-export const TITLE = "分镜剧本 · 《这个家谁说了算》";
+
+const PLACES: [chapters: RegExp, place: string][] = [
+  [/职场|总裁|身份|商战|女主/, "会议室"],
+  [/仙侠|战神/, "丹房"],
+  [/古装|重生|权谋/, "偏殿"],
+  [/穿越|医武/, "集市"],
+  [/校园/, "宿舍"],
+  [/竞技/, "更衣室"],
+  [/乡村/, "院子"],
+];
+export const HOME = "饭厅";
+/** Where the outlines of a chapter of the library play. */
+export const placeOf = (chapter: string) => PLACES.find(([names]) => names.test(chapter))?.[1] ?? HOME;
+
+const NAME = "这个家谁说了算";
+/** The outline that a text tells of: the chosen card, or what the plan has made of it. */
+export const outlineIn = (text: string) => ({
+  name: text.match(/(?:[A-E]|分镜剧本 · )《(.+?)》/)?.[1] ?? NAME,
+  place: text.match(/地点[^\u4e00-\u9fa5]{1,12}([\u4e00-\u9fa5]{2,4})/)?.[1] ?? HOME,
+});
+export const titleOf = (name: string) => `分镜剧本 · 《${name}》`;
 export const COLUMNS = [
   "镜号 / 时间",
   "节拍属性",
@@ -21,11 +44,11 @@ export interface PlannedClip {
 
 /** The rival speaks first, and then they take turns. */
 const QUARREL =
-  "这个家的钱往后不归你管 三年的菜钱都是我出的 客人马上到，你看着办 您那套老办法早不管用 我用了三十年还能有错 那您现在就试给我看 少顶嘴，先把桌子收了 收可以，账得先算清楚 算账？你也配跟我算账".split(
+  "这里的钱往后都不归你管 三年的开销都是我出的 客人马上到，你看着办 您那套老办法早不管用 我用了三十年还能有错 那您现在就试给我看 少顶嘴，先把桌子收了 收可以，账得先算清楚 算账？你也配跟我算账".split(
     " ",
   );
 const TRIAL =
-  "拿个新玩意就想糊弄我 好不好用，您亲眼看着 头一回不过是碰巧罢了 那就当着您再来一回 换我来，我还就不信了 您使多大的劲都随您 这东西用着倒还趁手 趁手也是我花钱买的 先搁我屋里头用两天 您刚才可不是这么说的 一家子还分什么你我".split(
+  "拿个新玩意就想糊弄我 好不好用，您亲眼看着 头一回不过是碰巧罢了 那就当着您再来一回 换我来，我还就不信了 您使多大的劲都随您 这东西用着倒还趁手 趁手也是我花钱买的 先搁我手边上用两天 您刚才可不是这么说的 咱们俩还分什么你我".split(
     " ",
   );
 const CAMERAS = ["85mm单人特写急推", "过肩反打", "过肩正打"];
@@ -60,7 +83,7 @@ export function planOf(seconds: number): PlannedClip[] {
   return clips;
 }
 
-export function storyboardOf(seconds: number, product: string): string[][] {
+export function storyboardOf(seconds: number, product: string, place = HOME): string[][] {
   const clips = planOf(seconds);
   const entry = clips.find((clip) => clip.product)!.first;
   return clips.flatMap(({ clip, first, last, start, end, product: isShown }) => {
@@ -73,10 +96,10 @@ export function storyboardOf(seconds: number, product: string): string[][] {
       const speaker = isLast || turn % 2 ? LEAD : RIVAL;
       const line = isLast ? "想要就自己去下单" : (isShown ? TRIAL : QUARREL)[turn];
       const count = line.replace(/[，？]/g, "").length;
-      const action = isShown ? `${speaker}盯着桌上的${product}` : `${speaker}按住桌上的账本`;
+      const action = `${place}里，${speaker}${isShown ? `盯着桌上的${product}` : "按住桌上的账本"}`;
       return [
         `Shot ${shot}｜${timeOf(shot)}–${timeOf(shot + 1)}s`,
-        `Clip${clip}｜${isShown ? "当面实测｜含产品" : "饭桌交锋｜无产品"}`,
+        `Clip${clip}｜${isShown ? "当面实测｜含产品" : "当面对账｜无产品"}`,
         `${CAMERAS[shot % CAMERAS.length]}，${action}，${FACES[shot % FACES.length]}`,
         `${speaker}【${speaker === LEAD ? "咬牙回怼" : "冷笑压迫"}】「${line}」${(count / 5).toFixed(1)}s（${count}字）`,
         isShown ? "A1 核销" : "推动冲突",
