@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { FILMS_FOLLOW, wishesLine } from "../main/agent/unattended";
 import type { Asked } from "../practice/chat/asked";
 import { storyboardOf } from "../practice/chat/drama/story";
 import { openStudio, type Studio } from "./support/studio";
@@ -43,6 +44,26 @@ test.each([
   }
 });
 
+test.each(["duanju-dushi", "duanju-daihuo"])(
+  "the practice model films the outline of %s that was chosen",
+  async (skillId) => {
+    const studio = openStudio();
+    await studio.run({
+      skillId,
+      message: wish(),
+      askQuestion: async ({ options }) =>
+        (options.find(({ label }) => /实习背锅|职场逆袭/.test(label)) ?? options[0]).label,
+    });
+    const [{ title, rows }] = studio.canvas.of("table");
+    expect([title, rows[0][2], rows.at(-1)[2]]).toEqual([
+      "分镜剧本 · 《实习背锅》",
+      expect.stringContaining("会议室"),
+      expect.stringContaining("旋转拖把"),
+    ]);
+    expect(studio.canvas.of("image").find((node) => node.title === "场景_2A")!.prompt).toContain("会议室");
+  },
+);
+
 const POXI = { skillId: "duanju-poxi", message: wish() };
 const isCompile = ({ system }: Asked) => system.startsWith("You are a prompt compiler");
 const isDraft = ({ system }: Asked) => system.includes("draft_storyboard");
@@ -73,6 +94,75 @@ test("a change that is asked for in a pause buys one picture, not all of them ag
   expect([redrawn.title, more]).toEqual(["Clip01_KF2", []]);
   expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn.id);
 });
+
+const WHICH = "改现有的片子，还是另做一部";
+const OTHER = "都不是，另做一部新片";
+const OUTLINES = "Stage 2 大纲 5选1";
+
+test.each(["duanju-dushi", "duanju-daihuo", "xiju-daihuo", "jinbu-xiaoqu"])(
+  "a word about a finished film of %s changes that film, and buys no other",
+  async (skillId) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, skillId });
+    const titles = () => studio.canvas.of("image").map(({ title }) => title);
+    const before = titles();
+    const say = (message: string) => studio.run({ skillId, message });
+    expect(await say("谢谢，很好")).toMatchObject({ headers: [], refusals: [], credits: 0 });
+    expect(await say("请重绘 Clip01_KF1")).toMatchObject({ headers: [], refusals: [], resumable: false });
+    expect(titles()).toEqual([...before, "Clip01_KF1"]);
+    const [first, second] = studio.canvas.of("video").map((node) => node.reference_node_ids);
+    expect([first, second].map((ids) => ids.includes(studio.canvas.of("image").at(-1)!.id))).toEqual([
+      true,
+      false,
+    ]);
+    expect((await say("开头再抓人一点")).headers).toEqual([WHICH]);
+  },
+);
+
+test.each([
+  ["请先根据我下面的修改意见调整刚才的产出：Clip02_KF1 换个产品角度重绘", []],
+  ["Clip02_KF1 换产品正面图", []],
+  ["产品：放大一点，重绘", [WHICH]],
+])("at a pause a change may name the product: %s", async (message, asked) => {
+  const studio = openStudio();
+  await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  const { length } = studio.canvas.of("image");
+  const revised = await studio.run({ ...POXI, message, stepByStep: true });
+  expect(revised).toMatchObject({ nextStage: 6, refusals: [], headers: asked });
+  expect(studio.canvas.of("image")).toHaveLength(length + 1);
+});
+
+test("a film that was begun by mistake hides the paused one from nobody", async () => {
+  const studio = openStudio();
+  await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  const { length } = studio.canvas.of("image");
+  const stop = new AbortController();
+  const begun = await studio.run({
+    ...POXI,
+    message: "做一条保温杯的短剧",
+    signal: stop.signal,
+    async askQuestion({ header, options }) {
+      if (header === WHICH) return options.at(-1)!.label;
+      stop.abort();
+      return null;
+    },
+  });
+  expect(begun).toMatchObject({ stopReason: "cancelled", resumable: true });
+  const revised = await studio.run({ ...POXI, message: "请重绘 Clip02_KF2", stepByStep: true });
+  expect(revised).toMatchObject({ nextStage: 6, refusals: [], headers: [] });
+  expect(studio.canvas.of("image")).toHaveLength(length + 1);
+});
+
+test.each(["再做一条，卖保温杯", "帮我拍个保温杯的带货短剧，30秒"])(
+  "a new film may be asked for in plain words at a pause: %s",
+  async (message) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, stepByStep: true });
+    const { headers, nextStage } = await studio.run({ ...POXI, message, stepByStep: true }, [OTHER]);
+    expect([headers, nextStage]).toEqual([[WHICH, OUTLINES], 4]);
+    expect(studio.canvas.of("table")).toHaveLength(2);
+  },
+);
 
 test.each([false, true])(
   "after a refused picture the next message buys that one alone, with pauses: %s",
@@ -147,8 +237,27 @@ test("a new film on the same canvas begins with its own outline and storyboard",
   const studio = openStudio();
   await studio.run({ ...POXI, stepByStep: true });
   const second = await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯", stepByStep: true });
-  expect(second).toMatchObject({ nextStage: 4, headers: ["Stage 2 大纲 5选1"] });
+  expect(second).toMatchObject({ nextStage: 4, headers: [OUTLINES] });
   expect(JSON.stringify(studio.canvas.of("table")[1].rows)).toContain("保温杯");
+});
+
+test.each([
+  ["Clip01_KF1", 0],
+  ["场景_2A", 1],
+])("a film goes on when %s was deleted from the canvas at its pause", async (title, drawn) => {
+  const studio = openStudio();
+  const { nodes } = studio.canvas;
+  const paused = await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  nodes.splice(
+    nodes.findIndex((node) => node.title === title),
+    1,
+  );
+  const { length } = studio.canvas.of("image");
+  let last = await studio.resume(paused);
+  if (last.isStagePause) last = await studio.resume(last);
+  expect(last).toMatchObject({ stopReason: "reply", refusals: [] });
+  expect(last.reply.includes(`「${title}」已不在画布上`)).toBe(drawn === 0);
+  expect([studio.canvas.of("image").length - length, prompts(studio).length]).toEqual([drawn, 2]);
 });
 
 test("an edit that fails the audit is not made into clips", async () => {
@@ -161,6 +270,44 @@ test("an edit that fails the audit is not made into clips", async () => {
   expect(studio.requests.some(isCompile)).toBe(false);
   expect(JSON.stringify(studio.requests[asked].turns)).toContain("台词过短偏拖");
   expect(prompts(studio)).toEqual([]);
+});
+
+test.each([
+  ["目标时长：120秒。产品：旋转拖把", "duanju-poxi", 90],
+  ["一键直出，产品：旋转拖把，2分钟", "duanju-poxi", 90],
+  ["产品：10秒出冰的制冰机，10秒", "duanju-poxi", 15],
+  ["产品：10秒出冰的制冰机", "duanju-poxi", 0],
+])(
+  "who wants a length that a drama cannot have is told before anything is bought: %s",
+  async (message, skillId, seconds) => {
+    const studio = openStudio();
+    const told: string[] = [];
+    const run = await studio.run({
+      skillId,
+      message,
+      async askQuestion({ header, options, slider }) {
+        if (slider) told.push(header, `${slider.value}`, `${studio.canvas.of("image").length}`);
+        return slider ? `${slider.value}秒` : options[0].label;
+      },
+    });
+    expect(told).toEqual(seconds ? ["成片时长", `${seconds}`, "0"] : []);
+    expect(run).toMatchObject({ stopReason: "reply", refusals: [] });
+    const lengths = studio.canvas.of("video").map((node) => node.seconds);
+    expect(lengths.reduce((one, other) => one + other)).toBe(seconds || 30);
+  },
+);
+
+test.each([
+  ["duanju-dushi", 15],
+  ["duanju-daihuo", 60],
+])("a scheduled %s has the length of its task", async (skillId, seconds) => {
+  const studio = openStudio();
+  const extraSystemRules = `定时任务。\n${wishesLine([`成片 ${seconds} 秒`, "只用音乐"])}\n${FILMS_FOLLOW}`;
+  const run = await studio.run({ skillId, message: "产品：旋转拖把", unattended: true, extraSystemRules });
+  expect(run.reply).not.toContain("下一步");
+  const lengths = studio.canvas.of("video").map((node) => node.seconds);
+  expect(lengths.reduce((one, other) => one + other)).toBe(seconds);
+  expect(studio.requests.find(isDraft)!.text).toContain("只用音乐");
 });
 
 test.each([
@@ -234,21 +381,26 @@ test("an unreadable clip is asked for again", async () => {
   expect([studio.requests.filter(isCompile).length, prompts(studio).length]).toEqual([3, 2]);
 });
 
-test("a clip that could not be placed is named, and going on adds it alone", async () => {
-  const studio = openStudio();
-  studio.canvas.refuses = "Clip02｜";
-  const half = await studio.run(POXI);
-  expect(half).toMatchObject({
-    ok: false,
-    resumable: true,
-    error: expect.stringMatching(/Clip02.*磁盘已满/),
-  });
-  expect(half.reply).not.toContain("全流程已落地");
-  studio.canvas.refuses = "";
-  const whole = await studio.resume(half);
-  expect(whole.toolCalls.at(-1)!.node_ids).toEqual(studio.canvas.of("video").map(({ id }) => id));
-  expect(studio.canvas.of("video").map((node) => node.segment_index)).toEqual([1, 2]);
-});
+test.each(["", "把缺的那段补上"])(
+  "a clip that could not be placed is named, and added alone: %s",
+  async (message) => {
+    const studio = openStudio();
+    studio.canvas.refuses = "Clip02｜";
+    const half = await studio.run(POXI);
+    expect(half).toMatchObject({
+      ok: false,
+      resumable: true,
+      error: expect.stringMatching(/Clip02.*磁盘已满/),
+    });
+    expect(half.reply).not.toContain("全流程已落地");
+    studio.canvas.refuses = "";
+    const { length } = studio.canvas.of("image");
+    const whole = await (message ? studio.run({ ...POXI, message }) : studio.resume(half));
+    expect(studio.canvas.of("image")).toHaveLength(length);
+    expect(whole.toolCalls.at(-1)!.node_ids).toEqual(studio.canvas.of("video").map(({ id }) => id));
+    expect(studio.canvas.of("video").map((node) => node.segment_index)).toEqual([1, 2]);
+  },
+);
 
 test.each(["xiju-daihuo", "duanju-daihuo"])(
   "a film of %s is half done when its model gave up on a clip",

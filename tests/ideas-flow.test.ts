@@ -72,17 +72,26 @@ test.each([
   },
 );
 
+const [WHICH, CARDS] = ["改现有的片子，还是另做一部", "抽一组祝福创意"];
+const OTHER = "都不是，另做一部新片";
 test.each([
-  ["第二段的台词短一点", 0],
-  ["把两段拼起来", 0],
-  ["再做一条短一点的，15 秒", 1],
-  ["给爸爸的，30 秒，台词温柔一点", 1],
-])("the skill is still chosen when its film is done, and the user says: %s", async (message, drawn) => {
-  const studio = openStudio();
-  expect((await studio.run({ ...BLESSING, message })).asked.length).toBeGreaterThan(0);
-  const { headers } = await studio.run({ ...BLESSING, message });
-  expect(headers.filter((header) => header === "抽一组祝福创意")).toHaveLength(drawn);
-});
+  ["第二段的台词短一点", "", []],
+  ["谢谢，很好", "", []],
+  ["把两段拼起来", "", [WHICH]],
+  ["再做一条短一点的，15 秒", OTHER, [WHICH, CARDS]],
+  ["送给改行开面馆的老王，15 秒", OTHER, [WHICH, CARDS]],
+  ["生成祝福视频。角色：财神。时长：15秒。", "", [CARDS]],
+])(
+  "the skill is still chosen when its film is done, and the user says: %s",
+  async (message, answer, asked) => {
+    const studio = openStudio();
+    await studio.run(BLESSING);
+    const { length } = studio.canvas.nodes;
+    const { headers } = await studio.run({ ...BLESSING, message }, [answer]);
+    expect(headers).toEqual(asked);
+    expect(studio.canvas.nodes.length > length).toBe(asked.includes(CARDS));
+  },
+);
 
 test.each([
   [BLESSING, "", 3],
@@ -150,6 +159,7 @@ test("another idea takes the place of the first in the conversation, and the use
     KEEP_GROWTH_IDEA,
     another,
   ]);
+  expect(run.asked[0].question).toContain("这部做 30 秒");
   const [context, ...more] = contextsIn(studio.requests.findLast((asked) => !isWriter(asked))!);
   expect([context.text, more]).toEqual([expect.stringContaining(run.asked[4].options[0].label), []]);
   expect(studio.canvas.of("image")).toHaveLength(2);

@@ -5,6 +5,13 @@ import type { ProjectStore } from "../stores/project-store";
 
 /** What every run needs that starts with nobody at the window. */
 
+const WISHED = "用户对成片的要求：";
+/** What a scheduled task wants of its films, as a line of the run's rules. */
+export const wishesLine = (wishes: string[]) => (wishes.length > 0 ? `${WISHED}${wishes.join("，")}。` : "");
+export const wishesIn = (rules = "") => new RegExp(`^${WISHED}.*`, "m").exec(rules)?.[0] ?? "";
+export const FILMS_FOLLOW =
+  "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
+
 /** The page may be starting or loading anew. */
 const CANVAS_WAIT = 120_000;
 export const LOOK_AGAIN = 5000;

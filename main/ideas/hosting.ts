@@ -16,13 +16,6 @@ const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });
 export const picksByItself = ({ input }: Run) => input.unattended === true && !input.askQuestion;
-/** The film of the chosen idea is not planned yet, or only in part. */
-export function lacksClips({ state }: Run, clips = 1): boolean {
-  const nodes = state.toolCalls.flatMap(({ ok, tool, node_id, node_ids }) =>
-    ok && tool === "generate_video" ? (node_ids ?? node_id ?? []) : [],
-  );
-  return new Set(nodes).size < clips;
-}
 export const redrawOption = (cards: unknown[]) =>
   cards.length === SHOW_COUNT ? [{ label: REDRAW_IDEAS }] : [];
 

@@ -9,12 +9,14 @@ import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules"
 import { reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
+  FILMS_FOLLOW,
   LOOK_AGAIN,
   mayRunUnasked,
   numberedProject,
   type PrepareProject,
   watchPayer,
   whenCanvasAnswers,
+  wishesLine,
 } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { UNNAMED } from "../stores/project-names";
@@ -84,7 +86,6 @@ const BUSY_WAIT = 30 * MINUTE;
 const ASK_WAIT = 10 * MINUTE;
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务。`;
-const FILMS = `视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。`;
 const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。`;
 
 function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
@@ -95,9 +96,10 @@ function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
     aspectRatio && `画幅 ${aspectRatio}`,
     videoResolution && `视频清晰度 ${videoResolution}`,
     sound[audioMode],
-  ].filter(Boolean);
-  const wished = wishes.length > 0 ? `用户对成片的要求：${wishes.join("，")}。` : "";
-  return [RULES, wished, autoRenderVideo && FILMS, autoPublish.enabled && POSTS].filter(Boolean).join("\n");
+  ].flatMap((wish) => wish || []);
+  return [RULES, wishesLine(wishes), autoRenderVideo && FILMS_FOLLOW, autoPublish.enabled && POSTS]
+    .filter(Boolean)
+    .join("\n");
 }
 
 /** Carries out one run of a task with nobody at the window. */

@@ -8,6 +8,7 @@ import { createImageAgentTools } from "../agent/images";
 import { createMediaAgentTools, createVideoAgentOps } from "../agent/media";
 import { createGalleryOp } from "../agent/media/people";
 import { createVoiceOp } from "../agent/media/voices";
+import { filmFlows } from "../agent/run/earlier-films";
 import { createConnectors } from "../connectors";
 import { createDramaFlows, dramaAudits } from "../drama";
 import { createIdeaFlows } from "../ideas";
@@ -79,7 +80,7 @@ export function startAgent(earlier: StoresStage) {
         encodeLivePhoto: mediaTools.encodeLivePhoto,
       }),
     },
-    flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
+    flowFor: filmFlows(ideaFlow, dramaFlow),
     extraRules: connectors.rules,
     createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
     userData,

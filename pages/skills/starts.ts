@@ -1,4 +1,5 @@
 import { dramaGenreOf } from "../../common/drama-genres";
+import { blessingStart, DRAMA_START, dramaStart } from "../../common/film-sentences";
 import { SKILL_ROLES } from "../../common/skill-groups";
 
 /** What the user settles before a guided production begins. */
@@ -23,7 +24,7 @@ export function startOf(skillId: string): SkillStart | undefined {
       preset: 0,
       hasModes: false,
       label: "抽创意卡",
-      message: (seconds) => ({ send: `生成祝福视频。角色：${role}。时长：${seconds}秒。` }),
+      message: (seconds) => ({ send: blessingStart(role, seconds) }),
     };
   }
   const genre = dramaGenreOf(skillId);
@@ -39,12 +40,11 @@ export function startOf(skillId: string): SkillStart | undefined {
     hasModes: true,
     label: "去对话传产品开拍",
     message: (seconds, oneShot) => ({
-      fill: `${oneShot ? "一键直出，" : ""}目标时长：${seconds}秒。产品：`,
+      fill: dramaStart(seconds, oneShot),
       notice: `已选择「短剧带货·${genre.name}」（${seconds}秒），请上传产品图或补充产品卖点`,
     }),
   };
 }
 
 /** What the user wrote, without the beginning that an earlier choice has put before it: one length has to hold. */
-export const withoutFill = (typed: string): string =>
-  typed.replace(/^(?:一键直出，)?目标时长：\d+秒。产品：/, "");
+export const withoutFill = (typed: string): string => typed.replace(DRAMA_START, "");

@@ -6,6 +6,7 @@ import type { QuestionCard } from "../../common/records/agent";
 import { writeVideoNode } from "../../main/agent/generation/video-node";
 import * as protocol from "../../main/agent/protocol";
 import { createAgent } from "../../main/agent/run/agent";
+import { filmFlows } from "../../main/agent/run/earlier-films";
 import { createAgentRunStore } from "../../main/agent/run/run-store";
 import type { AgentRunInput, AgentServices } from "../../main/agent/run/state";
 import { readSkillPrompt } from "../../main/agent/skill-prompt";
@@ -56,7 +57,9 @@ function memoryCanvas() {
       }
       const node = nodes.find((node) => node.id === id);
       if (!node) return refusal(`找不到节点 ${id}`);
-      return answer(tool === "canvas_get_node" ? node : Object.assign(node, fields));
+      if (tool !== "canvas_get_node") return answer(Object.assign(node, fields));
+      const upstream = node.reference_node_ids?.map((source: string) => ({ id: source, type: "image" }));
+      return answer({ ...node, upstream });
     },
   };
   return canvas;
@@ -118,7 +121,7 @@ export function openStudio() {
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
     registry: createToolRegistry(),
     toolContext: { audits: dramaAudits } as AgentServices["toolContext"],
-    flowFor: (run) => ideaFlow(run) ?? dramaFlow(run),
+    flowFor: filmFlows(ideaFlow, dramaFlow),
   });
 
   let runs = 0;

@@ -2,6 +2,7 @@ import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent"
 import { reasonOf } from "../../../common/values";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
+import { rememberFilm } from "./earlier-films";
 import { addNote } from "./hosting";
 import { normalizeMessageEntry } from "./messages";
 import { openingMessage } from "./opening";
@@ -157,7 +158,10 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
   const said = stopReason === "question_timeout" ? state.questions.at(-1)?.question : end.reply;
   if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });
   const checkpointId = keeps ? saveCheckpoint(run, end) : "";
-  if (!keeps) services.runStore?.drop(run.id);
+  if (!keeps) {
+    services.runStore?.drop(run.id);
+    rememberFilm(run);
+  }
   return {
     ok: stopReason !== "error",
     ...(error && { error }),

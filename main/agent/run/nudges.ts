@@ -56,6 +56,7 @@ const wantsImageDeliverable = (run: Run) =>
   wantsWork(run) && (run.flow?.stage?.()?.images ?? WANTS_IMAGE.test(run.input.message));
 const wantsVideoDeliverable = (run: Run) =>
   wantsWork(run) &&
+  !run.flow?.isChange &&
   (run.flow?.stage?.()?.videos ??
     (WANTS_VIDEO.test(run.input.message) || /daihuo/i.test(run.input.skillId ?? "")));
 
@@ -125,7 +126,8 @@ export function correction(run: Run, reply: string): string {
   if (state.steps >= limit.maxSteps) return "";
   if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
-  if (run.flow?.stage?.()?.nextStep || (!begun && isStaged(run))) return buildWorkflowRecoveryNudge(run);
+  if (run.flow?.stage?.()?.nextStep || (!begun && !run.flow?.isChange && isStaged(run)))
+    return buildWorkflowRecoveryNudge(run);
   if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
   const claim = untrue(run, reply);
   if (claim === "film") return FILM_WAITS;

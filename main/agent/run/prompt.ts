@@ -9,7 +9,8 @@ export async function systemPrompt(run: Run): Promise<string> {
   if (input.systemPrompt) return input.systemPrompt;
   // A drama's papers need the room that the other tools' descriptions would take.
   const isDrama = DRAMA_SKILL_IDS.has(run.skillId);
-  const include = isDrama && !EXTRA_TOOL_INTENT.test(input.message) ? DRAMA_CORE_TOOLS : undefined;
+  const needsAll = run.flow?.isChange || EXTRA_TOOL_INTENT.test(input.message);
+  const include = isDrama && !needsAll ? DRAMA_CORE_TOOLS : undefined;
   const [canvas, projects] = await Promise.all([canvasSummary(context.canvas), allProjectsLine(services)]);
   return services.protocol.buildSystemPrompt({
     tools: services.registry.catalogText({ include }),

@@ -229,6 +229,8 @@ type Led = Promise<RunEnd | undefined>;
  * the model gets, and empty when there is none; what answers a `RunEnd`, or throws, ends the run.
  */
 export interface RunFlow {
+  /** Its film is done, and the user wants something of it: that may take any tool, and no stage is due. */
+  isChange?: boolean;
   /** Before the first step, or when the model has loaded the skill; the conversation is there. */
   begin?(): Led;
   /** Whether its own order holds, in place of the general gate. */

@@ -28,10 +28,10 @@ function clipSummary(rows: string[][]): string {
     .join("｜");
 }
 
-export const storyboardCard = ({ title, node_id, rows }: StoryboardSnapshot) =>
+export const storyboardCard = ({ title, node_id, rows }: StoryboardSnapshot, notice = "") =>
   questionCard(
     "Stage 3 分镜确认",
-    `《${filmTitleOf(title).replace(/^《(.*)》$/, "$1")}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}`,
+    `《${filmTitleOf(title).replace(/^《(.*)》$/, "$1")}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}${notice && `\n${notice}`}`,
     [
       { label: "确认分镜，出视觉基座与关键帧", description: "按已过审分镜进入 Stage 4/5 并发出图" },
       { label: "⚡ 确认并一键直出剩余全流程", description: "自动完成出图与 H3 视频分段建点" },

@@ -5,6 +5,7 @@ import { openHostCard } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
 import type { Message, OwnStep, RunEnd } from "../../agent/run/state";
 import { runCalls } from "../../agent/run/tool-step";
+import { wishesIn } from "../../agent/unattended";
 import { detectGenreRuleViolation } from "../genre-rules";
 import type { XijuGuard } from "../guard";
 import { STORYBOARD_MARKERS } from "../guard/questions";
@@ -18,7 +19,7 @@ import { COLUMNS } from "../storyboard/table";
 import { distinct } from "../text";
 import { type Paper, paperText, preloadUnread } from "./papers";
 import { stagePauseAt } from "./pauses";
-import type { Production } from "./production";
+import { frameNotice, type Production } from "./production";
 
 const STORYBOARD_REPAIR_LIMIT = 3;
 /** So many refused submissions in a row count as one repair that brought nothing. */
@@ -64,14 +65,21 @@ function newDraft({ run, guard }: Production): StoryboardDraft {
   const summaries = choices.map(({ summary }) => summary);
   const cards = selectedCards(run.conversation);
   const slid = run.state.questions.findLast(({ slider }) => slider)?.answer ?? "";
+  const wishes = wishesIn(run.input.extraSystemRules);
   const joined = (limit: number, ...parts: (string | undefined)[]) =>
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
     fastMode: guard.isDaihuoShipin,
-    brief: joined(5000, run.userGoal, ...summaries, ...cards.slice(-2)),
-    batchBrief: joined(1800, run.userGoal, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
+    brief: joined(5000, run.userGoal, wishes, ...summaries, ...cards.slice(-2)),
+    batchBrief: joined(
+      1800,
+      run.userGoal,
+      wishes,
+      choices.find(({ stage }) => stage === 1)?.summary,
+      cards.at(-2),
+    ),
     duration:
-      [String(slid), run.userGoal, summaries.join(" ")].map(durationFrom).find(Boolean) ??
+      [String(slid), run.userGoal, wishes, summaries.join(" ")].map(durationFrom).find(Boolean) ??
       (guard.isDaihuoShipin ? 30 : 0),
     rows: [],
   };
@@ -140,7 +148,8 @@ export function createDrafting(production: Production) {
     const end = await runCalls(run, { calls, thought: "分镜已通过双审，写入画布" });
     if (!guard.state.wroteStoryboard)
       return { stopReason: "error", error: "分镜已通过审核，但没能写入画布。分镜已保留，可以继续" };
-    return end ?? stagePauseAt(production, 4, "完整分镜已通过结构与台词审核，表格已写入画布。");
+    const preview = `完整分镜已通过结构与台词审核，表格已写入画布。${frameNotice(production)}`;
+    return end ?? stagePauseAt(production, 4, preview);
   }
 
   async function take(content: string): Promise<RunEnd | undefined> {

@@ -5,9 +5,10 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
+import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, replay, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
-import { isFirst, type Production } from "./production";
+import { frameNotice, isFirst, type Production } from "./production";
 import { runHostStage6Parallel } from "./stage6";
 
 /** What the host does when a step's tools have run. */
@@ -33,6 +34,19 @@ async function takeOwnWrite({ run, guard }: Production): Promise<boolean> {
   return false;
 }
 
+/** Whether the model has written the storyboard or changed it in place, and it passes its audit as it now stands. */
+export async function tookStoryboard(production: Production, entries: readonly BatchEntry[]) {
+  const { storyboardTableSnapshot: table } = production.guard.state;
+  const hasWritten = entries.some(
+    ({ toolName, args, result }) =>
+      result.ok &&
+      (toolName === "canvas_write_table"
+        ? isStoryboardTable(args)
+        : toolName === "canvas_update_node" && args.rows && args.id === table?.node_id),
+  );
+  return hasWritten && (await takeOwnWrite(production));
+}
+
 async function enterStage6(production: Production, read: BatchEntry | undefined, isDrawn: boolean) {
   const { run, guard } = production;
   const { oneShotMode, wroteStoryboard } = guard.state;
@@ -54,13 +68,20 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
     addNote(run, STAGE_4_HANDOFF);
   }
   return table && hostAsks(production) && !guard.hasStageQuestion(3)
-    ? confirm(production, storyboardCard(table), readRules)
+    ? confirm(production, storyboardCard(table, frameNotice(production)), readRules)
     : undefined;
 }
 
-/** Clips are made from the storyboard as it stands now, and not from one that fails its audit. */
-export const compileClips = async (production: Production) =>
-  (await syncStoryboard(production)) ? undefined : runHostStage6Parallel(production);
+/**
+ * Clips are made from the storyboard and the pictures as they are now, not from a table that fails its audit or from
+ * what is gone.
+ */
+export async function compileClips(production: Production): Promise<RunEnd | undefined> {
+  await forgetLostPictures(production);
+  const hasIssues = await syncStoryboard(production);
+  if (hasIssues || !production.guard.isStage5CompleteForOneShot()) return undefined;
+  return runHostStage6Parallel(production);
+}
 
 async function afterPictures(production: Production): Promise<RunEnd | undefined> {
   const { oneShotMode, generatedImages } = production.guard.state;
@@ -98,11 +119,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   }
   if (succeeded("canvas_write_table").length > 0) run.auditedTable = null;
 
-  const isWritten = succeeded("canvas_write_table").some(({ args }) => isStoryboardTable(args));
-  const isChanged = succeeded("canvas_update_node").some(
-    ({ args }) => args.rows && args.id === guard.state.storyboardTableSnapshot?.node_id,
-  );
-  const hasStoryboard = (isWritten || isChanged) && (await takeOwnWrite(production));
+  const hasStoryboard = await tookStoryboard(production, entries);
   const pictures = of("generate_image");
   if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
   const clips = of("generate_video");

@@ -1,12 +1,17 @@
-import type { Run, RunEnd, RunFlow, Stage } from "../../agent/run/state";
+import type { FilmFlow } from "../../agent/run/earlier-films";
+import type { RunEnd, RunFlow, Stage } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
+import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
+import { filmNote, isHalfDone } from "./film";
 import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
-import { type DramaOptions, isHalfDone, openProduction, placeProductPhotos } from "./opening";
+import { settleLength } from "./length";
+import { forgetLostPictures } from "./lost";
+import { type DramaOptions, openProduction, placeProductPhotos } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import type { Production } from "./production";
@@ -71,15 +76,35 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
 }
 
 function leadProduction(production: Production, options: DramaOptions): RunFlow {
-  const { run, guard } = production;
+  const { run, guard, isChange } = production;
   const drafting = createDrafting(production);
+  const flow: RunFlow = {
+    isChange,
+    leads: () => guard.active,
+    refuse: ({ tool, args }, accepted) => guard.validateToolCall(tool, args, accepted),
+    refuseQuestion: guard.validateQuestion,
+    refuseDelegation: guard.checkDelegate,
+    called: ({ tool, args }, result) => guard.recordToolSuccess(tool, args, result),
+    compact: (conversation) =>
+      compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
+    effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),
+    save: () => ({
+      isChange,
+      xijuGuard: guard.serialize(),
+      storyboardDraft: drafting.saved(),
+      lacksClips: production.lacksClips,
+      ...(guard.active && { film: filmNote(production) }),
+    }),
+  };
+  if (isChange) return { ...flow, ...changeFilm(production, options) };
   return {
+    ...flow,
     async begin() {
       await placeProductPhotos(production, options);
       await takeLandedPictures(production);
-      return takeUp(production);
+      await forgetLostPictures(production);
+      return (await settleLength(production)) ?? takeUp(production);
     },
-    leads: () => guard.active,
     async beforeStep() {
       const hasNews = await takeLandedPictures(production);
       await syncStoryboard(production);
@@ -87,10 +112,6 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       return end || drafting.setupStoryboardDraft();
     },
     ownStep: drafting.ownStep,
-    refuse: ({ tool, args }, accepted) => guard.validateToolCall(tool, args, accepted),
-    refuseQuestion: guard.validateQuestion,
-    refuseDelegation: guard.checkDelegate,
-    called: ({ tool, args }, result) => guard.recordToolSuccess(tool, args, result),
     afterBatch: (entries) => afterBatch(production, entries),
     turnsToUser: (words) => stagePauseAt(production, pendingStagePauseTarget(production), words),
     async answered(card, answer) {
@@ -104,22 +125,13 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       return undefined;
     },
     stage: () => stageOf(guard),
-    isHalfDone: () => guard.active && (production.lacksClips || isHalfDone(guard.state, run.state.toolCalls)),
-    compact: (conversation) =>
-      compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
-    effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),
-    save: () => ({ xijuGuard: guard.serialize(), storyboardDraft: drafting.saved() }),
+    isHalfDone: () => isHalfDone(production),
   };
 }
 
-/** Which skill is in force may stand in the conversation, so a run learns only at its beginning whether it is led. */
 export const createDramaFlows =
-  (options: DramaOptions) =>
-  (run: Run): RunFlow => ({
-    leads: () => false,
-    async begin() {
-      const production = openProduction(run);
-      run.flow = production && leadProduction(production, options);
-      return run.flow?.begin?.();
-    },
-  });
+  (options: DramaOptions): FilmFlow =>
+  (run, meant) => {
+    const production = openProduction(run, meant);
+    return production && leadProduction(production, options);
+  };

@@ -1,8 +1,8 @@
-import type { AgentAttachment, ToolCallRecord } from "../../../common/records/agent";
-import { asText, type Fields, fieldsOf, isRecord, listOf } from "../../../common/values";
-import { checkpointOf } from "../../agent/run/checkpoints";
-import { addNote, adoptCalls, GO_ON } from "../../agent/run/hosting";
-import { findTasks, messageText } from "../../agent/run/messages";
+import type { AgentAttachment } from "../../../common/records/agent";
+import { asText, isRecord } from "../../../common/values";
+import { CHANGE_NOTE, filmOf, joinFilm, type Meant } from "../../agent/run/earlier-films";
+import { addNote, GO_ON } from "../../agent/run/hosting";
+import { messageText } from "../../agent/run/messages";
 import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
@@ -18,50 +18,18 @@ export interface DramaOptions {
   saveMedia(request: { data: Uint8Array; prefix: string; ext: string }): Promise<{ mediaUrl: string }>;
 }
 
-const NEW_FILM =
-  /目标时长\s*[:：]\s*\d+\s*秒。|产品\s*[:：]|(?:新的?|再[来做拍]|另[外做拍]|重新[做拍])一?[条部支个](?:新的?)?(?:短剧|片子|视频|带货)|换个?产品/;
+/** A first message that names its product asks for a film. */
+const NAMES_PRODUCT = /产品\s*[:：]/;
+const HOW =
+  "（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。";
 
-const isPause = ({ stopReason }: Checkpoint) => stopReason === "stage_pause";
-
-/** There are pictures, and no clip that uses them. */
-export const isHalfDone = ({ generatedImages }: Fields, calls: readonly ToolCallRecord[] = []) =>
-  listOf(generatedImages).length > 0 && !calls.some(({ tool, ok }) => tool === "generate_video" && ok);
-
-/**
- * The film that the user's message is about: one that has paused, or that a stop, a failure or a question without an
- * answer has left half done. Without it every picture would be bought again.
- */
-function filmToGoOnWith({ id, input, services, context, skillId }: Run): Checkpoint | undefined {
-  if (input.resume || input.unattended || NEW_FILM.test(input.message)) return undefined;
-  // A run that has only now loaded the skill has a checkpoint of its own already.
-  const newest = services.runStore
-    ?.list()
-    .findLast(({ runId, workspace }) => runId !== id && workspace === context.workspace);
-  const its = fieldsOf(newest?.xijuGuard);
-  const chosen = skillId || resolveXijuSkillId({ message: input.message });
-  if (!newest || !its.activeSkillId) return undefined;
-  const isMeant = chosen ? chosen === its.activeSkillId : isPause(newest) || GO_ON.test(input.message);
-  return isMeant && (isPause(newest) || isHalfDone(its, newest.toolCalls)) ? newest : undefined;
-}
-
-function takeOver({ run, guard, goesOn }: Production, film: Checkpoint) {
-  const request = findTasks(run.conversation, [run.input.message])[0] ?? run.conversation.at(-1)!;
-  run.userGoal = film.userGoal || run.userGoal;
-  run.conversation = [...film.conversation];
-  if (isPause(film) && !goesOn) {
+/** Without the film that the message is about, every picture would be bought again. */
+function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
+  if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW);
+  else if (film.stopReason === "stage_pause" && !goesOn) {
     guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
-    addNote(
-      run,
-      "用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。",
-    );
-  } else {
-    adoptCalls(run, film);
-  }
-  run.conversation.push(request);
-  // The old checkpoint would go on from a state that is no longer so.
-  const { runStore } = run.services;
-  if (runStore?.save(run.id, { ...checkpointOf(run), xijuGuard: guard.serialize() }))
-    runStore.drop(film.runId);
+    joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改${HOW}`);
+  } else joinFilm(run, film);
 }
 
 async function placePhoto(
@@ -104,9 +72,8 @@ export async function placeProductPhotos({ run, guard }: Production, options: Dr
 }
 
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
-export function openProduction(run: Run): Production | undefined {
+export function openProduction(run: Run, { film, isNew = false }: Meant): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
-  const film = filmToGoOnWith(run);
   const kept = (film ?? input.resume)?.xijuGuard;
   const saved = isRecord(kept) ? kept : undefined;
   const sources = {
@@ -132,7 +99,7 @@ export function openProduction(run: Run): Production | undefined {
         services.skills?.readFile(LONG_DRAMA_SKILL_ID, "references/story-ideas.md").data?.content ?? "",
       ),
   });
-  guard.state.isNewFilm ||= !saved && NEW_FILM.test(input.message);
+  guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
   context.xijuGuard = guard;
   run.skillId ||= staged;
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
@@ -146,9 +113,11 @@ export function openProduction(run: Run): Production | undefined {
     goesOn,
     referenceBatch: 0,
     done: new Set(),
+    isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
     lacksPictures: false,
-    lacksClips: false,
+    lacksClips: from?.lacksClips === true,
+    lostPictures: [],
   };
   if (film) takeOver(production, film);
   return production;

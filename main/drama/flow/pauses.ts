@@ -48,7 +48,7 @@ export function stagePauseAt(production: Production, nextStage: number, preview:
     stageLabel,
     stageDoneLabel,
     stopReason: "stage_pause",
-    reply: preview.trim() ? `${preview.trim()}\n\n${footer}` : footer,
+    reply: preview.trim() ? `${preview.trim()}\n\n---\n${footer}` : footer,
     handoffConversation: [handoffMessage(production, nextStage)],
   };
 }

@@ -1,5 +1,7 @@
 import type { Checkpoint, Run } from "../../agent/run/state";
+import { wishesIn } from "../../agent/unattended";
 import type { XijuGuard } from "../guard";
+import { asksForOwnRatio } from "../guard/skills";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
@@ -9,6 +11,8 @@ export interface Production {
   from?: Checkpoint;
   /** The user wants nothing else than that it goes on. */
   goesOn: boolean;
+  /** The film was done already, and the user wants something of it. */
+  isChange: boolean;
   /** How often the host has read documents itself; it keeps the ids of their cards apart. */
   referenceBatch: number;
   /** What happens once a run. */
@@ -19,11 +23,19 @@ export interface Production {
   lacksPictures: boolean;
   /** The same of its clips. */
   lacksClips: boolean;
+  /** By their titles; the user has deleted them. */
+  lostPictures: string[];
 }
 
 /** Whether it happens now for the first time. */
 export function isFirst({ done }: Production, event: Parameters<Production["done"]["add"]>[0]): boolean {
   return !done.has(event) && Boolean(done.add(event));
+}
+
+/** Empty unless the user wants another frame than the one that dramas have. */
+export function frameNotice({ run, guard }: Production): string {
+  const isOwn = guard.state.customRatio || asksForOwnRatio(wishesIn(run.input.extraSystemRules));
+  return guard.isDaihuoShipin && isOwn ? "短剧的视频都是 9:16 竖屏，你要的其他画幅只会用在图片上。" : "";
 }
 
 export const isStepByStep = ({ input, settings }: Run) => input.stepByStep ?? settings.stepByStep;

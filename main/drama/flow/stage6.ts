@@ -3,24 +3,38 @@ import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
 import type { RunEnd } from "../../agent/run/state";
 import { executeToolBatch } from "../../agent/run/tool-batch";
+import { FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
 import { paperText, preloadUnread, replay } from "./papers";
-import { isFirst, type Production } from "./production";
+import { frameNotice, isFirst, type Production } from "./production";
 
 const NEXT_STEP =
   "**下一步**：点击画布分组框上的 **「并发生成」**（自动抽取第 1 段原声锁定音色）即可全段出片，完成后点 **「缝合」** 输出成片。";
 /** The model's own calls of the same step have the numbers before it. */
 const HOST_CALL = 100;
 
-function closingReply(group: string, data: unknown): string {
+function closingReply(production: Production, group: string, data: unknown): string {
+  const { run, guard, lostPictures } = production;
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
   const film = `《${group.replace(/^《(.*)》$/, "$1")}》`;
-  return [
+  const head =
     missing.length > 0
       ? `${film}只建成 **${nodes.length}** 段 H3 视频节点（分组框「${group}」），还有 **${missing.length}** 段没有建成：`
-      : `${film}全流程已落地，共 **${nodes.length}** 段 H3 视频节点已并发过审并归入分组框「${group}」（9:16）。`,
+      : `${film}全流程已落地，共 **${nodes.length}** 段 H3 视频节点已并发过审并归入分组框「${group}」（9:16）。`;
+  const isMadeNext = run.input.extraSystemRules?.includes(FILMS_FOLLOW);
+  const lost = lostPictures.filter(
+    (title) => !guard.state.generatedImages.some((image) => image.title === title),
+  );
+  const notes = [
+    missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
+    missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
+    lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
+    frameNotice(production),
+  ];
+  return [
+    head,
     ...missing.map((warning) => `- ${warning}`),
     "",
     "| 分段 | 节点 | 时长 |",
@@ -28,10 +42,12 @@ function closingReply(group: string, data: unknown): string {
     ...nodes.map(
       ({ title, node_id, seconds }) => `| ${asText(title)} | ${asText(node_id)} | ${asText(seconds)}s |`,
     ),
-    "",
-    missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : NEXT_STEP,
+    ...notes.filter(Boolean).map((note) => `\n${note}`),
   ].join("\n");
 }
+
+const batchCall = (group: string) =>
+  JSON.stringify({ tool: "generate_video", args: { audited: true, segment_group: group } });
 
 /** Compiles and audits all clips; answers whether they passed. What is left goes back to the model with a note. */
 async function compile(production: Production, group: string): Promise<boolean> {
@@ -44,7 +60,6 @@ async function compile(production: Production, group: string): Promise<boolean> 
     title: "并发编译并审查全片 H3 提示词",
   };
   const close = openHostCard(run, card, { segment_group: group });
-  const batchCall = JSON.stringify({ tool: "generate_video", args: { audited: true, segment_group: group } });
   try {
     const report = await compileAllClipsParallel({
       generatedImages,
@@ -76,7 +91,7 @@ async function compile(production: Production, group: string): Promise<boolean> 
     close({ ok: false, error: failures || "部分片段未能一次过审，交由主循环补修" });
     addNote(
       run,
-      `宿主并发编译已结束，过审的分段已缓存，只剩这些未通过项：${failures || "请按 Stage 6 规范补齐其余分段"}。请只对未通过的分段重新调用 audit_video_prompt，通过后调用 ${batchCall}。`,
+      `宿主并发编译已结束，过审的分段已缓存，只剩这些未通过项：${failures || "请按 Stage 6 规范补齐其余分段"}。请只对未通过的分段重新调用 audit_video_prompt，通过后调用 ${batchCall(group)}。`,
     );
   } catch (error) {
     close({ ok: false, error: reasonOf(error) });
@@ -84,7 +99,7 @@ async function compile(production: Production, group: string): Promise<boolean> 
     run.services.log(`[agent] runHostStage6Parallel failed (falling back to main loop): ${reasonOf(error)}`);
     addNote(
       run,
-      `宿主并发编译遇到瞬时异常（${reasonOf(error)}），Stage 6 交回主循环完成：请写好各段提示词，调用 audit_video_prompt，通过后调用 ${batchCall}。`,
+      `宿主并发编译遇到瞬时异常（${reasonOf(error)}），Stage 6 交回主循环完成：请写好各段提示词，调用 audit_video_prompt，通过后调用 ${batchCall(group)}。`,
     );
   }
   return false;
@@ -110,9 +125,12 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
     return undefined;
   }
   const { data } = entries[0].result;
-  const reply = closingReply(group, data);
-  // Half a film is no success, and can be completed from the checkpoint.
-  if (textsOf(fieldsOf(data).warnings).length > 0) return { stopReason: "error", error: reply, reply };
+  const reply = closingReply(production, group, data);
+  // Half a film is no success, and can be completed from the checkpoint or by a word of the user.
+  if (textsOf(fieldsOf(data).warnings).length > 0) {
+    addNote(run, `还有分段没有建成，提示词已过审并缓存。用户要补上时，直接调用 ${batchCall(group)}。`);
+    return { stopReason: "error", error: reply, reply };
+  }
   const id = `msg-h3c-${run.state.steps}`;
   run.emit({ type: "agent:stream_start", id, step: run.state.steps });
   run.emit({ type: "agent:delta", id, delta: reply });

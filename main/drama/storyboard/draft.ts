@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { fieldsOf, listOf, trimmedText } from "../../../common/values";
+import { clamp, fieldsOf, listOf, trimmedText } from "../../../common/values";
 import { clipOfShot, type PlannedClip, type StoryboardDraft, shotNumberOf, validateRow } from "./draft-rows";
 import { repairRange } from "./repairs";
 import { CLIP_SECONDS, EPSILON, minShotsForDuration, PRODUCT_TOLERANCE } from "./structure";
@@ -17,8 +17,9 @@ export type Submission =
 export type DraftPhase = "plan" | "batch" | "repair";
 
 const refuse = (error: string): Submission => ({ ok: false, error });
+export const FILM_SECONDS = { min: 15, max: 90 };
 const isFilmLength = (seconds: unknown): seconds is number =>
-  typeof seconds === "number" && seconds >= 15 && seconds <= 90;
+  typeof seconds === "number" && seconds === possibleLength(seconds);
 const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.trim() !== "" && value.length <= most;
 const same = (one: number, other: number) => Math.abs(one - other) < EPSILON;
@@ -30,6 +31,18 @@ export function durationFrom(text: string): number {
   const minutes = Number(/(?<![\d.])(\d(?:\.\d+)?)\s*(?:分钟|min\b)/i.exec(text)?.[1]);
   return [seconds, minutes * 60].find(isFilmLength) ?? 0;
 }
+
+/** The length that the text asks for and no drama can have; 0 when there is none. "10秒出冰" tells of the product. */
+export function impossibleLength(text: string): number {
+  if (durationFrom(text)) return 0;
+  const [, count = 0, unit = ""] =
+    /(?<![\d.])(\d+(?:\.\d+)?)\s*(秒|s|分钟|min)(?=$|[\s，,。；;、！!]|的|左右|以内|短剧|视频|片)/i.exec(
+      text,
+    ) ?? [];
+  return Number(count) * (/^[分m]/i.test(unit) ? 60 : 1);
+}
+
+export const possibleLength = (seconds: number) => clamp(seconds, FILM_SECONDS.min, FILM_SECONDS.max);
 
 function submitPlan(
   draft: StoryboardDraft,

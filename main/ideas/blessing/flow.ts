@@ -1,5 +1,6 @@
 import { SKILL_ROLES } from "../../../common/skill-groups";
 import { asNumber, isRecord } from "../../../common/values";
+import { lacksClips } from "../../agent/run/earlier-films";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { anyOf } from "../chance";
 import {
@@ -7,7 +8,6 @@ import {
   commitPick,
   drawShowing,
   handOver,
-  lacksClips,
   picksByItself,
   REDRAW_IDEAS,
   unavailable,

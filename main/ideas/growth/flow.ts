@@ -1,13 +1,14 @@
 import { isRecord, reasonOf } from "../../../common/values";
+import { lacksClips } from "../../agent/run/earlier-films";
 import { messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
+import { wishesIn } from "../../agent/unattended";
 import { anyOf } from "../chance";
 import {
   askQuietly,
   commitPick,
   drawShowing,
   handOver,
-  lacksClips,
   picksByItself,
   REDRAW_IDEAS,
   unavailable,
@@ -30,10 +31,9 @@ import type { GrowthCard } from "./writing";
 
 /** The user picks a card before the model plans anything, and may ask for another when the first frame is there. */
 export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: Checkpoint): RunFlow {
-  const { message, extraSystemRules = "" } = run.input;
-  // What a scheduled task wants of its films is told to the model in this line.
-  const wishes = /^用户对成片的要求：.*/m.exec(extraSystemRules)?.[0];
+  const { message, extraSystemRules } = run.input;
   const track = trackOfSkill(run.skillId);
+  const format = readGrowthFormat(message, track, wishesIn(extraSystemRules));
   let growthPick = isRecord(resume?.growthPick) ? (resume.growthPick as unknown as GrowthPick) : undefined;
   /** Without cards the model follows the skill's own flow. */
   let hasSteppedAside = resume?.growthHostFallback === true;
@@ -59,7 +59,7 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
       if (run.state.cancelled) return { stopReason: "cancelled" };
       if (cards.length === 0) return "没有抽到新的创意";
       if (picksByItself(run)) return anyOf(cards);
-      const answer = await askQuietly(run, growthIdeaQuestion(cards, track, keepCard));
+      const answer = await askQuietly(run, growthIdeaQuestion(cards, track, format.seconds, keepCard));
       if (typeof answer !== "string") return answer;
       if (keepCard && answer === KEEP_GROWTH_IDEA) return "用户决定不换";
       if (answer !== REDRAW_IDEAS)
@@ -78,7 +78,7 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
     growthPick = {
       trackKey: track.key,
       card,
-      spec: replaced?.spec ?? readGrowthFormat(message, track, wishes),
+      spec: replaced?.spec ?? format,
       recipe,
     };
     run.conversation = run.conversation.filter(

@@ -41,7 +41,12 @@ function optionOf({ title, tagLabel, tagHint, subject, light, hook, voiceDemo }:
   };
 }
 
-export function growthIdeaQuestion(cards: GrowthCard[], { name }: GrowthTrack, keepCard?: GrowthCard) {
+export function growthIdeaQuestion(
+  cards: GrowthCard[],
+  { name }: GrowthTrack,
+  seconds: number,
+  keepCard?: GrowthCard,
+) {
   const written = cards.filter(isAi).length;
   const mixed = written > 0 ? `其中 ${written} 套由 AI 现场撰写，其余` : "";
   const note = written === cards.length ? "这几套创意由 AI 现场撰写。" : `${mixed}来自创意库。`;
@@ -50,7 +55,7 @@ export function growthIdeaQuestion(cards: GrowthCard[], { name }: GrowthTrack, k
   if (!keepCard)
     return questionCard(
       "第2步 | 选子标签与抽卡创意（4选1）",
-      `「${name}」赛道，选一套去拍。${note}创意与时长无关，时长下一步再选。${few}`,
+      `「${name}」赛道，选一套去拍。${note}创意与时长无关，这部做 ${seconds} 秒。${few}`,
       options,
     );
   const keep = { label: KEEP_GROWTH_IDEA, description: `继续用「${keepCard.title}」，不重画首帧图` };

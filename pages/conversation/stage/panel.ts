@@ -1,8 +1,7 @@
+import { REVISE } from "../../../common/film-sentences";
 import { escapeHtml, icon } from "../../markup";
 import { countdownBadgeHtml } from "../choice/countdown";
 import type { AssistantEntry } from "../records";
-
-const REVISE = "请先根据我下面的修改意见调整刚才的产出：";
 
 const TEXTS: Record<number, Omit<StageTexts, "primaryLabel">> = {
   4: {
@@ -10,14 +9,14 @@ const TEXTS: Record<number, Omit<StageTexts, "primaryLabel">> = {
     primaryHint: "以轻量新上下文开始生成三类图片资产",
     secondaryLabel: "微调分镜或台词后再继续",
     secondaryHint: "先修改分镜表、台词或角色/产品锚点",
-    reviseText: "请先根据我下面的意见调整刚才的分镜表或锚点卡（先不进入生图）：",
+    reviseText: REVISE.storyboard,
   },
   5: {
     doneTitle: "阶段 2 完成：参考图与关键帧资产已就绪",
     primaryHint: "以轻量新上下文编译视频提示词并提交出片",
     secondaryLabel: "调整参考图或关键帧后再继续",
     secondaryHint: "先重新生成或调整画布上的图片资产",
-    reviseText: "请先根据我下面的意见调整刚才生成的参考图或关键帧（先不生成视频）：",
+    reviseText: REVISE.pictures,
   },
 };
 const OTHER = {
@@ -25,7 +24,7 @@ const OTHER = {
   primaryHint: "以轻量新上下文启动下一阶段",
   secondaryLabel: "微调本阶段结果后再继续",
   secondaryHint: "先在下方输入框补充修改意见",
-  reviseText: REVISE,
+  reviseText: REVISE.stage,
 };
 
 export interface StageTexts {

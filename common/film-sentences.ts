@@ -1,0 +1,22 @@
+/**
+ * What the program itself writes into the composer. By these sentences the agent knows whether a message begins a film
+ * or changes the one that is there.
+ */
+
+export const dramaStart = (seconds: number, oneShot: boolean) =>
+  `${oneShot ? "一键直出，" : ""}目标时长：${seconds}秒。产品：`;
+export const blessingStart = (role: string, seconds: number) =>
+  `生成祝福视频。角色：${role}。时长：${seconds}秒。`;
+
+export const DRAMA_START = /^(?:一键直出，)?目标时长：\d+秒。产品：/;
+const BLESSING_START = /^生成祝福视频。角色：/;
+export const beginsFilm = (message: string) => DRAMA_START.test(message) || BLESSING_START.test(message);
+
+/** How a change begins that is asked for at a pause. */
+export const REVISE = {
+  storyboard: "请先根据我下面的意见调整刚才的分镜表或锚点卡（先不进入生图）：",
+  pictures: "请先根据我下面的意见调整刚才生成的参考图或关键帧（先不生成视频）：",
+  stage: "请先根据我下面的修改意见调整刚才的产出：",
+};
+export const revisesFilm = (message: string) =>
+  Object.values(REVISE).some((words) => message.startsWith(words));
