@@ -1,7 +1,7 @@
 import { asText, cutTo, type Fields, listOf } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
 import { callOf, callsOf, extractJsonObject } from "./calls";
-import { findObject } from "./json";
+import { isInsideObject } from "./json";
 import { extractXmlToolCalls, markupStart } from "./markup";
 import { normalizeQuestion } from "./question";
 
@@ -16,20 +16,11 @@ const firstText = (...values: unknown[]): string => {
   return typeof text === "string" ? text : "";
 };
 
-const THOUGHTS = /^\s*<think(?:ing)?>[\s\S]*?<\/think(?:ing)?>/i;
-
-/** Some models think aloud first, not all with an opening tag. A call that they only consider there must not be made. */
-function withoutThoughts(text: string): string {
-  const rest = text.replace(THOUGHTS, "");
-  const end = /<\/think(?:ing)?>/i.exec(rest);
-  return end && !isInsideObject(rest, end.index) ? rest.slice(end.index + end[0].length) : rest;
-}
-
 type Envelope = Fields;
 
 /** What a model's whole reply asks for. */
 export function parseEnvelope(text: string): StepAction {
-  const raw = withoutThoughts(asText(text)).trim();
+  const raw = asText(text).trim();
   const invalid = (error: string): StepAction => ({ action: "invalid", error, raw: cutTo(raw, 400) });
 
   function question(source: unknown, thought: string, missing: string): StepAction {
@@ -120,11 +111,6 @@ export function parseEnvelope(text: string): StepAction {
   }
   const envelope = extractJsonObject(raw);
   return envelope ? fromObject(envelope) : (fromMarkup() ?? invalid("输出不是合法的 JSON 对象"));
-}
-
-function isInsideObject(text: string, index: number): boolean {
-  const found = findObject(text);
-  return !!found && found.start < index && index < found.end;
 }
 
 /** The reply written so far in a streamed envelope. */

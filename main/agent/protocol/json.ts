@@ -81,6 +81,11 @@ export function findObject(text: string): FoundObject | null {
   return first;
 }
 
+export function isInsideObject(text: string, index: number): boolean {
+  const found = findObject(text);
+  return !!found && found.start < index && index < found.end;
+}
+
 /** Quoted code has fences of its own, so a text is read as it stands before all of them are taken away. */
 export const readObject = (text: string): Fields | null =>
   (findObject(text) ?? findObject(stripFences(text)))?.value ?? null;

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
-import { extractJsonObject, parseEnvelope, partialReply } from ".";
+import { extractJsonObject, isProse, parseEnvelope, partialReply, withoutThoughts } from ".";
 
 const calls = (text: string) => {
-  const step = parseEnvelope(text);
+  const step = parseEnvelope(withoutThoughts(text));
   return step.action === "call" ? step.calls : step;
 };
 const json = JSON.stringify;
@@ -217,6 +217,22 @@ describe("questions", () => {
       ],
     });
   });
+});
+
+it.each([
+  ["<think>打个招呼</think>你好！", "你好！", true],
+  ["打个招呼</think>你好！", "你好！", true],
+  ["<thinking>一</thinking>\n<think>二</think>好的", "好的", true],
+  ["<think>要不要问", "", false],
+  ["```\n床前明月光\n```", "```\n床前明月光\n```", true],
+  ["[提示] 先选一张图", "[提示] 先选一张图", true],
+  ["<b>粗体</b> 这样写", "<b>粗体</b> 这样写", true],
+  ["null", "null", false],
+  ['{"title":"猫"}', '{"title":"猫"}', false],
+  ['好的 {"tool":"a", "args', '好的 {"tool":"a", "args', false],
+  ["我来看 <tool_call>看", "我来看 <tool_call>看", false],
+])("of %j the user may read %j: %s", (text, rest, isAnswer) => {
+  expect([withoutThoughts(text), isProse(withoutThoughts(text))]).toEqual([rest, isAnswer]);
 });
 
 it.each([

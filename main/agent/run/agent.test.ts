@@ -305,6 +305,14 @@ test("unreadable replies are sent back twice, then the run stops and can go on w
   });
 });
 
+test("a model that thinks aloud can say hello, and nobody reads its thoughts", async () => {
+  for (const said of ["<think>简短问好</think>你好！", "简短问好</think>你好！"]) {
+    const { run, events } = startAgent();
+    expect(await run([said], { message: "你好" })).toMatchObject({ ok: true, steps: 1, reply: "你好！" });
+    expect(JSON.stringify(events)).not.toContain("简短问好");
+  }
+});
+
 test("a picture whose answer broke off is not bought again on the first approval", async () => {
   let paid = 0;
   const generation = {

@@ -1,6 +1,7 @@
 import type { ChatResult } from "../../../common/chat";
 import type { ChatCall } from "../../chat/types";
 import { cancelled, MiraboError, throwIfUpstreamSoftError } from "../../gateway/errors";
+import { withoutThoughts } from "../protocol";
 import type { Run } from "./state";
 
 const REASONING_CHARS = 20_000;
@@ -9,6 +10,9 @@ const REASONING_PAUSE_MS = 80;
 /** Some upstreams answer so when they have failed. */
 const BOILERPLATE =
   /^(?:<noop>|I encountered an error doing what you asked\.?\s*Could you try again\??|Something went wrong\.?\s*Please try again\.?|我是一个语言模型[，,]?这超出了我的设计用途[。.]?)$/i;
+
+/** As the model's answer to the program begins, when it is no plain text for the user. */
+const ENVELOPE = /^(?:```[a-z]*\s*)?(?:\{|\[\s*\{|<[^\s>]*(?:tool|invoke|function|DSML))/i;
 
 export const isStopped = ({ state, input }: Run) => state.cancelled || input.signal?.aborted === true;
 
@@ -34,7 +38,8 @@ export function createStepScreen(run: Run, id: string) {
     },
     /** Of an envelope only the reply is for the user. */
     write(whole: string) {
-      const text = whole.trimStart().startsWith("{") ? run.services.protocol.partialReply(whole) : whole;
+      const said = withoutThoughts(whole).trimStart();
+      const text = ENVELOPE.test(said) ? run.services.protocol.partialReply(said) : said;
       if (text === "" || text === shown) return;
       shown = text;
       run.emit({ type: "agent:delta", id, text });

@@ -1,5 +1,6 @@
 import type { QuestionCard } from "../../../common/records/agent";
 import { reasonOf } from "../../../common/values";
+import { isProse, withoutThoughts } from "../protocol";
 import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
@@ -45,7 +46,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
   try {
     const reply = await callModel(run, { system: own?.system ?? (await systemPrompt(run)), id, stream, own });
     state.modelCredits += reply.credits;
-    content = reply.content;
+    content = withoutThoughts(reply.content).trim();
   } catch (error) {
     return { stopReason: "error", error: reasonWithHint(error) };
   } finally {
@@ -80,7 +81,7 @@ function act(
     case "final":
       return conclude(run, action.reply, content);
     case "invalid":
-      return conclude(run, content.trim(), content);
+      return conclude(run, content, content);
   }
 }
 
@@ -89,10 +90,7 @@ function unreadable(action: StepAction, content: string): string {
   if (action.action === "final" && action.canvasActions.length > 0) {
     return "canvas_actions 不会被执行，请改用画布工具";
   }
-  // Plain words are an answer; a broken object or tool markup is none.
-  const isProse =
-    !/^\s*(?:[{[<]|```)/.test(content) && !/"(?:tool|tools|kind|reply)"\s*:|<\/?[｜|]/.test(content);
-  return action.action === "invalid" && !(isProse && content.trim()) ? action.error : "";
+  return action.action === "invalid" && !isProse(content) ? action.error : "";
 }
 
 function askAgain(run: Run, content: string, problem: string): RunEnd | undefined {
