@@ -3,6 +3,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
 import { inner } from "./inner";
@@ -76,6 +77,19 @@ test("a paste that follows the copy at once finds what was copied, not what the 
     await inner(canvas).performPaste();
   }
   expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(5).fill("image"));
+});
+
+test("what is pasted or stuck on without a place of its own covers nothing; a place that was pointed at is kept", async () => {
+  for (const text of ["一", "二", "三\n".repeat(30)]) {
+    held.data = { text };
+    await inner(canvas).performPaste();
+    inner(canvas).addSpecialNode("tag");
+  }
+  const { nodes } = canvas.state;
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+  expect(nodes).toHaveLength(6);
+  await inner(canvas).performPaste({ anchor: { x: nodes[0].x + 130, y: 0 } });
+  expect(nodes.at(-1)!.x).toBe(nodes[0].x);
 });
 
 test("a screenshot goes into the media folder, and into the project it was pasted in", async () => {

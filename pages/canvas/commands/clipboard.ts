@@ -170,10 +170,11 @@ export function installClipboard(canvas: Canvas) {
     return true;
   }
 
-  /** A node of its own for what the clipboard held, selected alone. */
+  /** A node of its own for what the clipboard held, selected alone; on top of another only where the user points. */
   function land(type: string, anchor: Point | null, fields: Partial<CanvasNode>, message: string) {
     page.pendingPosition = anchor;
-    canvas.addNode(type, { ...fields, silent: true });
+    const node = canvas.addNode(type, { ...fields, silent: true, clear: true });
+    if (!anchor) canvas.revealNode(node);
     page.pendingPosition = null;
     canvas.toast(message);
     return true;

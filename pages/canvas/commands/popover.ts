@@ -121,11 +121,9 @@ export function installPopover(canvas: Canvas) {
   extend(inner(canvas), {
     showPopover,
     addSpecialNode(kind) {
-      canvas.page.pendingPosition = canvas.viewportCenter();
-      canvas.addNode("label", {
-        sticker: kind,
-        title: STICKERS.find(([own]) => own === kind)?.[1] ?? "标签",
-      });
+      canvas.page.pendingPosition = null;
+      const title = STICKERS.find(([own]) => own === kind)?.[1] ?? "标签";
+      canvas.revealNode(canvas.addNode("label", { sticker: kind, title, clear: true }));
     },
   });
 }

@@ -26,6 +26,16 @@ test("a node from a handle's menu lands beside its source, connected, as one ste
   expect(canvas.state.edges).toHaveLength(0);
 });
 
+test("a film that is made from an upright picture is upright, by the handle's menu as by a line to a card", () => {
+  const picture = canvas.addNode("image", { src: "kelvo-media://media/a.png", width: 197, height: 373 })!;
+  const card = canvas.addNode("video")!;
+  canvas.connectNodes(picture.id, card.id);
+  canvas.openAddMenu(undefined, undefined, { connection: { sourceId: picture.id, placement: "beside" } });
+  for (const film of [card, canvas.addNode("video")!])
+    expect(film).toMatchObject({ videoRatio: "9:16", videoOrientation: "portrait" });
+  expect(toasts.slice(2)).toEqual(Array(2).fill("已连接节点，并自动匹配为 9:16 竖屏"));
+});
+
 test("a new node covers no other, unless the user points at its place", () => {
   const source = canvas.addNode("text", { x: 0, y: 0 })!;
   const beside = () => {

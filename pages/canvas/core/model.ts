@@ -31,7 +31,9 @@ declare module "./canvas" {
 }
 
 const MEDIA = new Set(["image", "video", "audio"]);
+type Size = { width: number; height: number };
 const NEW_MARK_MS = 220;
+const MATCHED = "已连接节点，并自动匹配为 9:16 竖屏";
 
 export function installModel(canvas: Canvas) {
   const { state, page } = canvas;
@@ -60,7 +62,8 @@ export function installModel(canvas: Canvas) {
     canvas.syncGroupBounds(group);
   }
 
-  function landing(kind: NodeKind, connection: PendingConnection | null, clear?: boolean): Point {
+  /** `clear` is the size of a node that is to cover no other. */
+  function landing(kind: NodeKind, connection: PendingConnection | null, clear?: Size): Point {
     const { type, width, height } = kind;
     const placement = connection?.placement;
     const point = page.pendingPosition ?? canvas.viewportCenter();
@@ -76,8 +79,21 @@ export function installModel(canvas: Canvas) {
     // Beside its source is inside the source's group.
     const around = isBeside ? canvas.nodeById(connection?.sourceId)?.parentId : undefined;
     const others = canvas.visibleNodes().filter((node) => node.id !== around);
-    const { x, y } = clear && !isPointedAt ? freePlace(box, others, isBeside) : box;
+    const { x, y } = clear && !isPointedAt ? freePlace({ ...box, ...clear }, others, isBeside) : box;
     return { x: Math.round(x), y: Math.round(y) };
+  }
+
+  /** A film that is made from an upright picture is upright, unless its ratio was chosen. Answers whether it is now. */
+  function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
+    const isUpright =
+      source?.type === "image" &&
+      target.type === "video" &&
+      !target.src &&
+      source.height > source.width &&
+      (target.videoRatio ?? "16:9") === "16:9";
+    // Some models know only the ratio, others only the orientation.
+    if (isUpright) setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
+    return isUpright;
   }
 
   function addNode(type: string, { silent, within, clear, ...given }: AddNodeOptions = {}) {
@@ -98,7 +114,7 @@ export function installModel(canvas: Canvas) {
     const place =
       overrides.x !== undefined && overrides.y !== undefined
         ? { x: 0, y: 0 }
-        : landing(kind, connection, clear);
+        : landing(kind, connection, clear ? { width, height } : undefined);
     if (!within) canvas.pushHistory();
 
     const node: CanvasNode = {
@@ -121,6 +137,7 @@ export function installModel(canvas: Canvas) {
       state.edges.push({ id: `edge-${timeMark()}`, from: connection.sourceId, to: node.id });
       canvas.hooks.edgesChanged.run();
     }
+    const isMatched = matchPortrait(canvas.nodeById(connection?.sourceId), node);
     canvas.syncMediaNodeDimensions(node);
     setTimeout(() => {
       node.isNew = false;
@@ -136,7 +153,8 @@ export function installModel(canvas: Canvas) {
     // Beside its source it may lie outside the view.
     if (connection) canvas.revealNode(node);
     canvas.hooks.changed.run(state);
-    if (!silent) toast(connection ? "已创建节点并连接来源节点" : `已添加${kind.word}节点`);
+    const connected = isMatched ? MATCHED : "已创建节点并连接来源节点";
+    if (!silent) toast(connection ? connected : `已添加${kind.word}节点`);
     return node;
   }
 
@@ -153,18 +171,11 @@ export function installModel(canvas: Canvas) {
     canvas.pushHistory();
     state.edges.push({ id: `edge-${timeMark()}`, from: sourceId, to: targetId });
     state.connection = null;
-    const portrait =
-      source.type === "image" &&
-      target.type === "video" &&
-      !target.src &&
-      source.height > source.width &&
-      (target.videoRatio ?? "16:9") === "16:9";
-    // Some models know only the ratio, others only the orientation.
-    if (portrait) setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
+    const portrait = matchPortrait(source, target);
     canvas.renderAll();
     canvas.hooks.edgesChanged.run();
     canvas.hooks.changed.run(state);
-    toast(portrait ? "已连接节点，并自动匹配为 9:16 竖屏" : "已连接节点");
+    toast(portrait ? MATCHED : "已连接节点");
   }
 
   function disconnectNodes(sourceId: string, targetId: string) {
