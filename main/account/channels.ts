@@ -1,5 +1,6 @@
 import { channels as table } from "../../common/channels";
-import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import type { ErrorRecord } from "../../common/channels/define";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
 import type { AuthService } from "./auth-service";
 import { errorRecord, MiraboAuthError } from "./errors";
@@ -12,17 +13,11 @@ const authError = (error: unknown): ErrorRecord => ({
 });
 const pointsError = (error: unknown) => errorRecord(error, "额度服务暂不可用");
 
-/** Runs an operation for a page; a malformed payload fails like the operation itself. */
+/** A malformed payload fails like the operation itself. */
 const answeredWith =
   (toRecord: (error: unknown) => ErrorRecord) =>
   <Payload, Data>(run: (payload: NonNullable<Payload>) => Promise<Data>) =>
-  async (payload: Payload): Promise<Envelope<Data>> => {
-    try {
-      return { ok: true, data: await run(payload ?? ({} as NonNullable<Payload>)) };
-    } catch (error) {
-      return { ok: false, error: toRecord(error) };
-    }
-  };
+    enveloped((payload: Payload) => run(payload ?? ({} as NonNullable<Payload>)), toRecord);
 
 export function registerAuthChannels({ handle }: MainChannels, auth: AuthService) {
   const { session, sendSms, verifySms, logout, setAvatar } = table.account;

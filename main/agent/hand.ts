@@ -128,8 +128,8 @@ export function failure(error: unknown, usual: string, more?: object): ToolResul
   };
 }
 
-/** An operation that answers its failures. */
-export const answering =
+/** An operation of a tool, which gets its hand on the canvas and answers its failures. */
+export const withHand =
   <Name extends string>(
     tool: Name,
     usual: string,

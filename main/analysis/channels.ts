@@ -1,8 +1,9 @@
 import { videoTools as table } from "../../common/channels/video-tools";
 import { asText } from "../../common/values";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels, Page } from "../channels";
 import { need } from "../video/bench";
-import { enveloped, type Failing } from "../video/channels";
+import { type Failing, failureAs } from "../video/channels";
 import type { JobKind, Jobs } from "../video/jobs";
 import type { Decomposition, Job } from "./decomposition";
 import type { ReverseVideoPrompt } from "./prompts/job";
@@ -46,7 +47,7 @@ export function registerAnalysisChannels({ handle, sendTo }: MainChannels, optio
           work(request, { jobId, signal, tell: (told) => sendTo(page, progress, { jobId, ...told }) }),
         );
       };
-      return enveloped(run, failing, log);
+      return enveloped(run, failureAs(failing, log))();
     };
   const cancel = (request: { jobId: string }) => ({
     ok: true as const,
@@ -56,16 +57,16 @@ export function registerAnalysisChannels({ handle, sendTo }: MainChannels, optio
   handle(table.reverse, asJob("reverse", table.onReverseProgress, REVERSE, options.decompose));
   handle(table.reverseCancel, cancel);
   handle(table.reverseActive, () => ({ ok: true as const, data: jobs.active("reverse") }));
-  handle(table.reverseReport, (request) =>
+  handle(
+    table.reverseReport,
     enveloped(
-      async () => {
+      async (request) => {
         const path = results.reportIn(asText(request?.outDir));
         const problem = await options.openPath(path);
         need(!problem, `报告打不开：${problem}`, "OPEN_FAILED", path);
         return { path };
       },
-      REVERSE,
-      log,
+      failureAs(REVERSE, log),
     ),
   );
 

@@ -1,13 +1,14 @@
 import { channels as table } from "../../common/channels";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
-import { enveloped, FULL, SHORT } from "../gateway/channels";
+import { FULL, failureIn, SHORT } from "../gateway/channels";
 import type { ChatServices } from "./index";
 
 const { mirabo } = table;
 
 /** What pages may ask of the chat and prompt services. */
 export function registerChatChannels({ handle }: MainChannels, services: ChatServices) {
-  const short = (message: string) => ({ message, always: SHORT });
+  const short = (message: string) => failureIn({ message, always: SHORT });
   handle(mirabo.chat, (request) => services.chat(request));
   handle(mirabo.planChat, (request) => services.planChat(request));
   handle(
@@ -19,7 +20,7 @@ export function registerChatChannels({ handle }: MainChannels, services: ChatSer
         const emit = (event: object) => page.send(mirabo.onOptimizeEvent.channel, { ...event, id });
         return services.optimizePrompt(request, { emit });
       },
-      { message: "提示词优化失败", always: FULL },
+      failureIn({ message: "提示词优化失败", always: FULL }),
     ),
   );
   handle(mirabo.optimizeLive, enveloped(services.optimizeLivePrompt, short("改写失败")));

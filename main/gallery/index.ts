@@ -1,6 +1,7 @@
 import { channels as table } from "../../common/channels";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
-import { answering } from "../media/errors";
+import { toPlainError } from "../media/errors";
 import type { createGalleryFiles } from "./files";
 import { createPeople, type PeopleOptions } from "./people";
 import { createStock } from "./stock";
@@ -21,6 +22,8 @@ export function createCharacterGallery({
 
   function registerIpc({ handle }: MainChannels) {
     const { characterGallery: gallery } = table;
+    const answering = <Request, Data>(operation: (request: Request) => Data | Promise<Data>) =>
+      enveloped(operation, toPlainError);
     handle(gallery.listCustomPortraits, answering(people.listCustomPortraits));
     handle(gallery.importCustomPortrait, answering(people.importCustomPortrait));
     handle(gallery.updateCustomPortrait, answering(people.updateCustomPortrait));

@@ -1,8 +1,9 @@
 import { channels as table } from "../../common/channels";
-import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import type { ErrorRecord } from "../../common/channels/define";
 import type { GatewayModelLists } from "../../common/channels/mirabo";
 import type { GenerationClient } from "../../common/gateway";
 import { at, failureOf } from "../../common/values";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
 import { publicAudioModels } from "./audio-models";
 import type { GatewayHooks } from "./hooks";
@@ -25,29 +26,15 @@ export interface FailureForm {
 export const SHORT: Always[] = ["code", "hint"];
 export const FULL: Always[] = ["status", "code", "hint", "upstream"];
 
-function errorRecord(error: unknown, { message, always, sometimes = [] }: FailureForm): ErrorRecord {
-  return {
+export const failureIn =
+  ({ message, always, sometimes = [] }: FailureForm) =>
+  (error: unknown): ErrorRecord => ({
     message: failureOf(error).message || message,
     ...Object.fromEntries(always.map((field) => [field, at(error, field) || DEFAULTS[field]])),
     ...Object.fromEntries(
       sometimes.filter((field) => at(error, field)).map((field) => [field, at(error, field)]),
     ),
-  };
-}
-
-/** For pages that read more of a failure than its message. */
-export const enveloped =
-  <Request, Data, Rest extends unknown[]>(
-    operation: (request: Request, ...rest: Rest) => Promise<Data>,
-    form: FailureForm,
-  ) =>
-  async (request: Request, ...rest: Rest): Promise<Envelope<Data>> => {
-    try {
-      return { ok: true, data: await operation(request, ...rest) };
-    } catch (error) {
-      return { ok: false, error: errorRecord(error, form) };
-    }
-  };
+  });
 
 /** The gateway's models in the words of the pickers. */
 export function toModelLists(catalogue: MiraboModelCatalog): GatewayModelLists {
@@ -103,19 +90,25 @@ export function registerGatewayChannels(
 
   handle(
     mirabo.image,
-    enveloped((request) => gateway.generateImage(request), {
-      message: "生图失败",
-      always: FULL,
-      sometimes: ["noRetrySameRequest", "recoveryId", "oversizedPrompt"],
-    }),
+    enveloped(
+      (request) => gateway.generateImage(request),
+      failureIn({
+        message: "生图失败",
+        always: FULL,
+        sometimes: ["noRetrySameRequest", "recoveryId", "oversizedPrompt"],
+      }),
+    ),
   );
   handle(
     mirabo.recoverImage,
-    enveloped((recoveryId) => gateway.recoverImageDownload(recoveryId), {
-      message: "重新下载图片失败",
-      always: FULL,
-      sometimes: ["noRetrySameRequest", "recoveryId"],
-    }),
+    enveloped(
+      (recoveryId) => gateway.recoverImageDownload(recoveryId),
+      failureIn({
+        message: "重新下载图片失败",
+        always: FULL,
+        sometimes: ["noRetrySameRequest", "recoveryId"],
+      }),
+    ),
   );
   handle(mirabo.imagesLanded, (ticket) => gateway.imagesLanded(ticket));
   handle(
@@ -138,6 +131,9 @@ export function registerGatewayChannels(
   handle(mirabo.deleteAudioVoice, (voiceId) => gateway.deleteAudioVoice(voiceId));
   handle(
     mirabo.transcribe,
-    enveloped((request) => gateway.transcribeAudio(request), { message: "转写失败", always: SHORT }),
+    enveloped(
+      (request) => gateway.transcribeAudio(request),
+      failureIn({ message: "转写失败", always: SHORT }),
+    ),
   );
 }

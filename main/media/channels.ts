@@ -1,9 +1,13 @@
 import { channels as table } from "../../common/channels";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
-import { answering } from "./errors";
+import { toPlainError } from "./errors";
 import type { MediaTools } from "./index";
 
 const { media, clipboard, doc } = table;
+
+const answering = <Request, Data>(operation: (request: Request) => Data | Promise<Data>) =>
+  enveloped(operation, toPlainError);
 
 /** The user thought better of it: neither a result nor a failure. */
 const orCancelled =

@@ -1,4 +1,4 @@
-import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import type { ErrorRecord } from "../../common/channels/define";
 import { failureOf } from "../../common/values";
 
 /** A failure of the media services: a message for the user, a code for programs, a hint what to do. */
@@ -21,14 +21,3 @@ export const toPlainError = (error: unknown): ErrorRecord => ({
   message: failureOf(error).message || "媒体操作失败",
   hint: typeof failureOf(error).hint === "string" ? failureOf(error).hint : "",
 });
-
-/** Pages read the answer as an envelope, also that of a failure. */
-export const answering =
-  <Request, Data>(operation: (request: Request) => Data | Promise<Data>) =>
-  async (request: Request): Promise<Envelope<Data>> => {
-    try {
-      return { ok: true, data: await operation(request) };
-    } catch (error) {
-      return { ok: false, error: toPlainError(error) };
-    }
-  };

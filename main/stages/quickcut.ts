@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { quickcut } from "../../common/channels/quickcut";
+import { enveloped } from "../base/enveloped";
 import { createMediaAnalyzer } from "../quickcut/analyzer";
 import { createTimelineExporter } from "../quickcut/exporter";
-import { enveloped } from "../video/channels";
+import { failureAs } from "../video/channels";
 import type { MediaStage } from "./media";
 
 const FAILING = { tag: "quickcut", code: "MEDIA_FAILED", message: "媒体操作失败", anyCode: true };
@@ -23,7 +24,8 @@ export function startQuickCut({
   const { exportTimeline } = createTimelineExporter({ ...shared, folder, debug: settings.quickCutDebug });
   const { analyzeMedia } = createMediaAnalyzer({ ...shared, mediaDir: folder.mediaDir });
 
-  channels.handle(quickcut.analyze, (request) => enveloped(() => analyzeMedia(request), FAILING, log));
+  const failing = failureAs(FAILING, log);
+  channels.handle(quickcut.analyze, enveloped(analyzeMedia, failing));
   channels.handle(quickcut.export, (request, page) => {
     // As a job of its page, it stops when nobody is left to take the film.
     const work = () =>
@@ -33,7 +35,7 @@ export function startQuickCut({
           onProgress: (progress) => channels.sendTo(page, quickcut.onProgress, progress),
         }),
       );
-    return enveloped(work, FAILING, log);
+    return enveloped(work, failing)();
   });
   return {};
 }

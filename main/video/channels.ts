@@ -1,6 +1,7 @@
-import type { Envelope, ErrorRecord } from "../../common/channels/define";
+import type { ErrorRecord } from "../../common/channels/define";
 import { videoTools as table } from "../../common/channels/video-tools";
 import { isRecord, trimmedText } from "../../common/values";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels, Page } from "../channels";
 import { MediaError } from "../media/errors";
 import type { Work } from "../media/ffmpeg";
@@ -27,30 +28,20 @@ export interface Failing {
 const TOOLS: Failing = { tag: "videoTools", code: "TOOL_FAILED", message: "视频处理失败", anyCode: true };
 const SPLIT: Failing = { tag: "videoSplit", code: "SPLIT_FAILED", message: "拆分失败" };
 
-function plainError(error: unknown, usual: Failing): ErrorRecord {
-  const fields = isRecord(error) ? error : {};
-  const told = error instanceof MediaError || (usual.anyCode && !fields.syscall);
-  return {
-    code: (told && trimmedText(fields.code)) || usual.code,
-    message: trimmedText(fields.message) || usual.message,
-    hint: told ? trimmedText(fields.hint) : "",
+/** Writes it to the log, too. */
+export const failureAs =
+  (usual: Failing, log: (line: string) => void) =>
+  (error: unknown): ErrorRecord => {
+    const fields = isRecord(error) ? error : {};
+    const told = error instanceof MediaError || (usual.anyCode && !fields.syscall);
+    const record = {
+      code: (told && trimmedText(fields.code)) || usual.code,
+      message: trimmedText(fields.message) || usual.message,
+      hint: told ? trimmedText(fields.hint) : "",
+    };
+    if (record.code !== "CANCELLED") log(`[${usual.tag}] failed ${record.message}`);
+    return record;
   };
-}
-
-/** Never rejects: the page reads a failure from the envelope. */
-export async function enveloped<Data>(
-  work: () => Promise<Data> | Data,
-  usual: Failing,
-  log: (line: string) => void,
-): Promise<Envelope<Data>> {
-  try {
-    return { ok: true, data: await work() };
-  } catch (failure) {
-    const error = plainError(failure, usual);
-    if (error.code !== "CANCELLED") log(`[${usual.tag}] failed ${error.message}`);
-    return { ok: false, error };
-  }
-}
 
 /** What the page has done with films. */
 export function registerVideoChannels(
@@ -72,7 +63,7 @@ export function registerVideoChannels(
           operation(request, { signal, onProgress }),
         );
       };
-      return enveloped(work, usual, log);
+      return enveloped(work, failureAs(usual, log))();
     };
 
   handle(table.probe, working(films.probe));

@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { viralStudio as table } from "../../common/channels/viral";
 import type { BuildRequest } from "../../common/records/viral";
+import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
-import { enveloped, type Failing } from "../video/channels";
+import { type Failing, failureAs } from "../video/channels";
 import { type AdaptOptions, adaptPromptWithAi } from "./adapt";
 import { buildTemplateFromDeconstruct } from "./build";
 import { enrichTemplateWithAi } from "./enrich";
@@ -24,10 +25,8 @@ export function registerWorkshopChannels({ handle }: MainChannels, options: Work
   const store = createCustomStore(join(options.userData, "viral-studio/custom-templates.json"));
   let library: ReturnType<typeof loadBuiltinLibrary> | undefined;
 
-  const answering =
-    <Request, Data>(operation: (request: Request) => Data | Promise<Data>) =>
-    (request: Request) =>
-      enveloped(() => operation(request ?? ({} as Request)), FAILING, log);
+  const answering = <Request, Data>(operation: (request: Request) => Data | Promise<Data>) =>
+    enveloped((request: Request) => operation(request ?? ({} as Request)), failureAs(FAILING, log));
 
   function loadLibrary() {
     library ??= loadBuiltinLibrary(options.libraryFile);

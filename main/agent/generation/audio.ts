@@ -8,7 +8,7 @@ import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import { failed, unlessStopped } from "../failures";
-import { answering, type Hand } from "../hand";
+import { type Hand, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
@@ -91,7 +91,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
     }
   }
 
-  return answering("generate_audio", "音频生成失败", async (args, hand, context) => {
+  return withHand("generate_audio", "音频生成失败", async (args, hand, context) => {
     const speech = await speechOf(args, hand);
     const { title, model, script, spoken, blocks, references } = speech;
     if (!script) {

@@ -1,13 +1,13 @@
 import { trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
-import { answering } from "../hand";
+import { withHand } from "../hand";
 import { referenceIds } from "./references";
 
 const PROMPT = "3×3 九宫格关键帧分镜参考图（KF-01~KF-09，左至右、上至下顺序排列，无文字无编号）";
 
 /** Joins nine key frames into one picture that a video model reads as a storyboard. */
 export const createGridTool = ({ stitchImageGrid }: Pick<VideoTools, "stitchImageGrid">) =>
-  answering("stitch_image_grid", "拼合九宫格失败", async (args, hand) => {
+  withHand("stitch_image_grid", "拼合九宫格失败", async (args, hand) => {
     const ids = referenceIds(args.node_ids);
     if (ids.length !== 9) {
       return { ok: false, error: `拼合九宫格需要正好传入 9 个图片节点 id，当前为 ${ids.length} 个` };

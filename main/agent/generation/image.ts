@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Gateway } from "../../gateway";
 import { unlessStopped } from "../failures";
-import { answering } from "../hand";
+import { withHand } from "../hand";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
@@ -19,7 +19,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
   const request = createPictureRequests(gateway, wait);
   const buy = createPurchases({ paidPictures, wait });
 
-  return answering("generate_image", "生成失败", async (args, hand, context) => {
+  return withHand("generate_image", "生成失败", async (args, hand, context) => {
     const { workspace, signal } = context;
     const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
     const references = imageReferences(nodes);

@@ -1,12 +1,12 @@
 import { recordsOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
-import { answering } from "../hand";
+import { withHand } from "../hand";
 import { referenceIds } from "./references";
 
 /** Cuts the voices out of a finished film, so that the same people sound the same in the next one. */
 export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "extractDialogueVoices">) =>
-  answering("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
+  withHand("video_extract_voices", "提取视频角色音色失败", async (args, hand): Promise<ToolResult> => {
     const spans = recordsOf(args.clips);
     // Without any the film would be listened to, and that costs.
     if (spans.length < (args.clips?.length ?? 0)) {

@@ -9,7 +9,7 @@ import { unlessStopped } from "../failures";
 import { createPictureSender } from "../generation/picture-request";
 import { dearerThanPlanned } from "../generation/prices";
 import { createPurchases, type PurchaseOptions } from "../generation/purchase";
-import { answering, titled } from "../hand";
+import { titled, withHand } from "../hand";
 import { readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
 import { buildAiToolPrompt, is4K } from "./edit-prompts";
@@ -46,7 +46,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
   const send = createPictureSender(gateway, wait);
   const buy = createPurchases({ paidPictures, wait });
 
-  return answering("image_ai_tool", "AI 图片处理失败", async (args, hand, context) => {
+  return withHand("image_ai_tool", "AI 图片处理失败", async (args, hand, context) => {
     const { tool } = args;
     if (!Object.hasOwn(AI_TOOL_TITLES, tool)) return { ok: false, error: `未知 AI 图片工具：${tool}` };
     const name = AI_TOOL_TITLES[tool as keyof typeof AI_TOOL_TITLES];

@@ -7,7 +7,7 @@ import type { ChatServices } from "../../chat";
 import { LIVE_FILM } from "../agreed";
 import { unlessAborted } from "../failures";
 import { dearerThanPlanned } from "../generation/prices";
-import { answering, titled } from "../hand";
+import { titled, withHand } from "../hand";
 import { readPicture } from "../source";
 import type { AgentContext } from "../types";
 
@@ -28,7 +28,7 @@ const motionOf = (motion: unknown) =>
 
 /** Lets a picture move a little: a film that begins with it, and the photo for the phone that plays it. */
 export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: LivePhotoToolOptions) {
-  return answering("image_live_photo", "Live 实况失败", async (args, hand, context) => {
+  return withHand("image_live_photo", "Live 实况失败", async (args, hand, context) => {
     const { node, imageUrl } = await readPicture(hand, args.node_id, context.mediaDir);
     const { resolution = "768P", target = "google" } = args;
     const settings = { ...LIVE_FILM, resolution };

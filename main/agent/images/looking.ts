@@ -2,7 +2,7 @@ import { isRecord, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted, unlessStopped } from "../failures";
-import { answering, type Hand, titled } from "../hand";
+import { type Hand, titled, withHand } from "../hand";
 import { type ExtractFrame, readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
@@ -16,7 +16,7 @@ const number = (value: unknown) => Number(value) || 0;
 
 /** Reading pictures. What a model has seen stays with the node, so that nobody has to pay for it twice. */
 export function createLooking({ chat, extractFrame }: LookingOptions) {
-  const inspect = answering("image_inspect", "读取节点失败", async ({ node_id }, hand) => {
+  const inspect = withHand("image_inspect", "读取节点失败", async ({ node_id }, hand) => {
     const node = await hand.read(node_id);
     const { id, type, title = "", status, layerScanCache, camera } = node;
     const data = {
@@ -47,7 +47,7 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
     usual: string,
     look: (args: BuiltInArgs<Name>, hand: Hand, context: AgentContext) => Promise<ToolResult>,
   ) =>
-    answering(tool, usual, (args, hand, context) =>
+    withHand(tool, usual, (args, hand, context) =>
       unlessStopped(look(args, hand, context), context.signal, "识别", "记在节点上"),
     );
 

@@ -2,7 +2,7 @@ import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
-import { answering, type Hand, type MediaNode, titled } from "../hand";
+import { type Hand, type MediaNode, titled, withHand } from "../hand";
 import { land } from "./films";
 
 /** A whole storyboard takes the page a while. */
@@ -35,7 +35,7 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
 
 /** Films made of several, or out of another's movement. */
 export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) {
-  const stitchClips = answering("video_stitch_clips", "拼合视频失败", async (args, hand) => {
+  const stitchClips = withHand("video_stitch_clips", "拼合视频失败", async (args, hand) => {
     const groupId = trimmedText(args.group_id);
     const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
     const ids = idsOf(args.node_ids);
@@ -68,7 +68,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     };
   });
 
-  const whiteModel = answering("video_white_model", "提取白膜参考段失败", async (args, hand) => {
+  const whiteModel = withHand("video_white_model", "提取白膜参考段失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     const seconds = Math.min(15, Math.max(2, Math.round(Number(args.seconds) || 5)));
     const work = hand.work("正在截取动作参考");
@@ -88,7 +88,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     return { ok: true, node_id, data };
   });
 
-  const splitStoryboard = answering("video_split_storyboard", "拆解视频失败", async (args, hand) => {
+  const splitStoryboard = withHand("video_split_storyboard", "拆解视频失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     const { address: url } = node;
     const work = hand.work("正在扫描视频切镜转场并截取各镜头代表帧");

@@ -3,7 +3,7 @@ import { isAbsolute, join, resolve, sep } from "node:path";
 import { trimmedText } from "../../../common/values";
 import type { MediaTools } from "../../media";
 import { contains, realpathLoose } from "../../workspace/paths";
-import { answering, titled } from "../hand";
+import { titled, withHand } from "../hand";
 import type { AgentContext } from "../types";
 import { land } from "./films";
 
@@ -23,7 +23,7 @@ function targetOf(path: string, base: string): string {
 
 /** Sound under another film, and files out to the user's disk. */
 export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | "exportMedia" | "exportTo">) {
-  const muxRefAudio = answering("media_mux_ref_audio", "贴回原声失败", async (args, hand) => {
+  const muxRefAudio = withHand("media_mux_ref_audio", "贴回原声失败", async (args, hand) => {
     const film = await hand.medium(args.video_node_id);
     const reference = await hand.medium(args.source_node_id, SOUNDING);
     const work = hand.work("正在贴回原声");
@@ -36,7 +36,7 @@ export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | 
     return { ...result, data: { ...result.data, trimmed } };
   });
 
-  const exportMedia = answering(
+  const exportMedia = withHand(
     "canvas_export_media",
     "导出失败",
     async (args, hand, { workspaceRoot, unattended }: AgentContext) => {

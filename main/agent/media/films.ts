@@ -1,7 +1,7 @@
 import { fieldsOf, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
-import { answering, type Hand, type MediaNode, titled } from "../hand";
+import { type Hand, type MediaNode, titled, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 
 interface Made {
@@ -78,7 +78,7 @@ function transcript(text: string, segments: { start: number; end: number; text: 
 
 /** What the agent does with films that lie on the canvas; every result is a new node, and no original changes. */
 export function createFilmOps(tools: VideoTools) {
-  const probe = answering("video_probe", "探测视频信息失败", async (args, hand) => {
+  const probe = withHand("video_probe", "探测视频信息失败", async (args, hand) => {
     const node = await hand.medium(args.node_id, ["video", "link", "audio"]);
     const { name: _, ...facts } = await tools.probe({ url: node.address });
     const { durationSec, width, height } = facts;
@@ -102,7 +102,7 @@ export function createFilmOps(tools: VideoTools) {
     return detail ? { cutCandidates, cutStrategy, cutReview: REVIEW } : { cuts, cutStrategy };
   }
 
-  const extractFrame = answering("video_extract_frame", "视频截帧失败", async (args, hand) => {
+  const extractFrame = withHand("video_extract_frame", "视频截帧失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     const times: number[] = (args.times?.length ? args.times : [args.time ?? 0.2])
       .slice(0, MAX_FRAMES)
@@ -120,7 +120,7 @@ export function createFilmOps(tools: VideoTools) {
     return severalLanded(frames, { source_node_id: node.id, frames: shown });
   });
 
-  const extractAudio = answering("video_extract_audio", "分离音频失败", async (args, hand) => {
+  const extractAudio = withHand("video_extract_audio", "分离音频失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     const work = hand.work("正在分离音轨");
     const made = await tools.extractAudio({ url: node.address, quality: args.quality }, work);
@@ -201,7 +201,7 @@ export function createFilmOps(tools: VideoTools) {
     },
   };
 
-  const editLocal = answering("video_edit_local", "视频本地处理失败", async (args, hand) => {
+  const editLocal = withHand("video_edit_local", "视频本地处理失败", async (args, hand) => {
     const node = await hand.medium(args.node_id);
     hand.tell(`正在执行视频本地处理（${args.action}）…`);
     const edit = Object.hasOwn(EDITS, args.action) && EDITS[args.action];
@@ -211,7 +211,7 @@ export function createFilmOps(tools: VideoTools) {
   });
 
   /** What has been paid for reaches the canvas also when the run is stopped meanwhile. */
-  const transcribe = answering("video_transcribe", "语音转写失败", async (args, hand, { signal }) => {
+  const transcribe = withHand("video_transcribe", "语音转写失败", async (args, hand, { signal }) => {
     const node = await hand.medium(args.node_id, ["video", "link", "audio"]);
     const work = hand.work("正在听写语音");
     async function listen(): Promise<ToolResult> {

@@ -3,7 +3,7 @@ import { failureOf, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { MediaTools } from "../../media";
 import type { VideoTools } from "../../video";
-import { answering, failure, type Hand, titled } from "../hand";
+import { failure, type Hand, titled, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import { land } from "./films";
 
@@ -112,7 +112,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
     return { fields, node_id, data };
   }
 
-  return answering("resolve_video_link", "链接解析失败", async (args, hand, { signal }) => {
+  return withHand("resolve_video_link", "链接解析失败", async (args, hand, { signal }) => {
     const { url, linkId } = await openLink(args, hand);
     const patch = (fields: object) =>
       linkId ? hand.call("canvas_patch_node", { id: linkId, ...fields }) : undefined;

@@ -2,7 +2,7 @@ import { clamp, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { CharacterGallery } from "../../gallery";
 import { searchTextOf, summaryOf } from "../../gallery/stock";
-import { answering, type Hand, titled } from "../hand";
+import { type Hand, titled, withHand } from "../hand";
 import { readPicture } from "../source";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
@@ -63,7 +63,7 @@ export function createGalleryOp(people: People) {
   };
 
   return {
-    characterGalleryOp: answering("character_gallery_op", "人物库操作失败", async (args, hand, context) => {
+    characterGalleryOp: withHand("character_gallery_op", "人物库操作失败", async (args, hand, context) => {
       const action = trimmedText(args.action) || "list";
       if (!Object.hasOwn(actions, action)) return refuse(`不支持的人物库操作：${action}`);
       return actions[action](args, hand, context);

@@ -2,7 +2,7 @@ import { trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { unlessAborted, unlessStopped } from "../failures";
-import { answering, type Hand } from "../hand";
+import { type Hand, withHand } from "../hand";
 
 type Voices = Pick<
   Gateway,
@@ -52,7 +52,7 @@ export function createVoiceOp(gateway: Voices) {
   };
 
   return {
-    audioVoiceOp: answering("audio_voice_op", "音色操作失败", async (args, hand, { signal }) => {
+    audioVoiceOp: withHand("audio_voice_op", "音色操作失败", async (args, hand, { signal }) => {
       const action = trimmedText(args.action) || "list";
       if (!Object.hasOwn(actions, action)) return refuse(`未知音色操作：${action}`);
       return unlessStopped(actions[action](args, hand, signal), signal, "音色", "出现在音色库");

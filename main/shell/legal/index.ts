@@ -1,7 +1,7 @@
 import { channels as table } from "../../../common/channels";
-import type { Envelope } from "../../../common/channels/define";
 import type { LegalStatus } from "../../../common/channels/shell";
 import { failureOf } from "../../../common/values";
+import { enveloped } from "../../base/enveloped";
 import type { MainChannels } from "../../channels";
 import type { PreferencesStore } from "../preferences";
 import { createLegalDocs, LEGAL_UPDATED_AT, LEGAL_VERSION } from "./docs";
@@ -13,13 +13,7 @@ export interface LegalOptions {
   log: (line: string) => void;
 }
 
-const answering = <Data>(action: () => Data): Envelope<Data> => {
-  try {
-    return { ok: true, data: action() };
-  } catch (error) {
-    return { ok: false, error: { message: failureOf(error).message || "协议服务暂不可用" } };
-  }
-};
+const toRecord = (error: unknown) => ({ message: failureOf(error).message || "协议服务暂不可用" });
 
 /** The terms, the privacy policy, and what was agreed to; a page can never choose the version it agrees to. */
 export function createLegalService({ preferences, contact, log }: LegalOptions) {
@@ -47,12 +41,14 @@ export function createLegalService({ preferences, contact, log }: LegalOptions) 
 
   function register({ handle }: MainChannels) {
     const { legal } = table;
-    handle(legal.docs, () =>
-      answering(() => ({ version: LEGAL_VERSION, updatedAt: LEGAL_UPDATED_AT, docs: listDocs() })),
+    const docs = () => ({ version: LEGAL_VERSION, updatedAt: LEGAL_UPDATED_AT, docs: listDocs() });
+    handle(legal.docs, enveloped(docs, toRecord));
+    handle(
+      legal.doc,
+      enveloped((request) => getDoc(String(request?.id ?? "")), toRecord),
     );
-    handle(legal.doc, (request) => answering(() => getDoc(String(request?.id ?? ""))));
-    handle(legal.status, () => answering(status));
-    handle(legal.accept, () => answering(accept));
+    handle(legal.status, enveloped(status, toRecord));
+    handle(legal.accept, enveloped(accept, toRecord));
   }
 
   return { status, accept, register };
