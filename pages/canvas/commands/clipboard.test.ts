@@ -56,10 +56,43 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
-test("the mark of nodes that were copied before a reload is no text", async () => {
+/** What a browser's tab brings, whose clipboard the program does not see. */
+const pasteInTab = (text: string) => {
+  const clipboardData = { files: [], items: [], getData: () => text } as unknown as DataTransfer;
+  const event = Object.assign(new Event("paste"), { clipboardData }) as ClipboardEvent;
+  return inner(canvas).performPaste({ event });
+};
+
+test("the mark of nodes that were copied before a reload is no text, and hides none", async () => {
   held.data = { text: "kelvo-nodes:1798269511677" };
   expect(await inner(canvas).performPaste()).toBe(false);
   expect(canvas.state.nodes).toHaveLength(0);
+  await pasteInTab("别处的话");
+  expect(canvas.state.nodes).toMatchObject([{ type: "text", text: "别处的话" }]);
+});
+
+test("what was copied in another program after a card is what is pasted; the card's own words bring the card", async () => {
+  canvas.addNode("text", { text: "雨夜\n长街", title: "开场" });
+  await inner(canvas).copySelected();
+  const pasted = () => canvas.state.nodes.at(-1);
+  await pasteInTab("雨夜\r\n长街");
+  expect(pasted()).toMatchObject({ title: "开场 副本" });
+  await pasteInTab("别处的话");
+  expect(pasted()).toMatchObject({ text: "别处的话" });
+  held.data = { text: "窗口里的话" };
+  await inner(canvas).performPaste();
+  expect(pasted()).toMatchObject({ text: "窗口里的话" });
+  held.data = { image: { base64: "BBBB" } };
+  await inner(canvas).performPaste();
+  expect(pasted()).toMatchObject({ src: "kelvo-media://media/screenshot-1.png" });
+});
+
+test("after a copied picture, a screenshot is pasted as what it is", async () => {
+  canvas.addNode("image", { src: "kelvo-media://media/a.png", title: "猫" });
+  await inner(canvas).copySelected();
+  held.data = { image: { base64: "BBBB" } };
+  await inner(canvas).performPaste();
+  expect(canvas.state.nodes.at(-1)).toMatchObject({ src: "kelvo-media://media/screenshot-1.png" });
 });
 
 test("a paste that follows the copy at once finds what was copied, not what the system still holds", async () => {

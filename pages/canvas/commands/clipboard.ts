@@ -1,10 +1,11 @@
+import type { ClipboardData } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { writeClipboard, writePicture } from "../../shell/clipboard";
 import { unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
-import { readAsPng } from "../core/pixels";
+import { isSamePicture, readAsPng } from "../core/pixels";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
@@ -36,6 +37,8 @@ const TOKEN = /^kelvo-nodes:\d+$/;
 const STEP = 35;
 const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
+/** Every system ends its lines in its own way. */
+const plain = (text = "") => text.replaceAll("\r", "").trim();
 const pad = (value: number) => String(value).padStart(2, "0");
 
 /** The oldest way, which works where a page may not reach the clipboard. */
@@ -54,15 +57,17 @@ function copyByHand(text: string): boolean {
 
 export function installClipboard(canvas: Canvas) {
   const { state, page } = canvas;
-  const system = () => canvas.bridge?.clipboard;
   let own: OwnCopy | null = null;
   /** When a node's picture or text was put on the system clipboard; 0 when something else was copied since. */
   let stamp = 0;
   let copiedText = "";
+  let copiedPicture: Blob | undefined;
+  /** When the system clipboard would not take a copy: whatever it holds is older. */
+  let refusedAt = 0;
   /** Ends when the system clipboard holds the last copy: a paste that comes sooner must not find an older one. */
   let copying: Promise<unknown> = Promise.resolve();
 
-  const fresh = () => stamp > 0 && Date.now() - stamp < FRESH_MS;
+  const isFresh = (time: number) => time > 0 && Date.now() - time < FRESH_MS;
   const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
 
   async function copySelected() {
@@ -77,29 +82,64 @@ export function installClipboard(canvas: Canvas) {
       edges: clonePlain(state.edges),
       token: `kelvo-nodes:${Date.now()}`,
     };
+    const putting = putOnClipboard(nodes, own.token);
+    copying = putting;
+    canvas.toast(
+      (await putting)
+        ? "已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）"
+        : `已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`,
+    );
+  }
+
+  /** What other programs can use of the copied nodes. Answers whether that is a picture. */
+  async function putOnClipboard(nodes: CanvasNode[], token: string): Promise<boolean> {
     const [first] = nodes;
     const { src } = first;
+    forgetOwnCopy();
     if (nodes.length === 1 && first.type === "image" && src) {
-      const writing = writePicture(src, () => readAsPng(canvas, src));
-      copying = writing;
-      if (await writing) {
+      let drawn: Blob | undefined;
+      const draw = async () => {
+        drawn = await readAsPng(canvas, src);
+        return drawn;
+      };
+      if (await writePicture(src, draw)) {
+        copiedPicture = drawn ?? pictureIn(await readSystem());
         stamp = Date.now();
-        copiedText = "";
-        canvas.toast("已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）");
-        return;
+        return true;
       }
     }
-    const text = nodes.length === 1 ? textOf(first) : "";
-    copying = writeClipboard({ text: text || own.token });
-    copiedText = text;
-    if (text) stamp = Date.now();
-    await copying;
-    canvas.toast(`已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`);
+    copiedText = nodes.length === 1 ? textOf(first) : "";
+    if (copiedText) stamp = Date.now();
+    if (!(await writeClipboard({ text: copiedText || token }))) refusedAt = Date.now();
+    return false;
   }
 
   function forgetOwnCopy() {
     stamp = 0;
     copiedText = "";
+    copiedPicture = undefined;
+    refusedAt = 0;
+  }
+
+  /** What the program sees of the clipboard: the system's in a window of its own, else only what it has put there. */
+  async function readSystem(): Promise<ClipboardData | undefined> {
+    const answer = await canvas.bridge?.clipboard.read().catch(() => undefined);
+    return answer?.ok ? answer.data : undefined;
+  }
+
+  function pictureIn(held: ClipboardData | undefined): Blob | undefined {
+    if (!held?.image?.base64) return undefined;
+    const bytes = Uint8Array.from(atob(held.image.base64), (letter) => letter.charCodeAt(0));
+    return new Blob([bytes], { type: held.image.mime || "image/png" });
+  }
+
+  /** Whether the clipboard still holds what the copied nodes have put there. */
+  const isOwnText = (text: string) =>
+    text === own?.token || (isFresh(stamp) && text !== "" && text === plain(copiedText));
+  async function isOwnPicture(picture: Blob): Promise<boolean> {
+    if (!picture.type.startsWith("image/")) return false;
+    if (!copiedPicture) return isFresh(stamp) && !copiedText;
+    return isSamePicture([picture, copiedPicture]).catch(() => false);
   }
 
   /** With its corner on the given point; else beside what was copied, or in the middle when that is out of sight. */
@@ -227,27 +267,31 @@ export function installClipboard(canvas: Canvas) {
     if (!takes(event)) return false;
     const owner = canvas.projectMark();
     const files = filesOf(event);
-    const typed = event?.clipboardData?.getData("text/plain") ?? "";
+    const typed = plain(event?.clipboardData?.getData("text/plain"));
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
     await copying;
-    if (own && fresh()) return canvas.landIn(owner, "paste", () => pasteNodes(anchor));
+    const pasteOwn = () => canvas.landIn(owner, "paste", () => pasteNodes(anchor));
+    if (own && (isFresh(refusedAt) || isOwnText(typed))) return pasteOwn();
     if (files.length > 0) {
+      if (own && files.length === 1 && (await isOwnPicture(files[0]))) return pasteOwn();
       await canvas.importDroppedFiles(files, { customAnchor: anchor });
       return true;
     }
-    const answer = await system()
-      ?.read()
-      .catch(() => null);
-    const held = answer?.ok ? answer.data : null;
-    if (held?.files?.length) {
-      await canvas.importDroppedFiles(held.files, { customAnchor: anchor });
+    const read = await readSystem();
+    if (read?.files?.length) {
+      await canvas.importDroppedFiles(read.files, { customAnchor: anchor });
       return true;
     }
-    const copied = (held?.text || typed).trim();
+    // A browser's tab pastes from a clipboard that the program does not see; what the program holds is older then.
+    const isSeen = !typed || (!!read?.text && typed.startsWith(plain(read.text)));
+    const held = isSeen ? read : undefined;
+    const copied = typed || plain(held?.text);
     // The mark of a copy that ended with its page is no text of anybody's.
     const text = copied !== own?.token && TOKEN.test(copied) ? "" : copied;
-    if (own && (text === own.token || !text)) return canvas.landIn(owner, "paste", () => pasteNodes(anchor));
+    const picture = pictureIn(held);
+    const isOwn = picture && !text ? await isOwnPicture(picture) : !text || isOwnText(text);
+    if (own && isOwn) return pasteOwn();
     if (held?.image?.base64) return pasteScreenshot(held.image, anchor, owner);
     if (text) {
       const height = Math.min(520, Math.max(175, 60 + 18 * text.split("\n").length));
@@ -271,7 +315,7 @@ export function installClipboard(canvas: Canvas) {
     forgetOwnCopy,
     clipboardSnapshot: () => ({
       text: copiedText,
-      stale: !fresh(),
+      stale: !isFresh(stamp),
       nodes: (own?.nodes ?? [])
         .filter((node) => node.type === "text" || node.type === "table")
         .map((node) => ({

@@ -52,6 +52,28 @@ export async function readAsPng(canvas: Canvas, src: string): Promise<Blob> {
   return pngOf(surface);
 }
 
+/** Enough to tell two screenshots of the same window apart. */
+const COMPARED_SIDE = 1024;
+/** What a clipboard changes when it writes a picture in its own way. */
+const NOISE = 3;
+
+/** Whether two files show the very same picture. */
+export async function isSamePicture(files: [Blob, Blob]): Promise<boolean> {
+  const [bytes, others] = await Promise.all(
+    files.map(async (file) => new Uint8Array(await file.arrayBuffer())),
+  );
+  if (bytes.length === others.length && bytes.every((byte, at) => byte === others[at])) return true;
+  const [one, other] = await Promise.all(files.map((file) => createImageBitmap(file)));
+  if (one.width !== other.width || one.height !== other.height) return false;
+  const scale = Math.min(1, COMPARED_SIDE / Math.max(one.width, one.height));
+  const [seen, compared] = [one, other].map((picture) => {
+    const { surface, context } = drawingSurface(one.width * scale, one.height * scale);
+    context.drawImage(picture, 0, 0, surface.width, surface.height);
+    return context.getImageData(0, 0, surface.width, surface.height).data;
+  });
+  return seen.every((value, at) => Math.abs(value - compared[at]) <= NOISE);
+}
+
 /** Writes a drawing to the media folder and answers its address; inlined it would soon fill the project's file. */
 export async function storeDrawing(
   canvas: Canvas,
