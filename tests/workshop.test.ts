@@ -121,8 +121,13 @@ test("after a lost reply no single press pays again", async () => {
   expect([await page.$('[data-act="confirm"]'), await videos()]).toEqual([null, 2]);
 });
 
-test("a keyframe and a take that are on their way at a reload reach their segment, each paid once", async () => {
+test("whoever has a keyframe made learns that a lost reply may be charged", async () => {
   await press("stage", "script");
+  await program.practice.fail({ path: "/v1/images", method: "POST", lose: "reply", times: 1 });
+  await Promise.all([toasts("可能已经生成并计费"), press("keyframe")]);
+});
+
+test("a keyframe and a take that are on their way at a reload reach their segment, each paid once", async () => {
   await program.practice.fail({ path: "/v1/images", method: "POST", delay: 600_000, times: 1 });
   await program.practice.hold(true);
   await press("keyframe");
@@ -132,7 +137,7 @@ test("a keyframe and a take that are on their way at a reload reach their segmen
   await program.practice.clear();
   await page.waitForSelector(".viral-keyframe :checked");
   await page.waitForSelector('[data-key="voice"] audio');
-  expect(await program.practice.paid()).toMatchObject({ image: 1, speech: 1 });
+  expect(await program.practice.paid()).toMatchObject({ image: 2, speech: 1 });
 });
 
 test("a long template becomes a group, which is optimised in one go; its product can become a daily task", async () => {

@@ -266,7 +266,11 @@ export function createImages(options: ImagesOptions) {
     const kept = paid.get(id);
     if (kept) return kept.result ?? track(id, fetchAgain(id, kept, signal));
     throw (
-      refusals.get(id) ?? new MiraboError("该次生图结果缓存已过期，请重新生成", { code: "RECOVERY_EXPIRED" })
+      refusals.get(id) ??
+      new MiraboError("该次生图结果缓存已过期，请重新生成", {
+        code: "RECOVERY_EXPIRED",
+        hint: requests.checkFirst,
+      })
     );
   }
 

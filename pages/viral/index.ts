@@ -1,4 +1,5 @@
 import { failureOf } from "../../common/values";
+import { friendlyMessage } from "../friendly-message";
 import { html, icon } from "../html";
 import { patch } from "../patch";
 import type { NavigateOptions } from "../shell/replica";
@@ -50,7 +51,8 @@ function startWorkshop(): ViralPage | undefined {
     toast: (text) => shell.showToast(text),
     warn: (text) => shell.showToast(text, "alert"),
     fail(error, otherwise) {
-      const message = failureOf(error).message || otherwise;
+      const failure = failureOf(error);
+      const message = friendlyMessage({ ...failure, message: failure.message || otherwise });
       workshop.warn(message);
       void shell.handleModelAuthError(error);
       return message;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
-import { friendlyMessage } from "../core/friendly-message";
+import { friendlyMessage } from "../../friendly-message";
 import { runWithImageBackoff } from "./backoff";
 import { blendSeam } from "./panorama";
 import { createGenerationPool, runConcurrentPool } from "./pool";

@@ -15,10 +15,7 @@ function withPicture(reply: MiraboImageResult): MiraboImageResult {
   throw { message: "服务端没有返回图片文件", code: "EMPTY_RESULT", noRetrySameRequest: true };
 }
 
-export const NEVER_ANSWERED = {
-  message: "上次出图中断",
-  hint: "图可能已经生成好了（成品在媒体库里），确认没有再点生成；自动重投会重复扣费",
-};
+export const NEVER_ANSWERED = "上次出图中断";
 
 /** The answer to a question about a purchase, also when the way to the program breaks off meanwhile. */
 async function answerTo(canvas: Canvas, ticket: string, question: Promise<MiraboImageResult>) {
@@ -41,7 +38,7 @@ export const buyPicture = (
   runWithImageBackoff(async () => {
     const question = canvas.bridge!.mirabo.image({ ...(await request()), ticket });
     return answerTo(canvas, ticket, question).catch((error) => {
-      throw wasNeverAnswered(error) ? { ...failureOf(error), ...NEVER_ANSWERED } : error;
+      throw wasNeverAnswered(error) ? { ...failureOf(error), message: NEVER_ANSWERED } : error;
     });
   }, options);
 

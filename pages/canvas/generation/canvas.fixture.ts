@@ -22,7 +22,8 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
       config: async () => ({ hasKey: true, keyCount: 1, keyConcurrency: 2 }),
       image: paid("image"),
       recoverImage: async (ticket: string) =>
-        gateway.recoverImage?.(ticket) ?? Promise.reject({ code: "RECOVERY_EXPIRED", status: 0 }),
+        gateway.recoverImage?.(ticket) ??
+        Promise.reject({ code: "RECOVERY_EXPIRED", status: 0, hint: "先核对结果" }),
       video: paid("video"),
       audio: paid("audio"),
       task: async (key: string) => gateway.task?.(key),

@@ -4,8 +4,8 @@ import { mergeCatalog } from "../../../common/models/catalogue-rules";
 import { type GenerationRules, rulesFor } from "../../../common/models/rules";
 import type { ModelCatalog, Scene } from "../../../common/models/types";
 import { fieldsOf } from "../../../common/values";
+import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import { normalizeTableData } from "../core/tables";
 import { inner } from "./inner";
 

@@ -1,7 +1,7 @@
 import { failureOf } from "../../../common/values";
+import { friendlyMessage } from "../../friendly-message";
 import { html } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { runImageGeneration } from "./image-run";

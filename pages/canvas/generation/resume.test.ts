@@ -132,7 +132,7 @@ test.each<
     "a picture is never bought again",
     { type: "image" },
     {},
-    { sent: 0, node: { status: "error", error: expect.stringMatching(/^上次出图中断：/) } },
+    { sent: 0, node: { status: "error", error: "上次出图中断：先核对结果" } },
   ],
   [
     "a picture that the agent is buying will come",

@@ -1,6 +1,7 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { failureOf } from "../../../common/values";
+import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import { followAudioTask } from "./audio-run";
 import { NEVER_ANSWERED, wasNeverAnswered } from "./buy-picture";
@@ -61,7 +62,7 @@ export function installResumption(canvas: Canvas) {
     run.show({ resumed: true, error: "" });
     await runImageGeneration(canvas, run, ticket).catch((error) => {
       if (!wasNeverAnswered(error)) throw error;
-      throw new Interrupted(NEVER_ANSWERED.message, NEVER_ANSWERED.hint);
+      throw new Interrupted(NEVER_ANSWERED, failureOf(error).hint ?? "");
     });
   }
 

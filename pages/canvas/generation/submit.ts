@@ -1,6 +1,6 @@
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
+import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { mayPay } from "./access";

@@ -1,7 +1,7 @@
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { Pictured } from "../../../common/planning/marks";
+import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import type { CanvasNode, Snapshot } from "../core/types";
 import { mayPay } from "../generation/access";
 import { buyPicture, paidPicture, pictureLanded } from "../generation/buy-picture";

@@ -1,5 +1,5 @@
+import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import type { CanvasNode } from "../core/types";
 import { mayPay } from "../generation/access";
 import type { SubmitOptions } from "../generation/submit";

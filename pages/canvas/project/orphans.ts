@@ -1,5 +1,5 @@
+import { friendlyMessage, plainMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage, plainMessage } from "../core/friendly-message";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -71,9 +71,7 @@ export function installOrphanCheck(canvas: Canvas) {
     seen = new Set(lost.filter((node) => !twice.includes(node)).map((node) => node.id));
     for (const node of twice) {
       const detail =
-        node.type === "image"
-          ? "图可能已经生成好了（先去媒体库看看），确认没有再点生成"
-          : "可以点重试再来一次";
+        node.type === "image" ? "图可能已经生成并计费，先核对用量，确认没有再点生成" : "可以点重试再来一次";
       failInterruptedNode(node, detail, "这次生成中断了");
     }
     if (twice.length === 0) return;

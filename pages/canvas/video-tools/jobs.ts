@@ -3,9 +3,9 @@ import type { Envelope } from "../../../common/channels/define";
 import type { FilmRequest } from "../../../common/channels/video-tools";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { friendlyMessage } from "../../friendly-message";
 import { storeMedia } from "../../store-media";
 import { type Canvas, extend } from "../core/canvas";
-import { friendlyMessage } from "../core/friendly-message";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
 

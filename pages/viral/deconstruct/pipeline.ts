@@ -1,5 +1,6 @@
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { friendlyMessage } from "../../friendly-message";
 import { importPaths } from "../files";
 import type { Workshop } from "../workshop";
 import type { DeconstructState, Study } from "./state";
@@ -84,8 +85,7 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
     const notes: string[] = [];
     /** The template is made without it, and the user is told so. */
     const without = (what: string) => (error: unknown) => {
-      const { code, message } = failureOf(error);
-      if (code !== "NO_AUDIO") notes.push(`${what}：${message}`);
+      if (failureOf(error).code !== "NO_AUDIO") notes.push(`${what}：${friendlyMessage(error)}`);
       return undefined;
     };
     tell(38, "2/5 正在切镜抽帧并识别人物/商品/场景...");

@@ -169,7 +169,8 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
       });
       await awaitTake(order, pollUrl);
     } catch (error) {
-      forget(order);
+      // Without an answer it may have been ordered, and then it comes through the ledger.
+      if (failureOf(error).code) forget(order);
       fail(error, "配音生成失败");
     } finally {
       awaited.delete(order);

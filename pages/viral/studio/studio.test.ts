@@ -47,6 +47,7 @@ function start() {
       video: vi.fn(async (_: any): Promise<any> => ({ taskId: "task" })),
       task: vi.fn(async (): Promise<any> => ({ state: "running" })),
       image: vi.fn(),
+      audio: vi.fn(async (_: any): Promise<any> => ({})),
       recoverImage: vi.fn(),
       imagesLanded: vi.fn(async () => {}),
     },
@@ -229,6 +230,17 @@ test("a paid keyframe goes to the segment that asked, unticked when its photos h
     [],
   ]);
   expect([mirabo.image.mock.calls.length, mirabo.imagesLanded.mock.calls.length]).toEqual([1, 1]);
+});
+
+test("a take whose page lost the program reaches its segment all the same", async () => {
+  const { fields, press, mirabo, ledger } = start();
+  fields.audioScript("你好", 0);
+  mirabo.audio.mockRejectedValueOnce({ message: "连接已断开", isCutOff: true });
+  await press("take");
+  const [{ client }] = mirabo.audio.mock.calls[0];
+  ledger.jobs = [{ ...client, state: "succeeded", result: { files: [{ mediaUrl: "take" }] } }];
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(storedDraft().data.generatedAudios).toMatchObject([{ src: "take", text: "你好" }]);
 });
 
 test("stored materials of the wrong kind are left out", () => {

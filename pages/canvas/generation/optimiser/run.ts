@@ -1,7 +1,7 @@
 import type { OptimizeResult } from "../../../../common/chat";
 import { looksLikePromptQuestion, optimizeChainOf } from "../../../../common/models/prompt-labels";
+import { friendlyMessage } from "../../../friendly-message";
 import { type Canvas, extend } from "../../core/canvas";
-import { friendlyMessage } from "../../core/friendly-message";
 import { timeMark } from "../../core/lookups";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../access";

@@ -1,6 +1,6 @@
+import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
-import { friendlyMessage } from "../../core/friendly-message";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { onAction } from "../card/controls";

@@ -1,8 +1,8 @@
 import { IMAGE_TIERS } from "../../../../common/models/catalogue";
 import { ratioLabelFromSize } from "../../../../common/models/image-size";
+import { friendlyMessage } from "../../../friendly-message";
 import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
-import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import type { AnyDraft, ImageTool } from "../../toolbar/tools";

@@ -1,6 +1,6 @@
 import type { Envelope } from "../../../../common/channels/define";
+import { friendlyMessage } from "../../../friendly-message";
 import type { Canvas } from "../../core/canvas";
-import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 

@@ -1,8 +1,8 @@
 import { SPOKEN_LANGUAGE_LABELS } from "../../../../common/planning/spoken-language";
+import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml } from "../../../markup";
 import { onPress } from "../../../shell/dialog-parts";
 import type { Canvas } from "../../core/canvas";
-import { friendlyMessage } from "../../core/friendly-message";
 import type { CanvasNode } from "../../core/types";
 import { actionButton, chip } from "../bar";
 import { CANCEL, openDialog, paragraph } from "../dialog";

@@ -1,5 +1,5 @@
+import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
-import { friendlyMessage } from "../../../core/friendly-message";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
 import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 

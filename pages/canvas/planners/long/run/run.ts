@@ -1,7 +1,7 @@
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
+import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
-import { friendlyMessage } from "../../../core/friendly-message";
 import { mayPay } from "../../../generation/access";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
 import { holdGroup } from "../../group-work";
