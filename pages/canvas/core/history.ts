@@ -102,8 +102,9 @@ export function installHistory(canvas: Canvas) {
     if (!present || !(running(node) || running(present))) return false;
     const { width, height } = node;
     const hasNews = present.src && present.src !== node.src;
-    const shape = isLaidOut(node) ? [] : (["width", "height"] as const);
-    for (const field of hasNews ? [...RUN_FIELDS, "title" as const, ...shape] : RUN_FIELDS) {
+    // A planner numbers its nodes and gives them their size.
+    const look = hasNews && !isLaidOut(node) ? (["title", "width", "height"] as const) : [];
+    for (const field of [...RUN_FIELDS, ...look]) {
       if (present[field] === undefined) delete node[field];
       else setFields(node, { [field]: clonePlain(present[field]) });
     }

@@ -27,6 +27,10 @@ function derivedAudioSourceLabel(node: CanvasNode): string {
   return "";
 }
 
+/** Speech that was made here, not a sound that came as a file. */
+export const isGeneratedSpeech = ({ type, taskId, remotePollUrl }: CanvasNode) =>
+  type === "audio" && Boolean(taskId || remotePollUrl);
+
 export function installMediaNodes(canvas: Canvas) {
   const placeholder = (node: CanvasNode) => {
     const waiting = node.split ? html`<span>等待出片</span>` : "";
@@ -96,7 +100,9 @@ export function installMediaNodes(canvas: Canvas) {
       if (!node.src || node.status === "empty") return placeholder(node);
       // The label counts as the sound's model from now on, wherever its model is named.
       node.model = derivedAudioSourceLabel(node) || node.model;
-      const caption = node.model || node.modelId || "AI 音频";
+      // The card writes its defaults into a sound for which it is opened; they have not made it.
+      const made = isGeneratedSpeech(node) ? node.model || node.modelId || "AI 音频" : "音频";
+      const caption = derivedAudioSourceLabel(node) || made;
       return html`<div class="node-body node-audio"><audio src="${canvas.mediaAddress(node.src)}" controls preload="metadata"></audio><span>${caption}</span></div>`;
     },
   });

@@ -29,7 +29,8 @@ test.each<[string, Partial<CanvasNode>, boolean]>([
   ["a running one", { status: "generating" }, false],
   ["a failed one", { status: "error" }, false],
   ["a finished one", { src: "kelvo-media://media/a.png" }, false],
-  ["finished speech", { type: "audio", src: "kelvo-media://media/a.wav" }, true],
+  ["finished speech", { type: "audio", src: "kelvo-media://media/a.wav", taskId: "generation-1" }, true],
+  ["an imported sound", { type: "audio", src: "kelvo-media://media/a.mp3" }, false],
   ["a sound cut from a film", { type: "audio", src: "kelvo-media://media/a.wav", model: "分离音轨" }, false],
 ])("selecting %s opens its card: %#", async (_, { type = "image", ...fields }, opens) => {
   const { canvas } = await startCanvas();
@@ -38,6 +39,12 @@ test.each<[string, Partial<CanvasNode>, boolean]>([
   if (node.status !== "ready") return;
   canvas.openGenerationFor(node);
   expect([card().hidden, canvas.overlayNodeId]).toEqual([false, node.id]);
+  canvas.renderAll();
+  // The speech model that the card offers has not made it.
+  if (type === "audio" && !fields.taskId)
+    expect(canvas.nodeElement(node.id)!.querySelector(".node-audio span")!.textContent).toBe(
+      fields.model ?? "音频",
+    );
   canvas.closeGenerationPanel();
   canvas.selectNode(node.id);
   expect(card().hidden).toBe(true);

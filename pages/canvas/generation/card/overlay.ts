@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { isGeneratedSpeech } from "../../nodes/media";
 import { cardOf } from "./inner";
 import { promptCaretOffset, setPromptCaret } from "./prompt-dom";
 
@@ -50,8 +51,8 @@ export function installCardPlacement(canvas: Canvas) {
       return null;
     }
     if (state.generationOpenedFor === node.id || status !== "ready" || !node.src) return node;
-    // A finished picture is looked at; a sound cut from a film is not to be spoken anew by chance.
-    return node.type === "audio" && !canvas.derivedAudioSourceLabel(node) ? node : null;
+    // A finished picture is looked at; the user's own sound, or one cut from a film, is not to be spoken anew by chance.
+    return isGeneratedSpeech(node) && !canvas.derivedAudioSourceLabel(node) ? node : null;
   }
 
   const isBlocked = () =>
