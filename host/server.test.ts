@@ -19,7 +19,9 @@ beforeAll(async () => {
     dataDir,
     wireDir: "",
   });
-  for (const origin of ["main", "panel"]) server.handleOrigin(origin, () => new Response(origin));
+  const headers = { "content-security-policy": "img-src http://*.kelvo-media.kelvo.localhost:* https:" };
+  for (const origin of ["main", "panel"])
+    server.handleOrigin(origin, () => new Response(origin, { headers }));
   createChannels(server).handle("main", "spend", () => "spent");
   const { name, value } = server.cookie();
   cookie = `${name}=${value}`;
@@ -57,6 +59,22 @@ test("only who carries the key gets an answer, and only under our own names", as
   const traded = await request(named("main"), {}, pathname + search);
   expect(traded.headers.location).toBe("/");
   expect(traded.headers["set-cookie"]?.[0]).toMatch(/HttpOnly; SameSite=Strict/);
+});
+
+test("what no browser writes is refused like every other wrong key and address, and ends nothing", async () => {
+  const log = vi.spyOn(console, "error");
+  const foreign = { cookie: `${cookie.slice(0, -1)}é` };
+  expect((await request(named("main"), foreign)).statusCode).toBe(403);
+  expect((await request(named("main"), {}, `/?key=${"%C3%A9".repeat(43)}`)).statusCode).toBe(403);
+  expect(await call(named("main"), named("main"), foreign)).toBe("refused");
+  expect((await request(named("main"), { cookie }, "/%")).statusCode).toBe(400);
+  expect(log).not.toHaveBeenCalled();
+});
+
+test("a page in any browser loads from our own port alone: the cookie would go to whoever listens at another", async () => {
+  const { headers } = await request(named("main"), { cookie });
+  const policy = `img-src http://*.kelvo-media.kelvo.localhost:${server.port} https:`;
+  expect(headers["content-security-policy"]).toBe(policy);
 });
 
 test("a page reaches the channels of its own origin alone", async () => {

@@ -105,8 +105,11 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   }
 
   const cookieName = `host-${port}`;
-  const matches = (given: string) =>
-    given.length === key.length && timingSafeEqual(Buffer.from(given), Buffer.from(key));
+  const keyBytes = Buffer.from(key);
+  function matches(given: string): boolean {
+    const bytes = Buffer.from(given);
+    return bytes.length === keyBytes.length && timingSafeEqual(bytes, keyBytes);
+  }
 
   /** `a.kelvo-media` for `a.kelvo-media.<domain>`; undefined for a name that is not ours. */
   function nameOf(host: string): string | undefined {
@@ -119,7 +122,14 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   /** Undefined for what no browser asks for. */
   function addressOf({ headers, url = "" }: IncomingMessage): URL | undefined {
     const address = `http://${headers.host}${url}`;
-    return url.startsWith("/") && URL.canParse(address) ? new URL(address) : undefined;
+    if (!url.startsWith("/") || !URL.canParse(address)) return undefined;
+    const parsed = new URL(address);
+    try {
+      decodeURIComponent(parsed.pathname);
+      return parsed;
+    } catch {
+      return undefined;
+    }
   }
 
   /**
@@ -132,6 +142,16 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     headers.set("access-control-allow-origin", from);
     headers.set("access-control-allow-credentials", "true");
     headers.append("vary", "Origin");
+  }
+
+  /**
+   * Our pages may name all ports of the domain, because in our own windows they all lead here. In another browser a
+   * picture "from" another port would hand the cookie, which knows no ports, to whoever listens there.
+   */
+  function keepToPort(headers: Headers, host = "") {
+    const policy = headers.get("content-security-policy");
+    if (!policy || !host.endsWith(`:${port}`)) return;
+    headers.set("content-security-policy", policy.replaceAll(`.${domain}:*`, `.${domain}:${port}`));
   }
 
   function allowed(request: IncomingMessage): boolean {
@@ -239,6 +259,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       const reply = await answer(request);
       const headers = new Headers(reply.headers);
       nameAsker(headers, request.headers.origin);
+      keepToPort(headers, request.headers.host);
       response.writeHead(reply.status, Object.fromEntries(headers));
       if (request.method === "HEAD" || !reply.body) {
         response.end();

@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { servedAddress } from "../common/addresses";
@@ -10,6 +12,19 @@ beforeAll(async () => {
   page = await program.page();
 });
 afterAll(() => program?.dispose());
+
+test("a picture that holds a script is shown, and opened in a tab it runs none", async () => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><rect width="20" height="20"/>
+    <script>document.documentElement.setAttribute("ran", "")</script></svg>`;
+  mkdirSync(join(program.userData, "media"), { recursive: true });
+  writeFileSync(join(program.userData, "media/mark.svg"), svg);
+  const address = servedAddress("kelvo-media://media/mark.svg", new URL(page.url()).port);
+  expect(await firstPixel(address)).toEqual([20, 20, 255]);
+  const tab = await page.browser().newPage();
+  await tab.goto(address);
+  expect(await tab.content()).toMatch(/^<svg(?![^>]* ran)/);
+  await tab.close();
+});
 
 const PHONE = "13800000003";
 

@@ -31,6 +31,10 @@ const TYPES: Record<string, string> = {
   ".pcm": "audio/L16",
 };
 
+/** A drawing may hold a script, which would run with our rights when somebody opens it in a tab. */
+const DRAWING_POLICY =
+  "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
+
 export const mediaAddress = (name: string) => `kelvo-media://media/${encodeURIComponent(name)}`;
 
 /** The asked-for part of a file: first and last byte, "none" without a range, "outside" when there is no such part. */
@@ -118,6 +122,7 @@ export function createMediaFolder(folder: string) {
       "Accept-Ranges": "bytes",
       "Cache-Control": "no-store",
     };
+    if (headers["Content-Type"] === TYPES[".svg"]) headers["Content-Security-Policy"] = DRAWING_POLICY;
     const range = rangeOf(request.headers.get("range"), total);
     if (range === "outside") {
       return new Response(null, {

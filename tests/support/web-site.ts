@@ -22,9 +22,9 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
   </script>`;
 
 /** A button that was pressed says so. */
-const SHOP = `<title>小店</title>${["立即支付", "发布", "排序"].map(
-  (name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`,
-)}`;
+const SHOP = `<title>小店</title>${["立即支付", "发布", "排序"]
+  .map((name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`)
+  .join(" ")}`;
 
 /** Much text, and a corner that changes its colour at every click. */
 const LONG = `<body style="margin:0"><div style="position:fixed;width:200px;height:200px;background:#000"

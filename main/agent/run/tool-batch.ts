@@ -71,7 +71,7 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
     result = await tool.run(call.args, {
       ...context,
       callId: call.callId,
-      askUser: (title, details) => ask(call.name, title, details),
+      askUser: (title, details) => ask("ask_user", title, details),
       plannedCredits: call.estimate,
       // Another call of the step may switch the project.
       get workspace() {
