@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -25,7 +25,8 @@ const parse = async (address: string) => {
 
 const asked: string[] = [];
 const references = createReferences({
-  appDir: root,
+  appDir: join(root, "app"),
+  userData: root,
   mediaDir: () => mediaDir,
   ffmpegPath: () => "ffmpeg",
   galleryFile: async (address) => {
@@ -38,6 +39,20 @@ const { resolveReferenceImages, resolveReferenceAudios, resolveReferenceVideos }
 /** Noise does not compress, so the file is as large as its pixels say. */
 const noise = (width: number, height: number, channels: 3 | 4) =>
   sharp(randomBytes(width * height * channels), { raw: { width, height, channels } });
+
+test("a reference that names the program's stores or somebody's keys is not sent, whatever its form", async () => {
+  const store = join(root, "mirabo.json");
+  writeFileSync(store, "{}");
+  symlinkSync(store, join(mediaDir, "link.png"));
+  for (const value of [pathToFileURL(store).href, store, "../mirabo.json", "kelvo-media://media/link.png"]) {
+    await expect(resolveReferenceImages([value])).rejects.toThrow("不能作为引用素材");
+    await expect(resolveReferenceAudios([value])).rejects.toThrow("不能作为引用素材");
+    await expect(resolveReferenceVideos([value])).rejects.toThrow("不能作为引用素材");
+  }
+  mkdirSync(join(root, "app"));
+  writeFileSync(join(root, "app/own.png"), "O");
+  expect(await resolveReferenceImages(["./own.png"])).toEqual([data("image/png", "O")]);
+});
 
 test("one file under several addresses is sent once, in order, and other kinds are left out", async () => {
   const a = put("a b.png", "A");
@@ -71,10 +86,10 @@ test("a picture that was imported twice keeps both places, so that the next one 
 });
 
 test("a media address never reaches outside the media folder", async () => {
-  writeFileSync(join(root, "mirabo.json"), "secret");
-  const outside = "kelvo-media://media/..%2Fmirabo.json";
-  await expect(resolveReferenceImages([outside])).rejects.toThrow("无法读取引用素材：mirabo.json");
-  put("mirabo.json", "harmless");
+  writeFileSync(join(root, "notes.json"), "secret");
+  const outside = "kelvo-media://media/..%2Fnotes.json";
+  await expect(resolveReferenceImages([outside])).rejects.toThrow("无法读取引用素材：notes.json");
+  put("notes.json", "harmless");
   expect(await resolveReferenceAudios([outside])).toEqual([data("audio/mpeg", "harmless")]);
 });
 

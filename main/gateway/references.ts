@@ -1,12 +1,15 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { trimmedText } from "../../common/values";
+import { outboundHarm } from "../workspace/outbound-paths";
+import { contains } from "../workspace/paths";
 import { createImageCompression, type ImageBudget, toDataUrl, upright } from "./image-compression";
 import { localPathFromValue } from "./local-paths";
 
 export interface ReferencesOptions {
   appDir: string;
   mediaDir: () => string;
+  userData: string;
   ffmpegPath: () => string;
   /** The local file of a character-gallery address. */
   galleryFile(address: string): Promise<string>;
@@ -83,9 +86,19 @@ const fileSizeOf = (file: string) =>
  * Turns references of any form into what a request can carry: web addresses and data addresses, in order and
  * without duplicates. What names no medium of the kind is left out; a file that cannot be read fails the whole list.
  */
-export function createReferences({ appDir, mediaDir, ffmpegPath, galleryFile }: ReferencesOptions) {
+export function createReferences(options: ReferencesOptions) {
+  const { appDir, mediaDir, userData, ffmpegPath, galleryFile } = options;
   const { compress, compressFile } = createImageCompression(ffmpegPath);
-  const localPath = (value: string) => localPathFromValue(value, { appDir, mediaDir: mediaDir() });
+  /** A project of unknown origin can name any file of the disk. */
+  function localPath(value: string): string | undefined {
+    const file = localPathFromValue(value, { appDir, mediaDir: mediaDir() });
+    const places = { mediaDir: mediaDir(), userDataDir: userData };
+    // The packaged program lies in the data folder itself.
+    if (file && !contains(appDir, file) && outboundHarm(file, places)) {
+      throw new Error(`这个文件不能作为引用素材发送：${basename(file)}`);
+    }
+    return file;
+  }
 
   /**
    * Resolves one value after another; `resolve` gets the local file, and answers undefined for what is to be left out.
