@@ -86,3 +86,13 @@ test.each<[object | string, number, string]>([
   });
   expect([existsSync(at("a.mp4")), existsSync(at("clips/concat.mp4"))]).toEqual([false, false]);
 });
+
+test("a take that is really a list joins none of the films that it names", async () => {
+  const { at, write, stitch } = workspace();
+  await makeMedia(at("clips/private.mp4"), "color=red:32x32:r=30:d=1");
+  write("clips/take-1.mp4", "ffconcat version 1.0\nfile private.mp4\n");
+  for (const takes of [[], [{ index: 1 }]]) {
+    expect((await stitch({ takes }, "a.mp4")).code).not.toBe(0);
+    expect(existsSync(at("a.mp4"))).toBe(false);
+  }
+});

@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { join, parse, resolve } from "node:path";
 import type { Writable } from "node:stream";
+import { mediaInput } from "../programs";
 
 export interface Film {
   ffmpeg: string;
@@ -34,7 +35,7 @@ function soundArgs({ music, count, fps }: Film): string[] {
   const stretch = music.from === undefined ? [] : ["-ss", String(music.from), "-t", length];
   const mapped = ["-map", "0:v", "-map", "1:a", "-c:a", "aac", "-b:a", "192k"];
   // Padded and cut to the picture: short music must not end the film.
-  return [...stretch, "-i", resolve(music.file), ...mapped, "-af", "apad", "-t", length];
+  return [...stretch, ...mediaInput(resolve(music.file)), ...mapped, "-af", "apad", "-t", length];
 }
 
 /** The agent's commands are ended after five minutes, and an encode cannot be continued: a long film must be quick. */

@@ -1,4 +1,5 @@
 import { outputOf } from "../../_shared/process";
+import { mediaInput } from "../../_shared/programs";
 import type { MotionTrack, VideoMeta } from "./document";
 import { plainPath } from "./files";
 import { isNumber, median, round1, round2 } from "./numbers";
@@ -17,7 +18,7 @@ const divisorOf = (a: number, b: number): number => (b ? divisorOf(b, a % b) : a
 /** A browser's recording does not say how long it is; its last picture does. */
 async function lastPicture(video: string): Promise<number> {
   const asked = ["-select_streams", "V:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
-  const printed = await outputOf("ffprobe", ["-v", "error", ...asked, plainPath(video)]);
+  const printed = await outputOf("ffprobe", ["-v", "error", ...asked, ...mediaInput(plainPath(video))]);
   return printed.split("\n").reduce((last, line) => Math.max(last, Number.parseFloat(line) || 0), 0);
 }
 
@@ -34,7 +35,7 @@ export async function probe(video: string): Promise<VideoMeta> {
     "-print_format",
     "json",
     ...asked,
-    plainPath(video),
+    ...mediaInput(plainPath(video)),
   ]);
   const { format, streams = [] }: { format?: { duration?: string }; streams?: Stream[] } =
     JSON.parse(printed);
@@ -59,7 +60,7 @@ export async function probe(video: string): Promise<VideoMeta> {
 }
 
 async function numbersPrinted(video: string, chain: string, pattern: RegExp): Promise<number[]> {
-  const args = ["-v", "error", "-i", plainPath(video), "-an", "-vf", chain, "-f", "null", "-"];
+  const args = ["-v", "error", ...mediaInput(plainPath(video)), "-an", "-vf", chain, "-f", "null", "-"];
   return [...(await outputOf("ffmpeg", args)).matchAll(pattern)].map(([, value]) => Number(value));
 }
 

@@ -2,6 +2,7 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { runProcess } from "../../_shared/process";
+import { mediaInput } from "../../_shared/programs";
 import { plainPath } from "./files";
 import { round2 } from "./numbers";
 
@@ -32,7 +33,7 @@ interface Keyframe {
 
 /** Where the sound outlasts the picture, the shot's last picture stands in. */
 export async function extractKeyframe({ video, start, at, width, file }: Keyframe): Promise<boolean> {
-  const from = (time: number) => ["-ss", String(round2(time)), "-i", plainPath(video)];
+  const from = (time: number) => ["-ss", String(round2(time)), ...mediaInput(plainPath(video))];
   const scale = ["-vf", `scale=${width}:-2`];
   return (
     (await writesPicture([...from(at), "-frames:v", "1", ...scale], file)) ||

@@ -3,6 +3,7 @@ import { renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { CommandError } from "../../_shared/front";
 import { runProcess } from "../../_shared/process";
+import { mediaInput } from "../../_shared/programs";
 import { isSameFile, plainPath } from "../study/files";
 import type { LayoutPlan } from "./layout";
 
@@ -49,7 +50,7 @@ export function ffmpegArgs(
     ? ["-map", audio, ..."-af apad -c:a aac -b:a 160k -shortest -fflags +shortest".split(" ")]
     : [];
   return [
-    ...["-v", "error", "-y", "-i", plainPath(video)],
+    ...["-v", "error", "-y", ...mediaInput(plainPath(video))],
     ...[still, listDim, listLit].flatMap(looped),
     ...["-filter_complex", graph.join(";"), "-map", "[out]", ...sound],
     ...["-c:v", "libx264", "-preset", "medium", "-crf", String(layout.crf ?? 20)],

@@ -6,7 +6,7 @@ import { replacing } from "../../_shared/film/encode";
 import { CommandError, messageOf, runAsProgram } from "../../_shared/front";
 import { readOptions } from "../../_shared/options";
 import { runProcess } from "../../_shared/process";
-import { findFfmpeg } from "../../_shared/programs";
+import { findFfmpeg, mediaInput } from "../../_shared/programs";
 
 const BAD_INPUT = 2;
 const NOT_MADE = 3;
@@ -60,7 +60,10 @@ function muxing(music: string | undefined, voice: string | undefined, seconds: u
   return {
     label: voice ? "muxing video + BGM (ducked) + VO" : "muxing video + BGM",
     args: [
-      ...["-i", music, ...(voice ? ["-i", voice] : []), "-filter_complex", voice ? mixed : lowered],
+      ...mediaInput(music),
+      ...(voice ? mediaInput(voice) : []),
+      "-filter_complex",
+      voice ? mixed : lowered,
       ...["-map", "0:v", "-map", voice ? "[aout]" : "[a1]", "-c:v", "copy", "-c:a", "aac", "-b:a", "128k"],
       ...["-t", String(length)],
     ],
@@ -85,7 +88,7 @@ interface Stream {
 async function streamsOf(clip: string): Promise<{ picture: Stream; hasSound: boolean }> {
   const asked = "stream=codec_type,width,height:stream_side_data=rotation";
   const { stdout, stderr, error } = await runProcess(findFfmpeg("ffprobe") ?? "ffprobe", [
-    ...["-v", "error", "-show_entries", asked, "-of", "json", clip],
+    ...["-v", "error", "-show_entries", asked, "-of", "json", ...mediaInput(clip)],
   ]);
   const streams = [fieldsIn(stdout).streams].flat() as (Stream | undefined)[];
   const picture = streams.find((stream) => stream?.codec_type === "video");
@@ -124,7 +127,7 @@ async function joinTakes(ffmpeg: string, workspace: string, clips: string[]): Pr
     ffmpeg,
     "concatenating takes",
     [
-      ...clips.flatMap((clip) => ["-i", clip]),
+      ...clips.flatMap(mediaInput),
       ...["-filter_complex", graph.join(";")],
       ...["-map", "[v]", ...(hasSound ? ["-map", "[a]"] : [])],
       ...["-c:v", "libx264", "-preset", "medium", "-crf", "20"],
@@ -162,7 +165,7 @@ async function stitch(args: string[]) {
   const mux = muxing(music, unlessMissing(vo && resolve(vo), "voice-over"), manifest.total_duration_sec);
 
   const video = single || (await joinTakes(ffmpeg, workspace, clips));
-  await write(ffmpeg, mux.label, ["-i", video, ...mux.args, "-movflags", "+faststart"], out);
+  await write(ffmpeg, mux.label, [...mediaInput(video), ...mux.args, "-movflags", "+faststart"], out);
   console.log(`stitch: wrote ${out}`);
 }
 

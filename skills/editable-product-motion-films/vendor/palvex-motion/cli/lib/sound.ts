@@ -2,7 +2,7 @@
 import { replacing } from "../../../../../_shared/film/encode";
 import { CommandError } from "../../../../../_shared/front";
 import { outputOf } from "../../../../../_shared/process";
-import { findFfmpeg } from "../../../../../_shared/programs";
+import { findFfmpeg, mediaInput } from "../../../../../_shared/programs";
 import type { FilmFacts, Track } from "../../runtime/contract";
 import { fileAt } from "./server";
 
@@ -18,7 +18,7 @@ interface Probed {
 }
 
 export async function probe(file: string) {
-  const args = ["-v", "error", "-show_streams", "-show_format", "-of", "json", file];
+  const args = ["-v", "error", "-show_streams", "-show_format", "-of", "json", ...mediaInput(file)];
   const { streams = [], format }: Probed = JSON.parse(await outputOf(needTool("ffprobe"), args));
   const { width, height } = streams.find((stream) => stream.codec_type === "video") ?? {};
   return {
@@ -49,7 +49,7 @@ export function mix(sounds: Sound[], duration: number, out: string): Promise<voi
   });
   const together = `${sounds.map((_, i) => `[s${i}]`).join("")}amix=inputs=${sounds.length}:normalize=0,apad`;
   const args = [
-    ...["-y", "-v", "error", ...sounds.flatMap(({ file }) => ["-i", file])],
+    ...["-y", "-v", "error", ...sounds.flatMap(({ file }) => mediaInput(file))],
     ...[
       "-filter_complex",
       [...placed, together].join(";"),
