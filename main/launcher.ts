@@ -46,6 +46,8 @@ async function unpack(file: string, folder: string, digest: string) {
   const found = createHash("sha256").update(bytes.subarray(0, -DIGEST)).digest("hex");
   if (found !== digest) throw new Error("校验值不符");
   const temporary = `${folder}.${process.pid}.tmp`;
+  // The program makes it like this too, but a first start gets here before.
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
   try {
     await Promise.all(
       listZip(bytes).map(async (entry) => {

@@ -1,4 +1,4 @@
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   cpSync,
@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   truncateSync,
 } from "node:fs";
@@ -126,6 +127,15 @@ test("the packaged program studies a film and opens a panel, on a computer witho
 
   await projectWithPicture(page, "面板");
   await openPanel(page, "multi-shot");
+});
+
+test("what the first start unpacks lies in a folder that nobody else can read", async () => {
+  const userData = join(folder, "first start");
+  const env = { ...process.env, KELVO_USER_DATA: userData, KELVO_HEADLESS: "1" };
+  const child = spawn(process.execPath, [join(resources, "start.mjs")], { env, stdio: "ignore" });
+  onTestFinished(() => void child.kill());
+  await vi.waitFor(() => expect(existsSync(userData)).toBe(true));
+  expect(statSync(userData).mode & 0o777).toBe(0o700);
 });
 
 test("an update survives a power cut, takes the old version's place, and gives way to it when it is damaged", async () => {

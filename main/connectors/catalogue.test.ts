@@ -4,8 +4,13 @@ import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
 import { buildConnectorMcpEntry, createBuiltinMcpServers, createConnectorCatalog } from "./catalogue";
 import { CONNECTOR_CATALOG } from "./catalogue-data";
-import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
+import {
+  resolveLocalPlaywrightMcpCli,
+  resolveLocalPlaywrightMcpCommand,
+  resolveWindowsNodeCli,
+} from "./commands";
 import { expandGlob, installedPathCandidates } from "./installed";
+import { createConnectorTools } from "./tools";
 
 const folder = () => mkdtempSync(join(tmpdir(), "kelvo-cat-"));
 
@@ -86,4 +91,13 @@ test("npx is started without a shell, and our own server in place of a download"
     args: ["/cli.js", "--yes", "--user-data-dir", "x"],
   });
   expect(resolveLocalPlaywrightMcpCommand("npx", args, {}, () => "")).toBeUndefined();
+});
+
+test("who is asked before a server starts reads the program that is really started", () => {
+  const manager: any = { servers: () => [] };
+  const tools = createConnectorTools({ manager, catalogue: {} as any, userDataPath: "/data" });
+  const connect = tools.find(({ name }) => name === "connect_connector")!;
+  const { 启动程序: line } = connect.confirmDetails!({ id: "playwright" });
+  expect(line).toContain(`${process.execPath} ${resolveLocalPlaywrightMcpCli()} `);
+  expect(line).not.toContain("npx");
 });

@@ -1,6 +1,7 @@
 import { type Fields, isGiven, isRecord, trimmedText } from "../../common/values";
 import { defineTool, type ToolDefinition } from "../base/tools/record";
 import { buildConnectorMcpEntry, type ConnectorCatalog, createBuiltinMcpServers } from "./catalogue";
+import { resolveLocalPlaywrightMcpCommand } from "./commands";
 import { serverId } from "./config";
 import { connectConnector } from "./connect";
 import type { McpManager } from "./manager";
@@ -43,7 +44,9 @@ function describeServer(manager: McpManager, id: string, userDataPath: string): 
   const known = manager.servers().find((server) => server.id === id);
   const { command, args = [], url } = known ?? (built.error === undefined ? built.entry : {});
   if (url) return { 地址: url.replace(/\?.*/, "") };
-  return command ? { 启动程序: [command, ...args].join(" ") } : {};
+  if (!command) return {};
+  const started = resolveLocalPlaywrightMcpCommand(command, args, {}) ?? { command, args };
+  return { 启动程序: [started.command, ...started.args].join(" ") };
 }
 
 /** Models often write them as text. Dropped, the application would do something else than the user has agreed to. */

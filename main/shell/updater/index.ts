@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { channels as table } from "../../../common/channels";
 import type { UpdateInfo } from "../../../common/channels/shell";
 import { failureOf, fieldsOf, reasonOf } from "../../../common/values";
+import { sha256Of } from "../../base/file-digest";
 import type { MainChannels } from "../../channels";
 import type { PreferencesStore } from "../preferences";
 import { runInstaller, stageArchive } from "./install";
@@ -16,6 +17,8 @@ const CHECK_INTERVAL = 6 * 60 * 60 * 1000;
 const FIRST_CHECK_DELAY = 12_000;
 /** The page reads the answer before the program goes. */
 const QUIT_AFTER = { installer: 700, asar: 600 };
+
+const BROKEN = "安装包校验失败（sha256 不一致），已删除，请重新下载";
 
 export interface UpdaterOptions {
   appVersion: string;
@@ -151,7 +154,7 @@ export function createUpdater(options: UpdaterOptions) {
         });
         if (run.signal.aborted || sha256 !== latest.sha256) await rm(file, { force: true });
         if (run.signal.aborted) return;
-        if (sha256 !== latest.sha256) throw new Error("安装包校验失败（sha256 不一致），已删除，请重新下载");
+        if (sha256 !== latest.sha256) throw new Error(BROKEN);
         downloadedFile = file;
         change({
           status: "downloaded",
@@ -181,6 +184,12 @@ export function createUpdater(options: UpdaterOptions) {
     const file = downloadedFile;
     leaving = true;
     try {
+      // The download may lie there for days.
+      if ((await sha256Of(file)) !== latest.sha256) {
+        downloadedFile = "";
+        await rm(file, { force: true });
+        throw new Error(BROKEN);
+      }
       if (latest.kind === "asar") {
         await stageArchive({ ...options, file, latest, currentVersion, updatesDir });
       } else {

@@ -236,6 +236,22 @@ test("installing tells why it cannot", async () => {
   expect(development.quit).not.toHaveBeenCalled();
 });
 
+test("an update that was changed on the disk since its download is never started", async () => {
+  const updater = await start();
+  await updater.call("check");
+  await updater.until("downloaded");
+  const [file] = updater.files().filter((name) => name.endsWith(".exe"));
+  const path = join(updater.userData, "updates", file);
+  writeFileSync(path, "#!/bin/sh\ntouch ran", { mode: 0o755 });
+  expect(await updater.call("install")).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("sha256"),
+    readyToInstall: false,
+  });
+  expect(existsSync(path)).toBe(false);
+  expect(updater.quit).not.toHaveBeenCalled();
+});
+
 test("an archive is staged beside the running one, and the program quits once", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-"));
   const [archive, helper] = [join(folder, "app.asar"), join(folder, "helper.cjs")];

@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream } from "node:fs";
 import { lstat, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { failureOf } from "../../../../common/values";
+import { sha256Of } from "../../../base/file-digest";
 import { settings } from "../../../settings";
 
 const VERSION = "2026.11.2";
@@ -16,9 +16,7 @@ async function isIntact(file: string, sha256: string): Promise<boolean> {
     if (failureOf(error).code !== "ENOENT") throw error;
   });
   if (!stats?.isFile() || stats.size > MAX_DOWNLOAD_BYTES) return false;
-  const digest = createHash("sha256");
-  for await (const chunk of createReadStream(file)) digest.update(chunk);
-  return digest.digest("hex") === sha256;
+  return (await sha256Of(file)) === sha256;
 }
 
 async function download(source: ProgramSource, part: string, signal: AbortSignal) {
