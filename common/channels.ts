@@ -59,9 +59,9 @@ export interface KelvoDesktop extends Groups, BridgeGroup<typeof topLevel> {
   readonly isDesktop: true;
   /** The local path of a file that the user picked or dropped; empty when it has none. */
   pathForFile(file: File): string;
-  /** Work that must reach the main process before the window closes. */
   /** More scripts that listen: no event is told before they have run. */
   scriptsFollow(run: Promise<unknown>): void;
+  /** Work that must reach the main process before the window closes. */
   beforeClose(work: () => unknown): void;
 }
 

@@ -15,7 +15,7 @@ import { codeOf, isNetworkFailure, MiraboAuthError, messageOf, statusOf } from "
 import { createAccountIdentity } from "./identity";
 import { createPromptQuota } from "./prompt-quota";
 import { AVATAR_MAX_CHARS, AVATAR_RE, PHONE_RE, publicUser } from "./public-user";
-import { asNumber, asText, type Fetch } from "./site";
+import { asNumber, type Fetch, givenText } from "./site";
 import { createSiteRequests } from "./site-requests";
 
 /** A session that a paid call may use; an unverified one was let through because the site could not be reached. */
@@ -46,7 +46,7 @@ export interface AuthServiceOptions {
 const signedOut = (): AccountSession => ({ user: null, credits: null, offline: false });
 
 function checkedPhone(phone: unknown): string {
-  const trimmed = asText(phone).trim();
+  const trimmed = givenText(phone).trim();
   if (!PHONE_RE.test(trimmed)) throw new MiraboAuthError("请输入正确的 11 位手机号", { code: "BAD_PHONE" });
   return trimmed;
 }
@@ -159,7 +159,7 @@ export function createAuthService({
       method: "POST",
       body: { phone: checkedPhone(phone) },
     });
-    const note = asText(fieldsOf(answer).note);
+    const note = givenText(fieldsOf(answer).note);
     return {
       ok: true,
       validTime: asNumber(fieldsOf(answer).validTime) || 300,
@@ -172,11 +172,11 @@ export function createAuthService({
   function settleSignIn(answer: Fields) {
     const user = publicUser(answer.user);
     const credits = asNumber(answer.credits);
-    const secret = asText(answer.imageApiKey).trim();
+    const secret = givenText(answer.imageApiKey).trim();
     issuedKey = secret
       ? {
           secret,
-          keyId: asText(answer.imageKeyId),
+          keyId: givenText(answer.imageKeyId),
           budget: asNumber(answer.imageKeyBudget),
           movedCredits: asNumber(answer.imageCreditsMerged) ?? 0,
         }
@@ -192,7 +192,7 @@ export function createAuthService({
 
   async function verifySms(phone: string, code: string): Promise<LoginResult> {
     const checked = checkedPhone(phone);
-    const digits = asText(code).replace(/\s/g, "");
+    const digits = givenText(code).replace(/\s/g, "");
     if (!/^\d{4,8}$/.test(digits)) throw new MiraboAuthError("请输入收到的验证码", { code: "BAD_CODE" });
 
     const leavesOwner = identity.getMcpOwnerKey() !== null;
@@ -216,7 +216,7 @@ export function createAuthService({
         credits,
         isNew: Boolean(answer.isNew),
         needsPassword: Boolean(answer.needsPassword),
-        imageKeyId: asText(answer.imageKeyId),
+        imageKeyId: givenText(answer.imageKeyId),
         imageKeyBudget: asNumber(answer.imageKeyBudget),
         imageCreditsMerged: asNumber(answer.imageCreditsMerged) ?? 0,
       };
@@ -238,7 +238,7 @@ export function createAuthService({
   }
 
   async function updateAvatar(avatar: string) {
-    const picture = asText(avatar).trim();
+    const picture = givenText(avatar).trim();
     if (picture !== "" && !AVATAR_RE.test(picture)) {
       throw new MiraboAuthError("头像格式不支持，请选 PNG / JPG / WebP 图片", { code: "BAD_AVATAR" });
     }

@@ -3,7 +3,7 @@ import type { BillingScope } from "../gateway/types";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
 import { accountChanged, MiraboAuthError, statusOf } from "./errors";
-import { asText } from "./site";
+import { givenText } from "./site";
 import { KELVO_TENANT, type SiteRequestOptions, type SiteRequests } from "./site-requests";
 
 const IDENTITY_PATH = "/api/image/mcp/identity";
@@ -29,7 +29,7 @@ const unverified = (message: string) =>
 const ownerGone = () => accountChanged("MCP 账号已退出或切换");
 
 function ownerOf(answer: unknown): string {
-  const uid = isRecord(answer) && answer.tenant === KELVO_TENANT ? asText(answer.uid) : "";
+  const uid = isRecord(answer) && answer.tenant === KELVO_TENANT ? givenText(answer.uid) : "";
   if (!/^[\w-]{1,128}$/.test(uid)) throw unverified("Kelvo Design MCP 登录状态无效，请重新登录");
   return `kelvo:${uid}`;
 }
@@ -90,10 +90,15 @@ export function createAccountIdentity({
       const owner = ownerOf(answer);
       const { ticket, expiresAt, uid } = fieldsOf(answer);
       const valid =
-        /^[\w-]{43}$/.test(asText(ticket)) && Number.isFinite(expiresAt) && Number(expiresAt) > now();
+        /^[\w-]{43}$/.test(givenText(ticket)) && Number.isFinite(expiresAt) && Number(expiresAt) > now();
       if (!valid) throw unverified("Kelvo Design MCP 会话返回无效");
       epoch.holdOwner(owner);
-      return { ticket: asText(ticket), tenant: KELVO_TENANT, uid: String(uid), expiresAt: Number(expiresAt) };
+      return {
+        ticket: givenText(ticket),
+        tenant: KELVO_TENANT,
+        uid: String(uid),
+        expiresAt: Number(expiresAt),
+      };
     } catch (error) {
       if (epoch.ownerKey() !== null) refused(error, since);
       throw error;
@@ -141,7 +146,7 @@ export function createAccountIdentity({
         timeout: DESKTOP_KEY_TIMEOUT,
       });
       assertCurrent();
-      const key = isRecord(answer) ? asText(answer.secret).trim() : "";
+      const key = isRecord(answer) ? givenText(answer.secret).trim() : "";
       if (key === "") {
         throw new MiraboAuthError("未取得当前 Kelvo Design 账号的额度凭据", {
           status: 403,

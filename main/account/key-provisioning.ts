@@ -6,7 +6,7 @@ import type { AuthService } from "./auth-service";
 import { errorRecord, MiraboAuthError, statusOf } from "./errors";
 import { currentAccount, holdAccount } from "./held-account";
 import type { PointsRequests } from "./points-requests";
-import { asNumber, asText } from "./site";
+import { asNumber, givenText } from "./site";
 
 const DESKTOP_KEY_PATH = "/api/image/keys/desktop";
 const KEYS_PATH = "/api/image/keys";
@@ -76,11 +76,11 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
       timeout: ISSUE_TIMEOUT,
     });
     const { secret: given, created, movedCredits, mergedKeys } = fieldsOf(reply);
-    const secret = asText(given).trim();
+    const secret = givenText(given).trim();
     if (secret === "") throw new MiraboAuthError("服务端没有返回账号专属 Key", { code: "BAD_RESPONSE" });
     return {
       secret,
-      keyId: asText(at(reply, "key", "id")),
+      keyId: givenText(at(reply, "key", "id")),
       budget: asNumber(at(reply, "key", "budget")),
       created: Boolean(created),
       movedCredits: asNumber(movedCredits) ?? 0,
@@ -96,7 +96,7 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
       const listed: unknown = Array.isArray(reply) ? reply : fieldsOf(reply).keys;
       return (Array.isArray(listed) ? listed : [])
         .filter(isRecord)
-        .map(({ id, prefix }) => ({ id: asText(id), prefix: asText(prefix) }))
+        .map(({ id, prefix }) => ({ id: givenText(id), prefix: givenText(prefix) }))
         .filter(({ id, prefix }) => id !== "" && prefix !== "");
     } catch (error) {
       debug("[ownKeys]", error);
@@ -167,11 +167,11 @@ export function createKeyProvisioning(options: KeyProvisioningOptions) {
       body: { name: KEY_NAME },
       timeout: ISSUE_TIMEOUT,
     });
-    const secret = asText(fieldsOf(reply).secret).trim();
+    const secret = givenText(fieldsOf(reply).secret).trim();
     if (secret === "") {
       throw new MiraboAuthError("创建专属 Key 失败：服务端没有返回明文", { code: "BAD_RESPONSE" });
     }
-    return { secret, id: asText(at(reply, "key", "id")) };
+    return { secret, id: givenText(at(reply, "key", "id")) };
   }
 
   /** Sites without a desktop key: local keys are matched with the account's list, and one is made when none fits. */

@@ -10,7 +10,7 @@ import type {
 } from "../../common/channels/account";
 import { isRecord } from "../../common/values";
 import { BUCKETS } from "../gateway/quota";
-import { asText } from "./site";
+import { givenText } from "./site";
 
 const SPANS: readonly UsageSpan[] = ["today", "yesterday", "week", "last30d", "month", "all"];
 
@@ -32,38 +32,38 @@ export const readPlans = (plans: unknown): PointsPlan[] =>
   (Array.isArray(plans) ? plans : [])
     .filter((plan) => BUCKETS.some((bucket) => grants(plan?.packQuota, bucket)))
     .map((plan) => ({
-      id: asText(plan.id),
-      name: asText(plan.name),
+      id: givenText(plan.id),
+      name: givenText(plan.name),
       price: toNumber(plan.price),
-      skuId: asText(plan.skuId),
+      skuId: givenText(plan.skuId),
       available: plan.available !== false,
-      reason: asText(plan.reason),
+      reason: givenText(plan.reason),
       packQuota: plan.packQuota,
     }));
 
 export function readOrder(order: unknown): PointsOrder | null {
   if (!isRecord(order)) return null;
-  const id = asText(order.id) || asText(order.orderId);
+  const id = givenText(order.id) || givenText(order.orderId);
   const qr = order.qr || order.qrPath ? orderQrPath(id) : "";
   return {
     id,
-    planId: asText(order.planId),
-    planName: asText(order.planName),
-    bucket: asText(order.bucket),
+    planId: givenText(order.planId),
+    planName: givenText(order.planName),
+    bucket: givenText(order.bucket),
     packQuota: unitsOf(order.packQuota),
     amount: toNumber(order.amount),
-    status: asText(order.status),
+    status: givenText(order.status),
     paid: Boolean(order.paid),
-    billingMode: asText(order.billingMode),
-    grantedTo: asText(order.grantedTo),
+    billingMode: givenText(order.billingMode),
+    grantedTo: givenText(order.grantedTo),
     grantedUnits: toNumber(order.grantedUnits),
     deliveredAt: order.deliveredAt ?? null,
-    note: asText(order.note),
-    url: asText(order.url),
+    note: givenText(order.note),
+    url: givenText(order.url),
     qr,
     qrPath: qr,
-    expireAt: asText(order.expireAt) || asText(order.expire_at),
-    createdAt: asText(order.createdAt) || asText(order.created_at),
+    expireAt: givenText(order.expireAt) || givenText(order.expire_at),
+    createdAt: givenText(order.createdAt) || givenText(order.created_at),
   };
 }
 
@@ -80,7 +80,7 @@ const readWindow = (window: unknown): UsageWindow | null =>
     : null;
 
 const readDay = (day: Record<string, unknown>): UsageDay => ({
-  date: asText(day.date),
+  date: givenText(day.date),
   credits: toNumber(day.credits) ?? 0,
   calls: toNumber(day.calls) ?? 0,
   refunded: toNumber(day.refunded) ?? 0,
@@ -93,7 +93,7 @@ const readDay = (day: Record<string, unknown>): UsageDay => ({
 function sumByKind(models: unknown): PointsUsage["byKind"] {
   const sums = new Map<string, PointsUsage["byKind"][string]>();
   for (const model of Array.isArray(models) ? models : []) {
-    const kind = asText(model?.kind).trim();
+    const kind = givenText(model?.kind).trim();
     if (kind === "") continue;
     const sum = sums.get(kind) ?? { credits: 0, calls: 0, images: 0, seconds: 0 };
     for (const field of ["credits", "calls", "images", "seconds"] as const) {
@@ -111,11 +111,11 @@ export function readUsage(reply: unknown, askedKeyId: string): PointsUsage | nul
   const spans = Object.fromEntries(SPANS.map((span) => [span, readWindow(windows[span])]));
   const days = Array.isArray(reply.days) ? reply.days : [];
   return {
-    keyId: asText(reply.keyId) || askedKeyId,
-    scoped: asText(reply.keyId) !== "",
+    keyId: givenText(reply.keyId) || askedKeyId,
+    scoped: givenText(reply.keyId) !== "",
     refundedQuota: unitsOf(reply.refundedQuota),
     ...(spans as Record<UsageSpan, UsageWindow | null>),
-    days: days.filter((day) => isRecord(day) && asText(day.date) !== "").map(readDay),
+    days: days.filter((day) => isRecord(day) && givenText(day.date) !== "").map(readDay),
     detailSince: toNumber(reply.detailSince),
     byKind: sumByKind(reply.models),
   };

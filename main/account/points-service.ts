@@ -14,7 +14,7 @@ import { holdAccount } from "./held-account";
 import { createKeyProvisioning } from "./key-provisioning";
 import { grants, orderQrPath, readOrder, readPlans, readUsage } from "./points-records";
 import { createPointsRequests } from "./points-requests";
-import { asText, type Fetch } from "./site";
+import { type Fetch, givenText } from "./site";
 
 export interface PointsServiceOptions {
   auth: Pick<AuthService, "_cookieHeader" | "_readState" | "_issuedImageKey" | "_accountEpoch">;
@@ -57,7 +57,7 @@ export function createPointsService({
   async function resolveKeyId(): Promise<string> {
     const key = apiKey();
     try {
-      const id = asText(at(await keyRequest("/v1/credits", key), "keyId"));
+      const id = givenText(at(await keyRequest("/v1/credits", key), "keyId"));
       if (id) known = { key, id };
     } catch {
       // Only needed to narrow things down.
@@ -75,7 +75,7 @@ export function createPointsService({
       const budget = credits.status === "fulfilled" && isRecord(credits.value) ? credits.value : {};
       const failureOf = (half: PromiseSettledResult<unknown>) =>
         half.status === "rejected" ? errorRecord(half.reason, "请求失败") : null;
-      known = { key, id: asText(budget.keyId) };
+      known = { key, id: givenText(budget.keyId) };
       return {
         keyId: known.id,
         account: {
@@ -94,8 +94,8 @@ export function createPointsService({
     const reply = fieldsOf(await sessionRequest("/api/pay/plans"));
     return {
       ready: Boolean(reply.ready),
-      status: asText(reply.status),
-      productName: asText(reply.productName),
+      status: givenText(reply.status),
+      productName: givenText(reply.productName),
       plans: readPlans(reply.plans),
     };
   }
@@ -106,12 +106,12 @@ export function createPointsService({
     bucket: QuotaBucket,
   ): Promise<PointsOrder> {
     const assertHeld = holdAccount(auth);
-    const plan = asText(planId).trim();
+    const plan = givenText(planId).trim();
     if (plan === "") throw new MiraboAuthError("缺少套餐编号", { code: "BAD_PLAN" });
-    const wanted = asText(bucket).trim() as QuotaBucket;
+    const wanted = givenText(bucket).trim() as QuotaBucket;
     if (!BUCKETS.includes(wanted)) throw new MiraboAuthError("请选择图片、视频或文本额度");
     // Without a key the site would credit the account's balance, which nothing here can spend.
-    const credited = asText(keyId).trim() || activeKeyId() || (await resolveKeyId());
+    const credited = givenText(keyId).trim() || activeKeyId() || (await resolveKeyId());
 
     const listed = await plans();
     const onSale = listed.plans.some(
@@ -132,7 +132,7 @@ export function createPointsService({
   }
 
   function checkedOrderId(orderId: string): string {
-    const id = asText(orderId).trim();
+    const id = givenText(orderId).trim();
     if (id === "") throw new MiraboAuthError("缺少订单号", { code: "BAD_ORDER" });
     return id;
   }

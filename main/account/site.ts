@@ -2,7 +2,7 @@ import { MiraboAuthError } from "./errors";
 
 export type Fetch = typeof globalThis.fetch;
 
-export const asText = (value: unknown) =>
+export const givenText = (value: unknown) =>
   typeof value === "string" ? value : typeof value === "number" ? String(value) : "";
 export const asNumber = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
 

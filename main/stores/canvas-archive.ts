@@ -8,13 +8,12 @@ import type {
   DeliveryItem,
   FolderReply,
 } from "../../common/records/folders";
-import { reasonOf } from "../../common/values";
+import { isRecord, reasonOf } from "../../common/values";
 import type { WorkspaceManager } from "../workspace/guard";
 import { relativeTo } from "../workspace/paths";
 import { type FolderList, isDirectory } from "./folder-list";
 import { sanitizeFileSegment, sanitizeOutputSubdir } from "./folder-records";
 import { type MediaSource, resolveMediaBuffer } from "./media-source";
-import { isRecord } from "./mirror-file";
 
 interface CanvasArchiveOptions {
   folders: FolderList;

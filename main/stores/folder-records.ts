@@ -2,8 +2,8 @@ import { createHash, randomBytes } from "node:crypto";
 import { realpathSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { FolderRecord } from "../../common/records/folders";
+import { isRecord } from "../../common/values";
 import { pathKey } from "../workspace/paths";
-import { isRecord } from "./mirror-file";
 
 const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 

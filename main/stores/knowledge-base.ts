@@ -9,9 +9,10 @@ import type {
   KnowledgeSnapshot,
   KnowledgeWritten,
 } from "../../common/records/knowledge";
+import { isRecord } from "../../common/values";
 import { CATEGORIES, cleanTitle, normalizeCategory, normalizeTags, sanitizeEntry } from "./knowledge-rules";
 import { SEED_ENTRIES } from "./knowledge-seeds";
-import { createMirrorFile, isRecord } from "./mirror-file";
+import { createMirrorFile } from "./mirror-file";
 
 const MAX_ENTRIES = 500;
 

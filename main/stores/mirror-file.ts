@@ -1,8 +1,5 @@
-import { type Fields, reasonOf } from "../../common/values";
+import { isRecord, reasonOf } from "../../common/values";
 import { previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /**
  * The file of a store whose truth is in memory. A write that fails does not fail the user's change; it is tried

@@ -4,7 +4,7 @@ import type { SliceRequest, Slices, TailClipRequest } from "../../common/channel
 import { hundredths } from "../../common/values";
 import { from, type Work } from "../media/ffmpeg";
 import { AAC, type Bench, EVEN, FAST_START, H264, type MadeFilm, need, type Source } from "./bench";
-import { clamp } from "./edits";
+import { numberWithin } from "./edits";
 
 export interface Span {
   start: number;
@@ -132,7 +132,7 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
   ) {
     const source = await openFilm(url);
     const begin = Math.max(0, Number(start) || 0);
-    const wanted = Math.round(clamp(seconds, MIN_REFERENCE, MAX_REFERENCE, 4));
+    const wanted = Math.round(numberWithin(seconds, MIN_REFERENCE, MAX_REFERENCE, 4));
     const left = Math.max(0, source.seconds - begin);
     const hint = `可用 ${left.toFixed(1)} 秒，换一段长一点的`;
     need(left >= MIN_REFERENCE, "这个视频太短，取不出 2 秒以上的参考段", "TOO_SHORT", hint);
@@ -150,7 +150,7 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
   async function extractTailClip({ url, seconds, includeAudio, label }: TailClipRequest, work?: Work) {
     const source = await openFilm(url);
     need(source.seconds >= 0.4, "视频过短，无法提取尾段续写参考", "TOO_SHORT");
-    const length = Math.min(source.seconds, clamp(seconds, MIN_TAIL, MAX_TAIL, MIN_TAIL));
+    const length = Math.min(source.seconds, numberWithin(seconds, MIN_TAIL, MAX_TAIL, MIN_TAIL));
     const begin = source.seconds - length;
     const clip = await saveTimed(String(label || "tail"), ".mp4", (file) => {
       const part = partOf(source, begin, length, includeAudio);

@@ -16,7 +16,7 @@ const PLACES: Record<string, string> = {
   center: "x=(w-tw)/2:y=(h-th)/2",
 };
 
-export const clamp = (value: unknown, low: number, high: number, usual: number) =>
+export const numberWithin = (value: unknown, low: number, high: number, usual: number) =>
   Math.min(high, Math.max(low, Number(value) || usual));
 export type CropRequest = FilmCrop & { url: string };
 const USUAL_CROP = { ratioW: 9, ratioH: 16, shortSide: 1080 };
@@ -79,8 +79,8 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
         fontOption(font),
         "textfile=wm.txt",
         "expansion=none",
-        `fontsize=${Math.round(clamp(request.size, 8, 160, 28))}`,
-        `fontcolor=white@${clamp(request.opacity, 0.05, 1, 0.85).toFixed(2)}`,
+        `fontsize=${Math.round(numberWithin(request.size, 8, 160, 28))}`,
+        `fontcolor=white@${numberWithin(request.opacity, 0.05, 1, 0.85).toFixed(2)}`,
         "shadowcolor=black@0.55:shadowx=2:shadowy=2",
         PLACES[request.position ?? ""] ?? PLACES["bottom-right"],
       ];
@@ -96,13 +96,13 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
   ) {
     const level = (value: unknown, most: number) =>
       Math.min(most, Math.max(0, 1 + (Number(value) || 0))).toFixed(3);
-    const brightness = clamp(request.brightness, -1, 1, 0).toFixed(3);
+    const brightness = numberWithin(request.brightness, -1, 1, 0).toFixed(3);
     const filter = `eq=brightness=${brightness}:contrast=${level(request.contrast, 2)}:saturation=${level(request.saturation, 3)}`;
     return redraw(await openFilm(request.url), "color", filter, work);
   }
 
   async function upscale({ url, factor }: { url: string; factor?: number }, work?: Work) {
-    const times = clamp(factor, 1.2, 3, 2);
+    const times = numberWithin(factor, 1.2, 3, 2);
     const filter = `scale=iw*${times}:ih*${times}:flags=lanczos`;
     return redraw(await openFilm(url), "upscale", filter, work);
   }

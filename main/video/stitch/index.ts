@@ -6,7 +6,7 @@ import { temporaryFolder } from "../../base/work-files";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
 import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
-import { clamp } from "../edits";
+import { numberWithin } from "../edits";
 import { type Film, pieceArgs } from "./pieces";
 import { gainOf, type Mix, mixArgs } from "./sound";
 import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
@@ -32,7 +32,7 @@ const naming = (clip: number) => (error: unknown) => {
 /** Joins clips of any size, rate and format into one film. */
 export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
   async function plan(request: StitchRequest, signal?: AbortSignal): Promise<{ film: Film; mix: Mix }> {
-    const fps = clamp(request.fps, 1, 60, 30);
+    const fps = numberWithin(request.fps, 1, 60, 30);
     const given = [];
     for (const clip of Array.isArray(request.clips) ? request.clips : []) {
       given.push({ ...clip, source: await openFilm(clip.url).catch(naming(given.length + 1)) });
@@ -49,8 +49,8 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     for (const clip of hasOwnSound && request.normalizeAudio ? clips : []) {
       gains.push(await gainOf(ffmpeg, clip, signal));
     }
-    const softSeconds = clamp(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
-    const volume = clamp(request.bgmVolume, 0.1, 0.5, 0.22);
+    const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
+    const volume = numberWithin(request.bgmVolume, 0.1, 0.5, 0.22);
     return {
       film: {
         clips,

@@ -1,3 +1,4 @@
+import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -37,7 +38,6 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
 
 const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };
 const COPY_OFFSET = 35;
-const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
 
 export function installSelectionCommands(canvas: Canvas) {
   const { state, page, hooks } = canvas;

@@ -1,4 +1,4 @@
-import { clamp } from "../../../common/values";
+import { clamp, isRecord } from "../../../common/values";
 import { TABLE_CELL_LIMIT, TABLE_HEADER_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "./constants";
 
 export type TableData = { ok: true; columns: string[]; rows: string[][] } | { ok: false; error: string };
@@ -12,9 +12,6 @@ export function tableCellText(value: unknown, limit = TABLE_CELL_LIMIT): string 
         : String(value);
   return text.replace(/\s+/g, " ").trim().slice(0, limit);
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The one gate through which tables are written and drawn. */
 export function normalizeTableData(

@@ -153,7 +153,7 @@ test("what is chosen after the button was pressed is not bought", async () => {
   const { canvas, sent, source } = await start({ image: () => picture() });
   let arrive = (_: []) => undefined as void;
   const references = () => new Promise<[]>((resolve) => void (arrive = resolve));
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "slow",
     label: "慢",
     desc: "",

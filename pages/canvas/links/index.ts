@@ -11,10 +11,6 @@ import { installLinkResolution } from "./resolve";
 import { installLinkSettings } from "./settings";
 import { moveTrimEnd, paintTrimPanel } from "./trim-panel";
 
-declare module "../core/canvas" {
-  interface Canvas {}
-}
-
 const MIN_HEIGHT = 96;
 const BORDER = 2;
 

@@ -131,8 +131,8 @@ export function installPanoramaTools(canvas: Canvas) {
     }
     if (!node?.src) return refuse(`找不到带图片内容的节点 ${id}`);
     // Those without a panel would set to work.
-    if (!canvas.imageTools.get(tool)?.panel) {
-      const known = canvas.imageTools.all().map((one) => `${one.id}（${one.label}）`);
+    if (!canvas.toolbarTools.get(tool)?.panel) {
+      const known = canvas.toolbarTools.all().map((one) => `${one.id}（${one.label}）`);
       return refuse(`没有图片工具「${tool}」，可用：${known.join("、")}`);
     }
     const refusal = canvas.toolRefusal(node, tool);

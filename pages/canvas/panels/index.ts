@@ -11,7 +11,7 @@ import { pluginTools } from "./tools";
 export function installWorkbench(canvas: Canvas) {
   const picker = createAssetPicker(canvas);
   const pane = createPluginPane(canvas, picker.dismiss);
-  canvas.imageTools.add(...pluginTools(canvas, pane));
+  canvas.toolbarTools.add(...pluginTools(canvas, pane));
   window.kelvoClosePluginWorkbench = () => canvas.uncover();
 
   /** The user may be on another page of the window. */

@@ -1,6 +1,6 @@
 import type { IconName } from "../../markup";
 import type { Canvas } from "../core/canvas";
-import type { ImageTool } from "../toolbar/tools";
+import type { ToolbarTool } from "../toolbar/tools";
 import type { PluginPane } from "./pane";
 
 const PANELS: { pluginId: string; label: string; icon: IconName; desc: string }[] = [
@@ -10,7 +10,7 @@ const PANELS: { pluginId: string; label: string; icon: IconName; desc: string }[
 ];
 
 /** The toolbar's tools that open a panel plugin on the picture. */
-export const pluginTools = (canvas: Canvas, pane: PluginPane): ImageTool[] =>
+export const pluginTools = (canvas: Canvas, pane: PluginPane): ToolbarTool[] =>
   PANELS.map(({ pluginId, label, ...look }, index) => {
     /** Until the list has come a tool counts as there, so that it does not flash at the start. */
     function missing() {

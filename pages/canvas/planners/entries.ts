@@ -1,12 +1,12 @@
 import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import type { ImageTool } from "../toolbar/tools";
+import type { ToolbarTool } from "../toolbar/tools";
 
 /* How the user reaches a planner: a film's tool, and the buttons of what it has laid. */
 
 export interface PlanningTool {
-  tool: Pick<ImageTool, "id" | "label" | "desc" | "icon" | "place" | "order">;
+  tool: Pick<ToolbarTool, "id" | "label" | "desc" | "icon" | "place" | "order">;
   hint: string;
   /** Listening and looking are paid for before there is a plan to confirm, so the tool says so first. */
   price: string;
@@ -18,7 +18,7 @@ export interface PlanningTool {
 export const planningTool = (
   canvas: Canvas,
   { tool, hint, price, groupOf, start }: PlanningTool,
-): ImageTool => ({
+): ToolbarTool => ({
   ...tool,
   on: "film",
   panel: {

@@ -95,7 +95,7 @@ export async function startPlanning(durationSec = 16) {
     toasts,
     press,
     modalRoot,
-    useTool: (id: string) => canvas.imageTools.get(id)!.send!(source, {}),
+    useTool: (id: string) => canvas.toolbarTools.get(id)!.send!(source, {}),
     /** The dialog's main button, once it reads so. */
     async agree(label: string) {
       await expect

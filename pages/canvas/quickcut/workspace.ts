@@ -148,7 +148,7 @@ export function installQuickCutWorkspace(canvas: Canvas) {
     if (canvas.quickWorkspace && !isShown(canvas.quickWorkspace.project)) canvas.quickWorkspace.close();
   });
   canvas.addActions.set("editor", () => openQuickCutWorkspace());
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "clip",
     label: "剪辑",
     desc: "把这段视频放上时间线，和别的素材剪成一条",

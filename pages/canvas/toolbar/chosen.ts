@@ -28,7 +28,7 @@ export function installChosenPicture(canvas: Canvas) {
   }
 
   function toolRefusal(node: CanvasNode, toolId: string): string {
-    const tool = canvas.imageTools.get(toolId);
+    const tool = canvas.toolbarTools.get(toolId);
     if (!tool) return "未知工具";
     if (node.type === "panorama" && !tool.panorama) return "全景节点只支持查看、截图与基础编辑";
     if (tool.plugin) return tool.plugin.missing() || (mediumOf(node) === "image" ? "" : "需要一张可读的图片");

@@ -35,7 +35,7 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
   function begin(press: PointerEvent, button: HTMLElement) {
     const id = button.dataset.imageTool ?? "";
     const origin = button.closest<HTMLElement>("[data-zone]")?.dataset.zone;
-    const tool = canvas.imageTools.get(id);
+    const tool = canvas.toolbarTools.get(id);
     let ghost: HTMLElement | undefined;
     let mark: HTMLElement | undefined;
     let drop: Drop | undefined;

@@ -1,5 +1,5 @@
 import { fieldsOf, listOf } from "../../../common/values";
-import type { ImageTool } from "./tools";
+import type { ToolbarTool } from "./tools";
 
 /** Where the user has put the tools, and which new ones they have opened. Kept in the page's local storage. */
 export interface ToolbarLayout {
@@ -16,7 +16,7 @@ export type Zone = "bar" | "more";
 const keyOf = (on?: "film") => `kelvo:${on ? "video" : "image"}-toolbar:prefs`;
 
 /** Every tool stands in exactly one place, whatever was stored: tools come and go with the program's versions. */
-export function normalizeLayout(stored: unknown, tools: Pick<ImageTool, "id" | "place">[]): ToolbarLayout {
+export function normalizeLayout(stored: unknown, tools: Pick<ToolbarTool, "id" | "place">[]): ToolbarLayout {
   const raw = fieldsOf(stored);
   const layout: ToolbarLayout = { schema: 4, pinned: [], more: [], seen: [] };
   const left = new Set(tools.map(({ id }) => id));
@@ -66,7 +66,7 @@ export function movedTool(
   return next;
 }
 
-export function readLayout(tools: ImageTool[], on?: "film"): ToolbarLayout {
+export function readLayout(tools: ToolbarTool[], on?: "film"): ToolbarLayout {
   let stored: unknown;
   try {
     stored = JSON.parse(localStorage.getItem(keyOf(on)) ?? "null");

@@ -10,7 +10,7 @@ import { inner } from "./inner";
 import { installToolbarKeys } from "./keys";
 import { movedTool, normalizeLayout, readLayout, storeLayout, type ToolbarLayout, type Zone } from "./layout";
 import { toolbarPlace } from "./place";
-import type { ImageTool } from "./tools";
+import type { ToolbarTool } from "./tools";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -35,7 +35,7 @@ export function installImageToolbar(canvas: Canvas) {
   };
   /** Read late: the tools add themselves while the canvas starts. */
   function layout(on = side()): ToolbarLayout {
-    const known = layouts.get(on) ?? readLayout(canvas.imageTools.all(on), on);
+    const known = layouts.get(on) ?? readLayout(canvas.toolbarTools.all(on), on);
     layouts.set(on, known);
     return known;
   }
@@ -45,7 +45,7 @@ export function installImageToolbar(canvas: Canvas) {
     renderImageToolbar();
   }
 
-  function toolMarkup(tool: ImageTool, node: CanvasNode, zone: Zone): string {
+  function toolMarkup(tool: ToolbarTool, node: CanvasNode, zone: Zone): string {
     const refusal = canvas.toolRefusal(node, tool.id);
     const isOpen = state.imageTool?.id === tool.id;
     const tooltip = refusal || `${tool.label} · ${tool.desc}${tool.approximate ? "（通用图生图近似）" : ""}`;
@@ -54,7 +54,7 @@ export function installImageToolbar(canvas: Canvas) {
     return `<button type="button" class="${look}" data-key="${tool.id}" data-image-tool="${tool.id}" title="${escapeHtml(tooltip)}" aria-label="${escapeHtml(tool.label)}" aria-pressed="${isOpen}" aria-disabled="${!!refusal}">${icon(tool.icon)}<span>${escapeHtml(tool.label)}</span>${dot}</button>`;
   }
 
-  function menuMarkup(node: CanvasNode, tools: ImageTool[]): string {
+  function menuMarkup(node: CanvasNode, tools: ToolbarTool[]): string {
     const rows = tools.map((tool) => toolMarkup(tool, node, "more")).join("");
     const empty = '<p class="menu-title">将上方工具栏的功能拖到这里收起</p>';
     return `<div class="menu image-tool-more" role="group" aria-label="更多工具"><button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div><div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可调整顺序和位置</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
@@ -75,7 +75,7 @@ export function installImageToolbar(canvas: Canvas) {
       `<button type="button" class="${isNamed ? "button quiet" : "icon-button"} small" data-key="${id}" data-toolbar-action="${id}" aria-label="${label}" title="${label}" ${isReady?.(node) === false ? "disabled" : ""}>${icon(name)}${isNamed ? label : ""}</button>`;
     const quick = actions.filter(({ on, isHidden }) => on.includes(medium) && !isHidden).map(button);
     if (medium === "panorama") return quick.join("");
-    const offered = canvas.imageTools.all(side());
+    const offered = canvas.toolbarTools.all(side());
     const known = (ids: string[]) =>
       ids.map((id) => offered.find((tool) => tool.id === id)).filter((tool) => !!tool);
     const bar = known(layout().pinned).map((tool) => toolMarkup(tool, node, "bar"));
@@ -149,7 +149,7 @@ export function installImageToolbar(canvas: Canvas) {
     else if (imageTool) pressTool(node, imageTool);
     else if (toolbarMore !== undefined) setMenu(state.imageToolbarMenu ? "" : "more");
     else if (toolbarAction === "reset") {
-      save({ ...normalizeLayout(null, canvas.imageTools.all(side())), seen: layout().seen });
+      save({ ...normalizeLayout(null, canvas.toolbarTools.all(side())), seen: layout().seen });
       canvas.toast("已恢复默认工具栏");
     } else if (toolbarAction) {
       setMenu("");
@@ -167,13 +167,13 @@ export function installImageToolbar(canvas: Canvas) {
   extend(canvas, { renderImageToolbar });
   extend(inner(canvas), {
     moveImageToolbarItem(toolId, zone, index) {
-      const tool = canvas.imageTools.get(toolId);
+      const tool = canvas.toolbarTools.get(toolId);
       const next = tool && movedTool(layout(tool.on), toolId, zone, index);
       if (next) save(next, tool.on);
       return !!next;
     },
     markToolSeen(toolId) {
-      const tool = canvas.imageTools.get(toolId);
+      const tool = canvas.toolbarTools.get(toolId);
       const { seen } = layout(tool?.on);
       if (tool?.isNew && !seen.includes(toolId))
         save({ ...layout(tool.on), seen: [...seen, toolId] }, tool.on);

@@ -9,9 +9,9 @@ export type AnyDraft = any;
 
 /**
  * A tool for finished pictures or films. It never changes its source: what it makes is a new node beside it. A new tool is one
- * such record, which its module adds with `canvas.imageTools.add`.
+ * such record, which its module adds with `canvas.toolbarTools.add`.
  */
-export interface ImageTool<Draft extends object = AnyDraft> {
+export interface ToolbarTool<Draft extends object = AnyDraft> {
   id: string;
   /** On the button and the panel, and part of the result's title. */
   label: string;
@@ -117,11 +117,11 @@ export interface ToolGeneration<Draft extends object = AnyDraft> {
 
 declare module "../core/canvas" {
   interface Canvas {
-    readonly imageTools: {
-      add(...tools: ImageTool[]): void;
-      get(id: string): ImageTool | undefined;
+    readonly toolbarTools: {
+      add(...tools: ToolbarTool[]): void;
+      get(id: string): ToolbarTool | undefined;
       /** Those of pictures, or of films, in the order of the toolbar as it comes. */
-      all(on?: "film"): ImageTool[];
+      all(on?: "film"): ToolbarTool[];
     };
     /** A tool's settings on a node; they are saved with it. Change the record, then call `canvas.toolDraftChanged()`. */
     toolDraft<Draft extends object = AnyDraft>(node: CanvasNode, toolId: string): Draft;
@@ -131,11 +131,11 @@ declare module "../core/canvas" {
 }
 
 export function installImageToolTable(canvas: Canvas) {
-  const tools = new Map<string, ImageTool>();
-  const rank = ({ place, order }: ImageTool) => order + (place === "bar" ? 0 : 10_000);
+  const tools = new Map<string, ToolbarTool>();
+  const rank = ({ place, order }: ToolbarTool) => order + (place === "bar" ? 0 : 10_000);
 
   extend(canvas, {
-    imageTools: {
+    toolbarTools: {
       add(...more) {
         for (const tool of more) {
           // The later one would silently take the place of the other, on another medium's toolbar too.

@@ -59,7 +59,7 @@ export function installLookTools(canvas: Canvas) {
       },
     });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "color",
     label: "调色",
     desc: "亮度、对比度、饱和度",
@@ -93,7 +93,7 @@ export function installLookTools(canvas: Canvas) {
     },
   });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "film-watermark",
     draftName: "watermark",
     label: "水印",
@@ -131,7 +131,7 @@ export function installLookTools(canvas: Canvas) {
     },
   });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "upscale",
     label: "放大 2 倍",
     desc: "宽高各放大一倍",

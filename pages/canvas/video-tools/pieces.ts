@@ -75,7 +75,7 @@ export function installPieceTools(canvas: Canvas) {
     });
   }
 
-  canvas.imageTools.add(
+  canvas.toolbarTools.add(
     {
       id: "frame",
       label: "截帧",

@@ -88,7 +88,7 @@ export function installRatioTool(canvas: Canvas) {
     return `object-fit:${fit};object-position:${side("left", "right")} ${side("top", "bottom")}`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "ratio",
     label: "裁剪",
     desc: "换一个画面比例",

@@ -25,7 +25,7 @@ export function installRecreationChatTool(canvas: Canvas) {
     return true;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "recreate-chat",
     label: "对话复刻",
     desc: "把这段视频放入对话，让 Agent 照着它重做",

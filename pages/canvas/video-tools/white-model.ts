@@ -83,7 +83,7 @@ export function installWhiteModelTool(canvas: Canvas) {
     if (shortened) setTimeout(() => canvas.toast(shortened), NOTE_AFTER_MS);
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "whitemodel",
     label: "生成白模",
     desc: "动作和运镜不变，人物换成素白模型",

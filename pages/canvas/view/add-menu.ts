@@ -21,7 +21,7 @@ declare module "../core/canvas" {
 
 const MENU_WIDTH = 252;
 const MENU_HEIGHT = 470;
-const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
+const onScreen = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
 
 export function installAddMenu(canvas: Canvas) {
   const { state, page } = canvas;
@@ -83,8 +83,8 @@ export function installAddMenu(canvas: Canvas) {
     if (screen) {
       const area = canvas.element("canvasArea").getBoundingClientRect();
       const height = Math.max(MENU_HEIGHT, (menu.offsetHeight || MENU_HEIGHT) + 12);
-      menu.style.left = `${clamp(screen.x, 8, area.width - MENU_WIDTH)}px`;
-      menu.style.top = `${clamp(screen.y, 8, area.height - height)}px`;
+      menu.style.left = `${onScreen(screen.x, 8, area.width - MENU_WIDTH)}px`;
+      menu.style.top = `${onScreen(screen.y, 8, area.height - height)}px`;
     }
     showTrigger(true);
     menu.querySelector<HTMLElement>("button:not([hidden])")?.focus({ preventScroll: true });

@@ -24,7 +24,7 @@ const hands = placing(START, -30, 60);
 
 /** Has a picture taken again from another place. */
 export function installAngleTool(canvas: Canvas) {
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "multi-angle",
     label: "多角度",
     desc: "换一个机位，重拍同一个场景",

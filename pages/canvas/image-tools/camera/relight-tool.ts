@@ -56,7 +56,7 @@ function lit({ id, lights, background }: LightPreset): Markup {
 export function installRelightTool(canvas: Canvas) {
   const titleOf = (presetId: string) => LIGHT_PRESETS.find(({ id }) => id === presetId)?.title;
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "relight",
     label: "重打光",
     desc: "改变光的方向、色温和氛围，画面内容不变",

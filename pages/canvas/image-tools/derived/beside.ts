@@ -6,7 +6,7 @@ import { renderImageLocalEditPng } from "../local/local-edits";
 
 declare module "../../core/canvas" {
   interface Canvas {
-    /** The same with an edit that needs no model; its action names the result. */
+    /** Puts an edited copy beside the source, without a model; the edit's action names it. */
     deriveLocalEdit(source: CanvasNode, edit: { action: string; [setting: string]: unknown }): Promise<void>;
     /** Whether a picture is cut out: a few soft edges do not count. */
     imageHasAlpha(src: string): Promise<boolean>;

@@ -63,7 +63,7 @@ export function installCropTool(canvas: Canvas) {
     return `输出 ${side(mediaWidth, w)} × ${side(mediaHeight, h)}`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "crop",
     label: "裁剪",
     desc: "裁出画面的一部分",

@@ -13,7 +13,7 @@ const tierOf = ({ tier }: EnlargeDraft) => TIERS.find(({ id }) => id === tier) ?
 
 /** Makes a picture finer. */
 export function installEnlargeTool(canvas: Canvas) {
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "super-resolution",
     label: "高清",
     desc: "放大并重建细节，画面内容保持不变",

@@ -4,16 +4,16 @@ import type { CatalogEntry } from "../../../../common/models/types";
 import { html, type Markup } from "../../../html";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import type { ImageTool } from "../../toolbar/tools";
+import type { ToolbarTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
   interface Canvas {
     /** The model that a tool will use with these settings. */
-    toolModel(tool: ImageTool, draft: { modelId?: string }): CatalogEntry;
+    toolModel(tool: ToolbarTool, draft: { modelId?: string }): CatalogEntry;
     /** The choice of model in a panel; empty where there is none. */
-    toolModelMarkup(tool: ImageTool, draft: { modelId?: string }): Markup;
+    toolModelMarkup(tool: ToolbarTool, draft: { modelId?: string }): Markup;
     /** What the send button will cost. */
-    toolPrice(tool: ImageTool, node: CanvasNode, draft: { modelId?: string }): string;
+    toolPrice(tool: ToolbarTool, node: CanvasNode, draft: { modelId?: string }): string;
   }
 }
 
@@ -24,7 +24,7 @@ export const maskingModels = (all: CatalogEntry[]) => all.filter(({ id }) => /^g
 export const composerModel = (canvas: Canvas) => () => canvas.ui?.state?.imageModelId || DEFAULT_IMAGE_MODEL;
 
 export function installToolModels(canvas: Canvas) {
-  function offered(tool: ImageTool): CatalogEntry[] {
+  function offered(tool: ToolbarTool): CatalogEntry[] {
     const all = canvas.modelListFor("image");
     const fit = tool.generation?.models?.(all) ?? all;
     const usable = (fit.length > 0 ? fit : all).filter(
@@ -33,7 +33,7 @@ export function installToolModels(canvas: Canvas) {
     return usable.length > 0 ? usable : all;
   }
 
-  function toolModel(tool: ImageTool, { modelId }: { modelId?: string }): CatalogEntry {
+  function toolModel(tool: ToolbarTool, { modelId }: { modelId?: string }): CatalogEntry {
     const models = offered(tool);
     const usual = tool.generation?.model?.() ?? DEFAULT_IMAGE_MODEL;
     // A model that is no longer offered gives way to the tool's own.

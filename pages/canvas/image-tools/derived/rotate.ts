@@ -8,7 +8,7 @@ const ANGLES = [
 ];
 
 export function installRotateTool(canvas: Canvas) {
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "rotate",
     label: "旋转",
     desc: "把画面转正",

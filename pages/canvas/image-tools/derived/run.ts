@@ -5,7 +5,7 @@ import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
 import type { CanvasNode, Reference } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
-import type { AnyDraft, ImageTool } from "../../toolbar/tools";
+import type { AnyDraft, ToolbarTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
   interface Canvas {
@@ -36,7 +36,7 @@ export function installToolRun(canvas: Canvas) {
   /** The new node's own fields; whatever the tool says of them counts. */
   function orderFor(
     source: CanvasNode,
-    tool: ImageTool,
+    tool: ToolbarTool,
     draft: AnyDraft,
     prompt: string,
     references: Reference[],
@@ -63,7 +63,7 @@ export function installToolRun(canvas: Canvas) {
 
   async function runImageToolGeneration({ id }: CanvasNode, toolId: string) {
     const project = canvas.projectMark();
-    const tool = canvas.imageTools.get(toolId);
+    const tool = canvas.toolbarTools.get(toolId);
     const source = canvas.nodeById(id);
     if (!source?.src || !tool?.generation) return;
     const { generation } = tool;

@@ -20,7 +20,7 @@ const wishControl: ToolControl<WishDraft> = {
 
 /** Tools that take a wish in the user's own words. */
 export function installWishTools(canvas: Canvas) {
-  canvas.imageTools.add(
+  canvas.toolbarTools.add(
     {
       id: "redraw",
       label: "重绘",
@@ -83,7 +83,7 @@ export function installWishTools(canvas: Canvas) {
       // Its result is no picture but a panorama, with a hidden picture behind it.
       async send({ id }, draft: WishDraft & { into?: string; modelId?: string }) {
         const project = canvas.projectMark();
-        const model = canvas.toolModel(canvas.imageTools.get("panorama-reference")!, draft);
+        const model = canvas.toolModel(canvas.toolbarTools.get("panorama-reference")!, draft);
         const order = { node_id: id, prompt: draft.prompt, panorama_id: draft.into, modelId: model.id };
         if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("images"))) return;
         const made = await canvas.workIn(project, () => canvas.applyTool("canvas_create_panorama", order));

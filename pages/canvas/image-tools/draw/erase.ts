@@ -63,7 +63,7 @@ export function installEraseTool(canvas: Canvas) {
     },
   });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "erase",
     label: "擦除",
     desc: "涂掉不要的东西，用周围环境补全",

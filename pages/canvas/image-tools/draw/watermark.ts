@@ -31,7 +31,7 @@ const within = (value: unknown, min: number, max: number, usual: number) =>
 
 /** Writes a line of text over a copy of a picture. */
 export function installWatermarkTool(canvas: Canvas) {
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "watermark",
     label: "水印",
     desc: "在图上加一行文字水印",

@@ -16,7 +16,7 @@ const EDGES = [
 
 /** Leaves of a picture its subject alone. */
 export function installCutOutTool(canvas: Canvas) {
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "remove-bg",
     label: "去背景",
     desc: "抠出主体，输出透明背景",

@@ -92,7 +92,7 @@ export function installLayerTool(canvas: Canvas) {
     return html`<div class="tool-line"><button type="button" class="button small" data-layer-scan ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "eye", isBusy ? "spinner" : "")}${label}</button><span${error && !isBusy ? html` class="field-error" role="alert"` : ""}>${note}</span></div>`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "layer-decompose",
     label: "图层拆分",
     desc: "把画面拆成可以单独移动的透明图层",
@@ -144,7 +144,7 @@ export function installLayerTool(canvas: Canvas) {
       ],
     },
     price(_, draft: LayerDraft) {
-      const { id: modelId } = canvas.toolModel(canvas.imageTools.get("layer-decompose")!, {});
+      const { id: modelId } = canvas.toolModel(canvas.toolbarTools.get("layer-decompose")!, {});
       const count = chosen(draft).length;
       const label = canvas.quotaLabelForNode({ id: "", type: "image", modelId, count, references: [] });
       return count > 0 ? label : `每层 ${label}`;

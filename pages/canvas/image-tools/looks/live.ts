@@ -164,7 +164,7 @@ export function installLiveTool(canvas: Canvas) {
     return html`${about}${options("运镜", "data-live-motion", current, moves)}${words}${writing}${format}<p class="tool-hint">${target === "google" ? GOOGLE_NOTE : APPLE_NOTE}</p>`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "live",
     label: "Live 实况",
     desc: "让这张照片动起来，手机长按就能播放",

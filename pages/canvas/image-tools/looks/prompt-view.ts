@@ -6,7 +6,7 @@ import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { promptEditorMarkup } from "../../generation/card/prompt-markup";
-import type { ImageTool } from "../../toolbar/tools";
+import type { ToolbarTool } from "../../toolbar/tools";
 import { chosenLookingModel, LOOKING_MODELS } from "./models";
 import { createPaidLook } from "./paid-look";
 
@@ -86,7 +86,7 @@ export function installPromptView(canvas: Canvas) {
     const failure = error
       ? html`<p class="notice danger" role="alert">${error}</p><p class="tool-hint">${FAILED_NOTE}</p>`
       : "";
-    const readsFilms = canvas.imageTools.all("film").some(({ id }) => id === "reverse-prompt");
+    const readsFilms = canvas.toolbarTools.all("film").some(({ id }) => id === "reverse-prompt");
     const whole = isFilm(node) && readsFilms && !isBusy ? actionMarkup("whole", "完整视频反推") : "";
     const wait = isBusy ? html`<p class="tool-hint" role="status">${WAITING}</p>` : "";
     return html`${failure}<div class="tool-line"><div role="group" aria-label="逆推模型" class="prompt-models">${models}</div>${whole}<button type="button" class="button primary small" data-prompt-reverse ${idle}>${icon(isBusy ? "loader" : "sparkles", isBusy ? "spinner" : "")}${label}</button></div>${wait}`;
@@ -100,7 +100,7 @@ export function installPromptView(canvas: Canvas) {
 
   /** The pictures whose reversal has begun by itself. */
   const begun = new Set<string>();
-  const view: ImageTool = {
+  const view: ToolbarTool = {
     id: "prompt-view",
     label: "提示词",
     desc: "看这张图是用哪段提示词生成的",
@@ -144,5 +144,5 @@ export function installPromptView(canvas: Canvas) {
     },
   };
   const desc = "看这段视频是用哪段提示词生成的";
-  canvas.imageTools.add(view, { ...view, id: "prompt", desc, on: "film" });
+  canvas.toolbarTools.add(view, { ...view, id: "prompt", desc, on: "film" });
 }

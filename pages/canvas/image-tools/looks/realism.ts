@@ -72,7 +72,7 @@ export function installRealismTool(canvas: Canvas) {
     return html`${person}${choices}${hint}${warning}`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "de-ai",
     label: "去AI味",
     desc: "只重建质感，不改构图与主体",

@@ -100,7 +100,7 @@ export function installNineGridTool(canvas: Canvas) {
     )}${field("画幅", options("画幅", "data-nine-ratio", draft.ratio, SHEET_RATIOS.map(ratioOption)))}${field("清晰度", options("清晰度", "data-nine-tier", draft.tier, TIERS))}<div class="tool-line"><strong>九格镜头 <small>${written} / ${CELLS} 已写</small></strong>${shots.buttons(node, draft)}</div><div class="nine-cells">${cells(draft)}</div><label class="check"><input type="checkbox" data-nine-frame ${draft.frame ? "checked" : ""} />格与格之间画细边框（要逐格用就关掉，否则细线会留在每一格里）</label><p class="tool-hint">留空的格子用方案默认镜头；单格分辨率 = 整张 ÷ 3，嫌糊就把清晰度往上调。</p>`;
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "nine-grid",
     label: "九宫格分镜",
     desc: "一句故事变成九个连续镜头，排在一张图上",

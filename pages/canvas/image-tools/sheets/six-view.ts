@@ -34,7 +34,7 @@ export function installSixViewTool(canvas: Canvas) {
       void Object.assign(draft, { [name]: value }),
   });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "six-view",
     label: "六视图",
     desc: "同一个主体的六个角度或表情，排在一张设定板上",

@@ -34,7 +34,7 @@ export function installLongVideos(canvas: Canvas) {
     openLongformDuration: (node) => openLongformDuration(canvas, node),
     unlockLongformSegment: (node) => unlockLongformSegment(canvas, node),
   });
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "longform",
     label: "长视频",
     desc: "按内容分段重拍，再缝回一条",

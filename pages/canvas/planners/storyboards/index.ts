@@ -22,7 +22,7 @@ export function installStoryboards(canvas: Canvas) {
     else canvas.toast("这个编组里没有可替换的角色", "alert");
   }
 
-  canvas.imageTools.add(
+  canvas.toolbarTools.add(
     planningTool(canvas, {
       tool: {
         id: "replicate",

@@ -112,7 +112,7 @@ export function installWorkbench(canvas: Canvas) {
     if (isWorkbench(group) && isSegment(shot)) syncPlevikShotDraft(canvas, group, shot);
   }
 
-  canvas.imageTools.add(
+  canvas.toolbarTools.add(
     planningTool(canvas, {
       tool: {
         id: "ref-recreate",

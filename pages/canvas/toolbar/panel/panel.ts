@@ -4,10 +4,10 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
-import type { AnyDraft, ImageTool, ToolPanel } from "../tools";
+import type { AnyDraft, ToolbarTool, ToolPanel } from "../tools";
 
 export interface OpenTool {
-  tool: ImageTool & { panel: ToolPanel };
+  tool: ToolbarTool & { panel: ToolPanel };
   node: CanvasNode;
   draft: AnyDraft;
 }
@@ -35,11 +35,11 @@ export function installToolPanel(canvas: Canvas) {
   let frame: Frame | undefined;
   /** Tools at work, by tool and node: a second press must not start the same again. */
   const busy = new Set<string>();
-  const keyOf = ({ tool, node }: Pick<OpenTool, "node"> & { tool: ImageTool }) => `${tool.id} ${node.id}`;
+  const keyOf = ({ tool, node }: Pick<OpenTool, "node"> & { tool: ToolbarTool }) => `${tool.id} ${node.id}`;
 
   function openTool(): OpenTool | undefined {
     const node = canvas.nodeById(state.imageTool?.nodeId);
-    const tool = canvas.imageTools.get(state.imageTool?.id ?? "");
+    const tool = canvas.toolbarTools.get(state.imageTool?.id ?? "");
     if (!node || !tool?.panel) return undefined;
     return { tool: tool as OpenTool["tool"], node, draft: canvas.toolDraft(node, tool.id) };
   }
@@ -146,7 +146,7 @@ export function installToolPanel(canvas: Canvas) {
       canvas.toast(refusal, "alert");
       return;
     }
-    const tool = canvas.imageTools.get(toolId) as ImageTool;
+    const tool = canvas.toolbarTools.get(toolId) as ToolbarTool;
     if (!tool.panel) {
       closeImageToolPanel();
       start(tool, node);
@@ -177,7 +177,7 @@ export function installToolPanel(canvas: Canvas) {
     else start(tool, node);
   }
 
-  function start(tool: ImageTool, node: CanvasNode) {
+  function start(tool: ToolbarTool, node: CanvasNode) {
     const key = keyOf({ tool, node });
     if (busy.has(key)) return;
     const draft = tool.panel ? canvas.toolDraft(node, tool.id) : {};

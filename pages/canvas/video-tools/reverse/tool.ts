@@ -112,7 +112,7 @@ export function installReversePromptTool(canvas: Canvas) {
     },
   });
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "reverse-prompt",
     draftName: "reversePrompt",
     label: "反推提示词",

@@ -166,7 +166,7 @@ export function installAnnotateTool(canvas: Canvas) {
       drawAnnotationShape(context, mark, width, height, mark === selected, pattern);
   }
 
-  canvas.imageTools.add({
+  canvas.toolbarTools.add({
     id: "annotate",
     label: "标注",
     desc: "在图上画框、箭头、文字和马赛克",
