@@ -114,6 +114,24 @@ test.each([
   ]);
 });
 
+test.each([
+  [BLESSING, 3],
+  [{ skillId: "lizhi-qingxing", message: "做一条" }, 1],
+])("a first frame that arrives after the break is not bought again: %j", async (film, clips) => {
+  for (const isResumed of [true, false]) {
+    const studio = openStudio();
+    studio.canvas.delays = "@图1";
+    const broke = await studio.run(film);
+    studio.canvas.delays = "";
+    const history = [{ role: "user" as const, content: film.message }];
+    const ended = await (isResumed
+      ? studio.resume(broke)
+      : studio.run({ skillId: film.skillId, message: "继续", history }));
+    expect(ended).toMatchObject({ stopReason: "reply", refusals: [] });
+    expect([studio.canvas.of("image").length, studio.canvas.of("video").length]).toEqual([1, clips]);
+  }
+});
+
 test("who answers a model that asked in plain words goes on with the same film", async () => {
   const studio = openStudio();
   const film = { skillId: "lizhi-qingxing", message: "做一条" };

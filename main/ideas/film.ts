@@ -1,6 +1,7 @@
 import { asText, at } from "../../common/values";
 import { CHANGE_NOTE, filmOf, joinFilm } from "../agent/run/earlier-films";
 import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
+import { takeLandedPictures } from "./landed";
 
 /** Takes up the film that the message is about, and keeps what later ones may speak of. */
 export function onFilm(
@@ -16,7 +17,13 @@ export function onFilm(
   const parts = new Set(note?.parts);
   const led: RunFlow = isChange
     ? { isChange, leads: () => true, ...(screensChanges && { screen: flow.screen }) }
-    : flow;
+    : {
+        ...flow,
+        async begin() {
+          for (const { args } of await takeLandedPictures(run)) parts.add(asText(args.title));
+          return flow.begin?.();
+        },
+      };
   return {
     ...led,
     called({ tool, args }) {

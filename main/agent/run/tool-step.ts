@@ -110,6 +110,13 @@ export async function resultMessage(run: Run, { toolName, tool, result }: BatchE
   return { role: "user", content: [{ type: "text", text: text + seen.note }, seen.picture] };
 }
 
+/** Puts calls that the model did not make, and their results, into the conversation. */
+export async function replay(run: Run, entries: readonly BatchEntry[]) {
+  const tools = entries.map(({ toolName: tool, args }) => ({ tool, args }));
+  const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
+  run.conversation.push({ role: "assistant", content: JSON.stringify({ tools }) }, ...results);
+}
+
 /** The picture of a node that the model has read. */
 async function lookAt(
   { services, context }: Run,

@@ -1,12 +1,13 @@
 import { asText, fieldsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, RunEnd } from "../../agent/run/state";
+import { replay } from "../../agent/run/tool-step";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
 import { forgetLostPictures } from "./lost";
-import { preloadDuanjuDocs, preloadUnread, replay, requirePapers } from "./papers";
+import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
 import { frameNotice, isFirst, type Production } from "./production";
 import { runHostStage6Parallel } from "./stage6";
@@ -53,7 +54,7 @@ async function enterStage6(production: Production, read: BatchEntry | undefined,
   if (oneShotMode && wroteStoryboard && (read || isDrawn) && isFirst(production, "stage6Handoff")) {
     production.done.add("stage6Cue");
     run.conversation = [handoffMessage(production, 6)];
-    await (read ? replay(production, [read]) : preloadDuanjuDocs(production, [["stage6-h3-video"]]));
+    await (read ? replay(run, [read]) : preloadDuanjuDocs(production, [["stage6-h3-video"]]));
     addNote(run, STAGE_6_HANDOFF);
   } else if (read && isFirst(production, "stage6Cue")) addNote(run, `已进入 Stage 6：${THINK_BRIEFLY}。`);
 }

@@ -1,7 +1,7 @@
 import { asText, type Fields } from "../../../common/values";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import type { BatchEntry } from "../../agent/run/state";
-import { resultMessage } from "../../agent/run/tool-step";
+import { replay } from "../../agent/run/tool-step";
 import type { RequestedCall } from "../../agent/types";
 import type { XijuGuard } from "../guard";
 import { OUTLINE_MARKERS } from "../guard/questions";
@@ -61,15 +61,8 @@ export async function preloadDuanjuDocs(production: Production, papers: readonly
     }),
   );
   requirePapers(production, entries);
-  await replay(production, entries);
+  await replay(run, entries);
   addNote(run, "宿主已预读本阶段的规范。请直接使用上面读取成功的内容，只补读仍然缺少的文件。");
-}
-
-/** Puts calls and their results into the conversation. */
-export async function replay({ run }: Production, entries: readonly BatchEntry[]) {
-  const tools = entries.map(({ toolName: tool, args }) => ({ tool, args }));
-  const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
-  run.conversation.push({ role: "assistant", content: JSON.stringify({ tools }) }, ...results);
 }
 
 /** Reads those of which the guard knows nothing yet. */

@@ -3,10 +3,11 @@ import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
 import type { RunEnd } from "../../agent/run/state";
 import { executeToolBatch } from "../../agent/run/tool-batch";
+import { replay } from "../../agent/run/tool-step";
 import { FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
-import { paperText, preloadUnread, replay } from "./papers";
+import { paperText, preloadUnread } from "./papers";
 import { frameNotice, isFirst, type Production } from "./production";
 
 const NEXT_STEP =
@@ -121,7 +122,7 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
     firstIndex: HOST_CALL,
   });
   if (!entries[0]?.result.ok) {
-    if (entries.length > 0) await replay(production, entries);
+    if (entries.length > 0) await replay(run, entries);
     return undefined;
   }
   const { data } = entries[0].result;

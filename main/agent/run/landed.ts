@@ -1,0 +1,42 @@
+import { nodesIn } from "../../../common/records/node-view";
+import { type Fields, trimmedText } from "../../../common/values";
+import type { BatchEntry, Run } from "./state";
+
+const TOOL = "generate_image";
+/** A list tells no more of a prompt. */
+const PROMPT_CHARS = 400;
+
+const wishOf = ({ title, prompt }: Fields) =>
+  `${trimmedText(title)}\n${trimmedText(prompt).slice(0, PROMPT_CHARS).trim()}`;
+
+/** Whether the run may have paid for pictures of which it has heard nothing. */
+export const missesPictures = ({ state }: Run) => Object.hasOwn(state.unclear, TOOL);
+
+/** What its `generate_image` calls have asked for. */
+export const orderedPictures = ({ state }: Run): Fields[] =>
+  [...state.repeats.keys()]
+    .filter((signature) => signature.startsWith(`${TOOL}:`))
+    .map((signature) => JSON.parse(signature.slice(TOOL.length + 1)));
+
+/**
+ * Pictures that were bought and arrived when no call waited for them any more: after a stop, a kill, or while the
+ * canvas did not answer. Without them they would be bought again. Answers their calls as if they had just succeeded.
+ */
+export async function landedPictures(
+  run: Run,
+  awaited: Fields[],
+  isKnown: (nodeId: string) => boolean,
+): Promise<BatchEntry[]> {
+  if (awaited.length === 0) return [];
+  const listed = await run.context.canvas.call("canvas_list_nodes", { type: "image", detail: true });
+  const nodes = nodesIn(listed).filter(({ id, hasSrc }) => hasSrc && !isKnown(id));
+  return awaited.flatMap((args): BatchEntry | [] => {
+    const node = nodes.findLast((one) => wishOf({ ...one }) === wishOf(args));
+    if (!node) return [];
+    const result = { ok: true, node_id: node.id, data: { title: node.title, node_ids: [node.id] } };
+    return { toolName: TOOL, tool: run.services.registry.get(TOOL), args, result };
+  });
+}
+
+/** All that was paid for is there. */
+export const missesNone = ({ state }: Run) => void delete state.unclear[TOOL];
