@@ -115,6 +115,9 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
     [1, 0.5],
   ];
   await expect.poll(() => shown(editor, "v1")).toEqual(pictures);
+  // More room for the timeline, whose keys they stay.
+  await page.click("#sidebarToggle");
+  await page.waitForFunction(() => document.activeElement?.matches(".quickcut-frame"));
   await page.keyboard.down("Control");
   await page.keyboard.press("z");
   await expect.poll(() => shown(editor, "v1")).toHaveLength(3);

@@ -156,17 +156,6 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
   }
 
   keepInput(root);
-  // Keys that have no place, after a control was drawn anew for one, must not edit a canvas that nobody sees.
-  for (const type of ["keydown", "paste"]) {
-    const guard = (event: Event) => {
-      const target = event.target as Element;
-      const isStray =
-        target === document.body || (!root.contains(target) && element("canvasArea").contains(target));
-      const isInFront = isOpen() && !element("canvasPage").hidden && shell.modalRoot.hidden;
-      if (isStray && isInFront) event.stopPropagation();
-    };
-    window.addEventListener(type, guard, true);
-  }
   opener.addEventListener("click", toggle);
   element("browserBackToCanvas").addEventListener("click", () => close());
   element("browserSettings").addEventListener("click", () => openVisionSettingsModal(pane));

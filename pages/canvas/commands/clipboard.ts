@@ -254,6 +254,7 @@ export function installClipboard(canvas: Canvas) {
   function takes(event: ClipboardEvent | undefined): boolean {
     const target = event?.target;
     if (canvas.ui.state.route !== "canvas" || canvas.ui.modalRoot.hidden === false) return false;
+    if (canvas.isCovered()) return false;
     return !(target instanceof Element && target.closest(TYPING));
   }
 

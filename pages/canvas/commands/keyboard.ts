@@ -93,7 +93,7 @@ export function installKeyboard(canvas: Canvas) {
     if (["Space", "Enter"].includes(event.code) && target.closest("button, a, summary")) return;
     if (event.code === "Space") {
       event.preventDefault();
-      canvas.setSpacePressed(true);
+      canvas.setSpacePressed(!canvas.isCovered());
       return;
     }
     // The paste event that follows carries the clipboard.
@@ -101,8 +101,9 @@ export function installKeyboard(canvas: Canvas) {
     if (hasSelectedText() && event.key !== "Escape") return;
     const command = commands.forKey(event);
     if (!command) return;
+    // Also beneath a cover: the browser would select the whole page's text.
     event.preventDefault();
-    command.run();
+    if (!canvas.isCovered()) command.run();
   });
   // The keyboard has reached something in a node: the keys that follow mean this node.
   canvas.element("canvasNodes").addEventListener("focusin", (event) => {

@@ -9,27 +9,35 @@ declare module "../core/canvas" {
     cover(overlay: HTMLElement, close: () => void): () => void;
     /** Closes what holds the canvas. */
     uncover(): void;
+    /** Whether something stands in the canvas's place: wherever the keyboard's focus is, nothing is meant for the canvas. */
+    isCovered(): boolean;
   }
 }
+
+/** Takes no further keys once it has been clicked. */
+const CLICKED = "body, button:not([aria-haspopup][aria-expanded='true'])";
 
 export function installCover(canvas: Canvas) {
   const area = canvas.element("canvasArea");
   let holder: { overlay: HTMLElement; close(): void } | undefined;
 
-  for (const type of ["keydown", "paste", "dragenter", "dragover", "drop"]) {
-    const guard = (event: Event) => {
-      const target = event.target as Element;
-      const isBeneath =
-        target === document.body ||
-        (area.contains(target) && !target.closest(".canvas-cover, .browser-pane"));
-      const isInFront = holder && canvas.ui.state.route === "canvas" && canvas.ui.modalRoot.hidden !== false;
-      if (isBeneath && isInFront) event.stopPropagation();
-    };
-    window.addEventListener(type, guard, true);
+  /** The keys that follow a click in the title bar or the side bar are meant for what the user works on. */
+  function returnFocus() {
+    const frame = holder?.overlay.querySelector("iframe");
+    const active = document.activeElement;
+    const isInFront = canvas.ui.state.route === "canvas" && canvas.ui.modalRoot.hidden;
+    if (isInFront && active?.matches(CLICKED) && !active.closest("[role='dialog'], [role='menu']"))
+      frame?.focus();
   }
+  document.addEventListener("click", ({ detail, target }) => {
+    const isReading = canvas.element("canvasChat").contains(target as Element);
+    // The keyboard clicks too, and goes on from there. All else that a click does comes first.
+    if (holder && detail > 0 && !isReading) setTimeout(returnFocus);
+  });
 
   extend(canvas, {
     uncover: () => holder?.close(),
+    isCovered: () => !!holder || !!window.kelvoBrowserPane?.isOpen(),
     cover(overlay, close) {
       holder?.close();
       window.kelvoBrowserPane?.close();
