@@ -60,7 +60,8 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       },
       hand.work(`正在拼合 ${films.length} 段视频`),
     );
-    const result = await land(hand, "video", title, made, groupId || ids[0]);
+    const shots = films.map(({ id }) => id);
+    const result = await land(hand, "video", title, made, groupId || ids[0], shots);
     const facts = { clipCount: films.length, hasAudio: made.audioMuxed };
     return {
       ...result,

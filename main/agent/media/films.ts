@@ -31,11 +31,23 @@ const told = ({ mediaUrl, name, bytes, durationSec = 0, width, height }: Made) =
   ...(width && { width, height }),
 });
 
-/** Puts a finished file on the canvas, beside what it was made from. */
-export async function land(hand: Hand, kind: string, title: string, made: Made, from?: string) {
+/** Puts a finished file on the canvas, beside what it was made from. A film of several remembers them all. */
+export async function land(
+  hand: Hand,
+  kind: string,
+  title: string,
+  made: Made,
+  from?: string,
+  joinedFrom?: string[],
+) {
   const { mediaUrl: src, durationSec, width, height } = made;
   const size = width && height ? { width, height } : {};
-  const facts = { ...(durationSec && { durationSec }), ...size, ...(from && { derivedFrom: from }) };
+  const facts = {
+    ...(durationSec && { durationSec }),
+    ...size,
+    ...(from && { derivedFrom: from }),
+    joinedFrom,
+  };
   const node_id = await hand.place({ kind, title, src, status: "ready", ...facts });
   return { ok: true, node_id, data: { node_id, title, ...told(made) } };
 }

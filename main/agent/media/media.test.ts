@@ -136,7 +136,7 @@ describe("films of the canvas", () => {
       data: { clipCount: 4, skipped_unfinished: ["late"] },
     });
     expect(writes()).toMatchObject([
-      { kind: "video", src: at("all.mp4"), status: "ready", derivedFrom: "g" },
+      { src: at("all.mp4"), status: "ready", derivedFrom: "g", joinedFrom: ["a", "b", "c", "old"] },
     ]);
     expect(events[0]).toMatchObject({ type: "agent:tool_progress", id: "call-1-1", phase: "running" });
   });

@@ -60,6 +60,8 @@ export interface CanvasNode {
   derivedFrom?: string;
   derivedKind?: string;
   derivedFor?: string;
+  /** Of a film: the nodes that it shows, in its order. */
+  joinedFrom?: string[];
 }
 
 /** `from` is an input of `to`. */

@@ -1,5 +1,5 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
-import type { Fields } from "../../../common/values";
+import { type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -45,6 +45,7 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   awaitingTask: Boolean,
   videoSubjectToReplace: text,
   derivedFrom: text,
+  joinedFrom: (value) => listOf(value).map(text),
   dialogue: text,
   segment_group: text,
   segment_index: number,

@@ -27,9 +27,12 @@ export function storeTimeline(canvas: Canvas, { tracks, duration, ratio }: Parti
 }
 
 /** One node shows the cut's latest film. */
-function deliverEditorOutput(canvas: Canvas, src: string, durationSec: number): void {
+function deliverEditorOutput(canvas: Canvas, { tracks }: Timeline, src: string, durationSec: number): void {
   const cut = canvas.ensureQuickCutState();
-  const film = { title: `${cut.title} · 成片`, status: "ready", src, durationSec } as const;
+  const joinedFrom = normalizeQuickCutTracks(tracks)[0].clips.flatMap(
+    (clip) => canvas.state.nodes.find((node) => node.src && node.src === clip.src)?.id ?? [],
+  );
+  const film = { title: `${cut.title} · 成片`, status: "ready", src, durationSec, joinedFrom } as const;
   const known = canvas.nodeById(cut.outputNodeId);
   canvas.pushHistory();
   if (known?.type === "video") {
@@ -73,7 +76,7 @@ export function createExports(canvas: Canvas) {
       "导出失败",
     ).finally(stopListening);
     const hasLanded = await canvas.landIn(project, "generation", () => {
-      deliverEditorOutput(canvas, mediaUrl, seconds);
+      deliverEditorOutput(canvas, timeline, mediaUrl, seconds);
       return true;
     });
     if (!hasLanded) throw new Error("项目已被删除，成片没有放上画布");

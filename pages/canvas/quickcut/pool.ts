@@ -1,4 +1,5 @@
 // The media that the editor is offered, and how they first come onto the timeline.
+import { isJoinedFilm } from "../../../common/planning/joined-films";
 import { assetKind, normalizeAsset, trackFor } from "../../../common/quickcut/clips";
 import {
   clipsOf,
@@ -62,15 +63,10 @@ export function quickCutAssets(canvas: Canvas, cut: QuickCutState, anchorId?: st
 const isOnTimeline = (cut: QuickCutState, { src }: QuickCutAsset) =>
   clipsOf(cut).some((clip) => clip.src === src);
 
-/** The shots of a stitched film, and the film that they make anew: all that is seen in it already. */
-function stitchedInto({ state, nodeById, isGroup, groupChildren }: Canvas, id: string | undefined) {
-  const makers = (made?: string) =>
-    state.edges.flatMap(({ from, to, lineage }) => (lineage && to === made ? [from] : []));
-  const groups = makers(id).filter((maker) => isGroup(nodeById(maker)));
-  return new Set(groups.flatMap((group) => [...makers(group), ...groupChildren(group).map((one) => one.id)]));
-}
-
-/** Once, an empty timeline gets the canvas's films and sounds. An anchor that is on no track is always appended. */
+/**
+ * Once, an empty timeline gets the canvas's films and sounds, but a joined film stands alone: its shots, voices and music
+ * are in it already. An anchor that is on no track is always appended.
+ */
 export async function seedEditorFromCanvas(
   canvas: Canvas,
   project: string,
@@ -79,9 +75,9 @@ export async function seedEditorFromCanvas(
   const wanted = await canvas.workIn(project, () => {
     const cut = canvas.ensureQuickCutState();
     if (clipsOf(cut).length > 0) cut.mediaSeeded = true;
-    const inside = stitchedInto(canvas, anchorId);
-    const isSeed = ({ id, kind }: QuickCutAsset) =>
-      !cut.mediaSeeded && kind !== "image" && id !== cut.outputNodeId && !inside.has(id);
+    const anchor = canvas.nodeById(anchorId);
+    const isAlone = cut.mediaSeeded || (anchor && isJoinedFilm(anchor));
+    const isSeed = ({ id, kind }: QuickCutAsset) => !isAlone && kind !== "image" && id !== cut.outputNodeId;
     return canvasMediaForEditor(canvas, anchorId).filter(
       (one) => (one.id === anchorId || isSeed(one)) && !isOnTimeline(cut, one),
     );
