@@ -56,7 +56,9 @@ const BackgroundPicker = ({ settings, dispatch, t }: Props) => (
   </Field>
 );
 
+/** With the style of a preset, which goes on when the preset's light is changed. */
 function EffectList({ settings, dispatch, t }: Props) {
+  const kept = PRESETS.filter(({ effectType }) => effectType === settings.effectType);
   const choosing = (effect: string) => ({
     selected: effect === settings.effectType,
     onClick: () => dispatch({ type: "SET_EFFECT_TYPE", effect }),
@@ -64,7 +66,7 @@ function EffectList({ settings, dispatch, t }: Props) {
   return (
     <div className="options">
       <OptionCard label={t.preset_no_effect} {...choosing("default")} />
-      {EFFECTS.map(({ title, thumbUrl }) => (
+      {[...EFFECTS, ...kept].map(({ title, thumbUrl }) => (
         <OptionCard key={title} label={title} cover={thumbUrl} {...choosing(title)} />
       ))}
     </div>

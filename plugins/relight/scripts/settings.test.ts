@@ -1,7 +1,11 @@
+import { createElement } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
+import { SettingsColumn } from "./column";
 import { kelvinToColor, lightDescriptor } from "./lights";
 import { PRESETS } from "./presets";
 import { type Action, INITIAL, reduce } from "./settings";
+import { TEXTS } from "./texts";
 
 const after = (...actions: Action[]) => actions.reduce(reduce, INITIAL);
 
@@ -28,4 +32,22 @@ test("a light added to a preset's two gets an id of its own, and there is no fou
   expect(reduce(full, { type: "ADD_LIGHT" })).toBe(full);
   expect(reduce(full, { type: "DELETE_LIGHT", id: full.activeLightId }).activeLightId).toBe("light1");
   expect(after({ type: "DELETE_LIGHT", id: "light1" })).toBe(INITIAL);
+});
+
+test("the style that is ordered is marked under 氛围, also when the preset's light was changed", () => {
+  const preset = PRESETS.find(({ title }) => title === "烛光")!;
+  const marked = (...actions: Action[]) => {
+    const settings = after({ type: "SELECT_PRESET", preset }, ...actions, {
+      type: "SET",
+      activeSubTab: "effects",
+    });
+    const column = createElement(SettingsColumn, { settings, dispatch: () => undefined, t: TEXTS.zh });
+    const cards = renderToStaticMarkup(column).split('class="option"').slice(1);
+    return cards
+      .filter((card) => card.includes('aria-pressed="true"'))
+      .map((card) => card.match(/title="(.*?)"/)![1]);
+  };
+  const whitened: Action = { type: "SET_STUDIO_MODE", mode: "white" };
+  expect(marked(whitened)).toEqual(["烛光"]);
+  expect(marked(whitened, { type: "SET_EFFECT_TYPE", effect: "default" })).toEqual(["默认"]);
 });
