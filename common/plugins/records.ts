@@ -71,6 +71,12 @@ export interface HubTextItem {
   text: string;
 }
 
+/** Of several pictures that are ordered together: which this one is, from 0. They stand in a row. */
+export interface InRow {
+  at: number;
+  of: number;
+}
+
 export interface HubModel {
   id: string;
   label: string;

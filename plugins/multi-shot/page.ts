@@ -1,4 +1,4 @@
-import type { HubResource } from "../../common/plugins/records";
+import type { HubResource, InRow } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf, reasonOf } from "../../common/values";
 import { boot } from "../sdk/boot";
 import { addressesOf, submitRun } from "../sdk/generation";
@@ -38,13 +38,13 @@ void boot("multi-shot", "multi-shot", (hub, sdk) => {
   });
 
   /** One camera. */
-  async function handleGenerateSubmit({ taskId, params }: Fields) {
+  async function handleGenerateSubmit({ taskId, params, row }: Fields) {
     const fail = (message: string, runId?: string) => {
       sdk._dispatch("generate:error", { taskId, runId, message });
       notify(message, "error");
     };
     const inputs = Object.fromEntries(INPUTS.map((name) => [name, asText(fieldsOf(params)[name])]));
-    const run = await submitRun(hub, sdk, WORKFLOW, inputs).catch((error) =>
+    const run = await submitRun(hub, sdk, WORKFLOW, inputs, row as InRow).catch((error) =>
       fail(`多角度提交失败: ${reasonOf(error)}`),
     );
     if (!run) return;

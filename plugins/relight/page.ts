@@ -28,7 +28,7 @@ void boot("relight", "relight", (hub, sdk) => {
     const { generate_count, ...inputs } = fieldsOf(params);
     const count = clamp(Number.parseInt(asText(generate_count), 10) || 1, 1, 5);
     const slots = await Promise.allSettled(
-      Array.from({ length: count }, () => submitRun(hub, sdk, WORKFLOW, inputs)),
+      Array.from({ length: count }, (_, at) => submitRun(hub, sdk, WORKFLOW, inputs, { at, of: count })),
     );
     const runs = slots.flatMap((slot) => (slot.status === "fulfilled" ? slot.value : []));
     const refusal = slots.find((slot) => slot.status === "rejected");

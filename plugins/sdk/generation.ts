@@ -1,4 +1,4 @@
-import type { DagEnvelope } from "../../common/plugins/records";
+import type { DagEnvelope, InRow } from "../../common/plugins/records";
 import { type Fields, reasonOf } from "../../common/values";
 import type { Hub } from "./hub";
 import type { ToolSdk } from "./tool-sdk";
@@ -26,9 +26,11 @@ export async function submitRun(
   sdk: ToolSdk,
   { placeholder, ...workflow }: Workflow,
   inputs: Fields,
+  row?: InRow,
 ) {
   const placeholderId =
-    (await hub.canvas.addPlaceholder(placeholder).catch(sdk.warn("addPlaceholder failed"))) || "";
+    (await hub.canvas.addPlaceholder({ ...placeholder, ...row }).catch(sdk.warn("addPlaceholder failed"))) ||
+    "";
   try {
     const { run_id: runId } = await hub.dag.submit({ ...workflow, inputs, placeholderId });
     return { runId, done: waitForDagDone(hub.dag, runId) };

@@ -6,6 +6,7 @@ import {
   type HubModel,
   type HubResource,
   type HubTextItem,
+  type InRow,
 } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf } from "../../common/values";
 import type { Bridge } from "./bridge";
@@ -122,19 +123,21 @@ export function createHub({ meta, call, on }: Bridge) {
         call<HubResource[]>("canvas.pickAsset", { type: typesOf(wish), multiple, maxCount }),
       insertImageNode: inserting("canvas.insertImage", "image.png"),
       insertVideoNode: inserting("canvas.insertVideo", "video.mp4"),
-      async insertImagesAsGroup(wish: Placed & { sources: Source[]; label?: string; layout?: string }) {
-        const { sourceNodeId = nodeId, label = "", layout = "grid" } = wish;
+      /** They stand in one block, with so many side by side. */
+      async insertImagesAsGroup(wish: Placed & { sources: Source[]; label?: string; columns?: number }) {
+        const { sourceNodeId = nodeId, label = "", columns } = wish;
         const sources = [];
         for (const source of wish.sources) sources.push(await addressed(source));
         return call<{ ids: string[]; count: number }>("canvas.insertGroup", {
           sources,
           sourceNodeId,
           label,
-          layout,
+          columns,
         });
       },
-      addPlaceholder: (wish: Placed & { prompt?: string; model?: string; mediaType?: string }) =>
-        call<string>("canvas.addPlaceholder", { sourceNodeId: nodeId, mediaType: "image", ...wish }),
+      addPlaceholder: (
+        wish: Placed & Partial<InRow> & { prompt?: string; model?: string; mediaType?: string },
+      ) => call<string>("canvas.addPlaceholder", { sourceNodeId: nodeId, mediaType: "image", ...wish }),
       failPlaceholder: async (placeholderId: string, message = "生成失败") =>
         placeholderId
           ? call<{ ok: boolean }>("canvas.failPlaceholder", { placeholderId, message })

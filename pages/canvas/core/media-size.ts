@@ -41,6 +41,15 @@ export const isLaidOut = (node: Partial<CanvasNode>) =>
 const VIDEO_FILE = /\.(mp4|mov|m4v|webm|mkv)(?:[?#]|$)/i;
 const round3 = (value: number) => Math.round(value * 1000) / 1000;
 
+/** Media of this size as the canvas shows them, with their heading. */
+export function displaySizeOf(sourceWidth: number, sourceHeight: number, maxSide = MEDIA_MAX_SIDE) {
+  const scale = Math.min(1, maxSide / Math.max(sourceWidth, sourceHeight));
+  return {
+    width: Math.max(120, Math.round(sourceWidth * scale)),
+    height: Math.max(90, Math.round(sourceHeight * scale)) + NODE_HEADING,
+  };
+}
+
 export function measureMedia(address: string, video: boolean): Promise<{ width: number; height: number }> {
   return new Promise((resolve, reject) => {
     if (!video) {
@@ -84,12 +93,10 @@ export function installMediaSize(canvas: Canvas) {
     node: CanvasNode,
     sourceWidth: number,
     sourceHeight: number,
-    maxSide = MEDIA_MAX_SIDE,
+    maxSide?: number,
   ) {
     if (!(sourceWidth > 0 && sourceHeight > 0 && Number.isFinite(sourceWidth + sourceHeight))) return false;
-    const scale = Math.min(1, maxSide / Math.max(sourceWidth, sourceHeight));
-    const width = Math.max(120, Math.round(sourceWidth * scale));
-    const height = Math.max(90, Math.round(sourceHeight * scale)) + NODE_HEADING;
+    const { width, height } = displaySizeOf(sourceWidth, sourceHeight, maxSide);
     const changed = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
     if (changed) {
       setFields(node, { width, height });

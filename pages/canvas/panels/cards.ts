@@ -1,13 +1,19 @@
-import { asText, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
+import { asText, clamp, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
 import { html } from "../../html";
+import type { Box } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
+import { GROUP_TIDY_GAP } from "../core/constants";
+import { displaySizeOf, measureMedia } from "../core/media-size";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
 const PLACEHOLDER_TTL = 30 * 60_000;
-const SIDE = 512;
+const SIZES = { image: { width: 512, height: 512 }, video: { width: 512, height: 288 } };
+const MOST_IN_ROW = 12;
 const FAILED = "PLUGIN_GENERATE_FAILED";
+
+type Size = Pick<Box, "width" | "height">;
 
 const isWaiting = (node: CanvasNode) =>
   node.placeholderFor !== undefined && !node.src && node.status === "generating";
@@ -15,18 +21,54 @@ const isWaiting = (node: CanvasNode) =>
 /** What panels put on the canvas: results, and cards for those that are still being made. */
 export function createPanelCards(canvas: Canvas) {
   const { state } = canvas;
+  let row: Box[] = [];
 
-  function add(type: "image" | "video", sourceNodeId: unknown, fields: Partial<CanvasNode>) {
-    const size = { width: SIDE, height: type === "video" ? 288 : SIDE };
+  /** Free places for what comes together, in reading order: beside its source, else in the middle of the view. */
+  function block(sourceNodeId: unknown, { width, height }: Size, count = 1, columns = count): Box[] {
+    const [right, down] = [width + GROUP_TIDY_GAP, height + GROUP_TIDY_GAP];
+    const whole = {
+      width: right * Math.min(count, columns) - GROUP_TIDY_GAP,
+      height: down * Math.ceil(count / columns) - GROUP_TIDY_GAP,
+    };
     const source = canvas.nodeById(asText(sourceNodeId));
     const { x, y } = canvas.viewportCenter();
-    const centred = { ...size, x: Math.round(x - size.width / 2), y: Math.round(y - size.height / 2) };
+    const centred = { ...whole, x: Math.round(x - whole.width / 2), y: Math.round(y - whole.height / 2) };
     const shown = state.nodes.filter((node) => !node.hidden);
     const place = source
-      ? canvas.derivedPlacement(source, size.width, size.height)
+      ? canvas.derivedPlacement(source, whole.width, whole.height)
       : freePlace(centred, shown);
+    return Array.from({ length: count }, (_, at) => ({
+      x: place.x + right * (at % columns),
+      y: place.y + down * Math.floor(at / columns),
+      width,
+      height,
+    }));
+  }
+
+  function add(
+    type: "image" | "video",
+    sourceNodeId: unknown,
+    fields: Partial<CanvasNode>,
+    places: Box[] = [],
+  ) {
+    const place = places.shift() ?? block(sourceNodeId, SIZES[type])[0];
+    const source = canvas.nodeById(asText(sourceNodeId));
     const origin = source && { derivedFrom: source.id, derivedKind: "plugin" };
     return canvas.addNode(type, { ...place, ...origin, ...fields, mediaKind: type, within: true })?.id ?? "";
+  }
+
+  /** As large as the canvas will show the largest of them. */
+  async function frameSize(addresses: string[]): Promise<Size> {
+    const sizes = await Promise.all(
+      addresses.map((src) =>
+        measureMedia(canvas.mediaAddress(src), false).then(
+          ({ width, height }) => displaySizeOf(width, height),
+          () => SIZES.image,
+        ),
+      ),
+    );
+    const largest = (side: keyof Size) => Math.max(0, ...sizes.map((size) => size[side]));
+    return { width: largest("width"), height: largest("height") };
   }
 
   /** The oldest card of a source that no run is going to fill. */
@@ -49,8 +91,10 @@ export function createPanelCards(canvas: Canvas) {
     return result;
   }
 
-  function insert(type: "image" | "video", payload: Fields, beforeAdding: () => void) {
-    const source = typeof payload.source === "string" ? { url: payload.source } : fieldsOf(payload.source);
+  const sourceOf = (source: unknown) => (typeof source === "string" ? { url: source } : fieldsOf(source));
+
+  function insert(type: "image" | "video", payload: Fields, beforeAdding: () => void, places?: Box[]) {
+    const source = sourceOf(payload.source);
     const src = asText(source.url);
     if (!src) return { id: "", reused: false, error: type === "video" ? "缺少视频地址" : "缺少图片地址" };
     const known = state.nodes.find((node) => node.type === type && node.src === src);
@@ -66,7 +110,7 @@ export function createPanelCards(canvas: Canvas) {
     }
     beforeAdding();
     const title = name || (type === "video" ? "面板导出视频" : "面板生成结果");
-    return { id: add(type, payload.sourceNodeId, { ...ready, title }), reused: false };
+    return { id: add(type, payload.sourceNodeId, { ...ready, title }, places), reused: false };
   }
 
   // The host fills a card as it does every node that waits for a bought picture.
@@ -85,18 +129,27 @@ export function createPanelCards(canvas: Canvas) {
   return {
     insertImage: (payload: Fields) => inOneStep((before) => insert("image", payload, before)),
     insertVideo: (payload: Fields) => inOneStep((before) => insert("video", payload, before)),
-    insertGroup: (payload: Fields) =>
-      inOneStep((before) => {
-        const ids = listOf(payload.sources)
-          .map((source) => insert("image", { ...payload, source, name: payload.label }, before).id)
+    async insertGroup(payload: Fields) {
+      const project = canvas.projectMark();
+      const sources = listOf(payload.sources).map(sourceOf);
+      const size = await frameSize(sources.map(({ url }) => asText(url)));
+      const insertAll = (before: () => void) => {
+        const columns = Math.max(1, Number(payload.columns) || Math.ceil(Math.sqrt(sources.length)));
+        const places = block(payload.sourceNodeId, size, sources.length, columns);
+        return sources
+          .map((source) => insert("image", { ...payload, source, name: payload.label }, before, places).id)
           .filter(Boolean);
-        return { ids, count: ids.length };
-      }),
+      };
+      const ids = (await canvas.landIn(project, "edit", () => inOneStep(insertAll))) ?? [];
+      return { ids, count: ids.length };
+    },
 
-    addPlaceholder: ({ prompt, model, sourceNodeId }: Fields) =>
+    addPlaceholder: ({ prompt, model, sourceNodeId, at, of }: Fields) =>
       inOneStep((before) => {
         before();
-        const id = add("image", sourceNodeId, {
+        // The places of those that are ordered together are chosen with the first.
+        if (!at) row = block(sourceNodeId, SIZES.image, clamp(Number(of) || 1, 1, MOST_IN_ROW));
+        const card = {
           title: cutTo(asText(prompt), 28) || "生成中",
           prompt: asText(prompt),
           modelId: asText(model),
@@ -105,7 +158,8 @@ export function createPanelCards(canvas: Canvas) {
           progress: 0,
           placeholderFor: asText(sourceNodeId),
           createdAt: Date.now(),
-        });
+        } as const;
+        const id = add("image", sourceNodeId, card, row);
         canvas.followElsewhere(id, PLACEHOLDER_TTL);
         return { id, project: state.projectName };
       }),

@@ -87,7 +87,7 @@ export function createStudio(sdk: ToolSdk) {
       done: 0,
     };
     set({ unfinished: [task, ...unfinished], activeTaskId: taskId });
-    for (const { horizontalAngle, verticalAngle, zoom, prompt } of setup.cameras) {
+    for (const [at, { horizontalAngle, verticalAngle, zoom, prompt }] of setup.cameras.entries()) {
       const params = {
         image_url: source.imageUrl,
         image_path: source.imagePath,
@@ -96,7 +96,7 @@ export function createStudio(sdk: ToolSdk) {
         zoom,
         ...(prompt && { prompt }),
       };
-      sdk.emit("generate:submit", { taskId, params }).catch((error) => {
+      sdk.emit("generate:submit", { taskId, params, row: { at, of: task.total } }).catch((error) => {
         sdk.warn("generate submit failed")(error);
         advance({ taskId });
       });

@@ -88,7 +88,8 @@ export function createFrames(sdk: ToolSdk) {
         return insert(entry.hdSubs?.[what]?.url ?? "", `${name}-hd-${what}`).then(() => "已插入高清图到画布");
       }
       const sources = await sliceGridImage(wholeOf(entry), entry.gridSetting);
-      const { count } = await canvas.insertImagesAsGroup({ sources, label: name });
+      const { cols: columns } = entry.gridSetting;
+      const { count } = await canvas.insertImagesAsGroup({ sources, label: name, columns });
       if (count === 0) throw new Error("没有子图成功写入");
       return `已插入 ${count} 张子图到画布`;
     },
