@@ -4,6 +4,8 @@ import { join, resolve } from "node:path";
 import type { Frame, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { overlaps } from "../pages/canvas/core/boxes";
+import type { CanvasNode } from "../pages/canvas/core/types";
 import { signIn } from "./support/account";
 import { loseProgram, reloadLosable } from "./support/connection";
 import { decide, hears, mediaFile, openProject, say } from "./support/hands";
@@ -16,6 +18,7 @@ let page: Page;
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const cards = async () => (await nodes()).filter(({ type, title }) => type === "image" && title !== "源图");
+const covering = (all: CanvasNode[]) => all.filter((a) => all.some((b) => a !== b && overlaps(a, b)));
 const statuses = async () => (await cards()).map(({ status }) => status).sort();
 const paid = async () => (await program.practice.paid()).image ?? 0;
 /** A toast is soon gone: the wait for it begins before what brings it. */
@@ -114,13 +117,8 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
   expect(failed.error).toMatch(/^多角度生成失败：.*这个画不了/);
   expect((await cards()).filter((card) => card.placeholderFor)).toEqual([failed]);
   const all = await nodes();
-  const covering = all.filter((a) =>
-    all.some(
-      (b) =>
-        a !== b && a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height,
-    ),
-  );
-  expect([all.length, covering]).toEqual([4, []]);
+  expect([all.length, covering(all)]).toEqual([4, []]);
+  expect(new Set((await cards()).map(({ y }) => y)).size).toBe(1);
 
   await frame.waitForSelector('[alt="tracking-multiview-result"]');
   await frame.waitForSelector(".rail .remove");
@@ -179,7 +177,12 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await program.practice.clear();
   await expect.poll(statuses).toEqual(Array(11).fill("ready"));
   const frames = (await cards()).filter(({ title }) => title?.startsWith("storyboard-"));
-  expect(new Set(frames.map(({ x, y }) => `${x} ${y}`)).size).toBe(9);
+  // One block in reading order, as on the board.
+  const [first, , third, , , , seventh] = frames;
+  const lines = (side: "x" | "y") => [...new Set(frames.map((one) => one[side]))];
+  expect(frames.map(({ x, y }) => [x, y])).toEqual(lines("y").flatMap((y) => lines("x").map((x) => [x, y])));
+  expect([third.x > first.x, seventh.y > first.y]).toEqual([true, true]);
+  expect(covering(await nodes())).toEqual([]);
   expect(await sharp(mediaFile(program, frames[4].src)).metadata()).toMatchObject({
     width: 500,
     height: 329,
@@ -187,9 +190,16 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await frame.waitForSelector('[aria-label="高清 5"] img');
   expect((await program.practice.lastPictures()).at(-1)).toMatchObject({ size: "2048x1152", references: 1 });
 
-  // The picker stands above the pane, and what is picked joins the references.
-  await frame.locator('[aria-label="add image"]').click();
-  await pressIn(frame, "从画布选择");
+  // The picker stands above the pane until the user goes on there, and what is picked joins the references.
+  async function openPicker() {
+    await frame.locator('[aria-label="add image"]').click();
+    await pressIn(frame, "从画布选择");
+    await page.waitForSelector(".is-hub-picker");
+  }
+  await openPicker();
+  await frame.click("textarea");
+  await page.waitForSelector(".is-hub-picker", { hidden: true });
+  await openPicker();
   await page.locator(`[data-pick="${frames[0].id}"]`).click();
   await page.locator("[data-pick-done]").click();
   await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);

@@ -69,7 +69,13 @@ export function createHubOperations(options: HubOptions): Operations {
     ...store("config"),
     "canvas.incoming": (surface, { type }) => panelCanvas.ask("incoming", { types: type }, surface),
     "canvas.pickAsset": (surface, { type, multiple, maxCount }) =>
-      inMainWindow(surface, () => panelCanvas.ask("pickAsset", { types: type, multiple, maxCount }, surface)),
+      inMainWindow(surface, () =>
+        panelCanvas.ask("pickAsset", { types: type, multiple, maxCount }, surface).catch((error) => {
+          // Nobody waits for what would be picked now.
+          panelCanvas.ask("endPick", {}, surface, { lasting: true }).catch(() => undefined);
+          throw error;
+        }),
+      ),
     "canvas.insertImage": (surface, payload) =>
       insert("insertImage", surface, { ...payload, source: checked(payload.source) }),
     "canvas.insertVideo": (surface, payload) =>

@@ -6,6 +6,7 @@ import type { Page } from "../../host";
 import { ADAPTERS } from "./adapters";
 import { buildPluginEditingContext } from "./agent/prompts";
 import { createPluginTools } from "./agent/tools";
+import { createHubOperations } from "./hub";
 import { createManifests } from "./manifests";
 import { createPanels, scopeHost } from "./panels";
 import { createPanelRuns } from "./runs";
@@ -134,4 +135,15 @@ test("a paid picture that finds no place on the canvas is still shown by its pan
       asset_outputs: [{ url: picture }],
     });
   expect(told).toEqual([expect.stringContaining("图片留在媒体库")]);
+});
+
+test("a picker whose panel has stopped waiting is closed", async () => {
+  const asked: string[] = [];
+  async function ask(operation: string) {
+    asked.push(operation);
+    if (operation === "pickAsset") throw new Error("没有响应");
+  }
+  const operations = createHubOperations({ panelCanvas: { ask }, runs: {}, files: {} } as never);
+  await expect(operations["canvas.pickAsset"]({} as Surface, {})).rejects.toThrow("没有响应");
+  expect(asked).toEqual(["pickAsset", "endPick"]);
 });

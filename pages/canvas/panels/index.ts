@@ -31,6 +31,7 @@ export function installWorkbench(canvas: Canvas) {
         pane.isPluginPaneOpen() ? pane.element : canvas.element("canvasArea"),
       );
     },
+    endPick: picker.dismiss,
     async openPane({ id, instance }) {
       comeToCanvas();
       const isOpen = await pane.openPluginWorkbench(asText(id), asText(instance) || undefined, {

@@ -113,10 +113,14 @@ export function createAssetPicker(canvas: Canvas) {
       event.stopPropagation();
       if (event.key === "Escape") dismiss();
     };
+    const { signal } = closing;
     document.addEventListener("pointerdown", ({ target }) => picker.contains(target as Node) || dismiss(), {
-      signal: closing.signal,
+      signal,
       capture: true,
     });
+    // A press in a frame is only heard as the loss of the focus to it.
+    const left = () => document.activeElement?.tagName === "IFRAME" && dismiss();
+    window.addEventListener("blur", left, { signal });
     over.append(picker);
     rows[0].focus({ preventScroll: true });
     return answer;
