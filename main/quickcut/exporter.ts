@@ -13,16 +13,7 @@ import { type Ffmpeg, from } from "../media/ffmpeg";
 import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
 import { pickEncoder } from "./encoders";
-import {
-  BACKGROUND,
-  buildFilter,
-  type Cut,
-  captionFile,
-  leadOf,
-  lengthOf,
-  normalizeTimeline,
-  time,
-} from "./filter";
+import { BACKGROUND, buildFilter, type Cut, leadOf, lengthOf, normalizeTimeline, time } from "./filter";
 
 export interface ExporterOptions {
   folder: Pick<MediaFolder, "addFile">;
@@ -104,8 +95,9 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     }
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
-    const { graph, picture, sound } = buildFilter(cut, size, (clip) => sourceOf(clip).hasSound, pickFont());
-    for (const [index, { text }] of cut.text.entries()) await writeFile(join(cwd, captionFile(index)), text);
+    const hasSound = (clip: Clip) => sourceOf(clip).hasSound;
+    const { graph, captions, picture, sound } = buildFilter(cut, size, hasSound, pickFont());
+    for (const { file, text } of captions) await writeFile(join(cwd, file), text);
     await writeFile(join(cwd, "filter.txt"), graph);
 
     chosen ??= pickEncoder(ffmpeg).then((one) => {

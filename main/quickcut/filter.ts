@@ -55,22 +55,50 @@ function pictureChains(clip: Clip, index: number, cut: Cut, { w, h }: Ratio): st
 }
 
 /** The words stay in a file of the work folder, where their signs are no orders. */
-export const captionFile = (index: number) => `text-${index}.txt`;
+interface Drawing {
+  file: string;
+  text: string;
+  filter: string;
+}
 
-function caption(clip: Clip, index: number, height: number, font?: string): string {
+/**
+ * ffmpeg sets lines flush left, so each is drawn by itself, and a box with all of them unseen. As ffmpeg measures only
+ * the signs that it is given, a line brings those of the whole caption along, far below the picture: so all are equally high.
+ */
+function caption(clip: Clip, index: number, height: number, font?: string): Drawing[] {
   const size = Math.max(10, Math.round(captionSize(clip.fontSize, height)));
-  const y = { top: `h*${CAPTION.top}`, center: "(h-text_h)/2", bottom: `h*${CAPTION.bottom}-text_h` }[
+  const spacing = Math.round(size * CAPTION.lineSpacing);
+  const color = clip.color.slice(1).toUpperCase();
+  const box = `box=1:boxcolor=black@${CAPTION.boxOpacity}:boxborderw=${Math.round(size * CAPTION.border)}`;
+  const lines = clip.text.split(/\r\n?|\n/);
+  const whole = lines.length > 1 ? `(${lines.length}*lh+${(lines.length - 1) * spacing})` : "text_h";
+  const y = { top: `h*${CAPTION.top}`, center: `(h-${whole})/2`, bottom: `h*${CAPTION.bottom}-${whole}` }[
     clip.align
   ];
-  const options = [
-    `textfile=${captionFile(index)}:expansion=none`,
-    font && fontOption(font),
-    `fontsize=${size}:fontcolor=0x${clip.color.slice(1).toUpperCase()}`,
-    `line_spacing=${Math.round(size * CAPTION.lineSpacing)}:x=(w-text_w)/2:y=${y}`,
-    clip.bg && `box=1:boxcolor=black@${CAPTION.boxOpacity}:boxborderw=${Math.round(size * CAPTION.border)}`,
-    `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`,
-  ];
-  return `drawtext=${options.filter(Boolean).join(":")}`;
+
+  function draw(name: string, text: string, own: string, { gap = spacing, down = "" } = {}): Drawing {
+    const file = `text-${name}.txt`;
+    const options = [
+      `textfile=${file}:expansion=none`,
+      font && fontOption(font),
+      `fontsize=${size}:line_spacing=${gap}:x=(w-text_w)/2:y=${y}${down}`,
+      own,
+      `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`,
+    ];
+    return { file, text, filter: `drawtext=${options.filter(Boolean).join(":")}` };
+  }
+
+  const ink = `fontcolor=0x${color}`;
+  if (lines.length === 1) return [draw(`${index}`, clip.text, clip.bg ? `${ink}:${box}` : ink)];
+  const signs = [...new Set(clip.text)].filter((sign) => sign.trim());
+  const ground = clip.bg ? [draw(`${index}`, clip.text, `${ink}@0:${box}`)] : [];
+  const drawn = lines.map((line, at) =>
+    draw(`${index}-${at}`, [line, ...signs].join("\n"), ink, {
+      gap: 10 * height,
+      down: `+${at}*(lh+${spacing})`,
+    }),
+  );
+  return [...ground, ...drawn];
 }
 
 /** Input 0 is the background; the pictures follow, then the sounds. */
@@ -90,8 +118,9 @@ export function buildFilter(cut: Cut, size: Ratio, hasSound: (clip: Clip) => boo
   }
 
   let picture = `[bg${cut.video.length}]`;
-  for (const [index, clip] of cut.text.entries()) {
-    statements.push(`${picture}${caption(clip, index, size.h, font)}[vt${index}]`);
+  const captions = cut.text.flatMap((clip, index) => caption(clip, index, size.h, font));
+  for (const [index, { filter }] of captions.entries()) {
+    statements.push(`${picture}${filter}[vt${index}]`);
     picture = `[vt${index}]`;
   }
 
@@ -102,6 +131,7 @@ export function buildFilter(cut: Cut, size: Ratio, hasSound: (clip: Clip) => boo
   }
   return {
     graph: `${statements.join(";\n")}\n`,
+    captions,
     picture,
     sound: sounds.length > 1 ? "[aout]" : sounds.at(0),
   };

@@ -161,6 +161,28 @@ describe("an export", () => {
     expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
   });
 
+  test("centres each line of a caption over one box", async () => {
+    const [width, height] = [640, 360];
+    colourFilm(file("bright.mp4"), "lime", 0.1, { size: `${width}x${height}` });
+    const caption = { kind: "text", text: "WWWWWWWW\nW", start: 0, in: 0, out: 0.1, fontSize: 120, bg: true };
+    const timeline = cut([clip("bright.mp4", 0, 0.1)], [{ ...caption, align: "center" }]);
+    const film = file((await exportTimeline(timeline)).mediaUrl);
+    const frame = ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
+    // Each line's row of the frame: where its ink and its box begin and end.
+    const rows = [0.46, 0.54].map((at) => [
+      ...frame.subarray(Math.round(height * at) * width).subarray(0, width),
+    ]);
+    const span = (row: number[], is: (value: number) => boolean) => [
+      row.findIndex(is),
+      row.findLastIndex(is),
+    ];
+    const [[left, right], [from, to]] = rows.map((row) => span(row, (value) => value > 200));
+    expect(to - from).toBeLessThan((right - left) / 4);
+    expect(Math.abs(from + to - width)).toBeLessThan(4);
+    const [upper, lower] = rows.map((row) => span(row, (value) => value < 120));
+    expect(lower).toEqual(upper);
+  });
+
   test("asks for no longer line than Windows takes, however many clips there are", async () => {
     let length = 0;
     const convert: Ffmpeg["convert"] = async (args) => {
