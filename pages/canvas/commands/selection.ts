@@ -140,7 +140,7 @@ export function installSelectionCommands(canvas: Canvas) {
 
   const groupable = () =>
     state.nodes.filter(
-      (node) => state.selected.has(node.id) && !canvas.isGroup(node) && node.type !== "label",
+      (node) => state.selected.has(node.id) && !canvas.isGroup(node) && canvas.isContent(node),
     ).length > 1;
   const portrait = () => {
     const node = state.selected.size === 1 ? canvas.nodeById([...state.selected][0]) : undefined;

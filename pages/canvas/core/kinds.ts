@@ -15,6 +15,12 @@ export interface NodeKind {
   resizable?: boolean;
   /** The card shows its own title. */
   headless?: boolean;
+  /** People add it from the menu, there in this order; `note` stands beside its title. */
+  menu?: { order: number; note?: string };
+  /** Agents may make it. */
+  byAgents?: boolean;
+  /** Marks a place and is no content: groups, counts and arrangements pass it over. */
+  isMark?: boolean;
   /** Says what connecting means, where it means something of its own. */
   handleLabel?: string;
   /** Cannot be connected. */
@@ -43,6 +49,7 @@ export interface Kinds {
   add(kind: NodeKind): void;
   get(type: string): NodeKind;
   has(type: string): boolean;
+  all(): NodeKind[];
 }
 
 export function createKinds(): Kinds {
@@ -52,5 +59,6 @@ export function createKinds(): Kinds {
     // A kind without a card of its own borrows the image's preset.
     get: (type) => kinds.get(type) ?? { ...(kinds.get("image") as NodeKind), word: "演示" },
     has: (type) => kinds.has(type),
+    all: () => [...kinds.values()],
   };
 }

@@ -5,6 +5,8 @@ declare module "./canvas" {
   interface Canvas {
     nodeById(id: string | null | undefined): CanvasNode | undefined;
     isGroup(node: CanvasNode | null | undefined): boolean;
+    /** Anything but a mark such as a label. */
+    isContent(node: CanvasNode): boolean;
     groupChildren(groupId: string): CanvasNode[];
     /** The nodes that are drawn, wherever the view is. */
     visibleNodes(): CanvasNode[];
@@ -36,6 +38,7 @@ export function installLookups(canvas: Canvas) {
   }
 
   const isGroup = (node: CanvasNode | null | undefined) => node?.type === "group";
+  const isContent = ({ type }: CanvasNode) => !canvas.kinds.get(type).isMark;
 
   function visibleNodes() {
     const collapsed = new Set(
@@ -49,7 +52,7 @@ export function installLookups(canvas: Canvas) {
 
   function hitNode(point: Point, excludeId?: string) {
     const under = visibleNodes()
-      .filter((node) => node.id !== excludeId && node.type !== "label" && contains(node, point))
+      .filter((node) => node.id !== excludeId && isContent(node) && contains(node, point))
       .reverse();
     return under.find((node) => !isGroup(node)) ?? under[0] ?? null;
   }
@@ -89,6 +92,7 @@ export function installLookups(canvas: Canvas) {
   extend(canvas, {
     nodeById,
     isGroup,
+    isContent,
     groupChildren: (groupId) => state.nodes.filter((node) => node.parentId === groupId),
     visibleNodes,
     hitNode,

@@ -99,7 +99,7 @@ export function installGroups(canvas: Canvas) {
 
   function createGroupFromSelection() {
     const members = state.nodes.filter(
-      (node) => state.selected.has(node.id) && !canvas.isGroup(node) && node.type !== "label",
+      (node) => state.selected.has(node.id) && !canvas.isGroup(node) && canvas.isContent(node),
     );
     if (members.length < 2) {
       canvas.toast("选择至少两个节点再编组", "alert");

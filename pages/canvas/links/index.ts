@@ -25,6 +25,8 @@ function installLinkNodes(canvas: Canvas) {
     height: MIN_HEIGHT,
     word: "演示",
     icon: "link",
+    menu: { order: 6, note: "抖音 / 小红书" },
+    byAgents: true,
     ownFailures: true,
     body: (node) => linkNodeMarkup(canvas, node),
     write({ id }) {

@@ -13,6 +13,7 @@ export function installLabelNodes(canvas: Canvas) {
     icon: "tag",
     headless: true,
     unconnectable: true,
+    isMark: true,
     body(node: CanvasNode) {
       const title = node.title;
       if (node.splitLane || node.plevikLane) return html`<div class="node-lane">${title}</div>`;

@@ -72,6 +72,8 @@ export function installMediaNodes(canvas: Canvas) {
     height: 323,
     word: "图片",
     icon: "image",
+    menu: { order: 3 },
+    byAgents: true,
     body: visual,
   });
   canvas.kinds.add({
@@ -81,6 +83,8 @@ export function installMediaNodes(canvas: Canvas) {
     height: 220,
     word: "视频",
     icon: "video",
+    menu: { order: 4, note: "质量版" },
+    byAgents: true,
     body: visual,
     prepare(node) {
       if (node.modelId || node.src) return;
@@ -96,6 +100,8 @@ export function installMediaNodes(canvas: Canvas) {
     height: 130,
     word: "音频",
     icon: "audio",
+    menu: { order: 5 },
+    byAgents: true,
     body(node) {
       if (!node.src || node.status === "empty") return placeholder(node);
       // The label counts as the sound's model from now on, wherever its model is named.

@@ -17,6 +17,8 @@ export function installTableNodes(canvas: Canvas) {
     height: 240,
     word: "表格",
     icon: "table",
+    menu: { order: 2 },
+    byAgents: true,
     resizable: true,
     // Without a cell there would be nothing to write in.
     blank: () => ({ columns: ["列 1", "列 2", "列 3"], rows: [0, 1, 2].map(() => ["", "", ""]) }),

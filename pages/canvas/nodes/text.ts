@@ -16,6 +16,8 @@ export function installTextNodes(canvas: Canvas) {
     height: 175,
     word: "文本",
     icon: "text",
+    menu: { order: 1 },
+    byAgents: true,
     resizable: true,
     write,
     body(node: CanvasNode) {

@@ -94,7 +94,7 @@ export function installChatActions(canvas: Canvas) {
   const { state, page } = canvas;
 
   function origin(): Point {
-    const nodes = state.nodes.filter((node) => node.type !== "label");
+    const nodes = state.nodes.filter(canvas.isContent);
     if (nodes.length === 0) return canvas.viewportCenter();
     return {
       x: Math.max(...nodes.map((node) => node.x + node.width)) + 100,

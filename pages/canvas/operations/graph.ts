@@ -63,7 +63,7 @@ export function installGraphTool(canvas: Canvas) {
 
     group({ node_ids, label, color }) {
       const members = existing([...new Set(idList(node_ids))]).filter(
-        (node) => !canvas.isGroup(node) && node.type !== "label",
+        (node) => !canvas.isGroup(node) && canvas.isContent(node),
       );
       if (members.length < 2) return refuse("编组至少需要 2 个有效节点 id");
       select(members);
@@ -117,7 +117,7 @@ export function installGraphTool(canvas: Canvas) {
 
   function tidyLoose(layout: TidyKind): ToolResult {
     const nodes = state.nodes.filter(
-      (node) => !node.parentId && !canvas.isGroup(node) && node.type !== "label",
+      (node) => !node.parentId && !canvas.isGroup(node) && canvas.isContent(node),
     );
     const count = nodes.length;
     if (count === 0) return { ok: true, data: { count } };

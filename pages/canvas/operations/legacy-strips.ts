@@ -85,7 +85,7 @@ function makeRoom(
 ) {
   const own = new Set(frames);
   const others = canvas.state.nodes.filter(
-    (node) => !own.has(node) && node.type !== "label" && !canvas.isGroup(node),
+    (node) => !own.has(node) && canvas.isContent(node) && !canvas.isGroup(node),
   );
   const blockers = others.filter((node) => overlaps(node, block));
   if (blockers.length === 0) return;

@@ -18,8 +18,6 @@ import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
 
 /** What can be made without a hand on the canvas. */
-const TOOL_KINDS = ["text", "table", "image", "video", "audio", "link", "subject"];
-
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
 /** The task of an earlier run must never be taken for that of a new one. */
@@ -120,8 +118,8 @@ export function installNodeTools(canvas: Canvas) {
 
   function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
     const kind = String(args.kind ?? "").trim();
-    if (!TOOL_KINDS.includes(kind)) return refuse(`不支持的节点类型：${kind || "（空）"}`);
-    if (!canvas.kinds.has(kind)) return refuse(`画布还不能创建「${kind}」节点`);
+    if (!canvas.kinds.has(kind) || !canvas.kinds.get(kind).byAgents)
+      return refuse(`不支持的节点类型：${kind || "（空）"}`);
     if (kind === "table") return writeTable(args);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(kind, args)) return badModel(args.modelId);

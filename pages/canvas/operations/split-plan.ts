@@ -67,7 +67,7 @@ export function installSplitPlanTool(canvas: Canvas) {
   /** Beside the source there may be other results already. */
   function makeRoom(group: CanvasNode) {
     const others = state.nodes.filter(
-      (one) => one !== group && one.parentId !== group.id && one.type !== "label",
+      (one) => one !== group && one.parentId !== group.id && canvas.isContent(one),
     );
     const shift = freeColumnX(others, group.x, group.y, group) - group.x;
     for (const one of [group, ...canvas.groupChildren(group.id)]) one.x += shift;

@@ -67,7 +67,7 @@ export function installStrips(canvas: Canvas) {
   const { state } = canvas;
   const batch = { token: "", usedAt: 0 };
 
-  const content = () => state.nodes.filter((node) => node.type !== "label" && !canvas.isGroup(node));
+  const content = () => state.nodes.filter((node) => canvas.isContent(node) && !canvas.isGroup(node));
   const stripKeyOf = (node: CanvasNode) => stripGroupKey(node.title) || node.stripKey || "";
 
   /** Pictures without a shot's name that are made one soon after the other belong together. */

@@ -41,7 +41,7 @@ function deliverEditorOutput(canvas: Canvas, { tracks }: Timeline, src: string, 
     showAnew(canvas, known);
     return;
   }
-  const others = canvas.state.nodes.filter(({ type }) => type !== "label");
+  const others = canvas.state.nodes.filter(canvas.isContent);
   const place = others.length > 0 && {
     x: Math.round(
       Math.max(...others.map(({ x, width }) => x + (width || canvas.kinds.get("video").width))) + GAP,

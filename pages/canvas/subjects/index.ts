@@ -37,6 +37,7 @@ function installSubjectNodes(canvas: Canvas) {
     height: 260,
     word: "演示",
     icon: "layers",
+    byAgents: true,
     resizable: true,
     prepare: ensureSubjectNode,
     body: (node) => (isSlot(node) ? slotMarkup(canvas, node) : subjectEditorMarkup(canvas, node)),

@@ -1,5 +1,5 @@
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
-import { icon } from "../../markup";
+import { html, icon } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
 import type { PendingConnection, Point } from "../core/types";
 import { hideMenu, walkMenu } from "./menu-keys";
@@ -31,7 +31,7 @@ export function installAddMenu(canvas: Canvas) {
   walkMenu(canvas.element("zoomMenu"));
 
   function showTrigger(open: boolean) {
-    trigger.innerHTML = icon(open ? "x" : "plus");
+    trigger.innerHTML = icon(open ? "x" : "plus").text;
     trigger.setAttribute("aria-expanded", String(open));
     // A notice stands where the menu opens.
     document.querySelector(".toast-region")?.classList.toggle("is-above-menu", open);
@@ -52,6 +52,20 @@ export function installAddMenu(canvas: Canvas) {
     }
     importPortrait(picture);
   });
+
+  /** The kinds that people add, above what is no kind. They are all known before anybody opens the menu. */
+  function drawKinds() {
+    if (menu.querySelector("[data-kind]")) return;
+    const entries = canvas.kinds
+      .all()
+      .filter(({ menu }) => menu)
+      .sort((one, other) => one.menu!.order - other.menu!.order)
+      .map(
+        ({ type, icon: name, title, menu }) =>
+          html`<button type="button" class="menu-item" role="menuitem" data-kind data-node-type="${type}">${icon(name)}${title}${menu?.note && html`<span class="menu-note">${menu.note}</span>`}</button>`,
+      );
+    menu.querySelector(".menu-title")!.insertAdjacentHTML("afterend", html`${entries}`.text);
+  }
 
   function closeAddMenu() {
     if (page.backgroundToolContext) return;
@@ -78,6 +92,7 @@ export function installAddMenu(canvas: Canvas) {
     page.pendingConnection = options.connection ?? null;
     if (!options.preserveConnection) state.connection = null;
     canvas.element("addMenuImportCharacter").hidden = !sourcePicture() || !canImportPortrait();
+    drawKinds();
     menu.hidden = false;
     menu.classList.toggle("is-floating", !!screen);
     if (screen) {

@@ -86,7 +86,7 @@ export function installFarView(canvas: Canvas) {
     const group = canvas.isGroup(node);
     const y = group ? node.y : node.y + NODE_HEADING;
     const height = group ? node.height : node.height - NODE_HEADING;
-    if (node.type === "label") return;
+    if (!canvas.isContent(node)) return;
     if (!drawMedia(pen, node, y, height)) {
       const running = node.status === "queued" || node.status === "generating";
       const fill = running ? "--accent-soft" : node.status === "error" ? "--danger-soft" : "--surface";
