@@ -160,6 +160,10 @@ export type StepAction =
       thought: string;
       parallel: boolean;
       recoveredFromXml?: true;
+      /** Words for the user that stand beside a single call. */
+      reply?: string;
+      /** How many more calls the text has, which are not carried out. */
+      others?: number;
     } & RequestedCall)
   | { action: "question"; question: QuestionCard; thought: string }
   | {
@@ -171,7 +175,7 @@ export type StepAction =
       thought: string;
     }
   | { action: "plugin_delegate"; plugin: string; brief: string; thought: string }
-  | { action: "final"; reply: string; canvasActions: unknown[]; thought: string }
+  | { action: "final"; reply: string; canvasActions: unknown[]; thought: string; others?: number }
   | { action: "invalid"; error: string; raw: string };
 
 export interface SystemPromptParts {

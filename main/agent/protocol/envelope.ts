@@ -1,12 +1,15 @@
-import { asText, cutTo, type Fields, listOf } from "../../../common/values";
+import { asText, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
-import { callOf, callsOf, extractJsonObject } from "./calls";
-import { isInsideObject } from "./json";
+import { callOf, callsOf, countOthers, extractJsonObject } from "./calls";
+import { isInsideObject, parseLeniently } from "./json";
 import { extractXmlToolCalls, markupStart } from "./markup";
+import { isProse } from "./prose";
 import { normalizeQuestion } from "./question";
 
 const ASKING = ["ask_user", "question", "ask_question"];
 const DELEGATING = ["delegate_code_task", "task", "delegate"];
+/** Names that stand for no tool: the text in such a call is the answer. */
+const ANSWERING = /^(?:reply|answer|respond|final|final_answer|finish|none)$/i;
 
 const BRIEF_MAX = 8000;
 const PLUGIN_BRIEF_MAX = 4000;
@@ -46,7 +49,7 @@ export function parseEnvelope(text: string): StepAction {
   }
 
   /** Some names are no tools but other ways to write a question or a delegation. */
-  function single(call: RequestedCall, thought: string): StepAction {
+  function single(call: RequestedCall, thought: string, beside?: unknown): StepAction {
     const { tool, args } = call;
     if (ASKING.includes(tool)) return question(args, thought, "ask_user 缺少 question");
     if (DELEGATING.includes(tool)) {
@@ -54,7 +57,8 @@ export function parseEnvelope(text: string): StepAction {
       if (!brief.trim()) return invalid("delegate_code_task 缺少 brief");
       return delegation(brief, "code-agent", args, thought);
     }
-    return { action: "call", ...call, calls: [call], thought, parallel: false };
+    const reply = firstText(beside, args.reply, ...(ANSWERING.test(tool) ? [args.content, args.text] : []));
+    return { action: "call", ...call, calls: [call], thought, parallel: false, ...(reply && { reply }) };
   }
 
   const several = (calls: RequestedCall[], thought: string): StepAction =>
@@ -94,9 +98,23 @@ export function parseEnvelope(text: string): StepAction {
     const calls = callsOf(listOf(listed));
     if (calls.length > 0) return several(calls, thought);
     const call = callOf(envelope);
-    if (call) return single(call, thought);
+    if (call) return single(call, thought, envelope.reply);
+    // A message of the chat protocol, which may hold an envelope.
+    if (envelope.role === "assistant" && envelope.content) {
+      const said = asText(envelope.content);
+      return isProse(said)
+        ? { action: "final", reply: said, canvasActions: [], thought }
+        : parseEnvelope(said);
+    }
 
-    const reply = firstText(envelope.reply, kind === "final" ? envelope.content : undefined);
+    const { text, content } = fieldsOf(envelope.reply);
+    const reply = firstText(
+      envelope.reply,
+      kind === "final" ? envelope.content : undefined,
+      text,
+      content,
+      envelope.response,
+    );
     const canvasActions = Array.isArray(envelope.canvas_actions) ? envelope.canvas_actions : [];
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought };
     return invalid("既没有 tool 也没有 reply");
@@ -110,7 +128,22 @@ export function parseEnvelope(text: string): StepAction {
     if (action) return action;
   }
   const envelope = extractJsonObject(raw);
-  return envelope ? fromObject(envelope) : (fromMarkup() ?? invalid("输出不是合法的 JSON 对象"));
+  const action = envelope ? fromObject(envelope) : (fromMarkup() ?? invalid("输出不是合法的 JSON 对象"));
+  if (action.action === "invalid") {
+    const reply = quotingReply(raw);
+    return reply ? { action: "final", reply, canvasActions: [], thought: "" } : action;
+  }
+  if (action.action !== "call" && action.action !== "final") return action;
+  const others = countOthers(raw, action.action === "call" ? action.calls : []);
+  return others > 0 ? { ...action, others } : action;
+}
+
+/** The text of a reply whose own quotation marks break the object. A call is never guessed at. */
+function quotingReply(raw: string): string {
+  const written = /"reply"\s*:\s*"([\s\S]*)"\s*,?\s*\}\s*(?:```)?$/.exec(raw)?.[1] ?? "";
+  const isMore = /"(?:tool|tools|tool_calls|kind)"\s*:/.test(raw) || /"\s*,\s*"\w+"\s*:/.test(written);
+  const text = written.replace(/\\[\s\S]|"/g, (one) => (one === '"' ? '\\"' : one));
+  return isMore ? "" : asText(parseLeniently(`"${text}"`));
 }
 
 /** The reply written so far in a streamed envelope. */

@@ -68,17 +68,31 @@ const isEnvelope = (value: Fields) =>
   TEXT_FIELDS.some((field) => typeof value[field] === "string") ||
   LIST_FIELDS.some((field) => Array.isArray(value[field]));
 
+const piecesOf = (text: string) => [...closings(text, "{", "}")].sort(([one], [other]) => one - other);
+
 /** The first object with an envelope's fields, wherever it stands; else the first object that parses. */
 export function findObject(text: string): FoundObject | null {
   let first: FoundObject | null = null;
-  const pieces = [...closings(text, "{", "}")].sort(([one], [other]) => one - other);
-  for (const [start, end] of pieces) {
+  for (const [start, end] of piecesOf(text)) {
     const value = parseObject(text.slice(start, end));
     if (!value) continue;
     if (isEnvelope(value)) return { value, start, end };
     first ??= { value, start, end };
   }
   return first;
+}
+
+/** All objects that parse, none of them inside another. */
+export function objectsIn(text: string): Fields[] {
+  const found: Fields[] = [];
+  let after = 0;
+  for (const [start, end] of piecesOf(text)) {
+    const value = start >= after && parseObject(text.slice(start, end));
+    if (!value) continue;
+    found.push(value);
+    after = end;
+  }
+  return found;
 }
 
 export function isInsideObject(text: string, index: number): boolean {

@@ -59,8 +59,50 @@ describe("what a reply asks for", () => {
       json({ tool: "a", args: { x: "</think>{}" } }),
       [{ tool: "a", args: { x: "</think>{}" } }],
     ],
+    [
+      "arguments beside the tool's name",
+      json({ thought: "想", tool: "a", kind: "text", x: 1 }),
+      [{ tool: "a", args: { kind: "text", x: 1 } }],
+    ],
+    [
+      "such arguments in native notation",
+      json({ type: "function", id: "call_1", name: "a", x: 1 }),
+      [{ tool: "a", args: { x: 1 } }],
+    ],
     ["a call beside a reply", json({ tool: "a", reply: "好了" }), [{ tool: "a", args: {} }]],
   ])("reads a call from %s", (_, text, expected) => expect(calls(text)).toEqual(expected));
+
+  it.each([
+    ['{"reply":"我最喜欢"雨后"，因为它静。"}', '我最喜欢"雨后"，因为它静。'],
+    ['{"thought":"他问"词"","reply":"一是"雨\\n后"\n二是\\"静\\""}', '一是"雨\n后"\n二是"静"'],
+    ['{"response":"你好"}', "你好"],
+    ['{"reply":{"text":"你好"}}', "你好"],
+    ['{"role":"assistant","content":"你好"}', "你好"],
+    [json({ role: "assistant", content: json({ reply: "你好" }) }), "你好"],
+  ])("finds the answer in %s", (text, reply) =>
+    expect(parseEnvelope(text)).toMatchObject({ action: "final", reply }),
+  );
+
+  it.each(['{"tool":"a","args":{"x":"说"好""}}', '{"reply":"说"好"","tool":"a"}'])(
+    "guesses at no call: %s",
+    (text) => expect(parseEnvelope(text).action).toBe("invalid"),
+  );
+
+  it("counts the calls that stand below the one that counts", () => {
+    const call = (x: string) => json({ tool: "a", args: { x } });
+    const others = (...objects: string[]) => {
+      const step = parseEnvelope(objects.join("\n"));
+      return "others" in step ? step.others : 0;
+    };
+    const result = '[tool:a] {"ok":true,"data":{"name":"猫","tool":"a"}}';
+    expect(others(call("猫"), call("狗"), call("鸟"))).toBe(2);
+    expect(others(json({ reply: "马上" }), call("猫"))).toBe(1);
+    // Said twice, or followed by a result that the model only imagines.
+    expect(others(call("猫"), call("猫"), result, json({ reply: "好了" }))).toBe(0);
+    expect(others(json({ tools: Array.from({ length: 15 }, (_, x) => ({ tool: "a", args: { x } })) }))).toBe(
+      3,
+    );
+  });
 
   it("keeps twelve calls", () => {
     const tools = Array.from({ length: 15 }, (_, index) => ({ tool: `t${index}` }));

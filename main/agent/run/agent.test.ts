@@ -313,6 +313,31 @@ test("a model that thinks aloud can say hello, and nobody reads its thoughts", a
   }
 });
 
+test("of several calls below each other the model hears which were not made, also behind a reply", async () => {
+  const write = (content: string) =>
+    JSON.stringify({ tool: "canvas_write_node", args: { kind: "text", content } });
+  const { run, requests, canvasCalls } = startAgent();
+  const script = [`${write("猫")}\n${write("狗")}`, `{"reply":"马上写狗！"}\n${write("狗")}`, write("狗")];
+  const summary = await run([...script, { reply: "都写好了" }], { message: "写一段猫，再写一段狗" });
+  expect(summary).toMatchObject({ steps: 4, reply: "都写好了" });
+  const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node");
+  expect(written.map(({ args }) => args.content)).toEqual(["猫", "狗"]);
+  for (const request of requests.slice(1, 3)) {
+    expect(request.rawMessages.at(-1).content).toContain("还有 1 个调用没有执行");
+  }
+});
+
+test("an answer in the form of a call is an answer", async () => {
+  for (const said of [
+    { tool: "reply", args: { reply: "你好！" } },
+    { tool: "final", args: { content: "你好！" } },
+    { tool: "none", reply: "你好！" },
+  ]) {
+    const summary = await startAgent().run([said], { message: "你好" });
+    expect(summary).toMatchObject({ stopReason: "reply", steps: 1, reply: "你好！" });
+  }
+});
+
 test("a picture whose answer broke off is not bought again on the first approval", async () => {
   let paid = 0;
   const generation = {

@@ -35,6 +35,10 @@ const STAY_ON_TASK = "[system] 不要谈论模型自身。请只输出一个 JSO
 /** They change something, but nothing that would have to be confirmed or undone. */
 const QUIET_WORK = new Set(["kb_upsert", "kb_delete", "disconnect_connector"]);
 
+/** Of several objects in one answer only the first counts. */
+export const leftOut = (calls: number) =>
+  `[system] 上一条回复里还有 ${calls} 个调用没有执行，需要的话用 tools 一次写出来。`;
+
 const made = ({ state }: Run, kind: RegExp) =>
   state.toolCalls.some(
     ({ ok, sideEffect, tool }) => ok && (sideEffect !== "none" || QUIET_WORK.has(tool)) && kind.test(tool),
@@ -119,11 +123,13 @@ function buildWorkflowRecoveryNudge(run: Run): string {
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
-export function correction(run: Run, reply: string): string {
+export function correction(run: Run, reply: string, others: number): string {
   const { input, state, limit, services } = run;
-  // Small talk is answered as it comes, and a push needs a step in which it can be followed.
-  if (!asksForAction(run) || state.nudges >= MOST_NUDGES) return "";
-  if (state.steps >= limit.maxSteps) return "";
+  // A push needs a step in which it can be followed.
+  if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
+  if (others > 0) return leftOut(others);
+  // Small talk is answered as it comes.
+  if (!asksForAction(run)) return "";
   if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   if (run.flow?.stage?.()?.nextStep || (!begun && !run.flow?.isChange && isStaged(run)))

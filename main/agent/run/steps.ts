@@ -68,8 +68,11 @@ function act(
   content: string,
 ): Promise<RunEnd | undefined> | RunEnd | undefined {
   switch (action.action) {
-    case "call":
-      return runCalls(run, action);
+    case "call": {
+      // Some models answer with a call, too: of no tool that there is.
+      const isAnswer = action.reply && !run.services.registry.get(action.tool);
+      return isAnswer ? conclude(run, action.reply!, content, action.others) : runCalls(run, action);
+    }
     case "question":
       return ask(run, action.question, content);
     case "delegate": {
@@ -79,7 +82,7 @@ function act(
     case "plugin_delegate":
       return delegateToPlugin(run, action);
     case "final":
-      return conclude(run, action.reply, content);
+      return conclude(run, action.reply, content, action.others);
     case "invalid":
       return conclude(run, content, content);
   }
@@ -124,10 +127,10 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
   return end;
 }
 
-function conclude(run: Run, reply: string, content: string): RunEnd | undefined {
+function conclude(run: Run, reply: string, content: string, others = 0): RunEnd | undefined {
   const pause = run.flow?.turnsToUser?.(reply);
   if (pause) return pause;
-  const push = correction(run, reply);
+  const push = correction(run, reply, others);
   if (!push) return { stopReason: "reply", reply: honest(run, reply) };
   run.state.nudges += 1;
   tell(run, content, push);

@@ -5,6 +5,7 @@ import type { RequestedCall } from "../types";
 import { signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import { leftOut } from "./nudges";
 import { isOneShot } from "./stage-gate";
 import type { BatchEntry, Message, Run, RunEnd } from "./state";
 import { truncate } from "./texts";
@@ -18,7 +19,7 @@ const SKILL_CONTEXT_CHARS = 120_000;
 /** Runs the calls of one reply, and gives their results to the model. */
 export async function runCalls(
   run: Run,
-  { calls, thought }: { calls: RequestedCall[]; thought: string },
+  { calls, thought, others = 0 }: { calls: RequestedCall[]; thought: string; others?: number },
 ): Promise<RunEnd | undefined> {
   const batch = calls.slice(0, run.settings.maxParallel);
   const order: Message = {
@@ -32,6 +33,7 @@ export async function runCalls(
   if (entries.length === 0) return undefined;
   const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
   run.conversation.push(order, ...results);
+  if (others > 0) run.conversation.push({ role: "user", content: leftOut(others) });
   unsettled.end(entries);
   const loaded = entries.find(({ toolName, result }) => toolName === "load_skill" && result.ok);
   const isNewFlow = loaded !== undefined && adoptSkill(run, loaded);
