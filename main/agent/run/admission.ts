@@ -49,6 +49,15 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
   Object.assign(call, { args: checked.args, unknown: checked.unknown });
+  if (call.tool.sideEffect === "cost") {
+    // Else something would be bought that nobody asked for.
+    if (call.unknown.length > 0) {
+      const names = Object.keys(call.tool.args).join("、");
+      return `没有执行，也没有计费：没有名为 ${call.unknown.join("、")} 的参数。可用参数：${names}`;
+    }
+    if (accepted.some(({ tool, args }) => signatureOf(tool, args) === signatureOf(call.name, call.args)))
+      return "这一步里有两个完全相同的调用，只执行第一个。要多做几份，用数量参数，或写出不同之处";
+  }
 
   const screened = run.flow?.screen?.({ tool: call.name, args: call.args });
   if (screened) return screened;

@@ -28,12 +28,29 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
-test("the model hears which of its arguments did nothing", async () => {
-  const run = testRun({ tools: [paid(done, { args: { prompt: { type: "string" } } })] });
-  const [{ result }] = await executeToolBatch(run, [{ tool: "make", args: { prompt: "1", text: "猫" } }], {
-    thought: "",
-  });
-  expect(result).toEqual({ ok: true, ignored_args: ["text"] });
+test("an argument that a tool does not know is told of, and nothing is paid for without it", async () => {
+  const make = vi.fn(done);
+  const confirm = vi.fn(async () => true);
+  const args = { prompt: { type: "string" } } as const;
+  const free: TestTool = { name: "note", args, sideEffect: "canvas", run: done };
+  const run = testRun({ tools: [paid(make, { args, needsConfirm: true }), free], input: { confirm } });
+  const given = { prompt: "1", aspect_ratio: "16:9", reason: "横版" };
+  const results = await executeToolBatch(
+    run,
+    ["note", "make"].map((tool) => ({ tool, args: given })),
+    { thought: "" },
+  );
+  expect(results[0].result).toEqual({ ok: true, ignored_args: ["aspect_ratio"] });
+  expect(results[1].result.error).toContain("没有名为 aspect_ratio 的参数。可用参数：prompt");
+  expect([make.mock.calls, confirm.mock.calls]).toEqual([[], []]);
+});
+
+test("of two equal paid calls in one step the user is asked for one", async () => {
+  const confirm = vi.fn(async () => true);
+  const run = testRun({ tools: [paid(done, { needsConfirm: true })], input: { confirm } });
+  const entries = await executeToolBatch(run, calls("1", "1", "2"), { thought: "" });
+  expect(errorsOf(entries)).toEqual(["", expect.stringContaining("只执行第一个"), ""]);
+  expect(confirm).toHaveBeenCalledTimes(2);
 });
 
 test.each<[string, () => Promise<any>]>([

@@ -64,6 +64,15 @@ describe("arguments", () => {
     },
   });
 
+  it.each([
+    [{}, false],
+    [{ prompt: " " }, false],
+    [{ prompt: "猫" }, true],
+    [{ reference_node_ids: ["n1"] }, true],
+  ])("for a picture say what to draw: %j", (args, ok) =>
+    expect(validateArgs(createToolRegistry().get("generate_image")!, args).ok).toBe(ok),
+  );
+
   it("pass in the declared order, without what the tool does not know", () =>
     expect(validateArgs(declared, { thought: "想", other: 1, seconds: "12", ids: "", text: "一" })).toEqual({
       ok: true,

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { isGiven, isRecord } from "../../../common/values";
+import { isBlank, isGiven, isRecord, listOf } from "../../../common/values";
 import { argEntries } from "../../base/tools/catalogue";
 import type { ArgSpec, ToolArgs } from "../../base/tools/record";
 import type { AgentTool, AuditedTable } from "../types";
@@ -13,6 +13,9 @@ export interface Validation {
   /** What the tool does not know and did not get. */
   unknown: string[];
 }
+
+/** What a model says of its call. */
+const REMARKS = new Set(["thought", "note", "reason"]);
 
 const parsed = (value: unknown): unknown => {
   if (typeof value !== "string") return value;
@@ -112,6 +115,10 @@ export function validateArgs(
     if (error) errors.push(error);
     else args[key] = value;
   }
-  const unknown = Object.keys(raw).filter((key) => key !== "thought" && !Object.hasOwn(tool.args ?? {}, key));
+  if (tool.name === "generate_image" && isBlank(args.prompt) && listOf(args.reference_node_ids).length === 0)
+    errors.push("缺少 prompt：写出完整的画面描述，或用 reference_node_ids 连上写明内容的节点");
+  const unknown = Object.keys(raw).filter(
+    (key) => isGiven(raw[key]) && !REMARKS.has(key) && !Object.hasOwn(tool.args ?? {}, key),
+  );
   return { ok: errors.length === 0, args, errors: [...new Set(errors)], unknown };
 }

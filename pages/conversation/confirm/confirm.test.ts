@@ -106,6 +106,14 @@ test("approving twice pays once, with the prompt as the user left it", async () 
   expect(shell.modalRoot.hidden).toBe(true);
 });
 
+test("a picture that only its references describe can be approved", async () => {
+  const args = { prompt: "", reference_node_ids: ["n1"] };
+  const given = shell.openToolConfirm(image({ args }));
+  await wait();
+  button("Approve").click();
+  expect(await given).toEqual({ approve: true, args });
+});
+
 test("a confirmation that nobody gave says so and cannot be approved any more", async () => {
   const given = shell.openToolConfirm(film());
   expect(dialogText()).toContain("暂时无法预估，以实际扣费为准");

@@ -1,5 +1,5 @@
 import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
-import { type Fields, isRecord } from "../../../common/values";
+import { type Fields, isRecord, listOf } from "../../../common/values";
 import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { watchActivity } from "./activity";
@@ -115,7 +115,9 @@ export function installToolConfirm(shell: Shell): void {
     function decide(approve: boolean): void {
       if (pendingConfirmUi.get(key) !== entry) return;
       const args = { ...request.args, ...(editable && { prompt: dialog.prompt() }) };
-      if (approve && editable && !args.prompt) {
+      // A reference may say all that is to be drawn.
+      const mayBeEmpty = !request.args.prompt && listOf(request.args.reference_node_ids).length > 0;
+      if (approve && editable && !args.prompt && !mayBeEmpty) {
         shell.showToast("提示词不能为空", "alert");
         dialog.focusPrompt();
         return;
