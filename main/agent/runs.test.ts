@@ -125,7 +125,7 @@ test("what a run said while its page was gone is told once when the project is b
   const { runs, say, runStore } = desk();
   const missed = createMissedRuns({ runStore, isLive: runs.isLive });
   const looks = { tool: "canvas_list_nodes", args: {} };
-  say([looks, { reply: "写好了" }]);
+  say([looks, { reply: "看过了" }]);
   const isGone = () => true;
   await missed.follow(runs.runTask({ runId: "a", workspace: "旧名" }), { isGone });
 
@@ -151,7 +151,7 @@ test("what a run said while its page was gone is told once when the project is b
   missed.projectMoved("旧名", "一号");
   expect(await missed.take("旧名")).toEqual([]);
   expect(await missed.take("一号")).toMatchObject([
-    { runId: "a", reply: "写好了", resumable: false },
+    { runId: "a", reply: "看过了", resumable: false },
     { runId: "b", stopReason: "cancelled", resumable: true },
     { runId: "c", checkpointId: "c", reply: expect.stringMatching(/第 3 步.*「画一张」的结果未知/) },
   ]);

@@ -27,13 +27,43 @@ const SEEMS_DONE = new RegExp(`${NOT_DENIED}(?:${CLAIMS})${IS_SAID}|${ENGLISH_CL
 const BRINGS_TEXT = /[写改][^。！？\n]{0,16}[：:]\s*[^\s!].{3}/;
 const LONG = 300;
 
-/** Whether the reply says that work was done. A long one may be the work itself; then only what frames it counts. */
+/** A long reply may be the work itself; then only what frames it speaks of the work. */
+function talkOf(reply: string): string {
+  const lines = reply.trim().split("\n");
+  return reply.length > LONG ? `${lines[0]}\n${lines.at(-1)}` : reply;
+}
+
+/** Whether the reply says that work was done. */
 export function claimsWork(reply: string): boolean {
   if (SAYS_DONE.test(reply)) return true;
-  const lines = reply.trim().split("\n");
-  const words = reply.length > LONG ? `${lines[0]}\n${lines.at(-1)}` : reply;
+  const words = talkOf(reply);
   return SEEMS_DONE.test(words) && (!BRINGS_TEXT.test(words) || words.includes("画布"));
 }
+
+const ANNOUNCES = new RegExp(
+  [
+    `(?:马上|这就|立刻|立即)(?:${FOR_YOU}|${MAKING}|开始|动手|去|来)`,
+    `我(?:马上|这就)|稍[等候]|正在${FOR_YOU}|接下来我会`,
+    `(?:让我|我(?:先|来|现在|会|将))(?:${FOR_YOU}|先|来|去)*(?:${MAKING}|看|查|读)(?!.{0,3}了)`,
+    "\\b(?:I['’]ll|I will|Let me) (?:create|make|draw|paint|generate|write|start|look|check)\\b",
+  ].join("|"),
+);
+/** Then it is the user's turn. */
+const ASKS_USER =
+  /[?？]|请(?:先|你|您|告诉|提供|上传|选择|确认|把|发|说)|需要[你您]|如果|告诉我|[你您](?:可以|先|想)/;
+
+/** Whether the reply only says that the work is about to begin. */
+export function promisesWork(reply: string): boolean {
+  const words = talkOf(reply);
+  return ANNOUNCES.test(words) && !ASKS_USER.test(words);
+}
+
+/** Whether a list or a sentence ends before it has said anything: "3." or "如下：". */
+export const breaksOff = (reply: string): boolean => /(?:\n\s*\d+[.、)）]|[：:，,、])\s*$/.test(reply);
+
+/** What stands where the name of a called tool would: `paint(…)` or "Action: paint". */
+export const callsNamedIn = (reply: string): string[] =>
+  [...reply.matchAll(/Action\s*[:：]\s*`?([\w.-]+)|([\w.-]+)\s*\(/g)].map(([, one, other]) => one ?? other);
 
 const FILM_BEGUN = /已提交|已开始生成|正在生成中/;
 /** Whoever tells of the node, or that it has to be submitted, promises no film. */

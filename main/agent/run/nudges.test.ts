@@ -40,12 +40,36 @@ describe("work that no tool did", () => {
   );
 
   test.each([
+    "好的，我马上为你生成，请稍等。",
+    "我来画一只猫。",
+    "我先看看画布上有什么。",
+    "计划如下：\n1. 构图\n2. 上色\n3.",
+    'generate_image(prompt="猫")',
+    "Thought: 画猫\nAction: generate_image",
+  ])("is not only announced: %s", async (reply) => {
+    const { run, requests } = startAgent();
+    const summary = await run([...Array(3).fill({ reply })], { message: "帮我生成一张猫的图片" });
+    expect(summary.reply).toBe(`${reply}\n\n${NOTHING}`);
+    expect(sentText(requests[1])).toContain("你只说了要做，还没有做");
+  });
+
+  test("is not believed of the first wish either, though that names no work", async () => {
+    expect(await insisting("雨夜的赛博城市", "画好了！")).toContain(NOTHING);
+    const history = [{ role: "assistant", content: "图在画布上" }];
+    const { run } = startAgent();
+    const thanks = { message: "真好看", history };
+    expect((await run([{ reply: "谢谢！画好了就放在画布上了。" }], thanks)).steps).toBe(1);
+  });
+
+  test.each([
     ["刚才那张画好了吗？", "画好了，就在画布左边。"],
     ["刚才的视频生成好了没有", "已生成。"],
     ["把已写好的剧本拆成三段", "剧本已写好的部分有三段，从哪一段开始？"],
     ["画一只猫", "画好之后要不要加上文字？"],
     ["画一只猫", "生成完成后会放在画布上，要现在开始吗？"],
     ["画一只猫", "抱歉，还没画好。"],
+    ["画一只猫", "请告诉我猫的品种，我马上为你画。"],
+    ["帮我想三个标题", "给你写了三个标题：\n1. 雨后\n2. 慢慢来\n3. 猫的下午"],
   ])("is not seen in an honest answer: %s %s", async (message, reply) => {
     expect(await insisting(message, reply)).toBe(reply);
   });

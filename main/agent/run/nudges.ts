@@ -1,10 +1,7 @@
-import { admitsRefusal, claimsFilm, claimsWork, picturesIn } from "./claims";
-import { messageText } from "./messages";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
+import { asksForAction, declined, made, madeAnything, untrue } from "./truth";
 import {
-  ACTION_REQUEST,
-  ASKS_PROGRESS,
   FAKE_EXHAUSTION,
   LEAKED_META,
   PROMPT_REQUEST,
@@ -24,6 +21,8 @@ const VIDEO_MISSING =
   '用户要的是视频，但画布上还没有视频节点（generate_video 一次都没成功执行）。现在就输出 {"tool":"generate_video",...} 把提示词落到画布：整片一条，按目标秒数给 seconds（4–120），参考素材写 @图1/@图2…，reference_node_ids 给对应节点 id。不要再只回文字。';
 const NOTHING_DONE =
   "[system] 你说事情已经做好，但这次运行里没有任何工具成功执行，用户在画布上什么都看不到。请现在输出一个 JSON 对象调用需要的工具；如果确实做不到，就如实说明原因。";
+const NOTHING_BEGUN =
+  "[system] 你只说了要做，还没有做：写出 reply 这一轮就结束了，写成文字的调用也不会执行。请现在输出一个 JSON 对象调用需要的工具；如果确实做不到，就如实说明原因。";
 const NOT_AGREED =
   "[system] 你说事情已经做好，但用户没有同意这次调用，什么都没有做出来。请用 reply 如实告诉他，并问他想怎么改；不要再提交同一个调用。";
 const FILM_WAITS =
@@ -32,28 +31,13 @@ const PROMPT_ON_CANVAS =
   "[system] 用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
 const STAY_ON_TASK = "[system] 不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
 
-/** They change something, but nothing that would have to be confirmed or undone. */
-const QUIET_WORK = new Set(["kb_upsert", "kb_delete", "disconnect_connector"]);
-
 /** Of several objects in one answer only the first counts. */
 export const leftOut = (calls: number) =>
   `[system] 上一条回复里还有 ${calls} 个调用没有执行，需要的话用 tools 一次写出来。`;
 
-const made = ({ state }: Run, kind: RegExp) =>
-  state.toolCalls.some(
-    ({ ok, sideEffect, tool }) => ok && (sideEffect !== "none" || QUIET_WORK.has(tool)) && kind.test(tool),
-  );
-const madeAnything = (run: Run) => made(run, /./) || run.state.subtasks.some(({ ok }) => ok);
 /** Also a call that the user declined: asking for it again would press them to pay. */
 const tried = ({ state }: Run, tool: string) =>
   [...state.repeats.keys()].some((signature) => signature.startsWith(`${tool}:`));
-
-/** Titles of the tools that the user has not agreed to, and that have made nothing. */
-const declined = (run: Run): string[] =>
-  [...run.declined].flatMap(([tool, times]) => {
-    const isMissing = times > 0 && !run.state.toolCalls.some((call) => call.ok && call.tool === tool);
-    return isMissing ? (run.services.registry.get(tool)?.title ?? []) : [];
-  });
 
 const wantsWork = ({ input }: Run) => !wantsNoDeliverable(input.message);
 const wantsImageDeliverable = (run: Run) =>
@@ -63,33 +47,6 @@ const wantsVideoDeliverable = (run: Run) =>
   !run.flow?.isChange &&
   (run.flow?.stage?.()?.videos ??
     (WANTS_VIDEO.test(run.input.message) || /daihuo/i.test(run.input.skillId ?? "")));
-
-/** A production's first message may name only its product. */
-const asksForAction = ({ input, flow }: Run) =>
-  flow?.stage?.() !== undefined || (ACTION_REQUEST.test(input.message) && !ASKS_PROGRESS.test(input.message));
-
-const nodesOf = ({ state }: Run, name: string) =>
-  state.toolCalls
-    .filter(({ ok, tool }) => ok && tool === name)
-    .flatMap(({ node_id, node_ids }) => node_ids ?? node_id ?? []);
-
-/** A film that was only laid out is none yet. */
-function filmWaits(run: Run): boolean {
-  const submitted = nodesOf(run, "submit_video_node");
-  return nodesOf(run, "generate_video").some((id) => !submitted.includes(id));
-}
-
-/** A picture of which neither a tool nor the user has told the model. */
-const inventsPicture = ({ conversation }: Run, reply: string) =>
-  picturesIn(reply).some(
-    (address) => !conversation.some((one) => one.role === "user" && messageText(one).includes(address)),
-  );
-
-/** What the reply says was done and was not: nothing at all, or the film of a node that still waits. */
-function untrue(run: Run, reply: string): "" | "nothing" | "film" {
-  if (!madeAnything(run)) return claimsWork(reply) || inventsPicture(run, reply) ? "nothing" : "";
-  return filmWaits(run) && claimsFilm(reply) ? "film" : "";
-}
 
 function missing(run: Run, tool: string, kind: RegExp) {
   return run.services.registry.get(tool) !== null && !tried(run, tool) && !made(run, kind);
@@ -128,42 +85,20 @@ export function correction(run: Run, reply: string, others: number): string {
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
   if (others > 0) return leftOut(others);
-  // Small talk is answered as it comes.
-  if (!asksForAction(run)) return "";
-  if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
-  const begun = state.toolCalls.length > 0 || state.questions.length > 0;
-  if (run.flow?.stage?.()?.nextStep || (!begun && !run.flow?.isChange && isStaged(run)))
-    return buildWorkflowRecoveryNudge(run);
-  if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
+  if (asksForAction(run)) {
+    if (FAKE_EXHAUSTION.test(reply)) return buildWorkflowRecoveryNudge(run);
+    const begun = state.toolCalls.length > 0 || state.questions.length > 0;
+    if (run.flow?.stage?.()?.nextStep || (!begun && !run.flow?.isChange && isStaged(run)))
+      return buildWorkflowRecoveryNudge(run);
+    if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
+  }
   const claim = untrue(run, reply);
   if (claim === "film") return FILM_WAITS;
   if (claim && declined(run).length > 0) return NOT_AGREED;
-  if (claim) return buildDeliverableNudge(run, NOTHING_DONE);
-  // A reply that asks back is no refusal to work.
-  const asksBack = /[?？]\s*$/.test(reply);
-  if (!asksBack && deliverableGap(run)) return buildDeliverableNudge(run, "");
+  if (claim) return buildDeliverableNudge(run, claim === "done" ? NOTHING_DONE : NOTHING_BEGUN);
+  // Small talk is answered as it comes, and a reply that asks back is no refusal to work.
+  if (!asksForAction(run) || /[?？]\s*$/.test(reply)) return "";
+  if (deliverableGap(run)) return buildDeliverableNudge(run, "");
   const writes = services.registry.get("canvas_write_node") !== null;
-  return PROMPT_REQUEST.test(input.message) && writes && !asksBack && !madeAnything(run)
-    ? PROMPT_ON_CANVAS
-    : "";
-}
-
-/** Tools that spend and whose last call has surely made nothing, by their titles. */
-function madeInVain({ state }: Run): string[] {
-  const last = new Map(state.toolCalls.map((call) => [call.tool, call]));
-  return [...last.values()]
-    .filter(({ ok, sideEffect, credits }) => !ok && sideEffect === "cost" && credits === 0)
-    .map(({ title }) => title);
-}
-
-/** A model that insists on work it never did must not have the last word. */
-export function honest(run: Run, reply: string): string {
-  if (!asksForAction(run)) return reply;
-  const claim = untrue(run, reply);
-  const failed = [...madeInVain(run), ...(admitsRefusal(reply) ? [] : declined(run))].join("」「");
-  let hint = "";
-  if (claim === "nothing") hint = "这次没有工具成功执行，画布上没有新增或修改的内容。";
-  else if (failed && claimsWork(reply)) hint = `最后一次「${failed}」没有成功，请以画布为准。`;
-  else if (claim === "film") hint = "视频还没有生成，画布上的视频节点还在等待提交。";
-  return hint ? `${reply}\n\n（提示：${hint}）` : reply;
+  return PROMPT_REQUEST.test(input.message) && writes && !madeAnything(run) ? PROMPT_ON_CANVAS : "";
 }

@@ -5,12 +5,13 @@ import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { callModel } from "./model-call";
-import { correction, honest } from "./nudges";
+import { correction } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Message, Run, RunEnd } from "./state";
 import { reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
+import { honest } from "./truth";
 import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
