@@ -1,4 +1,6 @@
+import { fieldsOf } from "../../../common/values";
 import type { IconName } from "../../markup";
+
 /** Where the user reads something else than the tool's own title. */
 export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   browser_act: "视觉操作网页",
@@ -7,6 +9,10 @@ export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   browser_control: "浏览器导航与账号",
   delegate_code_task: "委派代码任务",
 };
+
+/** A step that takes something away must not look like tidying. */
+export const titleOfCall = (tool: string, args: unknown): string | undefined =>
+  tool === "canvas_graph_op" && fieldsOf(args).action === "delete" ? "删除画布节点" : AGENT_TOOL_TITLES[tool];
 
 /** By the beginning of the tool's name; the first that fits. */
 const TOOL_ICONS: readonly [prefix: string, icon: IconName][] = [

@@ -1,4 +1,4 @@
-import { fieldsOf } from "../../../common/values";
+import { fieldsOf, listOf } from "../../../common/values";
 import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
@@ -9,19 +9,25 @@ const ADDS = /^(canvas_write_(node|table)|generate_(image|video|audio))$/;
 export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
   const added = new Set<string>();
   const updated = new Set<string>();
+  const deleted = new Set<unknown>();
   for (const entry of history.slice(0, replyIndex).reverse()) {
     if (!entry.kind) break;
-    if (entry.kind !== "tool" || entry.status !== "done" || !entry.node_id) continue;
+    if (entry.kind !== "tool" || entry.status !== "done") continue;
     // Several pictures come from one call.
-    const { node_ids } = fieldsOf(entry.data);
+    const { node_ids, deletedIds } = fieldsOf(entry.data);
+    for (const id of listOf(deletedIds)) deleted.add(id);
+    if (!entry.node_id) continue;
     const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
     if (ADDS.test(entry.tool)) for (const id of made) added.add(id);
     if (entry.tool === "canvas_update_node") updated.add(entry.node_id);
   }
-  const changed = [...updated].filter((id) => !added.has(id)).length;
+  const changed = [...updated].filter((id) => !added.has(id) && !deleted.has(id)).length;
+  // What the run itself had placed is no loss.
+  const lost = [...deleted].filter((id) => !added.delete(String(id))).length;
   const parts = [
     added.size > 0 && `已添加 ${added.size} 个画布节点`,
     changed > 0 && `已更新 ${changed} 个画布节点`,
+    lost > 0 && `已删除 ${lost} 个画布节点`,
   ].filter(Boolean);
   return parts.join(" · ") || ANSWERED;
 }

@@ -25,6 +25,16 @@ test("the newest reply tells what its own run did to the canvas", async () => {
       [{ ...tool("generate_image", "a"), data: { node_ids: ["a", "b"] } }, tool("image_info", "a"), reply()],
       "已添加 2 个画布节点",
     ],
+    [
+      [
+        write("a"),
+        write("draft"),
+        update("b"),
+        { ...tool("canvas_graph_op", ""), data: { deletedIds: ["draft", "b", "c"] } },
+        reply(),
+      ],
+      "已添加 1 个画布节点 · 已删除 2 个画布节点",
+    ],
     [[reply({ meta: "定时任务 · 耗时 3s · 工具积分 1,2.5" })], "定时任务 · 耗时 3s"],
     [[write("a"), reply({ failed: true })], "已添加 1 个画布节点"],
   ];

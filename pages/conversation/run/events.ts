@@ -2,7 +2,7 @@ import type { AgentEventOf, QuestionCard } from "../../../common/records/agent";
 import { at } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { firstLine } from "../cards/brief";
-import { AGENT_TOOL_TITLES } from "../cards/tool-table";
+import { titleOfCall } from "../cards/tool-table";
 import { UNANSWERED } from "../question/over";
 import type { QuestionEntry, ReasoningEntry, SubtaskEntry, ToolEntry } from "../records";
 import type { Handlers, LiveRun, RunNews, ToolClock } from "./live";
@@ -34,7 +34,7 @@ export function runEventHandlers(shell: Shell): Handlers {
       kind: "tool",
       id,
       tool,
-      title: AGENT_TOOL_TITLES[tool] ?? call.title,
+      title: titleOfCall(tool, args) ?? call.title,
       status: "running",
       ...(args !== undefined && { args }),
       ...(step !== undefined && { step }),
