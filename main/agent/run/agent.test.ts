@@ -305,6 +305,13 @@ test("unreadable replies are sent back twice, then the run stops and can go on w
   });
 });
 
+test("a connection that breaks off is told in words, without the system's", async () => {
+  const broken = Object.assign(new Error("读取响应失败（ECONNRESET: aborted）"), { code: "NETWORK" });
+  const { run } = startAgent({ settings: { modelRetries: 0 } });
+  const { error } = await run([broken, broken, broken]);
+  expect(error).toMatch(/^网络中断，[^A-Z]+$/);
+});
+
 test("a model that thinks aloud can say hello, and nobody reads its thoughts", async () => {
   for (const said of ["<think>简短问好</think>你好！", "简短问好</think>你好！"]) {
     const { run, events } = startAgent();

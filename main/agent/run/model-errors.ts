@@ -1,4 +1,5 @@
-import { asText, failureOf } from "../../../common/values";
+import { asText, failureOf, reasonOf } from "../../../common/values";
+import { reasonWithHint } from "./texts";
 
 const NO_MODEL_HELPS = new Set([
   "CANCELLED",
@@ -43,3 +44,9 @@ export function isContextOverflowError(error: unknown): boolean {
   if (["CONTEXT_LENGTH_EXCEEDED", "CONTEXT_OVERFLOW"].includes(codeOf(error))) return true;
   return (isRefusal(error) || isUpstreamSoftError(error)) && TOO_LONG.test(wordsOf(error));
 }
+
+/** A step's failure for the user; what the system calls a broken connection tells them nothing. */
+export const stepFailure = (error: unknown): string =>
+  /^读取响应(?:失败|超时)/.test(reasonOf(error))
+    ? "网络中断，没有收到模型完整的回答。可以从断点继续，做完的步骤不会重来"
+    : reasonWithHint(error);

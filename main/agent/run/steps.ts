@@ -5,6 +5,7 @@ import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { callModel } from "./model-call";
+import { stepFailure } from "./model-errors";
 import { correction } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
@@ -49,7 +50,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     state.modelCredits += reply.credits;
     content = withoutThoughts(reply.content).trim();
   } catch (error) {
-    return { stopReason: "error", error: reasonWithHint(error) };
+    return { stopReason: "error", error: stepFailure(error) };
   } finally {
     // The answer itself comes with the end of the run.
     if (stream) run.emit({ type: "agent:stream_end", id, keep: false });
@@ -104,7 +105,7 @@ function askAgain(run: Run, content: string, problem: string): RunEnd | undefine
   if (state.invalid > settings.maxInvalidRetries) {
     return {
       stopReason: "error",
-      error: `模型连续 ${state.invalid} 次没有按格式回复（${problem}），可以换一个模型再继续`,
+      error: `模型连续 ${state.invalid} 次没有给出能用的回答，可以换一个模型再继续`,
     };
   }
   tell(
