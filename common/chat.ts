@@ -62,6 +62,8 @@ export interface ChatResult {
   credits: number | null;
   budget?: unknown;
   streamed?: true;
+  /** The answer ends where the model had to stop, not where it wanted to. */
+  cutOff?: true;
   /** The caller stopped it; the content is what had come so far. */
   cancelled?: true;
 }

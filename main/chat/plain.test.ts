@@ -29,6 +29,15 @@ const asks = async (streamed: boolean, replies: Record<string, object[]>) => {
   return { result, sent: rig.chats().map(({ key, body }) => `${key} ${body.model}`) };
 };
 
+test.each([
+  ["length", true],
+  ["stop", undefined],
+])("an answer that ends by %s was cut off: %s", async (finish_reason, cutOff) => {
+  const choices = [{ message: { content: "从前" }, finish_reason }];
+  const { chat } = await startChat(() => ({ body: { choices } }));
+  expect((await chat({ message: "a" })).cutOff).toBe(cutOff);
+});
+
 test.each([false, true])("a busy key tells more than a dead one, streamed: %s", async (streamed) => {
   const { result, sent } = await asks(streamed, {
     k1: [refused(401)],

@@ -6,7 +6,7 @@ import { MiraboError, throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
 import type { GatewayConfig, GatewayRequests } from "../gateway/types";
 import { emptyAnswer, listening, tryKeys } from "./attempts";
-import { contentOf, creditsOf, packetOf, reasoningOf } from "./reply-fields";
+import { contentOf, creditsOf, isCutOff, packetOf, reasoningOf } from "./reply-fields";
 import { buildChatCompletionBody } from "./requests";
 import { isStoryboardStep } from "./timeouts";
 import type { ChatTiming } from "./timing";
@@ -68,6 +68,7 @@ export function createPlainChat({ config, requests }: PlainChatOptions) {
       skillName: built.skill?.name ?? "",
       credits: creditsOf(reply),
       budget: billingOf(reply).budget,
+      ...(isCutOff(reply) && { cutOff: true }),
     };
   };
 }

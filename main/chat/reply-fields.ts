@@ -17,6 +17,9 @@ export const packetOf = (reply: unknown) => ({
     ) ?? undefined,
 });
 
+/** The answer was too long. */
+export const isCutOff = (reply: unknown): boolean => packetOf(reply).finishReason === "length";
+
 export const creditsOf = (reply: unknown): number | null => billingOf(reply).credits;
 
 const textOf = (content: unknown) => (typeof content === "string" ? content : "");

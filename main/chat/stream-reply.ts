@@ -2,7 +2,7 @@ import { asText, at, type Fields, fieldsOf, isRecord, listOf, recordsOf } from "
 import { isFirstTokenTimeoutMessage } from "../base/model-retry";
 import type { Clock } from "./clock";
 import { createPageHold } from "./page-hold";
-import { creditsOf, packetOf, pieceOf, reasoningOf } from "./reply-fields";
+import { creditsOf, isCutOff, packetOf, pieceOf, reasoningOf } from "./reply-fields";
 import type { StreamWatch } from "./stream-watch";
 import type { ChatTiming } from "./timing";
 import { toolCallsToEnvelopeContent } from "./tool-calls";
@@ -46,6 +46,7 @@ export function createStreamReply(options: StreamReplyOptions) {
   let credits: number | null = null;
   let failure: Fields | undefined;
   let answering = false;
+  let cutOff = false;
   let thinkingSince: number | undefined;
 
   function addToolPiece(piece: ToolPiece) {
@@ -97,6 +98,7 @@ export function createStreamReply(options: StreamReplyOptions) {
     const filled = (text: string) => (text.trim() ? text.length : 0);
     timing?.progress(filled(thought), filled(piece) + toolChars);
     credits = creditsOf(event) ?? credits;
+    cutOff ||= isCutOff(event);
 
     const meaningful = storyboard
       ? piece.trim() !== "" || toolChars > 0
@@ -123,7 +125,7 @@ export function createStreamReply(options: StreamReplyOptions) {
     /** An error that the stream reported. */
     failure: () => failure,
     /** All that has come, released to the caller or not. */
-    soFar: () => ({ content, reasoning, credits }),
+    soFar: () => ({ content, reasoning, credits, cutOff }),
     /** The text, else the calls of a model that answered only with tool calls. */
     answer() {
       if (content.trim() || slots.size === 0) return content;

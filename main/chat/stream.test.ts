@@ -221,7 +221,7 @@ test("the storyboard's probe hears of every request, and of no secret", async ()
     onTiming: (record: TimingRecord) => void records.push(record),
   };
   // An answer that was cut off is over.
-  expect(await chatStream(request)).toMatchObject({ content: "第一镜" });
+  expect(await chatStream(request)).toMatchObject({ content: "第一镜", cutOff: true });
   expect(records.map(({ phase, code, httpStatus }) => [phase, code, httpStatus])).toEqual([
     ["request_start", undefined, undefined],
     ["error", "HTTP_429", 429],

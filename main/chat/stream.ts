@@ -113,7 +113,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
         if (broken) throw brokenStream(broken);
       }
 
-      const { content, reasoning, credits } = reply.soFar();
+      const { content, reasoning, credits, cutOff } = reply.soFar();
       debugReasoning?.(
         `[kelvo][reasoning] model=${sent.model} deltaKeys=${reply.fields().join(",") || "(none)"} ` +
           `reasoningChars=${reasoning.length} contentChars=${content.length}`,
@@ -133,7 +133,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
       throwIfUpstreamSoftError(answer);
       reply.releaseRest();
       if (!answer.trim()) throw emptyAnswer(reasoning.trim() !== "");
-      return { ...result, content: answer };
+      return { ...result, content: answer, ...(cutOff && { cutOff }) };
     } finally {
       watch.end();
     }

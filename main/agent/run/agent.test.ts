@@ -305,6 +305,19 @@ test("unreadable replies are sent back twice, then the run stops and can go on w
   });
 });
 
+test("an answer that was cut off says so, and a call that was is asked for in pieces", async () => {
+  const hint = "…\n\n（提示：回答太长，到这里断了。说「继续」可以接着写。）";
+  for (const said of ["从前有只猫✂", '{"thought":"写","reply":"从前有只猫✂']) {
+    const { reply } = await startAgent().run([said], { message: "讲个故事" });
+    expect(reply).toBe(`从前有只猫${hint}`);
+  }
+  const { run, requests } = startAgent();
+  await run(['{"tool":"canvas_write_node","args":{"content":"从前✂', { reply: "好" }], {
+    message: "讲个故事",
+  });
+  expect(sentText(requests[1])).toContain("超过长度上限，被截断了，请分成几步");
+});
+
 test("a connection that breaks off is told in words, without the system's", async () => {
   const broken = Object.assign(new Error("读取响应失败（ECONNRESET: aborted）"), { code: "NETWORK" });
   const { run } = startAgent({ settings: { modelRetries: 0 } });

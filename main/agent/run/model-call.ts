@@ -132,7 +132,7 @@ export const callModel: CallModel = async (run, { system, id, stream, own }) => 
       delete model.strikes[model.active];
       model.actual = result.model || model.active;
       model.notice = result.notice || notice || model.notice;
-      return { content: result.content, credits };
+      return { content: result.content, credits, cutOff: result.cutOff };
     } catch (error) {
       if (isStopped(run)) return { content: "", credits: 0, cancelled: true };
       if (isNonFallbackError(error)) throw error;

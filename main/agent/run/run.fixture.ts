@@ -10,7 +10,7 @@ import { createAgent } from "./agent";
 import { createAgentRunStore } from "./run-store";
 import type { AgentRunInput, AgentServices, AgentSettings } from "./state";
 
-/** What the model says in one step: an envelope, plain words, or a failure. */
+/** What the model says in one step: an envelope, plain words, or a failure. Words that end with "✂" are cut off there. */
 export type Said = object | string | Error;
 export type Script = (Said | ((request: any) => Said))[];
 
@@ -47,7 +47,8 @@ export function startAgent(
     if (said instanceof Error) throw said;
     const content = typeof said === "string" ? said : JSON.stringify(said);
     onDelta?.(content, content);
-    return { content, reasoning: "", model: request.model || "default", notice: "", credits: 0.1 };
+    const cutOff = content.endsWith("✂") && { content: content.slice(0, -1), cutOff: true };
+    return { content, reasoning: "", model: request.model || "default", notice: "", credits: 0.1, ...cutOff };
   }
 
   const agent = createAgent(

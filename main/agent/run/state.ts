@@ -305,7 +305,7 @@ export type CallModel = (
     stream: boolean;
     own?: OwnStep;
   },
-) => Promise<{ content: string; credits: number; cancelled?: boolean }>;
+) => Promise<{ content: string; credits: number; cutOff?: boolean; cancelled?: boolean }>;
 
 export interface BatchEntry {
   toolName: string;

@@ -16,6 +16,8 @@ import { honest } from "./truth";
 import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
+const CUT_OFF = "…\n\n（提示：回答太长，到这里断了。说「继续」可以接着写。）";
+const TOO_LONG = "输出超过长度上限，被截断了，请分成几步，每步写短一些";
 
 const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
 
@@ -45,10 +47,12 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
   if (stream) run.emit({ type: "agent:stream_start", id, step: state.steps });
   const own = run.flow?.ownStep?.();
   let content: string;
+  let cutOff = false;
   try {
     const reply = await callModel(run, { system: own?.system ?? (await systemPrompt(run)), id, stream, own });
     state.modelCredits += reply.credits;
     content = withoutThoughts(reply.content).trim();
+    cutOff = reply.cutOff === true;
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   } finally {
@@ -58,6 +62,10 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
   if (state.cancelled) return undefined;
   if (own) return own.take(content);
   const action = services.protocol.parseEnvelope(content);
+  if (cutOff && action.action === "invalid") {
+    const begun = isProse(content) ? content : services.protocol.partialReply(content);
+    return begun ? conclude(run, begun + CUT_OFF, content) : askAgain(run, content, TOO_LONG);
+  }
   const problem = unreadable(action, content);
   if (problem) return askAgain(run, content, problem);
   state.invalid = 0;
