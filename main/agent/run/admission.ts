@@ -167,7 +167,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (wasApproved && !each) continue;
     const refusals = run.declined.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
-      call.error = `用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
+      call.error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
       continue;
     }
     const { callId: id, name: tool, args, estimate: credits } = call;

@@ -345,6 +345,8 @@ test("of several calls below each other the model hears which were not made, als
   for (const request of requests.slice(1, 3)) {
     expect(request.rawMessages.at(-1).content).toContain("还有 1 个调用没有执行");
   }
+  const insisting = await run([script[0], ...Array(3).fill({ reply: "都写好了" })], { message: "写猫和狗" });
+  expect(insisting.reply).toBe("都写好了\n\n（提示：还有 1 个步骤没有执行，请以画布为准。）");
 });
 
 test("an answer in the form of a call is an answer", async () => {

@@ -114,6 +114,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
     skillPrompt: input.skillPrompt ?? "",
     retryableFailures: new Map(),
     declined: new Map(),
+    leftOut: 0,
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

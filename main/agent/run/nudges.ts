@@ -94,6 +94,7 @@ export function correction(run: Run, reply: string, others: number): string {
   }
   const claim = untrue(run, reply);
   if (claim === "film") return FILM_WAITS;
+  if (claim === "rest") return leftOut(run.leftOut);
   if (claim && declined(run).length > 0) return NOT_AGREED;
   if (claim) return buildDeliverableNudge(run, claim === "done" ? NOTHING_DONE : NOTHING_BEGUN);
   // Small talk is answered as it comes, and a reply that asks back is no refusal to work.

@@ -215,6 +215,8 @@ export interface Run {
   readonly retryableFailures: Map<string, number | null>;
   /** Tool → how often in a row the user has not agreed to it. */
   readonly declined: Map<string, number>;
+  /** How many calls of the last step's answer were not carried out, because only its first object counts. */
+  leftOut: number;
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;

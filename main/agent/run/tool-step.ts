@@ -33,6 +33,7 @@ export async function runCalls(
   if (entries.length === 0) return undefined;
   const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
   run.conversation.push(order, ...results);
+  run.leftOut = others;
   if (others > 0) run.conversation.push({ role: "user", content: leftOut(others) });
   unsettled.end(entries);
   const loaded = entries.find(({ toolName, result }) => toolName === "load_skill" && result.ok);

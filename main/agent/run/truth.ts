@@ -62,12 +62,15 @@ export const writesCall = ({ services }: Run, reply: string) =>
   callsNamedIn(reply).some((name) => services.registry.get(name) !== null);
 
 /**
- * What is not so: work that nothing did, the film of a node that still waits, or work that the reply only announces,
- * although the run ends with it.
+ * What is not so: work that nothing did, the film of a node that still waits, calls that were left out, or work that the
+ * reply only announces, although the run ends with it.
  */
-export function untrue(run: Run, reply: string): "" | "done" | "film" | "announced" {
+export function untrue(run: Run, reply: string): "" | "done" | "film" | "announced" | "rest" {
   if (!asksForAction(run) && mayMeanEarlier(run)) return "";
-  if (madeAnything(run)) return filmWaits(run) && claimsFilm(reply) ? "film" : "";
+  if (madeAnything(run)) {
+    if (run.leftOut > 0 && claimsWork(reply)) return "rest";
+    return filmWaits(run) && claimsFilm(reply) ? "film" : "";
+  }
   if (claimsWork(reply) || inventsPicture(run, reply)) return "done";
   const isAnnounced = promisesWork(reply) || breaksOff(reply) || writesCall(run, reply);
   return isAnnounced && declined(run).length === 0 ? "announced" : "";
@@ -89,6 +92,7 @@ export function honest(run: Run, reply: string): string {
   if (claim === "done" || claim === "announced") hint = "这次没有工具成功执行，画布上没有新增或修改的内容。";
   else if (failed && asksForAction(run) && claimsWork(reply))
     hint = `最后一次「${failed}」没有成功，请以画布为准。`;
+  else if (claim === "rest") hint = `还有 ${run.leftOut} 个步骤没有执行，请以画布为准。`;
   else if (claim === "film") hint = "视频还没有生成，画布上的视频节点还在等待提交。";
   return hint ? `${reply}\n\n（提示：${hint}）` : reply;
 }

@@ -28,6 +28,7 @@ test.each([
   [{ status: "waiting", note: "正在提交", elapsedMs: 400 }, "等待确认", "1s"],
   [{ status: "failed", elapsedMs: 1500 }, "失败", "2s"],
   [{ status: "failed", error: "user_rejected" }, "未确认", undefined],
+  [{ status: "failed", error: "user_rejected：连续 2 次" }, "未确认", undefined],
   [{ status: undefined, elapsedMs: 0 }, "完成", undefined],
 ] as const)("a tool card's head with %j", (fields, state, time) => {
   const card = toolCardElement(tool(fields as Partial<ToolEntry>));

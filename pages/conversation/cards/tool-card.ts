@@ -35,12 +35,12 @@ export function toolSection(label: string, text: string): HTMLElement {
   return section;
 }
 
-/** What the model reads when the user did not approve a call. */
-const REJECTED = "user_rejected";
+/** What the model reads when the user did not approve a call, or has refused it too often to be asked once more. */
+const wasRejected = (error = "") => error.startsWith("user_rejected");
 
 export function toolStateText({ status, note, error }: ToolEntry): string {
   if (status === "running" && note) return note;
-  return error === REJECTED ? "未确认" : (TOOL_STATUS_TEXT[status || "done"] ?? "");
+  return wasRejected(error) ? "未确认" : (TOOL_STATUS_TEXT[status || "done"] ?? "");
 }
 
 function toolDetails({ thought, args, data, error }: ToolEntry): Element[] {
@@ -51,7 +51,7 @@ function toolDetails({ thought, args, data, error }: ToolEntry): Element[] {
     parts.push(reason);
   }
   if (args && Object.keys(args).length > 0) parts.push(toolSection("参数", preview(args)));
-  if (error === REJECTED) parts.push(toolSection("结果", "没有得到你的确认，所以没有执行，也没有扣费。"));
+  if (wasRejected(error)) parts.push(toolSection("结果", "没有得到你的确认，所以没有执行，也没有扣费。"));
   else if (error) parts.push(toolSection("错误", error));
   else if (data !== undefined && data !== null) {
     parts.push(toolSection("结果", preview(data, withoutAccounting)));
