@@ -2,7 +2,7 @@ import { fieldsOf } from "../../../common/values";
 import type { IconName } from "../../markup";
 
 /** Where the user reads something else than the tool's own title. */
-export const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
+const AGENT_TOOL_TITLES: Readonly<Record<string, string>> = {
   browser_act: "视觉操作网页",
   browser_query: "视觉读取网页",
   browser_publish_post: "发布作品到抖音/小红书",
