@@ -119,6 +119,19 @@ test.each(["duanju-dushi", "duanju-daihuo", "xiju-daihuo", "jinbu-xiaoqu"])(
   },
 );
 
+test("a line that is changed in a finished film reaches its clips as long as they wait", async () => {
+  const studio = openStudio();
+  const change = (line: string) => studio.run({ ...POXI, message: `第一句改成「${line}」` });
+  await studio.run(POXI);
+  await change("今天谁也别想走出这门");
+  const [first, ...others] = studio.canvas.of("video");
+  expect([first.prompt, others.length]).toEqual([expect.stringContaining("今天谁也别想走出这门"), 1]);
+  first.src = "film.mp4";
+  const { reply } = await change("这门今天谁也别想出去");
+  expect(reply).toContain("还是原来的内容");
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
 test.each([
   ["请先根据我下面的修改意见调整刚才的产出：Clip02_KF1 换个产品角度重绘", []],
   ["Clip02_KF1 换产品正面图", []],
@@ -200,9 +213,15 @@ test.each(["", "继续"])(
   },
 );
 
+test("who wants a wide drama learns at the storyboard that it stands upright", async () => {
+  const { asked, reply } = await openStudio().run({ ...POXI, message: `${wish()}，16:9` });
+  for (const told of [asked[1].question, reply]) expect(told).toContain("都是 9:16 竖屏");
+});
+
 test("at a pause the word 继续 does what the button does", async () => {
   const studio = openStudio();
-  await studio.run({ ...POXI, stepByStep: true });
+  const { reply } = await studio.run({ ...POXI, stepByStep: true });
+  expect(reply).toContain("画布。\n\n---\n**阶段 1 完成");
   const goOn = { skillId: POXI.skillId, message: "好的，继续吧", stepByStep: true };
   expect(await studio.run(goOn)).toMatchObject({ nextStage: 6, refusals: [] });
   await studio.run(goOn);

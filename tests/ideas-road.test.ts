@@ -42,6 +42,11 @@ async function finish() {
 
 test("a blessing is picked from written cards; later ones come from the pool, and without a model from the library", async () => {
   const first = await begin("观音", BLESSING);
+  // An opened card is taller than the window leaves room for.
+  await page.locator(".choice-card summary").click();
+  await page.waitForSelector(".choice-card[open]");
+  const foot = await page.$eval("#chatStopButton", (button) => button.getBoundingClientRect().bottom);
+  expect(foot).toBeLessThan(960);
   await choose(page, REDRAW);
   const second = (await offered(page)).slice(0, -1);
   expect(new Set([...first, ...second]).size).toBe(8);

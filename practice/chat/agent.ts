@@ -1,5 +1,6 @@
 import { type Answer, type Asked, type Call, topicOf } from "./asked";
 import { withoutPanels } from "./panels";
+import { isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
 import { talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
@@ -101,8 +102,6 @@ export function agentStep(asked: Asked): Answer {
   }
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
 }
-
-const isFilmedLater = ({ system }: Asked) => system.includes("程序会自动提交生成");
 
 /** "三个镜头的短片": what tells each shot from the others. Somebody speaks in each. */
 function shotsFor(wish: string) {

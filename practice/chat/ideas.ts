@@ -1,7 +1,7 @@
 import type { Asked } from "./asked";
 import { sixFields, stamp } from "./drama/clips";
 import { ideaCards } from "./idea-cards";
-import { asking, calling, givingUp, isOfDoneFilm, NODES_WAIT, type Progress, progressOf } from "./progress";
+import { asking, calling, givingUp, isOfDoneFilm, nodesWait, type Progress, progressOf } from "./progress";
 import { fieldOf } from "./results";
 
 /** Blessing and growth videos: their cards, and the steps after one has been picked. */
@@ -98,6 +98,6 @@ export function ideaAnswer({ system, text, turns }: Asked): object | undefined {
   if (at < 0 || isOfDoneFilm(turns.slice(at))) return undefined;
   const progress = progressOf(turns.slice(at));
   if (progress.error) return givingUp(progress.error);
-  if (progress.results("generate_video").length > 0) return NODES_WAIT;
+  if (progress.results("generate_video").length > 0) return nodesWait({ system });
   return (turns[at].text.includes("祝福创意】") ? blessingStep : growthStep)(turns[at].text, progress);
 }

@@ -1,4 +1,4 @@
-import type { Call, Turn } from "./asked";
+import type { Asked, Call, Turn } from "./asked";
 import { fieldOf, hasFailed } from "./results";
 
 /** What a run of a skill has done so far, read from its conversation alone. */
@@ -49,4 +49,10 @@ export const givingUp = (error: string) => ({
   reply: error === "user_rejected" ? "好的，这一步没有做，也没有扣费。" : `这一步没有成功：${error}`,
 });
 
-export const NODES_WAIT = { reply: "视频节点已经建好，还没有生成。在每个节点上点「生成」就会开始。" };
+/** Somebody else has the nodes made, and the user need not press anything. */
+export const isFilmedLater = ({ system }: Pick<Asked, "system">) => system.includes("程序会自动提交生成");
+export const nodesWait = (asked: Pick<Asked, "system">) => ({
+  reply: isFilmedLater(asked)
+    ? "视频节点已经建好。"
+    : "视频节点已经建好，还没有生成。在每个节点上点「生成」就会开始。",
+});

@@ -150,7 +150,7 @@ export function joinFilm(run: Run, film: Checkpoint, note = "") {
 }
 
 export const CHANGE_NOTE =
-  "这部片子已经做好，就在画布上。用户的下一条消息只是对它说的：只照那条消息处理，不要从头再做，也不要另做一部。";
+  "这部片子已经做好，就在画布上。用户的下一条消息只是对它说的：只照那条消息处理，不要从头再做，也不要另做一部。重画图片时用原标题。";
 
 /** The flows that make films. Which film is meant may be a question to the user, so it is settled when the run begins. */
 export const filmFlows =

@@ -1,7 +1,7 @@
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
-import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
+import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, placeProductPhotos } from "./opening";
 import type { Production } from "./production";
@@ -67,6 +67,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       }
     },
     async afterBatch(entries: BatchEntry[]) {
+      keepAuditedTable(production.run, entries);
       if (replaced.size > 0) await passPicturesOn(production, replaced);
       replaced.clear();
       return (await tookStoryboard(production, entries)) ? passStoryboardOn(production) : undefined;

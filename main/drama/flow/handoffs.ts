@@ -1,6 +1,6 @@
 import { asText, fieldsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
-import type { BatchEntry, RunEnd } from "../../agent/run/state";
+import type { BatchEntry, Run, RunEnd } from "../../agent/run/state";
 import { replay } from "../../agent/run/tool-step";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
@@ -33,6 +33,17 @@ async function takeOwnWrite({ run, guard }: Production): Promise<boolean> {
   if (!audit || audit.passed) return true;
   addNote(run, ["你改写后的分镜表没有通过质检，请先修正：", ...issueLines(audit)].join("\n"));
   return false;
+}
+
+/** A table that has passed may be written without being sent again. */
+export function keepAuditedTable(run: Run, entries: readonly BatchEntry[]) {
+  const [audit, other] = entries.filter(({ toolName }) => toolName === "audit_dialogue");
+  const { passed, scope } = fieldsOf(audit?.result.data);
+  const switches = entries.some(({ toolName }) => toolName === "canvas_switch_project");
+  if (passed && scope === "storyboard" && !other && Array.isArray(audit.args.columns) && !switches)
+    run.auditedTable = { columns: audit.args.columns, rows: audit.args.rows as string[][] };
+  if (entries.some(({ toolName, result }) => toolName === "canvas_write_table" && result.ok))
+    run.auditedTable = null;
 }
 
 /** Whether the model has written the storyboard or changed it in place, and it passes its audit as it now stands. */
@@ -107,19 +118,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);
   const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
 
-  const [audit, other] = of("audit_dialogue");
-  const { passed, scope } = fieldsOf(audit?.result.data);
-  if (
-    passed &&
-    scope === "storyboard" &&
-    !other &&
-    Array.isArray(audit.args.columns) &&
-    of("canvas_switch_project").length === 0
-  ) {
-    run.auditedTable = { columns: audit.args.columns, rows: audit.args.rows as string[][] };
-  }
-  if (succeeded("canvas_write_table").length > 0) run.auditedTable = null;
-
+  keepAuditedTable(run, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
   const pictures = of("generate_image");
   if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);

@@ -10,9 +10,10 @@ export async function settleLength({ run, guard }: Production): Promise<RunEnd |
   const isSettled = run.state.questions.some(({ slider, answer }) => slider && answer !== null);
   if (!wanted || isSettled || !run.input.askQuestion) return undefined;
   const { min, max } = FILM_SECONDS;
+  const presets = [15, 30, 45, 60, 90].map((value) => ({ label: `${value}秒`, value }));
   const card = {
     ...questionCard("成片时长", `短剧可以做 ${min}–${max} 秒，做不了 ${wanted} 秒。这部做多长？`, []),
-    slider: { min, max, value: possibleLength(wanted), unit: "秒", step: 1, presets: [] },
+    slider: { min, max, value: possibleLength(wanted), unit: "秒", step: 1, presets },
   };
   return (await askUserQuestion(run, card)) === null ? { stopReason: "question_timeout" } : undefined;
 }

@@ -21,14 +21,14 @@ export interface DramaOptions {
 /** A first message that names its product asks for a film. */
 const NAMES_PRODUCT = /产品\s*[:：]/;
 const HOW =
-  "（改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image），改完简短回复即可。";
+  "改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image。改完简短回复即可。";
 
 /** Without the film that the message is about, every picture would be bought again. */
 function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
   if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW);
   else if (film.stopReason === "stage_pause" && !goesOn) {
     guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
-    joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改${HOW}`);
+    joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${HOW}`);
   } else joinFilm(run, film);
 }
 

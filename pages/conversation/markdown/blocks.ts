@@ -134,6 +134,12 @@ export function assistantMarkdownMarkup(content: unknown): string {
       continue;
     }
 
+    if (/^ {0,3}-{3,}\s*$/.test(line)) {
+      flush();
+      markup.push("<hr>");
+      continue;
+    }
+
     const item = line.match(/^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/);
     if (item) {
       flushParagraph();

@@ -5,7 +5,7 @@ const MARKDOWN_CACHE_LIMIT = 200;
 const LONGEST_CACHED = 60_000;
 
 export const ASSISTANT_MARKDOWN_ALLOWED = new Set(
-  "A P BR H1 H2 H3 UL OL LI BLOCKQUOTE PRE CODE STRONG EM TABLE THEAD TBODY TR TH TD".split(" "),
+  "A P BR HR H1 H2 H3 UL OL LI BLOCKQUOTE PRE CODE STRONG EM TABLE THEAD TBODY TR TH TD".split(" "),
 );
 const DROPPED =
   "script, style, iframe, object, embed, form, input, button, textarea, select, option, svg, math, link, meta";

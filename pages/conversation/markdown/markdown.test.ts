@@ -13,6 +13,7 @@ test.each([
     "<ul><li>a</li><li><strong>b</strong></li></ul><ol><li>一</li><li>二</li></ol>",
   ],
   ["1. 一\n说明\n2. 二", '<ol><li>一</li></ol><p>说明</p><ol start="2"><li>二</li></ol>'],
+  ["上文\n\n---\n**下文**", "<p>上文</p><hr><p><strong>下文</strong></p>"],
   ["> 引用\n> *二*\n正文", "<blockquote>引用<br><em>二</em></blockquote><p>正文</p>"],
   ["```html\n<b>1 < 2</b>\n# x", "<pre><code>&lt;b&gt;1 &lt; 2&lt;/b&gt;\n# x</code></pre>"],
   ["```npm test```\n然后**看**", "<p><code>npm test</code><br>然后<strong>看</strong></p>"],

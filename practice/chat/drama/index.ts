@@ -108,9 +108,17 @@ const revision: steps.Step = (film) => {
   );
   const wish = turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "";
   const named = pictures.find((picture) => wish.includes(picture.title));
-  if (rows.length === 0 || !(named || /调整|修改|重绘|不满意/.test(wish))) return undefined;
+  if (!named && (rows.length === 0 || !/调整|修改|改成|重绘|不满意/.test(wish))) return undefined;
   const since = progressOf(turns.slice(at));
-  const done = { reply: "已经按你的意见改好了。" };
+  const notes = since.texts.join("\n");
+  const clips = notes.match(/^\[system\] (「.*」)的视频节点已改用新图/m)?.[1];
+  const isBehind = /^\[system\] 分镜已改，视频节点里还是原来的内容/m.test(notes);
+  const reply = [
+    "已经按你的意见改好了。",
+    clips ? `${clips}也换成了新图，重新生成后就能看到。` : "",
+    isBehind ? "视频节点里还是原来的内容，要更新视频再告诉我。" : "",
+  ];
+  const done = { reply: reply.join("") };
   if (named || (pictures.length > 0 && !wish.includes("「"))) {
     const { title } = named ?? pictures.at(-1)!;
     return since.results("generate_image").length > 0 ? done : drawing(film, [title], "换一个角度。");

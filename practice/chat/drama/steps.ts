@@ -1,4 +1,4 @@
-import { asking, calling, NODES_WAIT } from "../progress";
+import { asking, calling, nodesWait } from "../progress";
 import { fieldOf } from "../results";
 import { clipsOf, sixFields } from "./clips";
 import { baseOf, drawing, type Film, productOf } from "./film";
@@ -146,7 +146,7 @@ const clipsFor = (film: Film) =>
 const unlessPlaced =
   (step: Step): Step =>
   (film) =>
-    film.results("generate_video").length > 0 ? NODES_WAIT : step(film);
+    film.results("generate_video").length > 0 ? nodesWait(film) : step(film);
 
 export const auditedClips = unlessPlaced((film) => {
   // The host has kept the prompts, and says how to place the clips that are missing.
