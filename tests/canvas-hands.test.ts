@@ -1,5 +1,5 @@
 import type { KeyInput, MouseButton, Page } from "puppeteer-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
@@ -270,4 +270,45 @@ test("everything can be done without the mouse", async () => {
   await press("Tab");
   await press("Escape");
   expect((await state()).selectedCount).toBe(1);
+});
+
+test("in a small window menus are whole, and above what belongs to a picture", async () => {
+  const size = page.viewport()!;
+  onTestFinished(() => page.setViewport(size));
+  await page.setViewport({ width: 1280, height: 720 });
+  const media = { mediaWidth: 1000, mediaHeight: 1000, width: 350, height: 373, isNew: false };
+  const choose = (x: number, y: number) =>
+    page.evaluate(
+      (fields) => {
+        const src = document.createElement("canvas").toDataURL();
+        window.canvasDemo!.select([window.canvasDemo!.addNode("image", { ...fields, src })!.id]);
+      },
+      { ...media, x, y },
+    );
+  /** What of it cannot be pressed: cut off, or under something else. */
+  const unreachable = (menu: string) =>
+    page.$$eval(`${menu} > button, ${menu} > footer > button`, (buttons) => {
+      const area = document.querySelector("#canvasArea")!.getBoundingClientRect();
+      const isReached = (button: Element) => {
+        const { x, y, width, height, top, bottom } = button.getBoundingClientRect();
+        const found = document.elementFromPoint(x + width / 2, y + height / 2);
+        return top >= area.top && bottom <= area.bottom && button.contains(found);
+      };
+      return buttons.filter((button) => !isReached(button)).map(({ textContent }) => textContent);
+    });
+
+  const { x, y } = await state().then(({ panX, panY }) => ({ x: -panX, y: -panY }));
+  for (const top of [140, 330]) {
+    await choose(x + 150, y + top);
+    await page.click("[data-toolbar-more]");
+    expect(await unreachable(".image-tool-more")).toEqual([]);
+    await press("Escape");
+  }
+  await choose(x + 300, y + 190);
+  await page.click("#zoomLabel");
+  expect(await unreachable("#zoomMenu")).toEqual([]);
+  await page.focus("#canvasAssetsToggle");
+  await press("Enter");
+  expect(await hidden("#zoomMenu")).toBe(true);
+  expect(await unreachable("#canvasAssets .asset-list")).toEqual([]);
 });

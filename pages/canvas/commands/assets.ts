@@ -79,6 +79,7 @@ export function installAssets(canvas: Canvas) {
   }
 
   function show(open: boolean) {
+    if (open) canvas.closeZoomMenu();
     panel.hidden = !open;
     toggle.setAttribute("aria-pressed", String(open));
     renderAssets();

@@ -265,8 +265,14 @@ test("a project that is opened while the store makes a copy of it is saved into 
   canvas.setProject("乙");
   disk.next.save = undefined;
   disk.files.set("乙 副本", { projectId: "copy", doc: { nodes: [] } });
+  const registered: string[][] = [];
+  canvas.ui.registerProject = (name) => {
+    registered.push([name, canvas.state.projectName]);
+    return name;
+  };
   answer({ ok: true, projectId: "copy", copiedTo: "乙 副本" });
   await settled();
+  expect(registered).toEqual([["乙 副本", "乙 副本"]]);
   note("三");
   expect(await canvas.flushProjectSave()).toBe(true);
   expect(texts("乙 副本")).toEqual(["一", "二", "三"]);

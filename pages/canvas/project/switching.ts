@@ -121,9 +121,9 @@ export function installSwitching(canvas: Canvas) {
     const name = canvas.resolveProjectName(mark);
     if (!name) return;
     canvas.ui.moveConversation(name, copy);
-    canvas.ui.registerProject(copy, [], canvas.ui.projectFolderId(name));
     projectNames.renamed(name, copy);
-    moveName(name, copy);
+    // The lists mark the project that is shown when they are drawn.
+    moveName(name, copy, () => canvas.ui.registerProject(copy, [], canvas.ui.projectFolderId(name)));
     // Its user may have left it before the answer came.
     const held = projectStates.get(copy);
     if (held) held.projectId = projectId;

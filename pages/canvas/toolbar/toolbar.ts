@@ -19,6 +19,9 @@ declare module "../core/canvas" {
   }
 }
 
+/** Between the toolbar and its menu, and between that and the edge of the canvas. */
+const MENU_GAP = 8;
+
 export function installImageToolbar(canvas: Canvas) {
   const { state, hooks } = canvas;
   const toolbar = canvas.element("imageNodeToolbar");
@@ -99,7 +102,10 @@ export function installImageToolbar(canvas: Canvas) {
     toolbar.style.left = `${Math.round(at.left)}px`;
     toolbar.style.top = `${Math.round(at.top)}px`;
     toolbar.classList.toggle("is-covered", at.isCovered);
-    toolbar.classList.toggle("opens-up", at.top > area.height / 2);
+    // The menu opens to where there is more room, and is no higher than that.
+    const [above, below] = [at.top, area.height - at.top - size.height].map((room) => room - 2 * MENU_GAP);
+    toolbar.classList.toggle("opens-up", above > below);
+    toolbar.style.setProperty("--menu-room", `${Math.round(Math.max(above, below))}px`);
   }
 
   function renderImageToolbar() {

@@ -33,6 +33,13 @@ async function start() {
 
 beforeEach(() => localStorage.clear());
 
+test("a tool that needs no panel closes the menu in which it was pressed", async () => {
+  const { canvas, press } = await start();
+  press("[data-toolbar-more]");
+  press('.image-tool-more [data-image-tool="upscale"]');
+  expect(canvas.element("imageNodeToolbar").querySelector(".image-tool-more")).toBeNull();
+});
+
 test("a film is busy until its work has landed beside it; what is pressed meanwhile is refused", async () => {
   const { canvas, film, press, asked, done, tell, toasts } = await start();
   const before = structuredClone({ ...film, isNew: false, videoDraft: undefined });

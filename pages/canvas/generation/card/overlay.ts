@@ -24,6 +24,8 @@ declare module "../../core/canvas" {
 const WIDTH = { min: 200, max: 620 };
 const GAP = 16;
 const MARGIN = 8;
+/** A toast above the card reaches down to here; a higher card sends it to the window's edge. */
+const NEWS_END = 116;
 /** Until the card has been measured. */
 const USUAL_HEIGHT = 272;
 /** Their own faces say what goes on. All others, a draft that waits for the user too, can be generated. */
@@ -35,6 +37,7 @@ export function installCardPlacement(canvas: Canvas) {
   const card = canvas.element("generationOverlay");
   const area = canvas.element("canvasArea");
   const viewport = canvas.element("canvasViewport");
+  const news = document.getElementById("toastRegion");
   let overlayNodeId: string | null = null;
 
   function selectedGenerationNode(): CanvasNode | null {
@@ -70,7 +73,7 @@ export function installCardPlacement(canvas: Canvas) {
   function show(visible: boolean) {
     card.hidden = !visible;
     // News must not cover what is being written.
-    document.getElementById("toastRegion")?.classList.toggle("is-above-card", visible);
+    news?.classList.toggle("is-above-card", visible);
   }
 
   function isOffScreen({ x, y, width, height }: CanvasNode) {
@@ -163,6 +166,7 @@ export function installCardPlacement(canvas: Canvas) {
     const left = Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost));
     card.style.left = `${left}px`;
     card.style.top = `${Math.round(top)}px`;
+    news?.classList.toggle("is-at-top", top < NEWS_END);
     stands = { left, top, width: cardWidth, height: cardHeight };
     cardOf(canvas).positionVideoModelMenu();
     cardOf(canvas).positionOptimizeModelMenu();

@@ -149,6 +149,8 @@ export function installToolPanel(canvas: Canvas) {
     const tool = canvas.toolbarTools.get(toolId) as ToolbarTool;
     if (!tool.panel) {
       closeImageToolPanel();
+      state.imageToolbarMenu = "";
+      canvas.renderImageToolbar();
       start(tool, node);
       return;
     }
