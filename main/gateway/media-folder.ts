@@ -96,7 +96,7 @@ export function createMediaFolder(folder: string) {
     );
 
   async function saveOnce(
-    key: string,
+    key: string | Uint8Array,
     prefix: string,
     save: (prefix: string) => Promise<SavedMediaFile>,
   ): Promise<SavedMediaFile> {

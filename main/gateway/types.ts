@@ -163,7 +163,7 @@ export interface MediaFolder {
    * when it asks again.
    */
   saveOnce(
-    key: string,
+    key: string | Uint8Array,
     prefix: string,
     save: (prefix: string) => Promise<SavedMediaFile>,
   ): Promise<SavedMediaFile>;

@@ -10,7 +10,7 @@ import type { Materials } from "../media/material";
 
 export interface FilesOptions {
   userData: string;
-  media: Pick<ReturnType<typeof createMediaFolder>, "addFile">;
+  media: Pick<ReturnType<typeof createMediaFolder>, "addFile" | "saveOnce">;
   materials: Pick<Materials, "withMaterial">;
   documents: DocumentReader;
   dialogs: Pick<Host["dialogs"], "pickFiles">;
@@ -55,20 +55,22 @@ export function createPluginFiles({ userData, media, materials, documents, dialo
     return read;
   }
 
-  async function store(bytes: Uint8Array, name: string, type: unknown) {
-    const stem = basename(name, extname(name))
+  const stemOf = (name: string) =>
+    basename(name, extname(name))
       .replace(/[^\w\u4e00-\u9fa5-]/g, "")
-      .slice(0, 24);
+      .slice(0, 24) || "plugin-upload";
+
+  async function store(bytes: Uint8Array, name: string, type: unknown, stem = stemOf(name)) {
     const mark = `${Date.now().toString(36)}${randomBytes(3).toString("hex")}`;
-    const file = `${stem || "plugin-upload"}-${mark}${extensionOf(name, asText(type), bytes)}`;
-    return (await media.addFile(file, (path) => writeFile(path, bytes, { flag: "wx" }))).mediaUrl;
+    const file = `${stem}-${mark}${extensionOf(name, asText(type), bytes)}`;
+    return media.addFile(file, (path) => writeFile(path, bytes, { flag: "wx" }));
   }
 
   return {
     async upload(payload: Fields) {
       const source = fieldsOf(payload.source);
       const name = asText(source.name) || basename(asText(source.url).replace(/^data:.*|[?#].*/s, ""));
-      const url = await store(await bytesOf(source), name, source.type);
+      const { mediaUrl: url } = await store(await bytesOf(source), name, source.type);
       return { url, fileId: url };
     },
 
@@ -81,8 +83,13 @@ export function createPluginFiles({ userData, media, materials, documents, dialo
       const path = join(userData, "plugins", pluginId, "data", relativePath);
       await mkdir(dirname(path), { recursive: true });
       await writeFile(path, bytes);
+      const name = basename(path);
+      // A panel keeps the same picture at each of its openings.
+      const { mediaUrl: url } = await media.saveOnce(bytes, stemOf(name), (stem) =>
+        store(bytes, name, source.type, stem),
+      );
       return {
-        url: await store(bytes, basename(path), source.type),
+        url,
         path,
         relativePath,
         bytes: bytes.length,

@@ -1,11 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Page } from "../../host";
+import { createMediaFolder } from "../gateway/media-folder";
 import { ADAPTERS } from "./adapters";
 import { buildPluginEditingContext } from "./agent/prompts";
 import { createPluginTools } from "./agent/tools";
+import { createPluginFiles } from "./files";
 import { createHubOperations } from "./hub";
 import { createManifests } from "./manifests";
 import { createPanels, scopeHost } from "./panels";
@@ -135,6 +137,20 @@ test("a paid picture that finds no place on the canvas is still shown by its pan
       asset_outputs: [{ url: picture }],
     });
   expect(told).toEqual([expect.stringContaining("图片留在媒体库")]);
+});
+
+test("what a panel keeps at each of its openings is one file in the media folder", async () => {
+  const media = createMediaFolder(join(folder, "media"));
+  const files = createPluginFiles({ userData: folder, media } as never);
+  const keep = (byte: number) =>
+    files.writeToPluginDir("stage", {
+      path: "inputs/n1.png",
+      source: { bytes: Uint8Array.of(byte), type: "image/png" },
+    });
+  const [first, again, other] = [await keep(1), await keep(1), await keep(2)];
+  expect(again.url).toBe(first.url);
+  expect(other.url).not.toBe(first.url);
+  expect(readdirSync(media.mediaDir())).toHaveLength(2);
 });
 
 test("a picker whose panel has stopped waiting is closed", async () => {
