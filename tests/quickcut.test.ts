@@ -129,6 +129,7 @@ test("a cut is made by hand, exported twice, and is the same after a restart", a
   await editor.click("#addText");
   await editor.$eval("#captionText", (box) => (box as HTMLTextAreaElement).select());
   await editor.type("#captionText", "全场 50% 折扣");
+  expect(await editor.$eval("#clipName", ({ textContent }) => textContent)).toBe("全场 50% 折扣");
   await editor.select("#ratio", "9:16");
   // A film that is not at hand in time is passed over, and seen the next time.
   await editor.waitForFunction(() => {
@@ -228,7 +229,7 @@ test("an export goes on without its editor, and lands in its own project", async
   await editor.click("#export");
   // Nobody sees what it would delete.
   await page.keyboard.press("Delete");
-  await page.keyboard.press("Escape");
+  await editor.click("#exportClose");
   await page.waitForSelector(".quickcut-frame", { hidden: true });
   await openProject(page, "乙");
   expect(await films("甲")).toEqual([]);

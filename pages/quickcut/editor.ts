@@ -4,7 +4,7 @@ import { type Handlers, hear, type ToEditor } from "../../common/quickcut/messag
 import { TITLE } from "../../common/quickcut/timeline";
 import { renderAssets, takeAssets, updateAssetRow } from "./assets";
 import { addTextClip, closeGaps, deleteSelected, splitAtPlayhead } from "./commands";
-import { doExport, hideExportMask, showExportEnd, showExportProgress } from "./export";
+import { doExport, leaveExport, showExportEnd, showExportProgress } from "./export";
 import { renderInspector } from "./inspector";
 import { enqueueAnalysis, handleAnalyzedMessage, metaOf, onMeta } from "./media";
 import { pause, restartAudio, seek, togglePlay } from "./stage/playback";
@@ -69,7 +69,7 @@ const BUTTONS: Record<string, () => unknown> = {
   import: () => post("import", {}),
   refresh: () => post("refresh-assets", { silent: false }),
   export: doExport,
-  exportClose: hideExportMask,
+  exportClose: leaveExport,
   play: togglePlay,
   undo,
   redo,

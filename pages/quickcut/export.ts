@@ -11,12 +11,14 @@ function setMask(isShown: boolean) {
   element("exportMask").hidden = !isShown;
   element("editor").inert = isShown;
 }
-export const hideExportMask = () => setMask(false);
+const hideExportMask = () => setMask(false);
+/** The export needs no editor. */
+export const leaveExport = () => (state.exporting ? post("close", {}) : hideExportMask());
 
 function show(note: string, percent?: number) {
   element("exportNote").textContent = note;
   if (percent !== undefined) element("exportBar").style.width = `${percent.toFixed(1)}%`;
-  element("exportClose").hidden = state.exporting;
+  element("exportClose").textContent = state.exporting ? "返回画布，导出会继续" : "关闭";
 }
 
 export function doExport() {

@@ -32,7 +32,8 @@ const row = (label: string, control: HTMLElement) =>
     make("span", {}, label),
     control,
   );
-const readonlyRow = (label: string, value: string) => row(label, make("output", { title: value }, value));
+const readonlyRow = (label: string, value: string, id = "") =>
+  row(label, make("output", { id, title: value }, value));
 
 function numberRow(label: string, value: number, commit: (value: number) => unknown) {
   const field = make("input", {
@@ -113,9 +114,11 @@ function textRows(clip: Clip) {
     ariaLabel: "文字",
     value: clip.text,
   });
-  followInput(box, "focus", clip, () =>
-    Object.assign(clip, { text: box.value, name: box.value.slice(0, 20) || "文字" }),
-  );
+  followInput(box, "focus", clip, () => {
+    Object.assign(clip, { text: box.value, name: box.value.slice(0, 20) || "文字" });
+    const name = element<HTMLOutputElement>("clipName");
+    name.value = name.title = clip.name;
+  });
   const color = make("input", {
     type: "color",
     value: clip.color,
@@ -146,7 +149,7 @@ function textRows(clip: Clip) {
 
 const rowsOf = (clip: Clip) => [
   groupTitle("片段"),
-  readonlyRow("名称", clip.name),
+  readonlyRow("名称", clip.name, "clipName"),
   numberRow("开始", clip.start, (value) => (clip.start = value)),
   ...(clip.kind === "text" ? [] : trimRows(clip)),
   readonlyRow("时长", `${clipLength(clip).toFixed(1)}s`),

@@ -30,7 +30,8 @@ export function installCover(canvas: Canvas) {
       frame?.focus();
   }
   document.addEventListener("click", ({ detail, target }) => {
-    const isReading = canvas.element("canvasChat").contains(target as Element);
+    const chat = canvas.element("canvasChat");
+    const isReading = chat.contains(target as Element) && !chat.classList.contains("is-aside");
     // The keyboard clicks too, and goes on from there. All else that a click does comes first.
     if (holder && detail > 0 && !isReading) setTimeout(returnFocus);
   });
