@@ -136,6 +136,8 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
   let text = `即将执行「${title}」，将使用对应的账户额度`;
   if (editable) {
     text = "下面是即将交给图片模型的最终内容。你可以先检查并修改，确认后将使用图片额度生成";
+  } else if (request.tool === "call_plugin_method") {
+    text = `即将在面板里执行「${title}」，请确认参数无误`;
   } else if (request.sideEffect !== "cost") {
     text = `即将在外部软件里执行「${title}」。这一步会真实操作你本机上的软件，请确认参数无误`;
   }

@@ -110,21 +110,21 @@ export function SettingsCard(props: Props) {
         <ReferenceImages {...props} />
       </Field>
       {limit && <p className="error">{`${t.referenceLimit}${limit}`}</p>}
+      {models.length > 0 && (
+        <select
+          aria-label={t.model}
+          value={state.model}
+          onChange={({ target }) => studio.chooseModel(target.value)}
+        >
+          {models.map(({ id, label, credits }) => (
+            <option key={id} value={id}>
+              {credits === null ? label : `${credits} ${t.points} · ${label}`}
+            </option>
+          ))}
+        </select>
+      )}
       <div className="row">
-        {models.length > 0 && (
-          <select
-            className="grow"
-            aria-label={t.model}
-            value={state.model}
-            onChange={({ target }) => studio.chooseModel(target.value)}
-          >
-            {models.map(({ id, label, credits }) => (
-              <option key={id} value={id}>
-                {credits === null ? label : `${credits} ${t.points} · ${label}`}
-              </option>
-            ))}
-          </select>
-        )}
+        <span className="grow" />
         <OptimizeButton studio={studio} t={t} />
         <GenerateButton
           label={isSubmitting ? t.uploading : t.generate}
