@@ -21,9 +21,9 @@ import type {
   KnowledgeEntry,
   KnowledgeInput,
   KnowledgeListRequest,
+  KnowledgeOverview,
   KnowledgeRemoved,
   KnowledgeSearchRequest,
-  KnowledgeSnapshot,
   KnowledgeWritten,
 } from "../records/knowledge";
 import {
@@ -93,10 +93,10 @@ export const workspace = {
 export const knowledge = {
   list: call<
     KnowledgeListRequest | undefined,
-    { ok: true; data: KnowledgeSnapshot; filtered: KnowledgeEntry[] }
+    { ok: true; data: KnowledgeOverview; filtered: KnowledgeEntry[] }
   >("kelvo:kb:list"),
   search: call<KnowledgeSearchRequest, { ok: true; data: KnowledgeEntry[] }>("kelvo:kb:search"),
-  upsert: call<KnowledgeInput, KnowledgeWritten>("kelvo:kb:upsert"),
-  delete: call<{ id: string }, KnowledgeRemoved>("kelvo:kb:delete"),
-  onChanged: event<KnowledgeSnapshot>("kelvo:kb:changed"),
+  upsert: call<KnowledgeInput, KnowledgeWritten<KnowledgeOverview>>("kelvo:kb:upsert"),
+  delete: call<{ id: string }, KnowledgeRemoved<KnowledgeOverview>>("kelvo:kb:delete"),
+  onChanged: event<KnowledgeOverview>("kelvo:kb:changed"),
 };

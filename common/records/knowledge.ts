@@ -22,6 +22,8 @@ export interface KnowledgeSnapshot {
   /** The last changed first. */
   entries: KnowledgeEntry[];
 }
+/** All but the texts themselves, which are large. */
+export type KnowledgeOverview = Omit<KnowledgeSnapshot, "entries">;
 
 export interface KnowledgeListRequest {
   category?: string;
@@ -57,7 +59,15 @@ export interface KnowledgeRefusal {
   ok: false;
   error: string;
 }
-export type KnowledgeWritten =
-  { ok: true; created: boolean; data: KnowledgeEntry; snapshot: KnowledgeSnapshot } | KnowledgeRefusal;
-export type KnowledgeRemoved =
-  { ok: true; removed: KnowledgeEntry; snapshot: KnowledgeSnapshot } | KnowledgeRefusal;
+export type KnowledgeWritten<Overview = KnowledgeSnapshot> =
+  | {
+      ok: true;
+      created: boolean;
+      data: KnowledgeEntry;
+      snapshot: Overview;
+      /** The titles of those that had to make room. */
+      dropped?: string[];
+    }
+  | KnowledgeRefusal;
+export type KnowledgeRemoved<Overview = KnowledgeSnapshot> =
+  { ok: true; removed: KnowledgeEntry; snapshot: Overview } | KnowledgeRefusal;

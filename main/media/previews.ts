@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { Stats } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { PREVIEW_HOST, PREVIEW_WIDTHS, type PreviewWidth, packPreview } from "../../common/previews";
@@ -52,7 +53,12 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
   /** What was looked at longest ago goes first. */
   async function trim() {
     const files = (await readdir(cacheDir)).map((name) => join(cacheDir, name));
-    const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)));
+    const found: (Stats | undefined)[] = [];
+    // All at once would keep the program from anything else for a second.
+    for (let at = 0; at < files.length; at += 100) {
+      const some = files.slice(at, at + 100).map((file) => stat(file).catch(() => undefined));
+      found.push(...(await Promise.all(some)));
+    }
     const kept = found.flatMap((one, at) =>
       one ? { file: files[at], size: one.size, used: one.mtimeMs } : [],
     );

@@ -5,6 +5,8 @@ import type { Outcome, RunOrder } from "./run";
 import type { TaskList } from "./task-list";
 
 const MAX_RUNS = 200;
+/** A monthly task keeps its last runs, however often others have run since. */
+const RUNS_OF_EACH = 5;
 /** By its id the agent's tools know a scheduled run. */
 export const RUN_PREFIX = "sched-run-";
 
@@ -58,6 +60,16 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     release = false;
   }
 
+  function dropOldRuns() {
+    const counts = new Map<string, number>();
+    const kept = runs.filter(({ taskId }, at) => {
+      const count = (counts.get(taskId) ?? 0) + 1;
+      counts.set(taskId, count);
+      return at < MAX_RUNS || (count <= RUNS_OF_EACH && find(taskId));
+    });
+    runs.splice(0, runs.length, ...kept);
+  }
+
   function begin(task: ScheduledTask, trigger: ScheduleTrigger, again?: Again): Running {
     clock.cancelRetry(task.id);
     const startedAt = now();
@@ -81,7 +93,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     running.set(task.id, entry);
     release ||= options.keepAwake();
     runs.unshift(run);
-    runs.splice(MAX_RUNS);
+    dropOldRuns();
     // Noted before its time is crossed off: whenever the program ends, one of both tells of it.
     saveRuns();
     if (isPlanned(trigger)) {

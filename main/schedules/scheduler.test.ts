@@ -58,6 +58,26 @@ function create(scheduler: Started, input: TaskInput = daily) {
   return made.data;
 }
 
+it("keeps the last runs of a rare task, however often others have run since", async () => {
+  const { scheduler } = start();
+  const [monthly, hourly] = [create(scheduler), create(scheduler, { ...daily, name: "整点" })];
+  const runOf = ({ id }: typeof monthly, index: number) => ({ runId: `${id}-${index}`, taskId: id });
+  const runs = [
+    ...Array.from({ length: 200 }, (_, index) => runOf(hourly, index)),
+    ...Array.from({ length: 7 }, (_, index) => runOf(monthly, index)),
+    runOf({ ...monthly, id: "deleted" }, 0),
+  ];
+  scheduler.stop();
+  writeFileSync(join(userData, "schedule-runs.json"), JSON.stringify({ runs }));
+  const again = start().scheduler;
+  await again.executeTask(hourly.id);
+  expect(again.runs(monthly.id, 500).map(({ runId }) => runId)).toEqual(
+    runs.slice(200, 205).map(({ runId }) => runId),
+  );
+  expect(again.runs(hourly.id, 500)).toHaveLength(200);
+  expect(again.runs("deleted", 500)).toEqual([]);
+});
+
 describe("times", () => {
   it("runs a task once at its time and plans the next day", async () => {
     const { scheduler, run } = start();

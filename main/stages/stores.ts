@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { channels as table } from "../../common/channels";
-import { answerKnowledge, answerProjects, answerWorkspace } from "../stores/channels";
+import { answerKnowledge, answerProjects, answerWorkspace, overviewOf } from "../stores/channels";
 import { createFolderStore } from "../stores/folder-store";
 import { createGenerationLedger } from "../stores/generation-ledger";
 import { createKnowledgeBase } from "../stores/knowledge-base";
@@ -64,7 +64,7 @@ export function startStores({ host, life, userData, log, channels, gateway, acco
 
   const knowledge = createKnowledgeBase({
     userData,
-    onChanged: (snapshot) => channels.send(table.knowledge.onChanged, snapshot),
+    onChanged: (snapshot) => channels.send(table.knowledge.onChanged, overviewOf(snapshot)),
     log,
   });
   answerKnowledge(channels, knowledge);

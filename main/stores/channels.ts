@@ -1,5 +1,6 @@
 import { channels as table } from "../../common/channels";
 import type { InflightNode } from "../../common/records/generation-jobs";
+import type { KnowledgeOverview, KnowledgeSnapshot } from "../../common/records/knowledge";
 import type { MainChannels } from "../channels";
 import type { WorkspaceManager } from "../workspace/guard";
 import type { FolderStore } from "./folder-store";
@@ -64,16 +65,29 @@ export function answerGenerations(
   }));
 }
 
+/** The page draws its filters from this; the whole base would cross the channel at every letter of a search. */
+export const overviewOf = ({ categories, counts, total }: KnowledgeSnapshot): KnowledgeOverview => ({
+  categories,
+  counts,
+  total,
+});
+
 export function answerKnowledge({ handle }: MainChannels, base: KnowledgeBase) {
   const { knowledge } = table;
   handle(knowledge.list, (request) => ({
     ok: true as const,
-    data: base.snapshot(),
+    data: overviewOf(base.snapshot()),
     filtered: base.list(request ?? {}),
   }));
   handle(knowledge.search, (request) => ({ ok: true as const, data: base.search(request ?? {}) }));
-  handle(knowledge.upsert, (request) => base.upsert(request));
-  handle(knowledge.delete, (request) => base.remove(request?.id));
+  handle(knowledge.upsert, (request) => {
+    const written = base.upsert(request);
+    return written.ok ? { ...written, snapshot: overviewOf(written.snapshot) } : written;
+  });
+  handle(knowledge.delete, (request) => {
+    const removed = base.remove(request?.id);
+    return removed.ok ? { ...removed, snapshot: overviewOf(removed.snapshot) } : removed;
+  });
 }
 
 export function answerWorkspace({ handle }: MainChannels, folders: FolderStore, guard: WorkspaceManager) {

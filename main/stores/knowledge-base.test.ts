@@ -98,6 +98,27 @@ test("above 500 entries the one that was left alone longest goes", () => {
   expect(base.search({ limit: 100 }).length).toBe(40);
 });
 
+test("when the base is full, old news make room before anybody's persona and products, and are named", () => {
+  const entry = (category: string, index: number) => ({
+    title: `${category} ${index}`,
+    category,
+    updatedAt: new Date(Date.UTC(2025, 0, 1, 0, index)).toISOString(),
+  });
+  const { base } = setUp(undefined, [
+    entry("persona", 0),
+    entry("product", 1),
+    ...Array.from({ length: 496 }, (_, index) => entry("general", index + 2)),
+    entry("published", 600),
+    entry("hotspot", 601),
+  ]);
+  const write = (title: string) => base.upsert({ title, category: "hotspot" });
+  expect(write("新热点")).toMatchObject({ dropped: ["hotspot 601"] });
+  expect(write("更新的热点")).toMatchObject({ dropped: ["新热点"] });
+  expect(base.upsert({ title: "新卖点", category: "product" })).toMatchObject({ dropped: ["更新的热点"] });
+  expect(write("又一个热点")).toMatchObject({ dropped: ["published 600"] });
+  expect(titles(base.search({ query: "persona product" }))).toHaveLength(2);
+});
+
 test("a new user finds the first entries once; removed ones stay away, a damaged file gives the version before", () => {
   const { base, file, reopen } = setUp(undefined, null);
   const seeds = base.list();

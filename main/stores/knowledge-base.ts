@@ -15,6 +15,13 @@ import { SEED_ENTRIES } from "./knowledge-seeds";
 import { createMirrorFile } from "./mirror-file";
 
 const MAX_ENTRIES = 500;
+/** What makes room first: news age, but who somebody is and what they sell stays true for years. */
+const ROOM_ORDER: KnowledgeCategory[][] = [
+  ["hotspot", "competitor"],
+  ["published"],
+  ["general"],
+  ["persona", "product"],
+];
 
 export interface KnowledgeBaseOptions {
   userData: string;
@@ -110,12 +117,21 @@ export function createKnowledgeBase({
     return { categories: CATEGORIES, counts, total: entries.length, entries };
   }
 
+  /** Takes out what is too much, but never the entry that was just written; answers what went. */
+  function makeRoom(document: Document, written: KnowledgeEntry): KnowledgeEntry[] {
+    const excess = document.entries.length - MAX_ENTRIES;
+    if (excess <= 0) return [];
+    const sorted = document.entries.sort(newestFirst);
+    const oldestOf = (group: KnowledgeCategory[]) =>
+      sorted.filter((entry) => entry !== written && group.includes(entry.category)).reverse();
+    const gone = new Set(ROOM_ORDER.flatMap(oldestOf).slice(0, excess));
+    document.entries = sorted.filter((entry) => !gone.has(entry));
+    return [...gone];
+  }
+
   function changed(): KnowledgeSnapshot {
     const document = store();
     document.seeded = true;
-    if (document.entries.length > MAX_ENTRIES) {
-      document.entries = document.entries.sort(newestFirst).slice(0, MAX_ENTRIES);
-    }
     file.save(document);
     const news = snapshot();
     try {
@@ -192,7 +208,9 @@ export function createKnowledgeBase({
       const entry = sanitizeEntry(request, entries[place], now());
       if (place < 0) entries.unshift(entry);
       else entries[place] = entry;
-      return { ok: true, created: place < 0, data: entry, snapshot: changed() };
+      const dropped = makeRoom(store(), entry).map(({ title }) => title);
+      const answer = { ok: true as const, created: place < 0, data: entry, snapshot: changed() };
+      return dropped.length > 0 ? { ...answer, dropped } : answer;
     },
 
     remove(given: string): KnowledgeRemoved {

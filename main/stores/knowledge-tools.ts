@@ -82,7 +82,12 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         if (!written.ok) return { ok: false, error: written.error || "写入知识库失败" };
         return {
           ok: true,
-          data: { created: written.created, entry: written.data, total: written.snapshot.total },
+          data: {
+            created: written.created,
+            entry: written.data,
+            total: written.snapshot.total,
+            ...(written.dropped && { dropped: written.dropped }),
+          },
         };
       },
     ),

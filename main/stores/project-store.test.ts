@@ -376,6 +376,20 @@ test("a removed folder lets its projects go, and a forgotten project is gone wit
   expect((await store.list()).lastProject).toBe("a");
 });
 
+test("deletions that are asked for together share a turn, but a save between them keeps its place", async () => {
+  const { store, files } = setUp();
+  const save = (projectName: string) => store.save({ projectName, doc: doc(1) });
+  for (const name of ["a", "b", "c", "d"]) await save(name);
+  await Promise.all([
+    ...["a", "b", "c"].map((projectName) => store.forget({ projectName })),
+    save("a"),
+    save("e"),
+    store.forget({ projectName: "e" }),
+  ]);
+  expect((await store.list()).projects.map(({ name }) => name).sort()).toEqual(["a", "d"]);
+  expect(files()).toEqual([fileFor("a"), fileFor("d"), "index.json"].sort());
+});
+
 test("a project whose deletion was cut off is not back at the next start; one with a previous version is", async () => {
   const { store, path } = setUp();
   for (const projectName of ["留下", "留下", "删掉"])

@@ -113,6 +113,8 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
   /** By project: the pages that know its newest version, once one of them has saved it. */
   const upToDate = new Map<string, Set<string>>();
   let last: Promise<unknown> = Promise.resolve();
+  /** Deletions that wait for one turn; they share a writing of the index. */
+  let leaving: { names: Set<string>; done: Promise<{ ok: true }>; turn: unknown } | undefined;
 
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = last.then(async () => {
@@ -443,17 +445,27 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       });
     },
 
-    forget: (request: { projectName?: string }) =>
-      inTurn(async () => {
-        const name = trimmed(request.projectName);
-        if (!name) return refuse("BAD_REQUEST", "缺少项目名");
+    async forget(request: { projectName?: string }): Promise<{ ok: true } | ProjectRefusal> {
+      const name = trimmed(request.projectName);
+      if (!name) return refuse("BAD_REQUEST", "缺少项目名");
+      // Nothing else may have been asked for meanwhile: it could be a save under the same name.
+      if (leaving && leaving.turn === last) {
+        leaving.names.add(name);
+        return leaving.done;
+      }
+      const names = new Set([name]);
+      const done = inTurn(async () => {
+        leaving = undefined;
         const index = readIndex(dir);
-        removeProjectFiles(name, index.projects.get(name));
+        for (const each of names) removeProjectFiles(each, index.projects.get(each));
         await complete(index);
-        index.projects.delete(name);
-        if (index.lastProject === name) index.lastProject = index.projects.keys().next().value ?? "";
+        for (const each of names) index.projects.delete(each);
+        if (names.has(index.lastProject)) index.lastProject = index.projects.keys().next().value ?? "";
         await writeIndex(dir, index).catch(() => undefined);
         return { ok: true as const };
-      }),
+      });
+      leaving = { names, done, turn: last };
+      return done;
+    },
   };
 }

@@ -1,12 +1,12 @@
 import type { KelvoDesktop } from "../../common/channels";
 import { findPlatform, PLATFORM_CONFIG } from "../../common/platforms";
-import type { KnowledgeEntry, KnowledgeSnapshot } from "../../common/records/knowledge";
+import type { KnowledgeEntry, KnowledgeOverview } from "../../common/records/knowledge";
 import { cancelButton, closeDialog, confirmRemoval, onPress, whileBusy } from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle, repaint } from "../shell/markup";
 import type { Replica } from "../shell/replica";
 import { timeText } from "./tasks";
 
-type Categories = KnowledgeSnapshot["categories"];
+type Categories = KnowledgeOverview["categories"];
 
 const MAX_SHOWN = 300;
 const EMPTY = `<div class="empty"><strong>没有找到条目</strong><span>人设、卖点和调研记在这里，Agent 创作前会来查。</span></div>`;
@@ -48,7 +48,8 @@ function editorMarkup(entry: Partial<KnowledgeEntry>, categories: Categories) {
 /** The tab of the knowledge base; answers how to bring it up to date. */
 export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledge"], panel: HTMLElement) {
   const search = panel.querySelector<HTMLInputElement>("[type='search']")!;
-  let snapshot: KnowledgeSnapshot | undefined;
+  let snapshot: KnowledgeOverview | undefined;
+  let shown: KnowledgeEntry[] = [];
   let category = "all";
   let asked = 0;
 
@@ -60,25 +61,32 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
     if (mine !== asked) return;
     if (!answer?.ok) return shell.showToast("知识库没有读到，请重试", "alert");
     snapshot = answer.data;
+    shown = answer.filtered;
     const { categories, counts } = snapshot;
     const filters = [{ id: "all" as const, label: "全部" }, ...categories].map(
       ({ id, label }) =>
         `<button type="button" data-category="${id}" aria-pressed="${id === category}"><span>${escapeHtml(label)} (${counts[id]})</span></button>`,
     );
-    const cards = answer.filtered.map((entry) => entryMarkup(entry, categories));
+    const cards = shown.map((entry) => entryMarkup(entry, categories));
     if (cards.length === MAX_SHOWN)
       cards.push(`<p class="field-hint">只列出最近的 ${MAX_SHOWN} 条，更早的请搜索。</p>`);
     repaint(panel.querySelector(".filters"), filters.join(""));
     repaint(panel.querySelector(".knowledge-list"), cards.join("") || EMPTY);
   }
 
-  async function done(request: Promise<{ ok: boolean; error?: string }>): Promise<boolean> {
+  async function done(
+    request: Promise<{ ok: boolean; error?: string; dropped?: string[] }>,
+  ): Promise<boolean> {
     const answer = await request.catch(() => undefined);
     if (!answer?.ok) shell.showToast(answer?.error || "操作没有完成，请重试", "alert");
+    else if (answer.dropped) {
+      const titles = answer.dropped.map((title) => `「${title}」`).join("");
+      shell.showToast(`知识库已满，最久没有更新的条目已删除：${titles}`, "alert");
+    }
     return answer?.ok === true;
   }
 
-  const entryOf = (id: string) => snapshot?.entries.find((entry) => entry.id === id);
+  const entryOf = (id: string) => shown.find((entry) => entry.id === id);
 
   onPress(panel, "data-edit", (id) => {
     const chosen = snapshot?.categories.find((one) => one.id === category)?.id ?? "general";
@@ -92,12 +100,16 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
       event.preventDefault();
       const submit = form.querySelector<HTMLButtonElement>("[type='submit']")!;
       const given = Object.fromEntries(new FormData(form)) as Record<string, string>;
-      const isTaken = (other: KnowledgeEntry) =>
-        other.category === given.category && other.title.toLowerCase() === given.title.trim().toLowerCase();
-      // The store would take it for a new version of the other one.
-      if (!id && snapshot?.entries.some(isTaken))
-        return shell.showToast("这个分类里已有同名条目，请换个标题", "alert");
-      if (await whileBusy(submit, () => done(knowledge.upsert({ ...given, id })))) closeDialog(shell, dialog);
+      const title = given.title.trim().toLowerCase();
+      async function save() {
+        // The store would take it for a new version of the other one.
+        const alike = id ? undefined : await knowledge.list({ category: given.category, keyword: title });
+        const isTaken = alike?.filtered.some((other) => other.title.toLowerCase() === title);
+        if (!isTaken) return done(knowledge.upsert({ ...given, id }));
+        shell.showToast("这个分类里已有同名条目，请换个标题", "alert");
+        return false;
+      }
+      if (await whileBusy(submit, save)) closeDialog(shell, dialog);
     });
   });
   onPress(panel, "data-delete", (id) =>

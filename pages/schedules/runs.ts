@@ -39,7 +39,8 @@ export async function openRuns({ shell, schedules, task }: ScheduleDialog & { ta
   const list = dialog.querySelector("ul")!;
   const answer = await schedules.runs({ id: task.id }).catch(() => undefined);
   if (!answer?.ok) list.innerHTML = `<li class="field-error">执行记录没有读到，请重试</li>`;
-  else if (answer.data.length === 0) list.innerHTML = `<li class="field-hint">还没有执行过</li>`;
+  else if (answer.data.length === 0)
+    list.innerHTML = `<li class="field-hint">${task.lastRunAt ? "更早的执行记录已不再保留" : "还没有执行过"}</li>`;
   else {
     const projects = new Set(shell.state.projects.map(({ name }) => name));
     list.innerHTML = answer.data.map((run) => runMarkup(run, projects.has(run.workspace))).join("");
