@@ -1,8 +1,8 @@
 import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ChatEntry } from "../records";
 
-/** Long enough for a day's work; the tool cards of a run alone are dozens of entries. */
-export const MAX_PERSISTED_CHAT_ITEMS = 300;
+/** Long enough for a year's work; the tool cards of a run alone are dozens of entries. */
+export const MAX_PERSISTED_CHAT_ITEMS = 3000;
 
 const MAX_URL = 2000;
 const records = (value: unknown): Fields[] =>
