@@ -119,6 +119,19 @@ test.each(["duanju-dushi", "duanju-daihuo", "xiju-daihuo", "jinbu-xiaoqu"])(
   },
 );
 
+test("a picture that was drawn anew and arrives late is the film's, and its clips use it", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.canvas.delays = "Clip01_KF1";
+  expect((await studio.run({ ...POXI, message: "请重绘 Clip01_KF1" })).reply).toContain("不要重新生成");
+  const { length } = studio.canvas.of("image");
+  studio.canvas.delays = "";
+  await studio.run({ ...POXI, message: "好的" });
+  const redrawn = studio.canvas.of("image").at(-1)!.id;
+  expect(studio.canvas.of("image")).toHaveLength(length);
+  expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn);
+});
+
 test("a line that is changed in a finished film reaches its clips as long as they wait", async () => {
   const studio = openStudio();
   const change = (line: string) => studio.run({ ...POXI, message: `第一句改成「${line}」` });
@@ -173,7 +186,7 @@ test.each(["再做一条，卖保温杯", "帮我拍个保温杯的带货短剧�
     await studio.run({ ...POXI, stepByStep: true });
     const { headers, nextStage } = await studio.run({ ...POXI, message, stepByStep: true }, [OTHER]);
     expect([headers, nextStage]).toEqual([[WHICH, OUTLINES], 4]);
-    expect(studio.canvas.of("table")).toHaveLength(2);
+    expect(JSON.stringify(studio.canvas.of("table")[1].rows)).toContain("保温杯");
   },
 );
 
@@ -263,10 +276,12 @@ test("a new film on the same canvas begins with its own outline and storyboard",
 test.each([
   ["Clip01_KF1", 0],
   ["场景_2A", 1],
+  ["产品_1_原图", 1],
 ])("a film goes on when %s was deleted from the canvas at its pause", async (title, drawn) => {
   const studio = openStudio();
   const { nodes } = studio.canvas;
-  const paused = await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  const attachments = [{ kind: "image", src: "photo.png" }];
+  const paused = await studio.resume(await studio.run({ ...POXI, attachments, stepByStep: true }));
   nodes.splice(
     nodes.findIndex((node) => node.title === title),
     1,

@@ -40,7 +40,7 @@ function memoryCanvas() {
     async call(tool: string, { id, kind, ...fields }: Node = {}) {
       const answer = (data: Node) => ({ ok: true, error: "", node_id: data.id, data: structuredClone(data) });
       if (tool === "canvas_list_nodes") {
-        const isHere = ({ title }: Node) => !canvas.delays || !title?.includes(canvas.delays);
+        const isHere = ({ isLate }: Node) => !canvas.delays || !isLate;
         return answer({ nodes: (fields.type ? canvas.of(fields.type) : nodes).filter(isHere) });
       }
       if (tool.startsWith("canvas_write_")) {
@@ -51,6 +51,7 @@ function memoryCanvas() {
           type: kind ?? "table",
           status: "empty",
           hasSrc: !!fields.src,
+          isLate: !!canvas.delays && fields.title?.includes(canvas.delays),
           ...structuredClone(fields),
         });
         return answer({ id: `n${made}` });

@@ -144,8 +144,12 @@ export function joinFilm(run: Run, film: Checkpoint, note = "") {
   const request = findTasks(run.conversation, [run.input.message])[0] ?? run.conversation.at(-1)!;
   run.userGoal = film.userGoal || run.userGoal;
   run.conversation = [...film.conversation];
-  if (note) addNote(run, note);
-  else adoptCalls(run, film);
+  adoptCalls(run, film);
+  if (note) {
+    addNote(run, note);
+    // What was done before is no answer to this wish.
+    run.state.toolCalls = [];
+  }
   run.conversation.push(request);
 }
 

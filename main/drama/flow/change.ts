@@ -2,6 +2,7 @@ import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-vie
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
+import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, placeProductPhotos } from "./opening";
 import type { Production } from "./production";
@@ -47,7 +48,19 @@ async function passStoryboardOn(production: Production): Promise<RunEnd | undefi
 
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
   const { guard } = production;
-  const replaced = new Map<string, string>();
+  const pictures = () => new Map(guard.state.generatedImages.map(({ title, node_id }) => [title, node_id]));
+  let before = pictures();
+  async function passNewPicturesOn() {
+    const now = pictures();
+    const replaced = new Map(
+      [...before].flatMap(([title, old]): [string, string][] => {
+        const fresh = now.get(title);
+        return fresh && fresh !== old ? [[old, fresh]] : [];
+      }),
+    );
+    before = now;
+    if (replaced.size > 0) await passPicturesOn(production, replaced);
+  }
   return {
     async begin() {
       await placeProductPhotos(production, options);
@@ -55,21 +68,13 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       return undefined;
     },
     async beforeStep() {
+      if (await takeLandedPictures(production)) await passNewPicturesOn();
       await syncStoryboard(production);
       return undefined;
     },
-    called({ tool, args }, result) {
-      const before = new Map(guard.state.generatedImages.map(({ title, node_id }) => [title, node_id]));
-      guard.recordToolSuccess(tool, args, result);
-      for (const { title, node_id } of guard.state.generatedImages) {
-        const old = before.get(title);
-        if (old && old !== node_id) replaced.set(old, node_id);
-      }
-    },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
-      if (replaced.size > 0) await passPicturesOn(production, replaced);
-      replaced.clear();
+      await passNewPicturesOn();
       return (await tookStoryboard(production, entries)) ? passStoryboardOn(production) : undefined;
     },
   };

@@ -8,14 +8,17 @@ export async function takeLandedPictures(production: Production): Promise<boolea
   const { run, guard } = production;
   if (!guard.active || !missesPictures(run)) return false;
   const known = guard.state.generatedImages;
-  const awaited = orderedPictures(run).filter(
-    ({ title }) => !known.some((image) => image.title === trimmedText(title)),
+  const titles = known.map(({ title }) => title);
+  // Of each picture the newest version: an older one must not take its place again.
+  const newest = new Map(orderedPictures(run).map((order) => [trimmedText(order.title), order]));
+  const entries = await landedPictures(run, [...newest.values()], (id) =>
+    known.some(({ node_id }) => node_id === id),
   );
-  const entries = await landedPictures(run, awaited, (id) => known.some(({ node_id }) => node_id === id));
   if (entries.length === 0) return false;
   for (const { toolName, args, result } of entries) guard.recordToolSuccess(toolName, args, result);
   await replay(run, entries);
-  if (entries.length === awaited.length) {
+  const found = entries.map(({ args }) => trimmedText(args.title));
+  if ([...newest.keys()].every((title) => titles.includes(title) || found.includes(title))) {
     missesNone(run);
     production.lacksPictures = false;
   }

@@ -1,30 +1,51 @@
-import { nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
+import type { Run } from "../../agent/run/state";
 import { voidVideoAudits } from "../guard/state";
 import type { Production } from "./production";
 
 const PHOTO = "产品照片";
 
+/** Undefined when the canvas does not answer, which has lost nothing. */
+async function picturesOn({ context }: Run): Promise<NodeView[] | undefined> {
+  const listed = await context.canvas.call("canvas_list_nodes", { type: "image" });
+  return listed.ok ? nodesIn(listed) : undefined;
+}
+
 /** Pictures that the user has deleted from the canvas: nothing can refer to them any more. */
 export async function forgetLostPictures(production: Production): Promise<void> {
   const { run, guard } = production;
   const { generatedImages: images, attachmentImageIds: photos } = guard.state;
-  if (images.length + photos.size === 0) return;
-  const listed = await run.context.canvas.call("canvas_list_nodes", { type: "image" });
-  // A canvas that does not answer has lost nothing.
-  if (!listed.ok) return;
-  const here = new Set(nodesIn(listed).map(({ id }) => id));
-  const gone = images.filter(({ node_id }) => !here.has(node_id));
-  const lostPhotos = [...photos].filter((id) => !here.has(id));
-  const titles = [...gone.map(({ title }) => title), ...lostPhotos.map(() => PHOTO)];
-  if (titles.length === 0) return;
-  guard.state.generatedImages = images.filter((image) => !gone.includes(image));
-  for (const id of lostPhotos) photos.delete(id);
+  const known = [...images.map(({ node_id }) => node_id), ...photos];
+  const lacks = (nodes: NodeView[]) => known.some((id) => !nodes.some((node) => node.id === id));
+  let nodes = known.length > 0 ? await picturesOn(run) : undefined;
+  if (!nodes || !lacks(nodes)) return;
+  // After a power cut they may only be on their way.
+  await run.services.generation?.arrived(run.context.workspace, run.input.signal);
+  nodes = await picturesOn(run);
+  if (!nodes || !lacks(nodes)) return;
+
+  const ids: string[] = [];
+  const titles: string[] = [];
+  const forget = (id: string, title: string) => {
+    ids.push(id);
+    titles.push(title);
+  };
+  const isHere = (id: string) => nodes.some((node) => node.id === id);
+  guard.state.generatedImages = images.flatMap((image) => {
+    const { node_id, title } = image;
+    if (isHere(node_id)) return image;
+    const other = nodes.findLast((node) => node.title === title && node.hasSrc && !known.includes(node.id));
+    if (other) return { ...image, node_id: other.id };
+    forget(node_id, title);
+    return [];
+  });
+  for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(id, PHOTO);
   voidVideoAudits(guard.state);
+  if (ids.length === 0) return;
   production.lostPictures.push(...titles);
-  const ids = [...gone.map(({ node_id }) => node_id), ...lostPhotos].join(", ");
   addNote(
     run,
-    `画布上已经没有「${titles.join("」「")}」（${ids}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
+    `画布上已经没有「${titles.join("」「")}」（${ids.join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
   );
 }

@@ -3,7 +3,8 @@ import { LEAD, outlineIn, planOf, productIn, RIVAL, storyboardOf, titleOf } from
 /** The plan, a batch or a repair of a storyboard, as the labels of the prompt ask for it. */
 export function draftStep(prompt: string): object {
   const call = (args: object) => ({ tool: "draft_storyboard", args });
-  const product = productIn(prompt);
+  // Its rules speak of products, too.
+  const product = productIn(prompt.match(/^(?:用户要求.*\n|人物、道具承接|全片 .*承接)(.*)$/m)?.[1] ?? "");
   const { name, place } = outlineIn(prompt);
   if (prompt.includes('"phase":"plan"')) {
     const duration = Number(prompt.match(/"duration":([\d.]+)/)?.[1]);

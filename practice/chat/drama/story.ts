@@ -54,8 +54,13 @@ const TRIAL =
 const CAMERAS = ["85mm单人特写急推", "过肩反打", "过肩正打"];
 const FACES = ["眉峰拧紧", "咬肌绷起", "嘴角一撇", "瞳孔一缩"];
 
-export const productIn = (text: string) =>
-  text.match(/产品[:：]\s*([^\s，。,；"「」|]{1,16})/)?.[1] ?? "这件好物";
+const NAMED = [
+  /产品[:：]\s*([^\s，。,；"「」|]{1,16})/,
+  /[个条部支]([^\s，。,；的]{2,10})的(?:带货|短剧|视频|片)/,
+  /卖([^\s，。,；的点]{2,10})/,
+];
+export const productIn = (wish: string) =>
+  NAMED.map((pattern) => wish.match(pattern)?.[1]).find(Boolean) ?? "这件好物";
 
 /** Half the film without the product and half with it, in clips of at most 15 seconds. */
 export function planOf(seconds: number): PlannedClip[] {
