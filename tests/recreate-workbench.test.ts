@@ -33,6 +33,13 @@ async function dragFirstCutTo(seconds: number) {
   await page.mouse.up();
 }
 
+/** How many of them are neither out of view nor covered. */
+const canBePressed = (all: Element[]) =>
+  all.filter((one) => {
+    const { left, top, width, height } = one.getBoundingClientRect();
+    return one.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  }).length;
+
 test("a film is re-created by hand, and every step is paid once", async () => {
   const { press, says, agree, toast, bench } = hands;
   await hands.openSource("复刻");
@@ -45,9 +52,13 @@ test("a film is re-created by hand, and every step is paid once", async () => {
   await dragFirstCutTo(9);
   await page.click("[data-plan-audio='ai-voice']");
   await page.type("[data-plan-line='2']", "快来，");
+  // Nor what was typed.
+  await page.mouse.click(10, 700);
+  await hands.useTool("ref-recreate", "bar");
   await agree("铺到画布 · 3 段");
 
   await toast("已铺好");
+  expect(await page.$$eval(".wizard-steps > li, [data-plevik-synthesize]", canBePressed)).toBe(5);
   const { slots, shots } = await bench();
   expect(shots.map(({ videoSeconds, videoRatio }) => `${videoSeconds} ${videoRatio}`)).toEqual([
     "9 9:16",

@@ -153,7 +153,9 @@ export function plevikGroupBarMarkup(canvas: Canvas, group: Workbench): string {
     steps: figures.steps,
     current: figures.current,
     hint,
+    // A workbench is wider than the view, which shows its start: what to do next comes first.
     actions: [
+      ...buttons,
       button("motion-mode", isSlicing ? "切动作参考…" : `动作参考: ${follows ? "开" : "关"}`, {
         pressed: follows,
         disabled: isSlicing,
@@ -164,7 +166,6 @@ export function plevikGroupBarMarkup(canvas: Canvas, group: Workbench): string {
         title: "切换每段合成关键帧数量",
       }),
       button("audio-mode", "共用素材与口播"),
-      ...buttons,
     ],
     figures: [
       chip(`${count} 段`, { icon: "film" }),
