@@ -160,7 +160,7 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
     throwIfUpstreamSoftError(content);
     // Whoever lacks the end has nothing to pay for.
     if (finish === "length" && content.trim()) {
-      throw new MiraboError("模型没有写完提示词", { code: "CUT_OFF", hint: "没有扣费，请再试一次" });
+      throw new MiraboError("模型没有写完提示词", { code: "CUT_OFF", hint: "优化费已退回，请再试一次" });
     }
     return { content, credits };
   }

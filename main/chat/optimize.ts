@@ -119,7 +119,7 @@ export function createOptimizer(options: OptimizerOptions) {
     if (maxChars && prompt.length > maxChars) {
       throw new MiraboError(`优化后的提示词有 ${prompt.length} 字，超过视频模型的上限 ${maxChars} 字`, {
         code: "PROMPT_TOO_LONG",
-        hint: "没有扣费，减少素材或缩短台词后再试",
+        hint: "优化费已退回，减少素材或缩短台词后再试",
       });
     }
     return { prompt: maxChars ? prompt : cutTo(prompt, PROMPT_MAX), credits };
