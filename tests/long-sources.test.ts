@@ -35,6 +35,7 @@ beforeAll(async () => {
   ]).flatMap((input) => ["-f", "lavfi", "-i", input]);
   ffmpeg(...inputs, "-filter_complex", "concat=n=3:a=1", "-pix_fmt", "yuv420p", file(SOURCE));
   ffmpeg("-f", "lavfi", "-i", `aevalsrc=0.5*sin(2*PI*${MUSIC}*t):duration=3`, file("music.wav"));
+  ffmpeg("-f", "lavfi", "-i", "color=red:size=180x320:rate=10:duration=3", file("short.mp4"));
   copyFileSync(file(SOURCE), file(REFERENCE));
   writeFileSync(file("notes.txt"), "不是声音");
 });
@@ -184,7 +185,8 @@ test.each([
 test.each([
   { told: "先在节点里写一句要拍什么", node: {} },
   { told: "读不出原片时长", node: { src: "kelvo-media://media/notes.txt" } },
-  { told: "原片只有 3 秒", node: { src: "kelvo-media://media/music.wav" } },
+  { told: "这个素材没有画面", node: { src: "kelvo-media://media/music.wav" } },
+  { told: "原片只有 3 秒", node: { src: "kelvo-media://media/short.mp4" } },
   { told: "先删到 2800 字以内", node: { prompt: "字".repeat(2801) }, next: "生成旁白并拆分镜" },
   { told: "超过当前模型上限 3000 字", node: { prompt: "字字，".repeat(1100) }, next: "生成旁白并拆分镜" },
 ])("$told: nothing is paid", async ({ told, node, next }) => {
