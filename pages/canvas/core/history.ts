@@ -111,6 +111,21 @@ export function installHistory(canvas: Canvas) {
     return node.width !== width || node.height !== height;
   }
 
+  /**
+   * A card that its user had made before it was paid for stands in all steps from now on: who takes back one step after
+   * the other would lose the result with the card. What a tool or a planner makes goes as it came, in one step.
+   */
+  function keepCard(id: string) {
+    const { history } = page;
+    const made = history.findIndex(({ nodes }) => nodes.some((node) => node.id === id));
+    const card = history[made]?.nodes.find((node) => node.id === id);
+    if (!card || card.src || running(card) || card.derivedFrom) return;
+    if (isLaidOut(card) || card.longformMaster || card.plevikMaster) return;
+    for (const { nodes } of history.slice(0, made)) {
+      if (!card.parentId || nodes.some((node) => node.id === card.parentId)) nodes.push(clonePlain(card));
+    }
+  }
+
   /** What was set in a node's tools, or bought with them, is no step of its own, so no step may take it away. */
   function keepToolFields(node: CanvasNode) {
     const present = canvas.nodeById(node.id);
@@ -181,6 +196,7 @@ export function installHistory(canvas: Canvas) {
       for (const node of recordedAs(id)) if (node.status !== "ready") node.status = "queued";
     },
     keepResult({ id }) {
+      keepCard(id);
       for (const node of recordedAs(id)) if (!node.src) node.status = "queued";
     },
     undo: () => step(page.history, page.future),

@@ -274,10 +274,16 @@ test("undoing something else keeps every picture of a result that has arrived si
   expect(shown()).toEqual(pictures);
   canvas.redo();
   expect(shown()).toEqual([...pictures, "text"]);
-  // They are paid for: the generation's own step takes none of them back either.
-  canvas.undo();
+  // They are paid for: neither the generation's own step nor that of its card takes them along.
+  while (canvas.page.history.length > 0) canvas.undo();
+  expect(shown()).toEqual(pictures);
+  // Whoever deletes them means it.
+  canvas.pushHistory();
+  canvas.state.nodes = [];
   canvas.undo();
   expect(shown()).toEqual(pictures);
+  canvas.redo();
+  expect(shown()).toEqual([]);
 });
 
 test("an undo leaves a paid picture on its card as it came, and leads back from a second one to the first", async () => {

@@ -1,6 +1,7 @@
 import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { MAX_ZOOM, MIN_ZOOM } from "../core/constants";
+import { withRoomToGrow } from "../core/room";
 import type { CanvasNode, CanvasState } from "../core/types";
 import { whenStill } from "./stillness";
 
@@ -166,13 +167,15 @@ export function installView(canvas: Canvas) {
     /** The start of a node that is too large is what matters. */
     const shift = (start: number, end: number, low: number, high: number) =>
       start < low ? low - start : Math.max(Math.min(0, high - end), low - start);
-    const left = node.x * state.zoom + state.panX;
-    const top = node.y * state.zoom + state.panY;
-    const x = shift(left, left + node.width * state.zoom, TAKEN.left, width - TAKEN.right);
+    // A picture that is there already takes its shape in a moment.
+    const box = node.src ? withRoomToGrow(node) : node;
+    const left = box.x * state.zoom + state.panX;
+    const top = box.y * state.zoom + state.panY;
+    const x = shift(left, left + box.width * state.zoom, TAKEN.left, width - TAKEN.right);
     const map = canvas.element("miniMap");
     const isOverMap = left + x < map.offsetLeft + map.offsetWidth;
     const lowest = isOverMap ? map.offsetTop - MAP_GAP : height - TAKEN.bottom;
-    const y = shift(top, top + node.height * state.zoom, TAKEN.top, lowest);
+    const y = shift(top, top + box.height * state.zoom, TAKEN.top, lowest);
     if (!x && !y) return;
     state.panX = Math.round(state.panX + x);
     state.panY = Math.round(state.panY + y);

@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../../core/canvas";
+import { keepNewsClear } from "../../core/news";
 import type { CanvasNode } from "../../core/types";
 import { isGeneratedSpeech } from "../../nodes/media";
 import { cardOf } from "./inner";
@@ -24,8 +25,6 @@ declare module "../../core/canvas" {
 const WIDTH = { min: 200, max: 620 };
 const GAP = 16;
 const MARGIN = 8;
-/** A toast above the card reaches down to here; a higher card sends it to the window's edge. */
-const NEWS_END = 116;
 /** Until the card has been measured. */
 const USUAL_HEIGHT = 272;
 /** Their own faces say what goes on. All others, a draft that waits for the user too, can be generated. */
@@ -37,7 +36,6 @@ export function installCardPlacement(canvas: Canvas) {
   const card = canvas.element("generationOverlay");
   const area = canvas.element("canvasArea");
   const viewport = canvas.element("canvasViewport");
-  const news = document.getElementById("toastRegion");
   let overlayNodeId: string | null = null;
 
   function selectedGenerationNode(): CanvasNode | null {
@@ -72,8 +70,7 @@ export function installCardPlacement(canvas: Canvas) {
 
   function show(visible: boolean) {
     card.hidden = !visible;
-    // News must not cover what is being written.
-    news?.classList.toggle("is-above-card", visible);
+    if (!visible) keepNewsClear("card");
   }
 
   function isOffScreen({ x, y, width, height }: CanvasNode) {
@@ -166,7 +163,7 @@ export function installCardPlacement(canvas: Canvas) {
     const left = Math.max(MARGIN, Math.min(centre - cardWidth / 2, rightmost));
     card.style.left = `${left}px`;
     card.style.top = `${Math.round(top)}px`;
-    news?.classList.toggle("is-at-top", top < NEWS_END);
+    keepNewsClear("card", top);
     stands = { left, top, width: cardWidth, height: cardHeight };
     cardOf(canvas).positionVideoModelMenu();
     cardOf(canvas).positionOptimizeModelMenu();

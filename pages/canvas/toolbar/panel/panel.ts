@@ -1,6 +1,7 @@
 import { html, icon, type Markup } from "../../../html";
 import { patch } from "../../../patch";
 import { type Canvas, extend } from "../../core/canvas";
+import { keepNewsClear } from "../../core/news";
 import type { CanvasNode } from "../../core/types";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
@@ -68,9 +69,11 @@ export function installToolPanel(canvas: Canvas) {
     const node = canvas.nodeById(state.imageTool?.nodeId);
     if (panel.hidden || !node) return;
     frame = undefined;
-    if (panel.classList.contains("is-modal")) Object.assign(panel.style, { left: "", top: "" });
-    else {
-      const { topRoom } = inner(canvas).pictureArea;
+    const { topRoom, height } = inner(canvas).pictureArea;
+    if (panel.classList.contains("is-modal")) {
+      Object.assign(panel.style, { left: "", top: "" });
+      keepNewsClear("panel", (height - size.height) / 2);
+    } else {
       const { left, top } = panelPlace(
         inner(canvas).screenFrame(node),
         size,
@@ -80,6 +83,7 @@ export function installToolPanel(canvas: Canvas) {
       panel.style.left = `${Math.round(left)}px`;
       panel.style.top = `${Math.round(top)}px`;
       frame = { left, top, ...size };
+      keepNewsClear("panel", top);
     }
   }
 
@@ -96,15 +100,11 @@ export function installToolPanel(canvas: Canvas) {
     place();
   }).observe(panel);
 
-  /** News must not cover what is being set. */
-  const keepNewsAway = (isOpen: boolean) =>
-    document.getElementById("toastRegion")?.classList.toggle("is-above-panel", isOpen);
-
   function hide() {
     if (panel.hidden) return;
     const hadKeyboard = panel.contains(document.activeElement);
     panel.hidden = true;
-    keepNewsAway(false);
+    keepNewsClear("panel");
     frame = undefined;
     panel.replaceChildren();
     if (hadKeyboard) viewport.focus({ preventScroll: true });
@@ -122,7 +122,6 @@ export function installToolPanel(canvas: Canvas) {
     panel.classList.toggle("is-modal", !!open.tool.panel.modal);
     panel.classList.toggle("is-wide", !!open.tool.panel.wide);
     panel.hidden = false;
-    keepNewsAway(true);
     // Keys must not fall through to the node behind the panel, where Backspace deletes.
     const focused = document.activeElement;
     if (hadKeyboard && (!panel.contains(focused) || focused?.matches(":disabled")))
