@@ -3,6 +3,8 @@ import { createHash } from "node:crypto";
 import {
   constants,
   copyFileSync,
+  cpSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -59,6 +61,11 @@ mkdirSync(resources, { recursive: true });
 writeFileSync(join(resources, "app.asar"), archive);
 copyFileSync(join(dist, "launcher/start.mjs"), join(resources, "start.mjs"));
 copyFileSync(process.execPath, join(release, windows ? "node.exe" : "node"), constants.COPYFILE_FICLONE);
+const ffmpeg = resolve(root, process.env.KELVO_FFMPEG ?? "vendor/ffmpeg");
+const tools = ["ffmpeg", "ffprobe"].map((name) => (windows ? `${name}.exe` : name));
+const hasFfmpeg = tools.every((name) => existsSync(join(ffmpeg, name)));
+// With all that lies there: some builds bring their libraries along.
+if (hasFfmpeg) cpSync(ffmpeg, join(resources, "ffmpeg"), { recursive: true, dereference: true });
 if (windows) {
   const lines = ["@echo off", 'start "" /min "%~dp0node.exe" "%~dp0resources\\start.mjs"', ""];
   writeFileSync(join(release, "Kelvo Design.cmd"), lines.join("\r\n"));
@@ -73,6 +80,11 @@ if (windows) {
 }
 
 console.log(`[kelvo] ${release}`);
+if (!hasFfmpeg) {
+  console.log(
+    `[kelvo] without ffmpeg: the program will use the one of the computer it runs on. To ship one, put ${tools.join(" and ")} into ${ffmpeg}`,
+  );
+}
 console.log("[kelvo] entry of the update feed for resources/app.asar:");
 console.log(
   JSON.stringify({ [platform]: { kind: "asar", size: archive.length, sha256: digestOf(archive) } }, null, 2),

@@ -40,6 +40,7 @@ function pack(version: string): string {
     KELVO_VERSION: version,
     KELVO_DIST: join(folder, "dist"),
     KELVO_RELEASE: folder,
+    KELVO_FFMPEG: join(folder, "tools"),
   };
   execFileSync(process.execPath, [join(import.meta.dirname, "../build/package.mjs")], {
     env,
@@ -75,6 +76,8 @@ async function install(page: Page) {
 beforeAll(async () => {
   // Only what a release adds is then built anew.
   cpSync(join(import.meta.dirname, "../dist"), join(folder, "dist"), { recursive: true });
+  mkdirSync(join(folder, "tools"));
+  for (const tool of ["ffmpeg", "ffprobe"]) symlinkSync(findProgram(tool)!, join(folder, "tools", tool));
   resources = pack("1.0.0");
   const archive = readFileSync(join(pack("1.1.0"), "app.asar"));
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
@@ -98,7 +101,7 @@ afterAll(async () => {
   removeFolder(folder);
 });
 
-test("the packaged program studies a film and opens a panel, on a computer without Node.js", async () => {
+test("the packaged program studies a film and opens a panel, on a computer without Node.js and ffmpeg", async () => {
   // The explainer's pages are too slow to build for a start, so only a release has them.
   const example = join(folder, "dist/skills/interactive-explainer-animations/examples/rocket-engine");
   expect(readdirSync(example)).toEqual(
@@ -106,7 +109,6 @@ test("the packaged program studies a film and opens a panel, on a computer witho
   );
   const PATH = join(folder, "bin");
   mkdirSync(PATH);
-  for (const tool of ["ffmpeg", "ffprobe"]) symlinkSync(findProgram(tool)!, join(PATH, tool));
   const program = await startProgram({ PATH }, { script: join(resources, "start.mjs") });
   onTestFinished(() => program.dispose());
 

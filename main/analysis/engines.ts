@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { inheritedEnv } from "../base/child-env";
 import { type ProgramOptions, type ProgramResult, runProgram } from "../base/run-program";
+import { noFfmpeg } from "../media/errors";
 import type { Runtimes } from "../shell/runtimes";
 import { need } from "../video/bench";
 import type { Tell } from "./progress";
@@ -81,6 +82,7 @@ export function createEngines(options: EngineOptions) {
     const source = options.pythonSources.find(holdsEngine);
     if (!source) {
       need(existsSync(script), "安装包里没有拆解引擎", "NO_ENGINE", "重装应用");
+      if (!runtimes.ffmpegPath()) throw noFfmpeg();
       const programs = {
         KELVO_ENGINE_FFMPEG: runtimes.ffmpegPath(),
         KELVO_ENGINE_FFPROBE: runtimes.ffprobePath(),

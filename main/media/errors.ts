@@ -21,3 +21,7 @@ export const toPlainError = (error: unknown): ErrorRecord => ({
   message: failureOf(error).message || "媒体操作失败",
   hint: typeof failureOf(error).hint === "string" ? failureOf(error).hint : "",
 });
+
+/** Whatever needs ffmpeg tells in the same words what to do; the film is not to blame. */
+export const noFfmpeg = (problem = "找不到内置 ffmpeg") =>
+  new MediaError(`${problem}。请在这台电脑上安装 ffmpeg，再重新打开应用`, "NO_FFMPEG");

@@ -5,7 +5,7 @@ import type { Pictures } from "../../host";
 import { fileNameFrom, mediaName } from "../base/media-names";
 import { temporaryFile } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
-import { MediaError } from "./errors";
+import { MediaError, noFfmpeg } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
 import type { Materials } from "./material";
 import { motionMark, withPairMark } from "./photo-marks";
@@ -64,7 +64,7 @@ export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: L
   }
 
   return async function encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto> {
-    if (!ffmpeg.available()) throw new MediaError("内置 ffmpeg 不可用，打包不了实况照片", "NO_FFMPEG");
+    if (!ffmpeg.available()) throw noFfmpeg("内置 ffmpeg 不可用，打包不了实况照片");
     const seconds = Math.min(5, Math.max(1, Number(request.seconds) || 3));
     const made = await materials.withMaterial(request.still, async (still) => {
       const measured = await pictures.measure(still);

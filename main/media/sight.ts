@@ -3,6 +3,7 @@ import { basename, extname, join } from "node:path";
 import { runProgram } from "../base/run-program";
 import { temporaryFile, temporaryFolder } from "../base/work-files";
 import { toDataUrl, upright } from "../gateway/image-compression";
+import { noFfmpeg } from "./errors";
 import { createFfmpeg, from } from "./ffmpeg";
 import type { Materials } from "./material";
 
@@ -55,7 +56,6 @@ const TYPES: Record<string, string> = {
   ".gif": "image/gif",
   ".bmp": "image/bmp",
 };
-const noFfmpeg = () => new Error("内置 ffmpeg 不可用");
 
 /** Fails in the program's own words when it fails. */
 async function run(program: string, args: string[], timeout = FFMPEG_MS) {

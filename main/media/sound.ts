@@ -3,7 +3,7 @@ import type { MuxedVideo, MuxRequest } from "../../common/records/media";
 import { failureOf } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
-import { MediaError } from "./errors";
+import { MediaError, noFfmpeg } from "./errors";
 import { type Ffmpeg, from, type Work } from "./ffmpeg";
 import type { Materials } from "./material";
 
@@ -39,7 +39,7 @@ export function createSoundTools({ folder, materials, ffmpeg }: SoundOptions) {
   }
 
   async function muxReferenceAudio({ video, source, seconds }: MuxRequest, work?: Work): Promise<MuxedVideo> {
-    if (!ffmpeg.available()) throw new MediaError("内置 ffmpeg 不可用，贴不了原声", "NO_FFMPEG");
+    if (!ffmpeg.available()) throw noFfmpeg("内置 ffmpeg 不可用，贴不了原声");
     if (!video || !source) throw new MediaError("缺少成片或参考视频", "BAD_REQUEST");
     try {
       const muxed = await materials.withMaterial(video, (film) =>

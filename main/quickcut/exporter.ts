@@ -8,7 +8,7 @@ import type { Host } from "../../host";
 import { mediaName } from "../base/media-names";
 import { temporaryFolder } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
-import { MediaError } from "../media/errors";
+import { MediaError, noFfmpeg } from "../media/errors";
 import { type Ffmpeg, from } from "../media/ffmpeg";
 import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
@@ -41,7 +41,7 @@ interface Work {
 }
 
 export function requireFfmpeg(ffmpeg: Ffmpeg) {
-  if (!ffmpeg.available()) throw new MediaError("内置 ffmpeg 不可用", "NO_FFMPEG");
+  if (!ffmpeg.available()) throw noFfmpeg();
 }
 
 /** One run of ffmpeg lays the pictures, draws the captions, mixes the sound and encodes. */

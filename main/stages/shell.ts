@@ -55,7 +55,8 @@ export function startShell({ host, life, settings, userData, appRoot, log }: Sur
   });
   updater.start();
   const runtimes = createRuntimes({
-    appRoot,
+    // Beside the sources, where the package build takes its copy from.
+    appRoot: settings.archive ? appRoot : dirname(appRoot),
     resourcesDir: settings.archive && dirname(settings.archive),
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
     pipIndexUrl: settings.pipIndexUrl,

@@ -4,7 +4,7 @@ import type { SavedMediaFile } from "../../common/gateway";
 import { failureOf, tenths } from "../../common/values";
 import { mediaName } from "../base/media-names";
 import type { MediaFolder } from "../gateway/types";
-import { MediaError } from "../media/errors";
+import { MediaError, noFfmpeg } from "../media/errors";
 import type { Ffmpeg, Film } from "../media/ffmpeg";
 import type { Materials } from "../media/material";
 
@@ -47,8 +47,7 @@ export function createBench({ folder, materials, ffmpeg }: BenchOptions) {
     const file = materials.localMediaPath(url);
     need(file, "这个素材还在内存里，先落盘再处理", "NOT_LOCAL", "把视频下载到本地或重新生成一次");
     need(existsSync(file), "媒体文件已被移动或删除", "NOT_FOUND", basename(file));
-    const hint = "重装应用，或在系统里安装 ffmpeg";
-    need(ffmpeg.available(), "找不到内置 ffmpeg", "NO_FFMPEG", hint);
+    if (!ffmpeg.available()) throw noFfmpeg();
     const film = await ffmpeg.inspect(file).catch((error) => {
       // Stopped, or out of time: that says nothing about the file.
       if (error instanceof MediaError) throw error;

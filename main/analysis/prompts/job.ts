@@ -6,6 +6,7 @@ import type {
 } from "../../../common/records/reverse-prompt";
 import { cutTo, hundredths, reasonOf, trimmedText } from "../../../common/values";
 import type { MediaFolder } from "../../gateway/types";
+import { noFfmpeg } from "../../media/errors";
 import type { Ffmpeg } from "../../media/ffmpeg";
 import type { Materials } from "../../media/material";
 import type { VideoTools } from "../../video";
@@ -45,6 +46,7 @@ export function createReversePrompt(options: ReversePromptOptions) {
 
   async function open(url: string): Promise<Film> {
     const file = localFile(options.materials, url, "先等待下载完成或重新导入后再反推");
+    if (!ffmpeg.available()) throw noFfmpeg();
     const film = await ffmpeg.inspect(file).catch(() => undefined);
     need(film && film.seconds > 0, "读不出原片时长：请确认视频完整且能正常播放", "NO_DURATION");
     need(film.width, "这个素材没有画面", "NO_SIZE", "换一个能正常播放的视频再试");

@@ -20,6 +20,8 @@ export interface SourceInfo {
   width: number;
   height: number;
   hasAudio: boolean;
+  /** Why no film can be read on this computer. */
+  problem?: string;
 }
 
 export interface Listened {
@@ -85,6 +87,7 @@ export async function replicateSourceInfo(
     width: probed?.width || node.mediaWidth || view?.videoWidth || 0,
     height: probed?.height || node.mediaHeight || view?.videoHeight || 0,
     hasAudio: probed?.hasAudio !== false,
+    ...(answer && !answer.ok && answer.error.code === "NO_FFMPEG" && { problem: answer.error.message }),
   };
 }
 
@@ -93,7 +96,7 @@ export async function readSource(canvas: Canvas, node: CanvasNode, project: stri
   const sourceUrl = await canvas.videoLocalUrl(node);
   // The node still remembers the length of a file that has gone.
   const info = await replicateSourceInfo(canvas, { ...node, durationSec: 0 }, sourceUrl, project);
-  if (!info.duration) throw new Error(NO_DURATION);
+  if (!info.duration) throw new Error(info.problem ?? NO_DURATION);
   if (!info.width) throw new Error("这个素材没有画面：换一条有画面的视频再试");
   return { sourceUrl, info };
 }
