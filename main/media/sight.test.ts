@@ -75,7 +75,7 @@ test("a picture goes as it is or as a small JPEG, from wherever it comes, and le
 
   const bare = sightWith("");
   expect(await bare.imageDataUrl(join(mediaDir, "wide.png"))).toMatch(/^data:image\/png;base64,/);
-  await expect(bare.imageDataUrl(join(root, "secret.json"))).rejects.toThrow("内置 ffmpeg 不可用");
+  await expect(bare.imageDataUrl(join(root, "secret.json"))).rejects.toThrow("找不到内置 ffmpeg");
 });
 
 test("a film is shown as six frames, and what cannot be read is left out", async () => {
