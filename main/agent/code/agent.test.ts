@@ -85,6 +85,12 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
+test("what the model only considers is not done", async () => {
+  const write = JSON.stringify(call("ws_write", { path: "a.txt", code: "x" }));
+  const result = await work([`<think>先写 ${write}？不用。</think>${JSON.stringify(finish())}`]);
+  expect(result).toMatchObject({ steps: 1, filesChanged: [] });
+});
+
 test("a command line whose quotes would be torn apart is not run", async () => {
   writeFileSync(join(root, "say.mjs"), "console.log(process.argv.length)");
   expect((await work([call("run_command", { command: "node say.mjs 'a b'" })])).commands).toEqual([]);

@@ -1,6 +1,7 @@
 import type { AgentEvent } from "../../../common/records/agent";
 import { isRecord, reasonOf, trimmedText } from "../../../common/values";
 import type { WorkspaceManager } from "../../workspace/guard";
+import { withoutThoughts } from "../protocol";
 import { readObject } from "../protocol/json";
 import type { AgentGateway, CodeAgent } from "../types";
 import { type Args, clamped, compacted, cut } from "./args";
@@ -46,7 +47,7 @@ const TOOLS: Record<string, CodeTool> = { ...fileTools, ...commandTools };
 const SUCCESS = /^(?:completed?|done|success(?:ful)?|succeeded|finished|ok|已?完成|成功)?$/i;
 
 function readEnvelope(content: string) {
-  const value = readObject(content);
+  const value = readObject(withoutThoughts(content));
   const tool = typeof value?.tool === "string" ? value.tool.trim() : "";
   if (!value || !tool) return null;
   const args: Args = isRecord(value.args) ? value.args : {};

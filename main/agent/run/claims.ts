@@ -43,6 +43,7 @@ export function claimsWork(reply: string): boolean {
 const ANNOUNCES = new RegExp(
   [
     `(?:马上|这就|立刻|立即)(?:${FOR_YOU}|${MAKING}|开始|动手|去|来)`,
+    "^(?:好的?|收到|没问题|明白了?)[。！!~～\\s]*$",
     `我(?:马上|这就)|稍[等候]|正在${FOR_YOU}|接下来我会`,
     `(?:让我|我(?:先|来|现在|会|将))(?:${FOR_YOU}|先|来|去)*(?:${MAKING}|看|查|读)(?!.{0,3}了)`,
     "\\b(?:I['’]ll|I will|Let me) (?:create|make|draw|paint|generate|write|start|look|check)\\b",

@@ -44,11 +44,12 @@ function filmWaits(run: Run): boolean {
   return nodesOf(run, "generate_video").some((id) => !submitted.includes(id));
 }
 
-/** A picture of which neither a tool nor the user has told the model. */
-const inventsPicture = ({ conversation }: Run, reply: string) =>
-  picturesIn(reply).some(
-    (address) => !conversation.some((one) => one.role === "user" && messageText(one).includes(address)),
-  );
+/** A picture of which nobody has told the model: no tool, no user and no earlier run. */
+function inventsPicture({ conversation, input }: Run, reply: string): boolean {
+  const told = conversation.filter(({ role }) => role === "user").map(messageText);
+  const earlier = (input.history ?? []).map(({ content }) => JSON.stringify(content));
+  return picturesIn(reply).some((address) => ![...told, ...earlier].some((text) => text?.includes(address)));
+}
 
 /** Before anything else was said, the reply cannot speak of an earlier run. */
 const mayMeanEarlier = ({ input }: Run) =>
