@@ -51,7 +51,7 @@ const ANNOUNCES = new RegExp(
 );
 /** Then it is the user's turn. */
 const ASKS_USER =
-  /[?？]|请(?:先|你|您|告诉|提供|上传|选择|确认|把|发|说)|需要[你您]|如果|告诉我|[你您](?:可以|先|想)/;
+  /[?？]|请(?:先|你|您|告诉|提供|上传|选择|确认|把|发|说)|需要[你您]|如果|告诉我|等[你您]|后，?我|[你您](?:可以|先|想)/;
 
 /** Whether the reply only says that the work is about to begin. */
 export function promisesWork(reply: string): boolean {

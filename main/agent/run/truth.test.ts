@@ -69,6 +69,7 @@ describe("work that no tool did", () => {
     ["画一只猫", "生成完成后会放在画布上，要现在开始吗？"],
     ["画一只猫", "抱歉，还没画好。"],
     ["画一只猫", "请告诉我猫的品种，我马上为你画。"],
+    ["画一只猫", "生成图片要先登录，登录后我马上为你画。"],
     ["帮我想三个标题", "给你写了三个标题：\n1. 雨后\n2. 慢慢来\n3. 猫的下午"],
   ])("is not seen in an honest answer: %s %s", async (message, reply) => {
     expect(await insisting(message, reply)).toBe(reply);
