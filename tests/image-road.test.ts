@@ -170,7 +170,7 @@ test("an edit that a power cut ends is not sent again, and its node says what ma
   await page.evaluate(() => window.replica!.openWorkspace("断电"));
   await expect.poll(result).toMatchObject({
     status: "error",
-    error: expect.stringContaining("图可能已经生成好了"),
+    error: expect.stringContaining("可能已经生成并计费"),
   });
   await expect.poll(paid).toBe(before + 1);
   await new Promise((resolve) => setTimeout(resolve, 5000));

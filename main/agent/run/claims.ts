@@ -30,7 +30,7 @@ const LONG = 300;
 /** A long reply may be the work itself; then only what frames it speaks of the work. */
 function talkOf(reply: string): string {
   const lines = reply.trim().split("\n");
-  return reply.length > LONG ? `${lines[0]}\n${lines.at(-1)}` : reply;
+  return reply.length > LONG ? `${lines[0].slice(0, LONG)}\n${lines.at(-1)!.slice(-LONG)}` : reply;
 }
 
 /** Whether the reply says that work was done. */
@@ -64,7 +64,9 @@ export const breaksOff = (reply: string): boolean => /(?:\n\s*\d+[.、)）]|[：
 
 /** What stands where the name of a called tool would: `paint(…)` or "Action: paint". */
 export const callsNamedIn = (reply: string): string[] =>
-  [...reply.matchAll(/Action\s*[:：]\s*`?([\w.-]+)|([\w.-]+)\s*\(/g)].map(([, one, other]) => one ?? other);
+  [...reply.matchAll(/Action\s*[:：]\s*`?([\w.-]+)|\b([\w.-]{1,60})\s*\(/g)].map(
+    ([, one, other]) => one ?? other,
+  );
 
 const FILM_BEGUN = /已提交|已开始生成|正在生成中/;
 /** Whoever tells of the node, or that it has to be submitted, promises no film. */
@@ -80,4 +82,4 @@ export const admitsRefusal = (reply: string): boolean => /没(?!问题|关系)|�
 
 /** The addresses of all pictures that the reply shows. */
 export const picturesIn = (reply: string): string[] =>
-  [...reply.matchAll(/!\[[^\]]*\]\(\s*<?([^\s)>]+)/g)].map(([, address]) => address);
+  [...reply.matchAll(/!\[[^\]]{0,300}\]\(\s*<?([^\s)>]+)/g)].map(([, address]) => address);
