@@ -131,7 +131,7 @@ export type { PictureChange, PictureSource, Pictures } from "./pictures";
 export type { Power } from "./power";
 export type { SecretBox } from "./secrets";
 export { type SchemeHandler, serveFolder } from "./server";
-export type { Cookie, PageEvents, PageFrame, Sessions, Size, Space, WebPage } from "./sessions";
+export type { Cookie, PageEvents, PageFrame, Scripts, Sessions, Size, Space, WebPage } from "./sessions";
 export { CommandTimeout } from "./sessions";
 export type { Tray, TrayItem } from "./tray";
 export type { PageWindow } from "./windows";

@@ -4,7 +4,7 @@ import { createFrames } from "./frames";
 import { type GuardNews, guardTarget, WORLD } from "./guards";
 import { createInput } from "./input";
 import { createNavigation } from "./navigation";
-import type { PageEvents, PageQuestion, Size, WebPage } from "./types";
+import type { PageEvents, PageQuestion, Scripts, Size, WebPage } from "./types";
 
 /** What a page needs of the browser that it lives in. */
 export interface PageHome {
@@ -61,21 +61,40 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   const frames = createFrames(send);
   const input = createInput(send);
 
-  async function runOnce<Value>(expression: string, returnByValue: boolean) {
-    const world = { frameId: targetId, worldName: WORLD };
-    const made = await send<{ executionContextId: number }>("Page.createIsolatedWorld", world);
-    const { result, exceptionDetails: thrown } = await send<Evaluated<Value>>("Runtime.evaluate", {
-      expression,
-      returnByValue,
-      awaitPromise: true,
-      contextId: made.executionContextId,
-    });
-    if (thrown) throw new Error(thrown.exception?.description?.split("\n")[0] ?? thrown.text);
-    return result;
+  /** The frames that have a process of their own. */
+  const apart = new Map<string, Send>();
+
+  function scriptsIn(frameId: string, send: Send): Scripts {
+    async function runOnce<Value>(expression: string, returnByValue: boolean) {
+      const world = { frameId, worldName: WORLD };
+      const made = await send<{ executionContextId: number }>("Page.createIsolatedWorld", world);
+      const { result, exceptionDetails: thrown } = await send<Evaluated<Value>>("Runtime.evaluate", {
+        expression,
+        returnByValue,
+        awaitPromise: true,
+        contextId: made.executionContextId,
+      });
+      if (thrown) throw new Error(thrown.exception?.description?.split("\n")[0] ?? thrown.text);
+      return result;
+    }
+    const run = <Value>(expression: string, returnByValue: boolean) =>
+      betweenDocuments(() => runOnce<Value>(expression, returnByValue), WORLD_LOST);
+    return {
+      evaluate: async <Value>(expression: string) => (await run<Value>(expression, true)).value,
+      reference: async (expression) => (await run(expression, false)).objectId,
+      async within(objectId) {
+        const [{ node }, { quads }] = await Promise.all([
+          send<{ node: { frameId: string } }>("DOM.describeNode", { objectId }),
+          send<{ quads: number[][] }>("DOM.getContentQuads", { objectId }),
+        ]);
+        await send("Runtime.releaseObject", { objectId });
+        const [left = 0, top = 0] = quads[0] ?? [];
+        return { ...scriptsIn(node.frameId, apart.get(node.frameId) ?? send), left, top };
+      },
+    };
   }
-  const run = <Value>(expression: string, returnByValue: boolean) =>
-    betweenDocuments(() => runOnce<Value>(expression, returnByValue), WORLD_LOST);
-  const evaluate = async <Value>(expression: string) => (await run<Value>(expression, true)).value;
+  const scripts = scriptsIn(targetId, send);
+  const { evaluate } = scripts;
   const innerSize = () => evaluate<Size>("({ width: innerWidth, height: innerHeight })");
 
   async function resizeWindow({ width, height }: Size) {
@@ -118,6 +137,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     "Target.attachedToTarget"({ sessionId: child, targetInfo }: Attached) {
       const inner = home.sender(child);
       if (targetInfo.type === "iframe") {
+        apart.set(targetInfo.targetId, inner);
         home.listen(child, frameListeners(inner));
         void guardTarget(inner);
       }
@@ -168,8 +188,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     stop: navigation.stop,
     refresh: navigation.refresh,
     send,
-    evaluate,
-    reference: async (expression) => (await run(expression, false)).objectId,
+    ...scripts,
     resize,
     input(event) {
       touchedAt = Date.now();

@@ -74,7 +74,16 @@ export interface PageEvents {
   downloads?(): void;
 }
 
-export interface WebPage {
+/** A document in which scripts of ours run beside its own, which can neither see them nor change what they call. */
+export interface Scripts {
+  evaluate<Value>(expression: string): Promise<Value>;
+  /** The same for an element; answers the debugger's reference to it, which the caller releases. */
+  reference(expression: string): Promise<string | undefined>;
+  /** What a frame shows, also another site's, and where its corner lies. Takes the reference to the frame, and releases it. */
+  within(frame: string): Promise<Scripts & { left: number; top: number }>;
+}
+
+export interface WebPage extends Scripts {
   readonly state: Readonly<PageState>;
   readonly gone: boolean;
   /** Never fails: a failure is told in the state. */
@@ -86,10 +95,6 @@ export interface WebPage {
   refresh(): Promise<void>;
   /** One command of the debugging protocol, with a time limit. */
   send<Result = unknown>(method: string, params?: object, timeoutMs?: number): Promise<Result>;
-  /** Runs beside the page's scripts, which can neither see it nor change what it calls. */
-  evaluate<Value>(expression: string): Promise<Value>;
-  /** The same for an element; answers the debugger's reference to it, which the caller releases. */
-  reference(expression: string): Promise<string | undefined>;
   resize(size: Size): Promise<void>;
   /** Settles when the page has taken it. */
   input(event: PageInput): Promise<void>;

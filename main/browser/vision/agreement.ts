@@ -1,5 +1,5 @@
-import type { WebPage } from "../../../host";
-import { type Kit, type Point, runIn } from "../page/kit";
+import type { Scripts, WebPage } from "../../../host";
+import { inPage, type Kit, type Point, runIn } from "../page/kit";
 
 export const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
 
@@ -67,6 +67,20 @@ function wordsPressed({ elementAt, focused, seenText, fold }: Kit, at: Point | n
   return words;
 }
 
+/** A frame whose content is another site's, and closed to the page's scripts. */
+function foreignFrame({ elementAt, focused }: Kit, at: Point | null): Element | null {
+  const element = at ? elementAt(at.x, at.y) : focused();
+  return element?.matches("iframe, frame") ? element : null;
+}
+
+/** Cashiers like to stand in such frames. */
+async function pressedIn(scripts: Scripts, at: Point | null): Promise<string[]> {
+  const frame = await scripts.reference(inPage(foreignFrame, at));
+  if (!frame) return runIn(scripts, wordsPressed, at);
+  const inner = await scripts.within(frame);
+  return pressedIn(inner, at && { x: at.x - inner.left, y: at.y - inner.top });
+}
+
 /** A press that publishes, pays or deletes an account. */
 export interface Submission {
   button: string;
@@ -77,7 +91,7 @@ export interface Submission {
 export const checkSubmitting =
   (page: WebPage, agree: (press: Submission) => Promise<void>) => async (at?: Point) => {
     async function look(): Promise<Submission | undefined> {
-      const button = (await runIn(page, wordsPressed, at ?? null)).find(isSubmitting);
+      const button = (await pressedIn(page, at ?? null)).find(isSubmitting);
       const { url } = page.state;
       return button === undefined ? undefined : { button, site: URL.canParse(url) ? new URL(url).host : url };
     }
