@@ -1,3 +1,4 @@
+import { sum } from "../values";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, CLONE_AUDIO_MODEL } from "./catalogue";
 import { currentModel } from "./catalogue-rules";
 import { longfilmQuote } from "./longfilm-quote";
@@ -35,19 +36,37 @@ export function narrationPreviewText(blocks: NarrationBlock[], expanded: boolean
   return expanded || text.length <= PREVIEW ? text : `${text.slice(0, PREVIEW).trimEnd()}…`;
 }
 
+/** Pictures or seconds, and the points that they cost; 0 where no price is known. */
+function useOf(scene: Scene, node: GenerationRecord): { amount: number; points: number } {
+  const entry = currentModel(scene, node);
+  if (node.type === "image") {
+    const amount = node.count || 1;
+    const references = referenceImagesFor(scene, node).length;
+    return { amount, points: quoteImageCredits(entry, amount, references) ?? 0 };
+  }
+  const amount = videoBillableSeconds(scene, node);
+  return { amount, points: quoteVideoCredits(entry, videoResolutionValue(scene, node), amount) ?? 0 };
+}
+
 /** What a submission will use: the quota, and the points where a price is known. */
 export function quotaLabelForNode(scene: Scene, node: GenerationRecord): string {
   if (node.type === "audio") return "使用文本额度";
-  const entry = currentModel(scene, node);
-  if (node.type === "image") {
-    const count = node.count || 1;
-    const points = quoteImageCredits(entry, count, referenceImagesFor(scene, node).length);
-    return withPoints(`${count} 张图片额度`, points ?? 0);
-  }
-  if (longfilmQuote(scene, node)) return "分段使用视频额度";
-  const seconds = videoBillableSeconds(scene, node);
-  const points = quoteVideoCredits(entry, videoResolutionValue(scene, node), seconds) ?? 0;
-  return withPoints(`${seconds} 秒视频额度`, points);
+  if (node.type !== "image" && longfilmQuote(scene, node)) return "分段使用视频额度";
+  return quotaLabelForNodes(scene, [node]);
+}
+
+/** The same for several that are sent with one press. */
+export function quotaLabelForNodes(scene: Scene, nodes: GenerationRecord[]): string {
+  const told = (isMeant: (node: GenerationRecord) => boolean, quota: string) => {
+    const uses = nodes.filter(isMeant).map((node) => useOf(scene, node));
+    if (uses.length === 0) return "";
+    const isPriced = uses.every(({ points }) => points > 0);
+    const points = isPriced ? Math.ceil(sum(uses.map((use) => use.points)) * 100 - 1e-6) / 100 : 0;
+    return withPoints(`${sum(uses.map(({ amount }) => amount))} ${quota}`, points);
+  };
+  const isPicture = ({ type }: GenerationRecord) => type === "image";
+  const labels = [told(isPicture, "张图片额度"), told((node) => !isPicture(node), "秒视频额度")];
+  return labels.filter(Boolean).join("，");
 }
 
 const withPoints = (quota: string, points: number) => (points > 0 ? `${quota} · 约 ${points} 点` : quota);

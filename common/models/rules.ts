@@ -1,5 +1,5 @@
 import * as roles from "./audio-roles";
-import { promptPlaceholder, quotaLabelForNode } from "./card-texts";
+import { promptPlaceholder, quotaLabelForNode, quotaLabelForNodes } from "./card-texts";
 import { currentModel, modelListFor } from "./catalogue-rules";
 import { plevikDialogueOf, replicateDialogueOf } from "./dialogue";
 import * as risks from "./direct-risks";
@@ -97,6 +97,7 @@ const RULES = {
   missingReferenceNotice: submit.missingReferenceNotice,
   promptPlaceholder,
   quotaLabelForNode,
+  quotaLabelForNodes,
 };
 
 type Bound<Rule> = Rule extends (scene: never, ...rest: infer Rest) => infer Result

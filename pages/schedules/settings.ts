@@ -1,6 +1,7 @@
 import type { ScheduleSettings } from "../../common/records/schedules";
 import { modalTitle } from "../shell/markup";
 import type { ScheduleDialog } from "./editor";
+import { CREDITS } from "./tasks";
 
 const row = (name: keyof ScheduleSettings, title: string, note: string, on: boolean) =>
   `<div class="schedule-setting"><div><strong>${title}</strong><p>${note}</p></div>` +
@@ -16,7 +17,7 @@ export async function openScheduleSettings({ shell, schedules }: ScheduleDialog)
     ${row("trayKeepAlive", "关闭窗口后继续运行", "有启用的任务或消息通道时，程序留在系统托盘里。", trayKeepAlive)}
     ${row("autoStart", "登录系统时自动启动", "电脑重启后，任务也能按时执行。", autoStart)}
     <label class="field"><span>新任务每次执行的积分上限</span>
-      <input class="input" type="number" min="0" max="10000" data-credits value="${defaultMaxCredits}" /></label>`,
+      <input class="input" type="number" min="0" max="10000" data-credits value="${defaultMaxCredits}" /><small>${CREDITS}</small></label>`,
   );
   if (!dialog) return;
 

@@ -46,6 +46,9 @@ const STATUS: Record<string, [word: string, style: string]> = {
   cancelled: ["已取消", "warning"],
 };
 
+/** Prices speak of 点, limits of 积分. */
+export const CREDITS = "1 积分就是价格里写的 1 点";
+
 export const statusBadge = (status: string) => {
   const [word, style] = STATUS[status] ?? [status, ""];
   return `<span class="badge ${style}">${escapeHtml(word)}</span>`;

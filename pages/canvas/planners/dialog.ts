@@ -24,6 +24,10 @@ export const CANCEL: DialogAction = { label: "取消" };
 
 export const paragraph = (text: string, className = "") => `<p class="${className}">${escapeHtml(text)}</p>`;
 
+/** What the main button will use. */
+export const priceLine = (canvas: Canvas, nodes: Parameters<Canvas["quotaLabelForNodes"]>[0]) =>
+  paragraph(`预计使用 ${canvas.quotaLabelForNodes(nodes)}`, "field-hint");
+
 export function openDialog(
   { ui }: Canvas,
   { title, icon, wide, body, actions }: PlannerDialog,

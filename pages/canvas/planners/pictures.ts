@@ -1,4 +1,5 @@
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import type { GenerationRecord } from "../../../common/models/types";
 import type { Pictured } from "../../../common/planning/marks";
 import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
@@ -12,6 +13,19 @@ import type { FilmSize } from "./laying";
 /* Frames that are drawn anew for a group's shots, one after the other. Each is saved as it arrives. */
 
 export const SPLIT_REPAINT_MODEL = DEFAULT_IMAGE_MODEL;
+
+/** A picture as it is quoted, drawn from so many others. */
+export const pictureFrom = (count: number): GenerationRecord => ({
+  id: "",
+  type: "image",
+  modelId: SPLIT_REPAINT_MODEL,
+  references: Array.from({ length: count }, (_, at) => `${at}`).map((src) => ({
+    id: src,
+    name: "",
+    src,
+    kind: "image" as const,
+  })),
+});
 
 /** The image model's size for a film of this shape; upright when it is not known. */
 export function pictureSizeFor({ width, height }: FilmSize): string {

@@ -168,7 +168,8 @@ export function installChatSession(shell: Shell): void {
     if (!line || projectName !== shell.currentChatProject()) return;
     const spent = Math.round((state.agentSpent?.[projectName] ?? 0) * 100) / 100;
     line.hidden = spent <= 0;
-    line.textContent = `已用 ${spent} 点`;
+    line.textContent = `Agent 已用 ${spent} 点`;
+    line.title = "只算 Agent 自己下的单；你在画布上点「生成」的花费在账号页里";
   }
 
   function resetAgentBudget(projectName = shell.currentChatProject()): void {

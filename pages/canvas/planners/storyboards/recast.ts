@@ -4,10 +4,10 @@ import { sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
-import { CANCEL, openDialog, paragraph } from "../dialog";
+import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
 import { layEdge, layNode } from "../laying";
-import { drawShots, pictureSizeFor, SPLIT_REPAINT_MODEL } from "../pictures";
+import { drawShots, pictureFrom, pictureSizeFor, SPLIT_REPAINT_MODEL } from "../pictures";
 import { isShotPending, submitShots } from "../shot-runs";
 import type { SplitShot } from "../split-layout";
 
@@ -105,6 +105,11 @@ export function runSplitRecap(canvas: Canvas, group: CanvasNode) {
       paragraph(
         `重绘 ${shots.length} 张使用图片额度，模型为 ${SPLIT_REPAINT_MODEL}。出片时使用视频额度。`,
         "field-hint",
+      ) +
+      priceLine(
+        canvas,
+        // The frame and the new person.
+        shots.map(() => pictureFrom(2)),
       ),
     actions: [CANCEL, { label: "开始重绘", run: () => repaintSplitShots(canvas, group, shots) }],
   });
@@ -151,9 +156,10 @@ export function runSplitShots(canvas: Canvas, group: CanvasNode) {
   openDialog(canvas, {
     title: "开始出片",
     icon: "sparkles",
-    body: paragraph(
-      `用重绘帧提交 ${pending.length} 个镜头，合计 ${seconds} 秒，使用视频额度。没重绘的镜头会沿用原帧。`,
-    ),
+    body:
+      paragraph(
+        `用重绘帧提交 ${pending.length} 个镜头，合计 ${seconds} 秒，使用视频额度。没重绘的镜头会沿用原帧。`,
+      ) + priceLine(canvas, pending),
     actions: [CANCEL, { label: "开始生成", run }],
   });
 }

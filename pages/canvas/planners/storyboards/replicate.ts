@@ -4,7 +4,7 @@ import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { shortTitle } from "../../video-tools/jobs";
-import { CANCEL, openDialog, paragraph } from "../dialog";
+import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdSource } from "../group-work";
 import {
   layEdge,
@@ -194,9 +194,10 @@ export async function runReplicateStoryboard(canvas: Canvas, group: CanvasNode) 
   openDialog(canvas, {
     title: "开始复刻",
     icon: "sparkles",
-    body: paragraph(
-      `将提交 ${pending.length} 个镜头，合计 ${seconds} 秒，使用视频额度。镜头时长继承原片，不能单独改；要改台词直接编辑画布上的台词节点。`,
-    ),
+    body:
+      paragraph(
+        `将提交 ${pending.length} 个镜头，合计 ${seconds} 秒，使用视频额度。镜头时长继承原片，不能单独改；要改台词直接编辑画布上的台词节点。`,
+      ) + priceLine(canvas, pending),
     actions: [CANCEL, { label: "开始生成", run }],
   });
 }

@@ -5,6 +5,7 @@ import { actionButton, type ButtonLook, chip, waitingButton, wizardBar } from ".
 import { groupWorkOf } from "../group-work";
 import { isShotPending, isShotReady, isShotRunning } from "../shot-runs";
 import { stitchButtonProgressMarkup } from "../stitch-progress";
+import { keyframePrice } from "./keyframes";
 import {
   audioStrategyOf,
   isPlevikKeyframeStale,
@@ -47,7 +48,7 @@ function figuresOf(canvas: Canvas, group: Workbench) {
     skippedSynth,
     slots: slots.length,
     drawn: keyframes.length,
-    toDraw: segments.filter((segment) => needsKeyframes(canvas, group, segment)).length,
+    undrawn: segments.filter((segment) => needsKeyframes(canvas, group, segment)),
     pending: segments.filter((segment) => isShotPending(canvas, segment)).length,
     isFirstReady: count > 0 && isShotReady(segments[0]),
     current: isStitched || isAllReady ? 4 : isShooting ? 3 : isCast ? 2 : 1,
@@ -68,10 +69,11 @@ function nextStep(
   group: Workbench,
   figures: ReturnType<typeof figuresOf>,
 ): [buttons: string[], hint: string] {
-  const { count, ready, toDraw, pending, isStale } = figures;
+  const { count, ready, undrawn, pending, isStale } = figures;
+  const toDraw = undrawn.length;
   const button = buttonsOf(group);
-  const main = (action: string, label: string, icon: IconName) =>
-    button(action, label, { icon, tone: "primary" });
+  const main = (action: string, label: string, icon: IconName, title = "") =>
+    button(action, label, { icon, tone: "primary", title });
   const work = groupWorkOf(canvas, group);
   const stitching = stitchButtonProgressMarkup(canvas, group, "data-plevik-stitch");
 
@@ -101,6 +103,7 @@ function nextStep(
       "synthesize",
       `② ${isStale && figures.isAllDrawn ? `更新 ${toDraw} 段关键帧` : "合成关键帧"}`,
       "image",
+      `使用 ${keyframePrice(canvas, group, undrawn)}`,
     );
     if (isStale) return [[draw], `检测到替换槽或密度变更，有 ${toDraw} 段关键帧需要同步重绘`];
     return [
@@ -112,7 +115,11 @@ function nextStep(
   }
 
   const catchUp =
-    toDraw > 0 && !figures.skippedSynth ? button("synthesize", `② 补合成 ${toDraw} 段关键帧`) : "";
+    toDraw > 0 && !figures.skippedSynth
+      ? button("synthesize", `② 补合成 ${toDraw} 段关键帧`, {
+          title: `使用 ${keyframePrice(canvas, group, undrawn)}`,
+        })
+      : "";
   const isRelay = audioStrategyOf(group) === "ai-voice" && count > 1;
   if (isRelay && !figures.isFirstReady) {
     return [

@@ -6,11 +6,12 @@ import type { CanvasNode } from "../../core/types";
 import type { PlevikKeyframe } from "../fields";
 import { type GroupWork, holdGroup, refusesAsBusy } from "../group-work";
 import { edit, layNode, mediaSizeOf } from "../laying";
-import { type BuyPicture, CannotPay, drawShots, pictureSizeFor } from "../pictures";
+import { type BuyPicture, CannotPay, drawShots, pictureFrom, pictureSizeFor } from "../pictures";
 import { grabFrames } from "../plan/source";
 import { syncPlevikGroupDrafts } from "./compile";
 import { relayoutPlevikGroup } from "./layout";
 import {
+  extrasOf,
   hasFreshKeyframe,
   isKeyframe,
   isSegment,
@@ -22,6 +23,7 @@ import {
   plevikShots,
   plevikUnreplacedRolesForShot,
   presentAssetHash,
+  type Segment,
   stretchOf,
   type Workbench,
 } from "./records";
@@ -33,6 +35,8 @@ import {
 
 /** The image model takes four pictures, and the first is the frame. */
 const SLOTS_SENT = 3;
+/** Where a segment's action is shown by more than its first frame. */
+const EXTRA_FRAMES = 2;
 
 type Drawn = Pick<PlevikKeyframe, "extras" | "extraSourceSrcs" | "assetHash">;
 
@@ -96,6 +100,18 @@ function inputsOf(canvas: Canvas, group: Workbench, shotId: string) {
       refImages: [frame, ...sent.map(({ src }) => src)],
     }),
   };
+}
+
+/** What drawing these segments' missing pictures will use. */
+export function keyframePrice(canvas: Canvas, group: Workbench, segments: Segment[]): string {
+  const orders = segments.flatMap((segment) => {
+    const isFresh = hasFreshKeyframe(canvas, segment);
+    const kept = isFresh ? extrasOf(plevikKeyframeOf(canvas, segment)).length : 0;
+    const extras = group.plevik.density === "multi" && group.plevik.sourceUrl ? EXTRA_FRAMES - kept : 0;
+    const sent = plevikActiveSlotsForShot(canvas, group, segment).slice(0, SLOTS_SENT);
+    return Array.from({ length: (isFresh ? 0 : 1) + extras }, () => pictureFrom(1 + sent.length));
+  });
+  return canvas.quotaLabelForNodes(orders);
 }
 
 async function drawSegment(

@@ -2,10 +2,11 @@ import { audioSourceOf, type LongVideoRecord } from "../../../../../common/plann
 import { coveringSeconds } from "../../../../../common/seconds";
 import { sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
-import { CANCEL, openDialog, paragraph } from "../../dialog";
+import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
 import { refusesAsBusy } from "../../group-work";
 import { isShotPending } from "../../shot-runs";
 import { isLongFilm, type LongNode, longformShots, spanOf } from "../group";
+import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 
 /* What a run will make, told before anything is paid. */
@@ -66,7 +67,7 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
   openDialog(canvas, {
     title,
     icon: "sparkles",
-    body: paragraph(again + text),
+    body: paragraph(again + text) + priceLine(canvas, [...picturesToBuy(canvas, group), ...shots]),
     actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
   });
 }

@@ -38,8 +38,8 @@ const missingFrames = (canvas: Canvas, group: LongNode): CanvasNode[] =>
     return isDrawn || frame.recoveryId || isShotRunning(canvas, frame) ? [frame] : [];
   });
 
-export const buysPictures = (canvas: Canvas, group: LongNode) =>
-  [...missingAnchors(canvas, group), ...missingFrames(canvas, group)].some(
+export const picturesToBuy = (canvas: Canvas, group: LongNode) =>
+  [...missingAnchors(canvas, group), ...missingFrames(canvas, group)].filter(
     (node) => !node.recoveryId && !isShotRunning(canvas, node),
   );
 

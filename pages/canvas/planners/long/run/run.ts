@@ -18,7 +18,7 @@ import {
 import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
-import { buysPictures, ensureHardCutKeyframesReady, ensureStoryBibleReady } from "./pictures";
+import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
 import {
   ensureLongfilmVoiceBank,
   tryLockGroupVoicesFromSeedShot,
@@ -119,7 +119,8 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
     { kind: RUNNING, label, sourceId: group.longform.sourceId },
     async (held) => {
       if (!(await mayPay(canvas, "video", isFilm ? NO_KEY : undefined))) return;
-      if ((await held.read((one) => buysPictures(canvas, one))) && !(await mayPay(canvas, "image"))) return;
+      if ((await held.read((one) => picturesToBuy(canvas, one).length)) && !(await mayPay(canvas, "image")))
+        return;
       const step = await held.read(() => canvas.pushHistory());
       // The user goes on meanwhile, and an undo of that must not take away what is paid for.
       const work: LongWork = {
