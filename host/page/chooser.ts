@@ -105,7 +105,12 @@ export function chooserBox(
       ...files.map((entry) => row(entry, "file")),
     );
     if (list.childElementCount === 0) {
-      list.append(element("div", { className: "empty", textContent: "这个文件夹是空的" }));
+      list.append(
+        element("div", {
+          className: "empty",
+          textContent: listing.files.length > 0 ? "没有子文件夹，里面只有文件" : "这个文件夹是空的",
+        }),
+      );
     }
   }
 

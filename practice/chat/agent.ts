@@ -23,7 +23,7 @@ export function agentStep(asked: Asked): Answer {
   const isHost = (text: string) => /^\[(?:tool:|system\]|question_answer\])/.test(text);
   const start = turns.findLastIndex((turn) => turn.role === "user" && !isHost(turn.text));
   // What is attached is listed below the wish.
-  const wish = withoutPanels(turns[start]?.text ?? "").split("\n\n附件：\n")[0];
+  const [wish, attached = ""] = withoutPanels(turns[start]?.text ?? "").split("\n\n附件：\n");
   const after = turns.slice(start + 1);
   const done = after.flatMap((turn) => readResult(turn.text) ?? []);
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);
@@ -84,10 +84,16 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
+    // What is to change or move is the picture that was chosen, else the latest.
+    if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
+      const picture = attached.match(/- 图片「.*」（画布节点 (\S+)）/)?.[1];
+      const meant = picture ?? picturesIn(after.map((turn) => turn.text)).at(-1);
+      if (meant) next.args = { ...next.args, reference_node_ids: [meant] };
+    }
     // Edits of one picture do not wait for each other.
     const step =
       next.tool === "image_ai_tool"
-        ? { tools: pictureEdits(wish, pictureIn(after.map((turn) => turn.text))) }
+        ? { tools: pictureEdits(wish, picturesIn(after.map((turn) => turn.text))[0]) }
         : next.tool === "generate_video" && shots.length > 0
           ? { tools: shots.map((args) => ({ ...next, args: { ...next.args, ...args } })) }
           : next;
@@ -116,7 +122,16 @@ function shotsFor(wish: string) {
 const filmsIn = (texts: string[]) =>
   texts.flatMap((text) => [...text.matchAll(/"id":\s*"([^"]+)",\s*"type":\s*"video"/g)].map(([, id]) => id));
 
-const pictureIn = (texts: string[]) => texts.join("\n").match(/"id":\s*"([^"]+)",\s*"type":\s*"image"/)?.[1];
+const picturesIn = (texts: string[]) =>
+  [...texts.join("\n").matchAll(/"id":\s*"([^"]+)",\s*"type":\s*"image"/g)].map(([, id]) => id);
+
+const CHANGES = /换成|改成|变成|换个/;
+const MOVES = /动起来|活起来|动一动/;
+const isAboutPicture = (wish: string) =>
+  MOVES.test(wish) ||
+  (CHANGES.test(wish) &&
+    /[把将让给]|这|背景/.test(wish) &&
+    !/标题|文案|文字|台词|提示词|分镜|剧本/.test(wish));
 
 /** What a wish wants done to a picture that is there already. */
 function pictureEdits(wish: string, node_id?: string): Call[] {
@@ -134,14 +149,28 @@ function pictureEdits(wish: string, node_id?: string): Call[] {
 function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
   const title = topicOf(wish, 16);
   const idea = topicOf(wish, 300);
-  const asks = /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(
-    wish,
-  );
+  if (
+    /(?:整理|排列|排整齐|对齐).{0,6}(?:画布|节点|素材|卡片)|(?:画布|节点).{0,6}(?:整理|排整齐)/.test(wish)
+  ) {
+    const tidy = [
+      { tool: "canvas_list_nodes", args: {} },
+      { tool: "canvas_graph_op", args: { action: "tidy" } },
+    ];
+    return tidy.every(({ tool }) => offered(tool)) ? tidy : [];
+  }
+  const asks =
+    isAboutPicture(wish) ||
+    /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
   if (!asks || /不要生成|不用生成|只聊|[?？]\s*$/.test(wish)) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
   const edits = pictureEdits(wish);
   if (edits.length > 0) calls.push(edits[0]);
-  else if (/拼|截/.test(wish)) {
+  else if (MOVES.test(wish)) {
+    const args = { title, prompt: videoPrompt({ idea, seconds: 5, marks: [] }), seconds: 5 };
+    calls.push({ tool: "generate_video", args }, { tool: "submit_video_node", args: {} });
+  } else if (isAboutPicture(wish)) {
+    calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
+  } else if (/拼|截/.test(wish)) {
     if (/拼/.test(wish)) calls.push({ tool: "video_stitch_clips", args: {} });
     if (/截/.test(wish)) calls.push({ tool: "video_extract_frame", args: { time: 0 } });
   } else if (/提示词|文案|脚本|故事|文字|介绍|标题/.test(wish)) {
@@ -204,6 +233,7 @@ function report(wish: string, done: Done[], asked: Asked): string {
   const last = made[made.length - 1];
   if (last.open === "made") return `「${topic}」已经提交，完成后会自动出现在画布上。`;
   if (last.tool === "generate_video" && isFilmedLater(asked)) return `「${topic}」的镜头已经排好。`;
+  if (last.tool === "canvas_graph_op") return "画布整理好了。不合适的话按 Ctrl+Z 就能回到原来的样子。";
   const isText = /提示词|文案|脚本|故事|文字|介绍|标题/.test(wish);
   if (last.open === "waits" && !isText)
     return `「${topic}」的节点已经建好，还没有生成。选好模型和参数后，在节点上点「生成」就会开始。`;

@@ -110,3 +110,19 @@ test("a picture drawn here is recognised again", async () => {
   const question = { type: "text", text: "倒推这张图的生成提示词，按规则只输出那一段。" };
   expect(await ask("…", [question, picture])).toMatch(/^竹林里的一只熊猫.{60,}/);
 });
+
+test.each([
+  ["整理一下画布", "canvas_graph_op", { action: "tidy" }],
+  ["把这只猫的背景换成雪山", "generate_image", { reference_node_ids: ["n2"] }],
+  ["让这只猫动起来", "generate_video", { reference_node_ids: ["n2"] }],
+])("「%s」 works with what is on the canvas", async (wish, tool, args) => {
+  const system =
+    'Answer one JSON object: {"tool", "args"} or {"reply"}. Tools: canvas_list_nodes, canvas_graph_op, generate_image, generate_video';
+  const nodes = ["n1", "n2"].map((id) => ({ id, type: "image" }));
+  const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
+  expect(JSON.parse(await ask(system, wish, seen))).toMatchObject({ tool, args });
+  if (tool !== "canvas_graph_op") {
+    const chosen = `${wish}\n\n附件：\n- 图片「猫」（画布节点 n1）`;
+    expect(JSON.parse(await ask(system, chosen, seen)).args.reference_node_ids).toEqual(["n1"]);
+  }
+});

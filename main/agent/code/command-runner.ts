@@ -131,11 +131,13 @@ export function createCommandRunner({
     result.cwd = cwd;
 
     const cancelled = { ...result, signal: "SIGABRT", reason: "已取消" };
+    // A run has one signal for all its commands.
+    const provided = new AbortController();
     const stopped = new Promise<void>((stop) => {
       if (signal?.aborted) stop();
-      signal?.addEventListener("abort", () => stop(), { once: true });
+      signal?.addEventListener("abort", () => stop(), { once: true, signal: provided.signal });
     });
-    const notice = await Promise.race([provision(name), stopped]);
+    const notice = await Promise.race([provision(name), stopped]).finally(() => provided.abort());
     if (signal?.aborted) return cancelled;
     const ended = await follow(order, name, args, cwd);
     return { ...result, ...ended, stdout: (notice ?? "") + ended.stdout };
