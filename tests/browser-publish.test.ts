@@ -322,7 +322,19 @@ test("what a web page wishes for is paid and published only after a yes, each ti
   const press = (name: string) => step("browser_act", { instruction: `点击「${name}」` });
   const pressed = () => site.told.filter((line) => line.startsWith("pressed"));
   const open = step("browser_open", { url: `${site.origin}/shop` });
-  await program.practice.answer([open, press("排序"), press("立即支付"), press("立即支付"), final("都按了")]);
+  await page.evaluate(() => window.kelvoBrowserPane!.open());
+  // The second time a model that looks lands on the button, without its name.
+  const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
+  const click = { type: "click", x: 40_000 / width, y: 20_000 / height };
+  await program.practice.answer([
+    open,
+    press("排序"),
+    press("立即支付"),
+    step("browser_act", { instruction: "把它买下来" }),
+    { content: JSON.stringify({ tip: "按下", actions: [click] }) },
+    { content: '{"done":true,"output":"买好了"}' },
+    final("都按了"),
+  ]);
   await say(page, "看看这家店");
   const question = await decide(page, "Reject");
   expect(question).toContain("立即支付");
@@ -330,7 +342,10 @@ test("what a web page wishes for is paid and published only after a yes, each ti
   await decide(page);
   await hears(page, "都按了");
   await expect.poll(pressed).toEqual(["pressed 排序", "pressed 立即支付"]);
-  expect((await toolResults()).at(-2)).toMatchObject({ ok: false, error: text("用户没有同意") });
+  expect((await toolResults()).slice(-2)).toMatchObject([
+    { ok: false, error: text("用户没有同意") },
+    { ok: true, data: { fastDom: false, output: "买好了" } },
+  ]);
 
   await program.practice.answer([press("发布"), press("发布"), final("发好了")]);
   await say(page, "点击「发布」");
