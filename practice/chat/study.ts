@@ -55,7 +55,21 @@ function* study(film: string, instructions: string): Generator<object, string, s
   const finishing = commands(/ validate |canvas-plan|build-report| render /);
   yield delegate("过门，做报告", write("analysis-state.json", STATE), ...finishing);
   const table = (yield* read("plan-1/canvas-table.md")).match(/^\| .+ \|$/gm) ?? [];
-  const [columns, , ...rows] = table.map((line) => line.slice(2, -2).split(" | "));
+  const names = yield call(
+    "read_skill_file",
+    { id: "shot-by-shot-study", path: "references/vocabularies.md" },
+    "查词表的中文名称",
+  );
+  const words = [...names.matchAll(/\| `([\w-]+)` \| ([^|]+?) \|/g)].map(([, key, name]) => [key, name]);
+  const inChinese = (cell: string) =>
+    words
+      .reduce(
+        (text, [key, name]) => text.replace(new RegExp(`(^|[\\s/])${key}(?=$|[\\s/])`, "g"), `$1${name}`),
+        cell,
+      )
+      .replace(/ \[[\w-]+\]/g, "")
+      .replace("unverified", "待复核");
+  const [columns, , ...rows] = table.map((line) => line.slice(2, -2).split(" | ").map(inChinese));
   yield call(
     "canvas_write_table",
     { title: "03-逐镜分析表", columns, rows: rows.slice(0, 200) },

@@ -16,6 +16,7 @@ export const answerFileOf = (dataFile: string) => `${dataFile.replace(/\.json$/i
 
 /** The data with an address for each local sample, and the files behind these addresses. */
 export function readPreview(dataFile: string) {
+  if (!isFile(dataFile)) throw new CommandError(`there is no ${dataFile}; write the preview's data first`);
   const data = readJson<PreviewData | null>(dataFile);
   const items = [data?.narrator ?? [], data?.characters ?? []].flat();
   if (items.length === 0) throw new CommandError(`${dataFile} names no narrator and no characters`);

@@ -2,7 +2,7 @@
 import { createWriteStream, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { demand, printJson, runAsProgram } from "../../_shared/front";
+import { demand, messageOf, printJson, runAsProgram } from "../../_shared/front";
 import { textsIn } from "../job/client";
 import { tellRedacted } from "../job/failure";
 import { type DreaminaJobState, type Job, openJob } from "../job/folder";
@@ -77,7 +77,13 @@ async function main([requestFile]: string[]) {
       const localPath = await stage(job, address, index);
       if (localPath) outputs.push({ index, localPath });
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
+      if (!(error instanceof Refusal)) {
+        const staged = outputs.map((output) => output.localPath).join(", ");
+        if (!staged) throw error;
+        throw new Error(
+          `${messageOf(error)}; run this command again for the rest. Already staged: ${staged}`,
+        );
+      }
       refused.push({ index, reason: error.message });
     }
   }

@@ -69,8 +69,16 @@ export async function detectCuts(video: string, threshold: number): Promise<numb
   return (await numbersPrinted(video, chain, /pts_time:([\d.]+)/g)).map(round2);
 }
 
+/** With more than 8 bits a colour the same movement would measure four times as much, or more. */
+async function isDeep(video: string): Promise<boolean> {
+  const asked = ["-select_streams", "V:0", "-show_entries", "stream=pix_fmt", "-of", "csv=p=0"];
+  const format = await outputOf("ffprobe", ["-v", "error", ...asked, ...mediaInput(plainPath(video))]);
+  return /(?:9|1[0-6]|48|64)(?:le|be)\b/.test(format);
+}
+
 export async function motionTrack(video: string, hz: number): Promise<MotionTrack> {
-  const chain = `fps=${Number(hz)},scale=64:36,tblend=all_mode=difference,signalstats,metadata=print:file=-:key=lavfi.signalstats.YAVG`;
+  const depth = (await isDeep(video)) ? "format=yuv420p," : "";
+  const chain = `fps=${Number(hz)},scale=64:36,${depth}tblend=all_mode=difference,signalstats,metadata=print:file=-:key=lavfi.signalstats.YAVG`;
   // Very small values are printed with an exponent.
   const values = await numbersPrinted(video, chain, /signalstats\.YAVG=([\d.]+(?:e-?\d+)?)/g);
   return { hz, values: values.map(round1) };

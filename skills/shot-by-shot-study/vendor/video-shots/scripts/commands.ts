@@ -27,6 +27,8 @@ import { USAGE } from "./usage";
 /** Answers the exit status, when it is not 0. `say` follows `--lang` alone, never the document. */
 type Command = (words: Words, say: Say) => Promise<number | void> | number | void;
 
+const FRAMES_AT_ONCE = 6;
+
 function trackOf(words: Words): MotionTrack | null {
   const file = words.text("--track");
   return file ? readJson(file) : null;
@@ -91,14 +93,19 @@ const COMMANDS: Record<string, Command> = {
     mkdirSync(folder, { recursive: true });
     const shares = Object.entries(words.isOn("--single") ? { a: 0.15 } : { a: 0.15, b: 0.85 });
     let written = 0;
-    for (const { id, start, end } of shotsOf(doc)) {
-      for (const [letter, share] of shares) {
+    const due = shotsOf(doc).flatMap(({ id, start, end }) =>
+      shares.map(([letter, share]) => ({ id, letter, start, at: start + share * (end - start) })),
+    );
+    const takeSome = async () => {
+      for (let one = due.shift(); one; one = due.shift()) {
+        const { id, letter, start, at } = one;
         const file = join(folder, `${id}${letter}.jpg`);
-        const at = start + share * (end - start);
         if (isShotId(id) && (await extractKeyframe({ video, start, at, width, file }))) written += 1;
         else console.error(say("cliFrameFail", `${id}${letter}`));
       }
-    }
+    };
+    // One picture alone leaves most of the processor idle, and a command may not run for long.
+    await Promise.all(Array.from({ length: FRAMES_AT_ONCE }, takeSome));
     console.error(say("cliFrames", written, folder));
   },
 

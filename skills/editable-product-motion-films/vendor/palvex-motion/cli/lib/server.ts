@@ -35,7 +35,7 @@ export function fileAt(root: string, { pathname }: URL): string | undefined {
 export function filmServer({ root, engine }: Project, config: EngineConfig) {
   function answer(request: IncomingMessage, response: ServerResponse) {
     if (!isOwnHost(request)) return sendText(response, 403, "Forbidden");
-    const url = new URL(request.url ?? "/", "http://127.0.0.1");
+    const url = new URL(`http://127.0.0.1${request.url ?? "/"}`);
     const sendPage = (html: string) => sendText(response, 200, html, "text/html");
     switch (url.pathname) {
       case "/":
