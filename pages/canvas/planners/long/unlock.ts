@@ -4,12 +4,12 @@ import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { refusesAsBusy } from "../group-work";
 import { edit } from "../laying";
-import { countShots } from "./count";
+import { countShots, titleOutside } from "./count";
 import { isLongGroup, isLongShot, type LongNode, longformShots } from "./group";
 
 function takeOut(canvas: Canvas, group: LongNode, shot: CanvasNode) {
   const exit = { x: Math.round(group.x), y: Math.round(group.y + group.height + 32), parentId: null };
-  setFields(shot, exit, { title: shot.title.replace(/^第 \d+ 段/, "摘出的分段") });
+  setFields(shot, exit, { title: titleOutside(shot.title) });
   countShots(canvas, group);
   canvas.syncGroupBounds(group);
 }
