@@ -58,11 +58,12 @@ test("an idea of 45 seconds becomes one film, whose second shot goes on from the
       ),
     },
     {
-      images: 3,
+      // The lead's look is not his.
+      images: 2,
       videos: 1,
       audios: 1,
       prompt: expect.stringMatching(
-        /@图1 的上一段末帧[\s\S]*@视频1 的上一段尾段[\s\S]*（阿远）[\s\S]*「这本书我找了<十年>。」/,
+        /@图1 的上一段末帧[\s\S]*@视频1 的上一段尾段[\s\S]*（阿远）[\s\S]*阿远：三十岁的男生，戴眼镜[\s\S]*「这本书我找了<十年>。」/,
       ),
     },
   ]);
@@ -118,9 +119,8 @@ test("a second press, a failed shot, another project and a reload cost nothing t
 
   expect(factsOf(mediaFile(program, film)).seconds).toBeCloseTo(20, 1);
   expect(await paid()).toEqual({ chat: 1, image: 4, speech: 2, video: 3 });
-  expect((await practice.films()).slice(sent).map(({ images, audios }) => [images, audios])).toEqual(
-    Array(3).fill([3, 1]),
-  );
+  const orders = (await practice.films()).slice(sent).map(({ images, audios }) => `${images} ${audios}`);
+  expect(orders.sort()).toEqual(["2 1", "3 1", "3 1"]);
   expect(await hands.marked("longformMaster")).toHaveLength(1);
 });
 

@@ -141,6 +141,8 @@ export interface LongVideoShotRecord {
   structured?: boolean;
   isContinuation?: boolean;
   characters?: string[];
+  /** Of those characters, as its prompts tell it. */
+  looks?: string;
   sfx?: string;
   transitionType?: TransitionType;
   usesAnchor?: boolean;

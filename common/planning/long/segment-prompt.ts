@@ -30,6 +30,8 @@ export interface SegmentPromptOptions {
     prompt?: string;
     line?: string;
     sfx?: string;
+    /** Of the people in it. */
+    looks?: string;
     /** A timeline needs several beats and one cut fewer. */
     beats?: { prompt?: string }[];
     cuts?: { offset?: number }[];
@@ -46,7 +48,8 @@ export interface SegmentPromptOptions {
 
 /** What both layouts are made of. */
 function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments" }: SegmentPromptOptions) {
-  const [body, line, sfx] = [cleanText(text) || DEFAULT_TEXT, cleanText(shot.line), cleanText(shot.sfx)];
+  const [line, sfx] = [cleanText(shot.line), cleanText(shot.sfx)];
+  const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
   const { beats = [], cuts = [] } = shot;
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
   return {

@@ -36,9 +36,17 @@ export const longfilmScenePrompt = ({ styleBible, scenes: [{ name, description }
     "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。",
   );
 
-export const longfilmKeyframePrompt = (shot: LongfilmPlanShot, bible?: StoryBible | null) =>
+/** Who is in a shot. A model that draws them anew must be told each time how they look. */
+export const longfilmLooks = (people: StoryBible["characters"], names: string[] = []) =>
+  people
+    .filter(({ name, appearance }) => appearance && names.includes(name))
+    .map(({ name, appearance }) => `${name}：${appearance.replace(/[。.；;]+$/, "")}。`)
+    .join("");
+
+export const longfilmKeyframePrompt = (shot: LongfilmPlanShot, bible?: StoryBible | null, looks = "") =>
   paragraphs(
     bible?.styleBible,
+    looks,
     shot.firstFramePrompt || shot.prompt,
     `本镜头开场第 0 帧起始定格关键帧，真实实拍电影感自然布光，人物处于动作起始瞬间，构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
@@ -67,6 +75,7 @@ export interface ShotPromptOptions {
   hasRef?: boolean;
   hasCharacter?: boolean;
   refEntries?: { id: string; labelName: string }[];
+  looks?: string;
 }
 
 const followsClip = (hasCuts: boolean, hasCharacter = false) => [
@@ -116,7 +125,8 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
     saysWhoSpeaks(base) ? "" : replicateDialogueLine(shot.line),
   ];
   const sentences = (...parts: string[]) => parts.filter(Boolean).join(" ");
-  if (!isLaidOut(base)) return sentences(...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);
+  if (!isLaidOut(base))
+    return sentences(options.looks ?? "", ...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);
   return paragraphs(
     ...body,
     sentences(
@@ -131,9 +141,9 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
  * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
  * slots as they will be. `line` is what it now says is to be spoken.
  */
-export function ownWordsOf(prompt: string): { text: string; line?: string } {
+export function ownWordsOf(prompt: string, looks = ""): { text: string; line?: string } {
   const spoken = /Spoken dialogue — say exactly: “(.*)”/s.exec(prompt);
-  const fixed = [...Object.values(DIRECTIVES), spoken?.[0] ?? ""];
+  const fixed = [looks, ...Object.values(DIRECTIVES), spoken?.[0] ?? ""];
   const text = fixed
     .reduce((rest, sentence) => rest.replace(sentence, ""), prompt)
     .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "");

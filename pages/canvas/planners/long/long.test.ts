@@ -190,8 +190,7 @@ test("the clips that the agent has written run in their order, in the first one'
 });
 
 test("a long take keeps its seconds and gets no voice; one that cannot be made is refused unpaid", async () => {
-  const characters = [{ name: "甲", appearance: "", voiceDesc: "清亮", sampleLine: "你好" }];
-  const storyBible = { structure: "", styleBible: "", sharedSoundscape: "", scenes: [], characters };
+  const storyBible = bibleOf({ 甲: "" });
   const beats = [25, 10, 25].map((seconds, at) => ({ ...speaks("甲", "甲", "甲")[at], seconds }));
   const { run, films, sent, shots, canvas } = await laidFilm(
     beats,
@@ -205,8 +204,46 @@ test("a long take keeps its seconds and gets no voice; one that cannot be made i
     [25, 0],
     [10, 1],
   ]);
-  expect(sent.filter(({ voiceDesc }) => voiceDesc === "清亮")).toHaveLength(1);
+  expect(sent.filter(({ voiceDesc }) => voiceDesc === "甲的声音")).toHaveLength(1);
   expect(shots()[2].error).toContain("最多出 15 秒");
+});
+
+const bibleOf = (looks: Record<string, string>, ...scenes: string[]) => ({
+  structure: "",
+  styleBible: "",
+  sharedSoundscape: "",
+  scenes: scenes.map((name) => ({ id: name, name, description: "" })),
+  characters: Object.entries(looks).map(([name, appearance]) => ({
+    name,
+    appearance,
+    voiceDesc: `${name}的声音`,
+    sampleLine: "你好",
+  })),
+});
+
+test("only the shots with the lead get the lead's face; the others are told who is in them", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人，灰色风衣。", 乙: "高个男人，蓝色毛衣" });
+  const { run, sent, films, shots } = await laidFilm(speaks("甲", "乙"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  const second = () => shots()[1];
+  second().prompt = second().prompt!.replace("画面1", "改过的画面");
+  await run();
+  const told = (words: string) => sent.filter(({ prompt }) => prompt.includes(words));
+  const [look, ...frames] = sent.filter(({ size }) => size);
+  expect([look.prompt, ...frames.map(({ refImages }) => refImages.length)]).toEqual([
+    expect.stringContaining("Character reference"),
+    1,
+    0,
+  ]);
+  expect(films().map(({ prompt, refImages }) => [refImages.length, /主体形象参考/.test(prompt)])).toEqual([
+    [2, true],
+    [1, false],
+  ]);
+  expect(told("乙：高个男人，蓝色毛衣。")).toEqual([frames[1], films()[1]]);
+  expect(films()[1].prompt).toContain("乙：高个男人，蓝色毛衣。改过的画面");
+  expect(told("甲：短发女人，灰色风衣。")).toHaveLength(3);
 });
 
 test("nobody waits for a first shot that can lend them no voice", async () => {
@@ -267,8 +304,7 @@ test("a clip that is late is waited for by the next run, and not bought again; o
 });
 
 test("undoing what the user did during a run takes no paid film, voice or picture away", async () => {
-  const characters = [{ name: "甲", appearance: "", voiceDesc: "清亮", sampleLine: "你好" }];
-  const storyBible = { structure: "", styleBible: "", sharedSoundscape: "", scenes: [], characters };
+  const storyBible = bibleOf({ 甲: "" });
   const { run, canvas, fails, sent, group } = await laidFilm(speaks("甲", "甲"), {
     storyBible,
     keyframesFirst: true,

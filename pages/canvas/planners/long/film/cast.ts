@@ -1,6 +1,7 @@
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
+  longfilmLooks,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
@@ -40,6 +41,22 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
     imageRatio: group.longform.ratio,
     ...fields,
   });
+
+/** Of those whom the user's own pictures may show, the director has only guessed. */
+function describedPeople({ storyBible, anchorImage, characterImages }: PlannedFilm) {
+  const { characters = [] } = storyBible ?? {};
+  return characterImages.length > 0 ? [] : characters.slice(anchorImage ? 1 : 0);
+}
+
+/** How the people of a shot look, and whether it gets the lead's picture: else all would have the lead's face. */
+export function castOf(film: PlannedFilm, names: string[] = []) {
+  const lead = film.storyBible?.characters[0]?.name;
+  const isLeads = !lead || names.length === 0 || names.includes(lead);
+  return {
+    looks: longfilmLooks(describedPeople(film), names),
+    showsLead: Boolean(film.anchorImage) || isLeads,
+  };
+}
 
 /** The lead is the user's first picture, or is drawn; the scene is, when the whole film plays in one. */
 export function layAnchors(canvas: Canvas, group: LongNode, film: PlannedFilm) {

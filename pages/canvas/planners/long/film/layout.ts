@@ -26,7 +26,7 @@ import {
 } from "../group";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { frameFit, layAnchors, layPicture } from "./cast";
+import { castOf, frameFit, layAnchors, layPicture } from "./cast";
 import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { isPlainIdea } from "./options";
 
@@ -111,9 +111,10 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
 
   const rows = film.shots.map((row) => {
     const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
+    const { showsLead, looks } = castOf(film, characters);
     const pictures = resolveLongfilmSegmentRefs(row, {
       ...film,
-      anchorId: anchor?.id,
+      anchorId: showsLead ? anchor?.id : undefined,
       isRef: source === "ref",
       stamp,
     });
@@ -131,7 +132,7 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
       const drawn = chain
         ? {}
         : {
-            prompt: rebound(longfilmKeyframePrompt(row, storyBible)),
+            prompt: rebound(longfilmKeyframePrompt(row, storyBible, looks)),
             references: charRefs.map((one) => ({ ...one })),
           };
       const longfilmFrame = { groupId: group.id, index, isTailBridge: chain };
@@ -161,6 +162,7 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
         end,
         span,
         characters,
+        looks,
         sfx,
         transitionType,
         dialogue: line.trim(),
@@ -173,7 +175,7 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
     }) as LongNode;
     const spoken = { ...planned, line: audioSource === "segments" ? line : "" };
     const has = { hasAnchor: useAnchor, hasRef: Boolean(own), hasCharacter: charRefs.length > 0 };
-    writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries }));
+    writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries, looks }));
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
   });
@@ -187,8 +189,8 @@ function reuseClips(shots: LongNode[], finished: LongNode[]): number {
     const { start, end } = shot.longform;
     const old = finished.find(({ longform }) => isNear(longform.start, start) && isNear(longform.end, end));
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, sfx } = old.longform;
-    Object.assign(shot.longform, { dialogue, rawPrompt, structured, beats, characters, sfx });
+    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx } = old.longform;
+    Object.assign(shot.longform, { dialogue, rawPrompt, structured, beats, characters, looks, sfx });
     writePrompt(shot, old.prompt ?? "");
     setFields(shot, {
       src: old.src,

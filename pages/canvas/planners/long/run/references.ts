@@ -112,8 +112,12 @@ function adoptUsersPrompt(shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   record.structured ||= hasSectionHeaders(prompt);
   if (!isLaidOut(prompt)) record.structured = false;
-  const { text, line = record.dialogue } = record.structured ? { text: prompt } : ownWordsOf(prompt);
-  Object.assign(record, { rawPrompt: text, dialogue: line, beats: [] });
+  const { text, line = record.dialogue } = record.structured
+    ? { text: prompt }
+    : ownWordsOf(prompt, record.looks);
+  // Looks that were changed stand in the text now.
+  const looks = prompt.includes(record.looks ?? "") ? record.looks : "";
+  Object.assign(record, { rawPrompt: text, dialogue: line, looks, beats: [] });
   writePrompt(shot, prompt);
 }
 
@@ -129,7 +133,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
-  const { isContinuation, dialogue: line, sfx, beats, cuts } = record;
+  const { isContinuation, dialogue: line, looks, sfx, beats, cuts } = record;
   const multiSegment = longformShots(canvas, group).length > 1;
   const refs = trimToModel(canvas, group, shot);
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
@@ -137,7 +141,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
 
   if (!rawStructured) record.rawPrompt ||= prompt;
   const compiled = compileLongfilmH3Prompt({
-    shot: rawStructured ? { prompt } : { rawPrompt: record.rawPrompt, line, sfx, beats, cuts },
+    shot: rawStructured ? { prompt } : { rawPrompt: record.rawPrompt, line, looks, sfx, beats, cuts },
     storyBible,
     refs,
     isContinuation,
