@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { resolveLongfilmSegmentRefs } from "./segment-pictures";
 import { longfilmShotPrompt, ownWordsOf } from "./shot-prompts";
-import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt } from "./voice-roles";
+import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt, letsSpeak } from "./voice-roles";
 
 const [anchorImage, ...characterImages] = ["角色_林夏", "场景空镜", "产品_白底", "切镜3 实测"].map(
   (name, at) => ({ id: `n${at + 1}`, name, src: name }),
@@ -83,6 +83,21 @@ test("the one named last speaks, and gets the voice on their line once", () => {
     bindLockedVoicesToPrompt(SPOKEN, voices, 300),
   ]).toEqual([bound, SPOKEN]);
 });
+
+test.each([
+  ["[Shot 1] 老人说「来了」 老人又说道：「坐吧」 女孩问「去哪」", ["来了", "去哪"]],
+  ["[Shot 1] At 00:08.000, 「来了」 「坐吧」", ["来了", "坐吧"]],
+])("where nobody is defined, the words before a line tell whose it is: %s", (prompt, hints) => {
+  expect(extractVoiceLockRolesFromPrompt(prompt, []).map(({ lineHint }) => lineHint)).toEqual(hints);
+});
+
+test.each([
+  ["老人笑着说「坐吧」", true],
+  ["老人推开门，低声说：「坐吧」", true],
+  ["女孩看着老人，说「坐吧」", false],
+  ["老人的女儿说「坐吧」", false],
+  ["老人坐下。「谁啊」", false],
+])("the old man speaks: %s", (prompt, speaks) => expect(letsSpeak(prompt, "老人")).toBe(speaks));
 
 test("a definition without a colon names its person, and a picture's file name nobody", () => {
   const prompt = `subject_definitions:

@@ -79,18 +79,58 @@ function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speak
   return people.find(({ subject }) => subject === numbered)?.speaker;
 }
 
+const SHOT_LEAD = /^\[Shot\s*\d+\]\s*(?:At\s+[\d:.]+)?/i;
+
+/** Each line of a prompt with what stands before it in its shot. */
+function spokenLines(prompt: string) {
+  const { detailed_description: told } = extractStructuredSections(prompt).sections;
+  return shotChunks(told || prompt).flatMap((chunk) =>
+    [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)]
+      .sort((a, b) => a.at - b.at)
+      .map(({ text, at }) => ({ text, before: chunk.slice(0, at).replace(SHOT_LEAD, "") })),
+  );
+}
+
+const SAYS = /(?:说|问|喊|叫|答|讲|道|says?|said|asks?|asked|shouts?|whispers?)(?:道|着|了一?[句声])?$/i;
+const ONLY_HOW = /^(?:.{0,2}[声着地]|又|再|然后|接着|继续)?$/;
+
+/** Whom a text names as the speaker of the line that follows, where nobody is defined: "老人" in 老人说「…」. */
+function namedBefore(before: string): string {
+  const [, sentence, mark] = /([^。.！!？?」”"\n]*?)([\s:：,，]*)$/.exec(before) ?? ["", "", ""];
+  if (!SAYS.test(sentence) && !/[:：]/.test(mark)) return "";
+  const clauses = sentence.split(/[，,；;、]/).map((clause) => clause.trim().replace(SAYS, "").trim());
+  return clauses.findLast((clause) => !ONLY_HOW.test(clause)) ?? "";
+}
+
+/** One may be told with more words than the other: 老人, 老人笑着; but not 老人的女儿. */
+function isSameName(one: string, other: string): boolean {
+  const [name, more] = one.length < other.length ? [one, other] : [other, one];
+  return (
+    one === other ||
+    (name !== "" && more.startsWith(name) && !/^[a-z的和与跟]/i.test(more.slice(name.length)))
+  );
+}
+
+/** Whether a prompt lets somebody speak whom it calls so. */
+export const letsSpeak = (prompt: string, name: string) =>
+  spokenLines(prompt).some(({ before }) => isSameName(namedBefore(before), name));
+
+/** Whether nothing tells two speakers of a film apart. */
+export function hasOneSpeaker(prompts: string[]): boolean {
+  const names = prompts.flatMap(spokenLines).map(({ before }) => namedBefore(before));
+  return names.every((name) => isSameName(name, names[0]));
+}
+
 /** In the order in which they first speak. */
 export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
-  const { sections } = extractStructuredSections(prompt);
-  const people = peopleOf(sections.subject_definitions, nodes);
+  const people = peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
   const roles: VoiceRole[] = [];
-  for (const chunk of shotChunks(sections.detailed_description || prompt)) {
-    const quotes = [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)].sort((a, b) => a.at - b.at);
-    for (const { text, at } of quotes) {
-      const speaker = speakerBefore(chunk.slice(0, at), people) ?? { name: `角色${roles.length + 1}` };
-      if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
-      if (roles.length === MOST_VOICES) return roles;
-    }
+  for (const { text, before } of spokenLines(prompt)) {
+    const rawAlias = namedBefore(before);
+    const known = rawAlias && roles.find((role) => isSameName(role.rawAlias ?? "", rawAlias));
+    const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
+    if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
+    if (roles.length === MOST_VOICES) break;
   }
   return roles;
 }

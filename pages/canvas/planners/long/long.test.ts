@@ -189,6 +189,24 @@ test("the clips that the agent has written run in their order, in the first one'
   });
 });
 
+test.each([
+  ["in another's shot", ["老人说", "女孩看着老人，轻声说", "老人笑着说"], [0, 0, 1]],
+  ["where nobody is told apart", ["", "", ""], [0, 1, 1]],
+  ["where only some are named", ["", "女孩说", ""], [0, 0, 0]],
+])("an unknown speaker's voice %s", async (_, names, voices) => {
+  const lines = ["你回来了", "我想你了", "快进屋"];
+  const { run, films, sent } = await laidFilm(
+    names.map((name, at) => ({
+      seconds: 8,
+      prompt: `[Shot 1] 院子里。${name}「${lines[at]}」`,
+      line: lines[at],
+    })),
+  );
+  await run();
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
+  expect(sent).toHaveLength(3);
+});
+
 test("a long take keeps its seconds and gets no voice; one that cannot be made is refused unpaid", async () => {
   const storyBible = bibleOf({ 甲: "" });
   const beats = [25, 10, 25].map((seconds, at) => ({ ...speaks("甲", "甲", "甲")[at], seconds }));

@@ -1,7 +1,13 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
-import { bindLockedVoicesToPrompt, type LockedVoice } from "../../../../../common/planning/long/voice-roles";
+import {
+  bindLockedVoicesToPrompt,
+  hasOneSpeaker,
+  isNumberedRole,
+  type LockedVoice,
+  letsSpeak,
+} from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
@@ -49,12 +55,24 @@ export function samplesFor(shot: LongNode, samples: LockedVoice[]): LockedVoice[
 }
 
 /** Of voices that were cut from another shot, in the order in which this one names them. */
-export function cutVoicesFor(canvas: Canvas, shot: LongNode, voices: LockedVoice[]): LockedVoice[] {
+export function cutVoicesFor(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  voices: LockedVoice[],
+): LockedVoice[] {
   const [cast, prompt] = [charactersOf(shot), shot.prompt ?? ""];
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const LAST = prompt.length;
 
   function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
+    // Nobody is defined, so only the words before a line tell whose it is.
+    if (isNumberedRole(name) && !refNodeId) {
+      const isAlone = () =>
+        voices.length === 1 && hasOneSpeaker(longformShots(canvas, group).map((one) => one.prompt ?? ""));
+      const isTheirs = rawAlias ? letsSpeak(prompt, rawAlias) : shotHasDialogue(shot) && isAlone();
+      return isTheirs ? prompt.indexOf(rawAlias ?? "") : undefined;
+    }
     const signs = [refNodeId && promptMarker(refNodeId), name, rawAlias].filter(
       (sign): sign is string => !!sign,
     );

@@ -161,7 +161,7 @@ export async function tryLockGroupVoicesFromSeedShot(
   const isLocked = await work.land((group) => {
     const voices = heard ? layCutVoices(canvas, group, canvas.nodeById(seedId) ?? seed, heard, roles) : [];
     for (const shot of shotsForVoices(canvas, group))
-      wireVoices(canvas, group, shot, cutVoicesFor(canvas, shot, voices));
+      wireVoices(canvas, group, shot, cutVoicesFor(canvas, group, shot, voices));
     return voices.length > 0;
   });
   return isLocked ?? false;
