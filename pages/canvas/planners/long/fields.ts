@@ -11,7 +11,13 @@ declare module "../../core/types" {
     longfilmAnchor?: OfGroup;
     /** The empty scene. */
     longfilmSceneAnchor?: OfGroup;
-    longfilmVoiceAnchor?: OfGroup & { speaker: string; voiceDesc?: string };
+    /** One that was cut from a shot tells whose it is as that shot's prompt does. */
+    longfilmVoiceAnchor?: OfGroup & {
+      speaker: string;
+      voiceDesc?: string;
+      rawAlias?: string;
+      refNodeId?: string;
+    };
     /** `lines` are those of the shots when it was written. */
     longfilmNarration?: OfGroup & { lines?: string };
     /** A script, read out before its film was planned. */

@@ -55,8 +55,8 @@ export interface Storyboard {
   /** The box of a picture. */
   cell: Size;
   shared: CanvasNode[];
-  /** A script's master. */
-  sound?: CanvasNode;
+  /** That were there before the group. */
+  sounds?: CanvasNode[];
   rows: { frame?: CanvasNode; shot: CanvasNode }[];
 }
 
@@ -64,14 +64,14 @@ export interface Storyboard {
 export function arrangeStoryboard(
   canvas: Canvas,
   group: LongNode,
-  { cell, shared, sound, rows }: Storyboard,
+  { cell, shared, sounds = [], rows }: Storyboard,
 ) {
   const [left, top] = [group.x + GROUP_PADDING, group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING];
   for (const [at, node] of shared.entries())
     putNode(node, { x: left, y: top + at * (cell.height + GAP), ...cell });
 
   const pitch = Math.max(cell.width, SHOT.width) + GAP;
-  const first = shared.length > 0 || sound ? left + pitch : left;
+  const first = shared.length + sounds.length > 0 ? left + pitch : left;
   const frameRoom = rows.some(({ frame }) => frame) ? cell.height + FRAME_GAP : 0;
   const columns = longfilmColumnsFor(rows.length);
   for (const [at, { frame, shot }] of rows.entries()) {
@@ -80,7 +80,7 @@ export function arrangeStoryboard(
     putNode(frame, { x, y, ...cell });
     putNode(shot, { x, y: y + frameRoom, ...SHOT });
   }
-  if (sound) placeSound(canvas, group, sound);
+  for (const sound of sounds) placeSound(canvas, group, sound);
   canvas.syncGroupBounds(group);
   moveToFreePlace(canvas, group, ensureLongformMaster(canvas, group, false));
   if (!canvas.page.backgroundToolContext) showGroup(canvas, group);

@@ -367,6 +367,62 @@ test("a new plan takes over the finished clips with their words; a narration fol
   ]);
 });
 
+test("a new plan that keeps shots keeps their people's looks and voices, and the scene", async () => {
+  const retimed = (...seconds: number[]) =>
+    speaks("甲", "乙", "甲", "乙").map((beat, at) => ({ ...beat, seconds: seconds[at] }));
+  const wishes = { storyBible: bibleOf({ 甲: "短发", 乙: "高个" }, "书店"), keyframesFirst: true };
+  const { run, lay, group, sent, canvas, shots } = await laidFilm(retimed(10, 10, 10, 10), wishes);
+  await run();
+  const voices = () => canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor);
+  const [paid, before] = [sent.length, voices().map(({ src }) => src)];
+  // The director names them in another order, and sees them otherwise.
+  const next = await lay(retimed(10, 10, 12, 8), {
+    storyBible: bibleOf({ 乙: "矮个", 甲: "长发" }, "书店"),
+    replacesGroupId: group.id,
+  });
+  await run(next);
+  const bought = sent.slice(paid);
+  expect(bought.map(({ prompt }) => /画面\d/.exec(prompt)?.[0])).toEqual([
+    "画面2",
+    "画面3",
+    "画面2",
+    "画面3",
+  ]);
+  expect(bought.map(({ prompt }) => /短发|高个|长发|矮个/.exec(prompt)?.[0])).toEqual([
+    "短发",
+    "高个",
+    "短发",
+    "高个",
+  ]);
+  expect(bought.slice(2).map(({ refImages, refAudios }) => [refImages.length, refAudios.length])).toEqual([
+    [3, 1],
+    [2, 1],
+  ]);
+  expect(voices().map(({ src, parentId }) => [src, parentId])).toEqual(before.map((src) => [src, next.id]));
+
+  const without = retimed(10, 10, 11, 9).map((beat) => ({ ...beat, characters: ["甲"] }));
+  const other = await lay(without, {
+    storyBible: bibleOf({ 丙: "光头", 甲: "短发" }, "车站"),
+    replacesGroupId: next.id,
+  });
+  const stayed = canvas.groupChildren(other.id).filter(({ src, longform }) => src && !longform);
+  expect(stayed.map(({ title }) => title)).toEqual(["定妆参考", "角色音色 · 甲"]);
+  canvas.undo();
+  expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
+});
+
+test("voices that were cut from shots that stay are wired into the new ones, and nobody listens again", async () => {
+  const { run, lay, group, films, tools } = await laidFilm(speaks("甲", "甲", "甲"));
+  await run();
+  const next = await lay(
+    speaks("甲", "甲", "甲").map((beat, at) => ({ ...beat, seconds: [10, 12, 8][at] })),
+    { replacesGroupId: group.id },
+  );
+  await run(next);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1, 1, 1]);
+  expect(tools.extractVoices).toHaveBeenCalledOnce();
+});
+
 test("the batch leaves tail bridges out, and puts back a frame that gets no new picture", async () => {
   const beats = speaks("甲", "甲", "甲").with(1, { seconds: 10, prompt: "接着", transitionType: "continue" });
   const { run, canvas, group, fails, frames, shots, settled } = await laidFilm(beats, {

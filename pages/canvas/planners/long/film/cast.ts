@@ -58,31 +58,45 @@ export function castOf(film: PlannedFilm, names: string[] = []) {
   };
 }
 
-/** The lead is the user's first picture, or is drawn; the scene is, when the whole film plays in one. */
-export function layAnchors(canvas: Canvas, group: LongNode, film: PlannedFilm) {
+/** Else the lead is the user's first picture, or that of the reference. */
+export const drawsLead = ({ anchorImage, source, keyframesFirst }: PlannedFilm) =>
+  !anchorImage && source !== "ref" && keyframesFirst === true;
+
+/** The scene in which the whole film plays. */
+export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
+  storyBible?.scenes.length === 1 && !shots.every(({ prompt }) => isLaidOut(prompt))
+    ? storyBible.scenes[0]
+    : undefined;
+
+/** `known` are those of an earlier plan. */
+export function layAnchors(
+  canvas: Canvas,
+  group: LongNode,
+  film: PlannedFilm,
+  known: { lead?: CanvasNode; scene?: CanvasNode },
+) {
   const { anchorImage, storyBible, source, prompt } = film;
   const mark = { groupId: group.id };
-  const [lead] = storyBible?.characters ?? [];
+  const [person] = storyBible?.characters ?? [];
   // The idea alone does not say how the director sees the lead.
   const idea = [
     stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
-    lead && `${lead.name}：${lead.appearance}`,
+    person && `${person.name}：${person.appearance}`,
   ];
   const look = anchorImage
     ? { src: anchorImage.src }
-    : source !== "ref" &&
-      film.keyframesFirst && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
-  return {
-    anchor: look
-      ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE, longfilmAnchor: mark })
-      : undefined,
-    scene:
-      storyBible?.scenes.length === 1 && !film.shots.every(({ prompt }) => isLaidOut(prompt))
-        ? layPicture(canvas, group, {
-            title: SCENE_TITLE,
-            prompt: longfilmScenePrompt(storyBible),
-            longfilmSceneAnchor: mark,
-          })
-        : undefined,
-  };
+    : drawsLead(film) && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
+  const lead =
+    known.lead ??
+    (look ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE, longfilmAnchor: mark }) : undefined);
+  const scene =
+    known.scene ??
+    (storyBible && onlySceneOf(film)
+      ? layPicture(canvas, group, {
+          title: SCENE_TITLE,
+          prompt: longfilmScenePrompt(storyBible),
+          longfilmSceneAnchor: mark,
+        })
+      : undefined);
+  return { anchor: lead, scene };
 }

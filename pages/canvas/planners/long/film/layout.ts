@@ -5,6 +5,7 @@ import { type LongVideoRecord, recordedCuts } from "../../../../../common/planni
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
+import type { Stretch } from "../../../../../common/planning/marks";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -29,6 +30,7 @@ import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, w
 import { castOf, frameFit, layAnchors, layPicture } from "./cast";
 import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { isPlainIdea } from "./options";
+import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
 
 /* A confirmed long film becomes a group. Nothing is generated here. */
 
@@ -100,9 +102,15 @@ async function takeFromReference(
   return (await grabStartFrames(canvas, url, shots, work)).map((frame, at) => ({ frame, slice: slices[at] }));
 }
 
-function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: Followed) {
+function layShots(
+  canvas: Canvas,
+  group: LongNode,
+  film: PlannedFilm,
+  followed: Followed,
+  known: Omit<TakenOver, "sounds">,
+) {
   const { node, source, mode, audioSource, reference, storyBible } = film;
-  const { anchor, scene } = layAnchors(canvas, group, film);
+  const { anchor, scene } = layAnchors(canvas, group, film, known);
   const { modelId } = canvas.longfilmShotModel(node, mode, source);
   const { videoRatio, videoOrientation, videoTier, videoStyleMode } = node;
   const stamp = timeMark();
@@ -182,15 +190,20 @@ function layShots(canvas: Canvas, group: LongNode, film: PlannedFilm, followed: 
   return { rows, shared: [anchor, scene].filter((one) => one !== undefined) };
 }
 
-/** A finished clip whose stretch is unchanged is not bought again. It keeps the words that it was made from. */
-function reuseClips(shots: LongNode[], finished: LongNode[]): number {
+/** A finished clip whose stretch is unchanged is not bought again. */
+function clipFor({ start, end }: Stretch, finished: LongNode[]): LongNode | undefined {
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
+  return finished.find(({ longform }) => isNear(longform.start, start) && isNear(longform.end, end));
+}
+
+/** It keeps the words that it was made from. */
+function reuseClips(shots: LongNode[], finished: LongNode[]): number {
   return shots.filter((shot) => {
-    const { start, end } = shot.longform;
-    const old = finished.find(({ longform }) => isNear(longform.start, start) && isNear(longform.end, end));
+    const old = clipFor(shot.longform, finished);
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx } = old.longform;
-    Object.assign(shot.longform, { dialogue, rawPrompt, structured, beats, characters, looks, sfx });
+    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc } = old.longform;
+    const words = { dialogue, rawPrompt, structured, beats, characters, looks, sfx };
+    Object.assign(shot.longform, words, { listenedSrc });
     writePrompt(shot, old.prompt ?? "");
     setFields(shot, {
       src: old.src,
@@ -213,34 +226,39 @@ export const buildLongfilmStoryboard = (
     return canvas.landIn(work.project, "planner", () => {
       const present = canvas.nodeById(confirmed.node.id) ?? confirmed.node;
       canvas.ensureGeneration(present);
-      const film = withShape(canvas, { ...confirmed, node: present });
-      const { node } = film;
-      const refusal = replacementRefusal(canvas, film);
+      const shaped = withShape(canvas, { ...confirmed, node: present });
+      const refusal = replacementRefusal(canvas, shaped);
       if (refusal) throw new Error(refusal);
       canvas.pushHistory();
 
-      const [old, sound] = [longformGroupOf(canvas, node.id), canvas.nodeById(film.audioNodeId)];
+      const old = longformGroupOf(canvas, present.id);
       const finished = old ? longformShots(canvas, old).filter(isShotReady) : [];
+      const kept = shaped.shots.some((row) => clipFor(row, finished)) ? old : undefined;
+      const film = kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped;
+      const { node } = film;
+      const master = canvas.nodeById(film.audioNodeId);
       const longform = recordOf(canvas, film, preflight, old?.longform);
       // The script's master outlives the old group.
-      if (sound) sound.parentId = null;
-      if (old) removeLongformGroupDeep(canvas, old);
+      if (master) master.parentId = null;
       const group = layGroup(canvas, node, {
         label: `长片 · ${shortTitle({ ...node, title: film.prompt || node.title }, 10)}`,
         groupColor: "purple",
         longform,
       });
-      if (sound) sound.longfilmNarration = { groupId: group.id };
+      const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
+      if (old) removeLongformGroupDeep(canvas, old);
+      if (master) master.longfilmNarration = { groupId: group.id };
 
-      const { rows, shared } = layShots(canvas, group, film, followed);
+      const { rows, shared } = layShots(canvas, group, film, followed, known);
       const reused = reuseClips(
         rows.map(({ shot }) => shot),
         finished,
       );
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
-      arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sound, rows });
-      const kept = reused > 0 ? `，复用了 ${reused} 段已出的片` : "";
-      canvas.toast(`已铺 ${rows.length} 段 · ${longformClock(totalOf(film))}${kept}；在分组标题栏出片`);
+      const sounds = [...(master ? [master] : []), ...known.sounds];
+      arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
+      const note = reused > 0 ? `，复用了 ${reused} 段已出的片` : "";
+      canvas.toast(`已铺 ${rows.length} 段 · ${longformClock(totalOf(film))}${note}；在分组标题栏出片`);
       return group;
     });
   });

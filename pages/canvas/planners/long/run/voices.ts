@@ -1,5 +1,6 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import type { StoryBible } from "../../../../../common/planning/long/records";
 import {
   extractVoiceLockRolesFromPrompt,
   isNumberedRole,
@@ -44,6 +45,13 @@ const speakerOf = (voice: CanvasNode) => voice.longfilmVoiceAnchor?.speaker ?? "
 export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
   shotsForVoices(canvas, group).filter(shotHasDialogue);
 
+/** Those of the story's people who can get a sample. */
+export const describedVoices = (bible: StoryBible | null | undefined) =>
+  (bible?.characters ?? [])
+    .filter(({ voiceDesc, sampleLine }) => voiceDesc || sampleLine)
+    .slice(0, MOST_VOICES)
+    .map((one, at) => ({ ...one, speaker: one.name.trim() || `角色${at + 1}` }));
+
 /** The nodes of the story's people; none when the user has brought voices of their own. */
 function laySamples(canvas: Canvas, group: LongNode): CanvasNode[] {
   const shots = longformShots(canvas, group);
@@ -53,11 +61,7 @@ function laySamples(canvas: Canvas, group: LongNode): CanvasNode[] {
   const isWanted = shots.filter(shotHasDialogue).length >= 2 && waitingSpeakers(canvas, group).length > 0;
   if (!isWanted || shots.some(hasOwnVoice)) return [];
 
-  const people = (group.longform.storyBible?.characters ?? []).filter(
-    (one) => one.voiceDesc || one.sampleLine,
-  );
-  return people.slice(0, MOST_VOICES).map(({ name, voiceDesc, sampleLine }, at) => {
-    const speaker = name.trim() || `角色${at + 1}`;
+  return describedVoices(group.longform.storyBible).map(({ speaker, voiceDesc, sampleLine }) => {
     const own = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
     if (own.length > 0) return own.find(isShotReady) ?? own[0];
     const sample = layNode(canvas, "audio", {
@@ -82,11 +86,16 @@ export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): P
 
   const bank = await work.land((group) => {
     const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
-    const samples = voices
-      .filter(({ parentId }) => parentId === group.id)
-      .map((voice) => ({ audioId: voice.id, name: speakerOf(voice) }));
+    const locked = (isSample: boolean) =>
+      voices
+        .filter(({ parentId }) => (parentId === group.id) === isSample)
+        .map((voice) => ({ ...voice.longfilmVoiceAnchor, audioId: voice.id, name: speakerOf(voice) }));
+    const [samples, cut] = [locked(true), locked(false)];
     for (const shot of waitingSpeakers(canvas, group))
-      wireVoices(canvas, group, shot, samplesFor(shot, samples));
+      wireVoices(canvas, group, shot, [
+        ...samplesFor(shot, samples),
+        ...cutVoicesFor(canvas, group, shot, cut),
+      ]);
     return { count: samples.length, speakers: new Set(voices.map(speakerOf)) };
   });
   return bank ?? { count: 0, speakers: new Set() };
@@ -113,6 +122,7 @@ function layCutVoices(
 ) {
   const { width, height } = canvas.kinds.get("audio");
   return clips.map(({ label, mediaUrl, durationSec, text }): LockedVoice => {
+    const { rawAlias, refNodeId } = roles.find(({ name }) => name === label) ?? {};
     const voice = layNode(canvas, "audio", {
       ...canvas.derivedPlacement(seed, width, height),
       title: voiceTitle(label || "原声切片"),
@@ -120,10 +130,10 @@ function layCutVoices(
       durationSec,
       model: "视频原声切片",
       prompt: text,
-      longfilmVoiceAnchor: { groupId: group.id, speaker: label || LEAD },
+      longfilmVoiceAnchor: { groupId: group.id, speaker: label || LEAD, rawAlias, refNodeId },
     });
     if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
-    return { ...roles.find(({ name }) => name === label), name: label, audioId: voice.id };
+    return { rawAlias, refNodeId, name: label, audioId: voice.id };
   });
 }
 
