@@ -37,6 +37,7 @@ beforeAll(async () => {
   ffmpeg("-f", "lavfi", "-i", `aevalsrc=0.5*sin(2*PI*${MUSIC}*t):duration=3`, file("music.wav"));
   ffmpeg("-f", "lavfi", "-i", "color=red:size=180x320:rate=10:duration=3", file("short.mp4"));
   copyFileSync(file(SOURCE), file(REFERENCE));
+  ffmpeg("-i", file(SOURCE), "-t", "3", file("short.mp4"));
   writeFileSync(file("notes.txt"), "不是声音");
 });
 afterAll(() => program?.dispose());
