@@ -8,10 +8,18 @@ export interface StitchClip {
   trackAt?: number;
 }
 
+export interface TrackLine {
+  /** The second of the film in which it begins, unless the line before it still lasts. */
+  at: number;
+  text: string;
+}
+
 export interface StitchRequest {
   clips: StitchClip[];
   /** A track under the whole film; one without sound counts as none. */
   audioUrl?: string;
+  /** What is read in the track, when each line has a place of its own in the film. */
+  trackLines?: TrackLine[];
   keepClipAudio?: boolean;
   /** The clips' own sound fades out and in at a cut, which takes no time. */
   audioCrossfadeMs?: number;

@@ -148,6 +148,41 @@ describe("a stitched film", () => {
     expect([silent.audioMuxed, await moments(silent, 0.5)]).toEqual([false, "red-"]);
   });
 
+  it("lets each line of one reading be heard in its own shot; one that is longer moves the next", async () => {
+    // Three lines of 0.8, 1.5 and 0.5 s, each with a pitch of its own; in the second the reader takes a breath.
+    const words = [
+      [300, 0.2, 1],
+      [900, 1.4, 2],
+      [900, 2.1, 2.8],
+      [2700, 3.2, 3.7],
+    ];
+    const tones = words.map(([hertz, from, to]) => `0.5*sin(2*PI*${hertz}*t)*between(t,${from},${to})`);
+    await sound("reading.wav", `aevalsrc=${tones.join("+").replaceAll(",", "\\,")}:duration=4`);
+    const request = {
+      clips: [2, 1, 3].map((span) => ({ url: at("two.mp4"), span })),
+      audioUrl: at("reading.wav"),
+      keepClipAudio: false,
+    };
+    const trackLines = [
+      { at: 0, text: "你回来了" },
+      { at: 2, text: "天冷，快进屋" },
+      { at: 3, text: "好" },
+    ];
+    const made = await tools.stitchClips({ ...request, trackLines });
+    expect(made.audioSec).toBe(6);
+    const heard = [
+      [0.2, 300],
+      [1.2, 300],
+      [2.1, 900],
+      [3.8, 2700],
+    ];
+    const levels = [];
+    for (const [time, hertz] of heard) levels.push(await level(made, time, `bandpass=f=${hertz}:w=100`));
+    expect(levels.map((one) => one > -30)).toEqual([true, false, true, true]);
+    const cut = { clips: [{ url: at("two.mp4"), span: 1 }], trackLines: [{ at: 0.9, text: "好" }] };
+    expect((await tools.stitchClips({ ...request, ...cut })).audioSec).toBeGreaterThan(4);
+  });
+
   it("has music to its end, which is lower while somebody speaks", async () => {
     await sound("music.wav", "sine=frequency=3000:duration=0.5,volume=4");
     await sound("voice.wav", "sine=frequency=200:duration=2,volume=3");

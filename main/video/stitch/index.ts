@@ -7,6 +7,7 @@ import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
 import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
 import { numberWithin } from "../edits";
+import { placeLines } from "./lines";
 import { type Film, pieceArgs } from "./pieces";
 import { gainOf, type Mix, mixArgs } from "./sound";
 import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
@@ -17,8 +18,12 @@ const DRAWN = 0.95;
 const LIST = "list.txt";
 const concatLine = (name: string) => `file '${name}'\n`;
 
-/** How long the track would play if the picture did not end. */
-function trackSeconds({ source, stretches }: NonNullable<Mix["track"]>): number {
+/** How long the track would play if the picture did not end. Lines that have their places last as long as the film. */
+function trackSeconds({ seconds, track }: Mix): number {
+  if (!track) return seconds;
+  const { source, stretches } = track;
+  if (stretches.some(({ wait }) => wait !== undefined))
+    return Math.max(seconds, sum(stretches.map(({ start, end, wait = 0 }) => wait + end - start)));
   const ends = stretches.map(({ end }, index) => (index < stretches.length - 1 ? end : source.seconds));
   return sum(stretches.map(({ start }, index) => Math.max(0, Math.min(ends[index], source.seconds) - start)));
 }
@@ -45,6 +50,11 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     need(!music || music.hasSound, "选作背景音乐的素材没有声音", "NO_AUDIO");
     const hasOwnSound = request.keepClipAudio !== false && sources.some(({ hasSound }) => hasSound);
 
+    const lines =
+      track?.hasSound && request.trackLines?.length
+        ? await placeLines(ffmpeg, track, request.trackLines, signal)
+        : undefined;
+
     const gains: number[] = [];
     for (const clip of hasOwnSound && request.normalizeAudio ? clips : []) {
       gains.push(await gainOf(ffmpeg, clip, signal));
@@ -61,7 +71,7 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
       mix: {
         seconds: sum(clips.map(({ place }) => place)) / fps,
         hasOwnSound,
-        ...(track?.hasSound && { track: { source: track, stretches: stretchesOf(clips, fps) } }),
+        ...(track?.hasSound && { track: { source: track, stretches: lines ?? stretchesOf(clips, fps) } }),
         ...(music && { music: { source: music, volume, ducking: request.bgmDucking !== false } }),
       },
     };
@@ -114,7 +124,7 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
         ...made,
         segments: film.clips.length,
         audioMuxed,
-        audioSec: hundredths(mix.track ? trackSeconds(mix.track) : audioMuxed ? seconds : 0),
+        audioSec: audioMuxed ? hundredths(trackSeconds(mix)) : 0,
         shotDurations: film.clips.map(({ place }) => hundredths(place / film.fps)),
       };
     } finally {

@@ -1,12 +1,12 @@
 import { type Ffmpeg, from } from "../../media/ffmpeg";
 import { AAC, type Source } from "../bench";
-import type { Clip } from "./timeline";
+import type { Clip, Stretch } from "./timeline";
 
 export interface Mix {
   seconds: number;
   /** The joined pieces, the first input, have a sound. */
   hasOwnSound: boolean;
-  track?: { source: Source; stretches: { start: number; end: number }[] };
+  track?: { source: Source; stretches: Stretch[] };
   music?: { source: Source; volume: number; ducking: boolean };
 }
 
@@ -46,9 +46,10 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
     graph.push(`[0:a:0]${STEREO},${whole}[own]`);
     voices.push("[own]");
   }
-  for (const [index, { start, end }] of track?.stretches.entries() ?? []) {
+  for (const [index, { start, end, wait = 0 }] of track?.stretches.entries() ?? []) {
     if (track) inputs.push(...from(track.source.file));
-    const part = `atrim=start=${start.toFixed(4)}:end=${end.toFixed(4)},asetpts=N/SR/TB`;
+    const late = wait > 0 ? `,adelay=${Math.round(wait * RATE)}S:all=1` : "";
+    const part = `atrim=start=${start.toFixed(4)}:end=${end.toFixed(4)},asetpts=N/SR/TB${late}`;
     graph.push(
       `[${index + 1}:a:0]aresample=${RATE}:async=1:first_pts=0,${STEREO},apad,${part}[part${index}]`,
     );

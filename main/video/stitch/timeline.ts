@@ -22,6 +22,14 @@ export interface Piece {
   of: { clip: number; offset: number }[];
 }
 
+/** A part of the track, in seconds. */
+export interface Stretch {
+  start: number;
+  end: number;
+  /** Silence before it. */
+  wait?: number;
+}
+
 const MAX_SIDE = 3840;
 const SLOWEST = 0.5;
 /** A picture that is held for less is not seen to stand still. */
@@ -67,8 +75,8 @@ export function piecesOf(clips: Clip[]): Piece[] {
 }
 
 /** The parts of the track that are heard, in seconds; one alone unless a clip names a place of its own. */
-export function stretchesOf(clips: Clip[], fps: number) {
-  const stretches: { start: number; end: number }[] = [];
+export function stretchesOf(clips: Clip[], fps: number): Stretch[] {
+  const stretches: Stretch[] = [];
   for (const { trackAt, place } of clips) {
     const last = stretches.at(-1);
     const start = Math.max(0, trackAt ?? last?.end ?? 0);

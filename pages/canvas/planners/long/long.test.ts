@@ -361,9 +361,14 @@ test("a new plan takes over the finished clips with their words; a narration fol
     "台词0\n新台词\n新台词",
     "台词0\n新台词",
   ]);
-  expect(tools.stitch.mock.lastCall![0].clips.map(({ span, trackAt }: any) => [span, trackAt])).toEqual([
+  const { clips, trackLines } = tools.stitch.mock.lastCall![0];
+  expect(clips.map(({ span, trackAt }: any) => [span, trackAt])).toEqual([
     [10, undefined],
     [4, undefined],
+  ]);
+  expect(trackLines).toEqual([
+    { at: 0, text: "台词0" },
+    { at: 10, text: "新台词" },
   ]);
 });
 

@@ -1,8 +1,8 @@
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
-import type { StitchFacts, StitchRequest } from "../../../../common/records/stitch";
+import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
 import { longformClock } from "../../../../common/seconds";
-import { asNumber, reasonOf } from "../../../../common/values";
+import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import { showResult } from "../../generation/landing";
@@ -20,7 +20,7 @@ import {
   numbersOf,
   spanOf,
 } from "./group";
-import { ensureLongfilmNarration } from "./run/narration";
+import { ensureLongfilmNarration, longfilmNarrationScript } from "./run/narration";
 
 /* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
 
@@ -37,14 +37,25 @@ const SOUND_NOTES = {
 
 type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
+/** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
+function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
+  if (longfilmNarrationNode(canvas, group)?.prompt?.trim() !== longfilmNarrationScript(canvas, group))
+    return undefined;
+  const shots = longformShots(canvas, group);
+  return shots.flatMap(({ longform }, index) => {
+    const text = longform.dialogue?.trim();
+    return text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [];
+  });
+}
+
 function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   const { longform: record } = group;
   const source = audioSourceOf(record);
   const keepClipAudio = source === "segments";
+  const isNarrated = source === "narration";
+  const isScript = isNarrated && longfilmNarrationNode(canvas, group)?.longfilmScriptAudio !== undefined;
   // These tracks were there before the plan; they lose the stretch of a shot that has left it.
-  const hasPlaces =
-    source === "original" ||
-    (source === "narration" && longfilmNarrationNode(canvas, group)?.longfilmScriptAudio);
+  const hasPlaces = source === "original" || isScript;
   const { bgmTitle, ...music } = musicOf(record);
   const isChosen = isLongFilm(group) && record.transitionExplicit;
   return {
@@ -54,6 +65,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       ...(hasPlaces && { trackAt: shot.longform.start }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
+    trackLines: isNarrated && !isScript ? trackLinesOf(canvas, group) : undefined,
     keepClipAudio,
     audioCrossfadeMs: keepClipAudio ? 25 : 0,
     normalizeAudio: keepClipAudio,

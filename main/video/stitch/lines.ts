@@ -1,0 +1,123 @@
+import type { TrackLine } from "../../../common/records/stitch";
+import { sum } from "../../../common/values";
+import { type Ffmpeg, from } from "../../media/ffmpeg";
+import type { Source } from "../bench";
+import type { Stretch } from "./timeline";
+
+/* One reading of several lines, taken apart at its pauses: each line is heard where its shot is seen. */
+
+const RATE = 8000;
+/** Of the curve, in seconds. */
+const STEP = 0.02;
+const SHORTEST_PAUSE = 0.08;
+/** What is left around the words of a line. */
+const [LEAD, TAIL] = [0.08, 0.25];
+
+interface Pause {
+  start: number;
+  end: number;
+}
+
+/** How loud each step of a sound is. */
+async function curveOf(ffmpeg: Ffmpeg, { file }: Source, signal?: AbortSignal): Promise<number[]> {
+  const chunks: Uint8Array[] = [];
+  const plain = ["-map", "0:a:0", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", String(RATE)];
+  await ffmpeg.convert([...from(file), ...plain, "-f", "s16le", "pipe:1"], {
+    signal,
+    onBytes: (bytes) => void chunks.push(bytes),
+  });
+  const bytes = Buffer.concat(chunks);
+  const size = RATE * STEP;
+  return Array.from({ length: Math.floor(bytes.length / 2 / size) }, (_, step) => {
+    const samples = Array.from({ length: size }, (_, at) => bytes.readInt16LE(2 * (step * size + at)));
+    return Math.sqrt(sum(samples.map((sample) => sample ** 2)) / size);
+  });
+}
+
+function quietBelow(curve: number[], limit: number): Pause[] {
+  const pauses: Pause[] = [];
+  let start = 0;
+  for (const [step, loudness] of [...curve, Number.POSITIVE_INFINITY].entries()) {
+    if (loudness < limit) continue;
+    if ((step - start) * STEP >= SHORTEST_PAUSE) pauses.push({ start: start * STEP, end: step * STEP });
+    start = step + 1;
+  }
+  return pauses;
+}
+
+/** The words of a sound, from the first to the last, with at least so many pauses; nothing when it has fewer. */
+function pausesIn(curve: number[], count: number) {
+  const ranked = curve.toSorted((a, b) => a - b);
+  const at = (share: number) => ranked[Math.floor((ranked.length - 1) * share)] ?? 0;
+  const speech = at(0.9);
+  const noise = Math.max(at(0.05), speech / 300);
+  for (let limit = Math.sqrt(speech * noise); limit < speech; limit *= 1.3) {
+    const [start, end] = [
+      curve.findIndex((one) => one >= limit),
+      curve.findLastIndex((one) => one >= limit) + 1,
+    ];
+    const words = { start: start * STEP, end: end * STEP };
+    const pauses = quietBelow(curve, limit).filter((one) => one.start > words.start && one.end < words.end);
+    if (pauses.length >= count) return { words, pauses };
+  }
+  return undefined;
+}
+
+/** The pauses between the lines: each line takes about its share of the time, and between two the reader breathes. */
+function pausesBetween(lengths: number[], { start, end }: Pause, pauses: Pause[]): Pause[] {
+  const perSign = (end - start) / sum(lengths);
+  // For each pause the best way there, from one line to the next.
+  let ways: { cost: number; taken: Pause[] }[] = [{ cost: 0, taken: [] }];
+  let ends = [{ start, end: start }];
+  const strange = (from: Pause, to: Pause, line: number) => {
+    const expected = lengths[line] * perSign;
+    return ((to.start - from.end - expected) / (expected + 0.5)) ** 2;
+  };
+  for (const line of lengths.slice(0, -1).keys()) {
+    const next = pauses.map((pause) => {
+      const before = ways.map(({ cost, taken }, at) => ({
+        cost: ends[at].end < pause.start ? cost + strange(ends[at], pause, line) : Number.POSITIVE_INFINITY,
+        taken,
+      }));
+      const best = before.reduce((one, other) => (other.cost < one.cost ? other : one));
+      return { cost: best.cost - (pause.end - pause.start), taken: [...best.taken, pause] };
+    });
+    [ways, ends] = [next, pauses];
+  }
+  const last = lengths.length - 1;
+  const whole = ways.map((way, at) => ({
+    ...way,
+    cost: way.cost + strange(ends[at], { start: end, end }, last),
+  }));
+  return whole.reduce((one, other) => (other.cost < one.cost ? other : one)).taken;
+}
+
+const middle = ({ start, end }: Pause) => (start + end) / 2;
+
+/** Nothing when the reading cannot be taken apart. A line that is longer than its shot moves the next one. */
+export async function placeLines(
+  ffmpeg: Ffmpeg,
+  source: Source,
+  lines: TrackLine[],
+  signal?: AbortSignal,
+): Promise<Stretch[] | undefined> {
+  const found = pausesIn(await curveOf(ffmpeg, source, signal), lines.length - 1);
+  if (!found) return undefined;
+  // Signs stand for pauses, which take about as long as a syllable.
+  const lengths = lines.map(({ text }) => text.replace(/\s/g, "").length || 1);
+  const { words, pauses } = found;
+  const edges = [
+    { start: 0, end: words.start },
+    ...pausesBetween(lengths, words, pauses),
+    { start: words.end, end: source.seconds },
+  ];
+  let free = 0;
+  return lines.map(({ at }, line) => {
+    const [before, after] = edges.slice(line, line + 2);
+    const start = Math.max(middle(before), before.end - LEAD);
+    const end = Math.min(middle(after), after.start + TAIL);
+    const wait = Math.max(0, at - free);
+    free += wait + end - start;
+    return { start, end, wait };
+  });
+}
