@@ -173,6 +173,7 @@ test.each([
     expect(
       shots.every(({ videoSeconds, longform }) => videoSeconds! >= longform!.span! && videoSeconds! <= 15),
     ).toBe(true);
+    expect(new Set(shots.map(({ videoRatio }) => videoRatio))).toEqual(new Set([wired ? "9:16" : "16:9"]));
     if (prompt !== SCRIPT) return;
     const [reading] = await marked("longfilmScriptAudio");
     expect(shots.map(({ longform }) => longform!.dialogue).join("")).toBe(SCRIPT);
