@@ -3,8 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { AgentRunSummary } from "../../common/records/agent";
+import type { NodeView } from "../../common/records/node-view";
 import { startGateway } from "../../practice/server";
 import { createSecretStore } from "../base/secret-store";
+import type { RunCanvas } from "../base/tools/record";
 import { createMediaFolder } from "../gateway/media-folder";
 import { botServices } from "../settings";
 import { createKnowledgeBase } from "../stores/knowledge-base";
@@ -33,28 +35,38 @@ export async function startBots(stored?: string) {
   const { control } = gateway;
   const runTask = vi.fn<ChannelManagerOptions["runTask"]>(async () => summary());
   const places = () => ({ mediaDir, userDataDir: userData, allowedRoots: [root] });
-  const manager = createChannelManager({
-    userData,
-    runTask,
-    places,
-    appVersion: "1.0.0",
-    log: () => {},
-    secrets: createSecretStore({
-      available: () => true,
-      encrypt: (text) => turned(Buffer.from(text)),
-      decrypt: (bytes) => turned(bytes).toString(),
-    }),
-    services: botServices(gateway.origin),
-    canvas: { call: async () => ({ ok: true, error: "" }) },
-    prepareProject: async () => true,
-    onlyCosts: (tool) => tool === "generate_image",
-    payer: () => "anna",
-    saveMedia: createMediaFolder(mediaDir).saveMedia,
-    knowledge: createKnowledgeBase({ userData }),
-  });
+  const nodes: (Partial<NodeView> & { id: string })[] = [];
+  const canvas: RunCanvas = {
+    async call(_, { id } = {}) {
+      return { ok: true, error: "", data: id ? { ...nodes.find((node) => node.id === id) } : { nodes } };
+    },
+  };
+  const open = () =>
+    createChannelManager({
+      userData,
+      runTask,
+      places,
+      appVersion: "1.0.0",
+      log: () => {},
+      secrets: createSecretStore({
+        available: () => true,
+        encrypt: (text) => turned(Buffer.from(text)),
+        decrypt: (bytes) => turned(bytes).toString(),
+      }),
+      services: botServices(gateway.origin),
+      canvas,
+      prepareProject: async () => true,
+      onlyCosts: (tool) => tool === "generate_image",
+      payer: () => "anna",
+      arrived: async () => undefined,
+      saveMedia: createMediaFolder(mediaDir).saveMedia,
+      knowledge: createKnowledgeBase({ userData }),
+    });
+  const manager = open();
   manager.start();
+  let running = manager;
   onTestFinished(async () => {
-    await manager.stop();
+    await running.stop();
     await gateway.close();
     rmSync(folder, { recursive: true, force: true });
   });
@@ -70,6 +82,13 @@ export async function startBots(stored?: string) {
     mediaDir,
     root,
     online,
+    nodes,
+    /** As the next start of the program finds it. */
+    async restart() {
+      await running.stop();
+      running = open();
+      running.start();
+    },
     async bindWeixin() {
       await manager.login.start();
       control.botScan();

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -74,6 +75,31 @@ test("what a run has made follows its reply: at most six files, none twice, a lo
     ...[17, 18, 19, 20, 21, expect.stringContaining("没有和「不存在的词」有关")],
   ]);
   expect(runTask).toHaveBeenCalledTimes(1);
+});
+
+test("whoever waits when the program ends is told so at its next start, once, and gets what has landed", async () => {
+  const { control, runTask, bindWeixin, sent, mediaDir, nodes, restart } = await startBots();
+  await bindWeixin();
+  nodes.push({ id: "old", path: join(mediaDir, "old.png") });
+  runTask.mockImplementationOnce(async (_, { signal }) => {
+    for (const name of ["old", "new"]) writeFileSync(join(mediaDir, `${name}.png`), name.repeat(9));
+    await once(signal!, "abort");
+    return summary({ stopReason: "cancelled" });
+  });
+  for (const text of ["画一只猫", "再画一只狗"]) control.botSay({ channel: "weixin", text });
+  await expect.poll(() => runTask.mock.calls.length).toBe(1);
+  nodes.push({ id: "new", path: join(mediaDir, "new.png") });
+  await restart();
+  await sent(3);
+  await restart();
+  control.botSay({ channel: "weixin", text: "你好" });
+  expect(await sent(4)).toMatchObject([
+    { text: expect.stringMatching(/「画一只猫」没有做完。已经做好的随后发给你/) },
+    { file: { bytes: 27 } },
+    { text: expect.stringMatching(/「再画一只狗」没有做完。还没有开始/) },
+    { text: "好了" },
+  ]);
+  expect(runTask).toHaveBeenCalledTimes(2);
 });
 
 test("while remote control is off a message starts nothing, and a notice reaches each recipient once", async () => {

@@ -132,7 +132,10 @@ export function createChannelManager(options: ChannelManagerOptions) {
     const { qqbot, weixin } = store.read();
     const listener: ClientListener = {
       onMessage: (message) => tryTo(() => hear(channel, message)),
-      onChanged: changed,
+      onChanged(isStatus) {
+        changed(isStatus);
+        if (clients[channel]?.runtime().state === "connected") runs.catchUp(channel);
+      },
     };
     if (channel === "qqbot") {
       const secret = secrets.open(qqbot.secret);

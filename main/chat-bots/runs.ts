@@ -17,34 +17,32 @@ import {
   whenCanvasAnswers,
 } from "../agent/unattended";
 import { classifyFileKind, sniffMediaExtension } from "../base/file-kinds";
-import type { RunCanvas } from "../base/tools/record";
 import type { KnowledgeBase } from "../stores/knowledge-base";
-import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { type InboundMessage, troubleOf } from "./client";
-import { resolveNodeLocalFile } from "./local-files";
+import { createMadeFiles, type MadeFilesOptions, RECEIVED } from "./made-files";
+import { createOrders, type Order } from "./orders";
 import type { Outbox } from "./outbox";
 import { conversationOf } from "./senders";
 import type { BotStore } from "./store";
 
-export interface ChatRunOptions {
+export interface ChatRunOptions extends MadeFilesOptions {
   runTask(request: AgentRunRequest, overrides: AgentRunOverrides): Promise<AgentRunSummary | AgentRefusal>;
-  canvas: RunCanvas;
   prepareProject: PrepareProject;
   /** Whether a tool's only effect outside the canvas is that it costs credits. */
   onlyCosts(tool: string): boolean;
   /** Who pays at this moment. */
   payer(): string | null;
   saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<{ mediaUrl: string }>;
-  places(): PermittedPlaces;
   knowledge: Pick<KnowledgeBase, "summaryText" | "list" | "search">;
   log(line: string): void;
 }
 
-const MAX_FILES = 6;
 const MAX_PICTURES = 6;
 const HISTORY_ENTRIES = 12;
 const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
 const KNOWLEDGE = /^\/知识库\s*(.*)$/s;
+
+type Say = (text: string) => Promise<void>;
 
 const SWITCHED_OFF = "远程控制没有开启。请在电脑上的 Kelvo Design「定时任务 → 消息通道」里打开。";
 const ONLY_TEXT = "目前只能接收文字和图片。";
@@ -56,8 +54,12 @@ const RULES = {
 };
 
 /** Answers the messages of approved senders: one after the other in each conversation. */
-export function createChatRuns(options: ChatRunOptions & { store: BotStore; outbox: Outbox }) {
+export function createChatRuns(
+  options: ChatRunOptions & { userData: string; store: BotStore; outbox: Outbox },
+) {
   const { store, outbox, canvas, prepareProject, knowledge, log } = options;
+  const orders = createOrders(options.userData, log);
+  const { filesOf, canvasNow, landedSince } = createMadeFiles(options);
   const queues = new Map<string, Promise<void>>();
   const histories = new Map<string, AgentHistoryEntry[]>();
   const stopped = new AbortController();
@@ -80,7 +82,7 @@ export function createChatRuns(options: ChatRunOptions & { store: BotStore; outb
       });
       const extension = sniffMediaExtension(bytes) ?? "";
       if (classifyFileKind(`picture${extension}`) !== "image") throw new Error("收到的文件不是可用的图片");
-      const { mediaUrl } = await options.saveMedia(bytes, "chat-in", extension);
+      const { mediaUrl } = await options.saveMedia(bytes, RECEIVED, extension);
       attachments.push({ kind: "image", title: `图片${attachments.length + 1}`, src: mediaUrl });
     }
     return attachments;
@@ -100,22 +102,42 @@ export function createChatRuns(options: ChatRunOptions & { store: BotStore; outb
     return workspace;
   }
 
-  /** The files that a run has made and not sent itself. */
-  function filesToFollow({ generatedMedia }: AgentRunSummary, sent: Set<string>): string[] {
-    const places = options.places();
-    const files = generatedMedia.map(({ path, url }) =>
-      resolveNodeLocalFile({ path, src: url }, places.mediaDir),
-    );
-    return [...new Set(files)]
-      .filter((file) => file && !sent.has(file) && isSafeOutboundPath(file, places))
-      .slice(0, MAX_FILES);
+  async function sendFiles({ channel, targetKey }: Order, files: string[], workspace: string, say: Say) {
+    // QQ takes none.
+    for (const filePath of channel === "weixin" ? files : []) {
+      const delivery = await outbox.sendChannelMedia({ channel, targetKey, filePath });
+      if (!delivery.ok) await say(`有一个文件可能没有发出，它在项目「${workspace}」里：${delivery.error}`);
+    }
   }
 
-  async function processPeerMessage(
-    channel: BotChannel,
-    message: InboundMessage,
-    say: (text: string) => Promise<void>,
-  ) {
+  /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
+  async function tellInterrupted(order: Order, say: Say) {
+    const { channel, senderId, targetKey, preview, known } = order;
+    const { whitelist } = store.read()[channel];
+    const workspace = conversationOf(store.read()[channel], targetKey)?.workspace ?? "";
+    let files: string[] = [];
+    try {
+      if (known) files = await landedSince(known, workspace, stopped.signal);
+    } catch (error) {
+      log(`[channel] 没能查看项目「${workspace}」里做好的内容：${reasonOf(error)}`);
+    }
+    if (stopped.signal.aborted) return;
+    // Before anything is sent: it must not come twice.
+    orders.settle(order);
+    if (!whitelist.includes(senderId)) return;
+    const outcome = !known
+      ? "还没有开始，需要的话请重新发一次。"
+      : files.length === 0
+        ? `没有找到做好的内容，但可能已经计费。请先在电脑上看看项目「${workspace}」，再决定要不要重发。`
+        : channel === "weixin"
+          ? "已经做好的随后发给你，不要重复下单。"
+          : `已经做好的在项目「${workspace}」里，不要重复下单。`;
+    await say(`电脑上的程序中途退出了，「${preview}」没有做完。${outcome}`);
+    await sendFiles(order, files, workspace, say);
+  }
+
+  async function processPeerMessage(order: Order, message: InboundMessage, say: Say) {
+    const { channel } = order;
     const { senderId, targetKey, text, contextToken } = message;
     // An approval can be taken back while a message waits, or while its run works.
     const isApproved = () =>
@@ -130,6 +152,8 @@ export function createChatRuns(options: ChatRunOptions & { store: BotStore; outb
     const workspace = await projectOf(channel, targetKey);
     await whenCanvasAnswers(canvas, workspace, stopped.signal);
     if (stopped.signal.aborted) return;
+    order.known = (await canvasNow(workspace)).map(({ id }) => id);
+    orders.note(order);
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal);
     const key = `${channel}:${targetKey}`;
     const history = histories.get(key) ?? [];
@@ -163,27 +187,50 @@ export function createChatRuns(options: ChatRunOptions & { store: BotStore; outb
     ];
     histories.set(key, [...history, ...turn].slice(-HISTORY_ENTRIES));
     await say(answer);
-    for (const filePath of channel === "weixin" ? filesToFollow(result, sent) : []) {
-      const delivery = await outbox.sendChannelMedia({ channel, targetKey, filePath });
-      if (!delivery.ok)
-        await say(`有一个文件可能没有发出，它在项目「${result.workspace}」里：${delivery.error}`);
-    }
+    const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
+    await sendFiles(order, filesOf(made, sent), result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
+  }
+
+  /** Does the work of an order when those before it in its conversation are done. */
+  function enqueue(order: Order, work: (say: Say) => Promise<unknown>, replyTo?: string) {
+    const { channel, targetKey } = order;
+    async function say(text: string) {
+      const said = await outbox.sendText({ channel, targetKey, replyTo }, text);
+      if (!said.ok) log(`[channel] ${channel} 回复没有送达：${said.error}`);
+    }
+    const key = `${channel}:${targetKey}`;
+    const done = (queues.get(key) ?? Promise.resolve())
+      .then(() => work(say))
+      .catch((error) => say(`没有完成：${reasonOf(error)}`))
+      .then(() => {
+        // What the program's end cuts off is told of at its next start.
+        if (!stopped.signal.aborted) orders.settle(order);
+        if (queues.get(key) === done) queues.delete(key);
+      });
+    queues.set(key, done);
   }
 
   return {
     add(channel: BotChannel, message: InboundMessage) {
-      const { id, targetKey } = message;
-      async function say(text: string) {
-        const said = await outbox.sendText({ channel, targetKey, replyTo: id }, text);
-        if (!said.ok) log(`[channel] ${channel} 回复没有送达：${said.error}`);
+      const { id, senderId, targetKey, text } = message;
+      const order: Order = {
+        channel,
+        id,
+        senderId,
+        targetKey,
+        preview: cutTo(cleanText(text), 40) || "图片",
+      };
+      orders.note(order);
+      enqueue(order, (say) => processPeerMessage(order, message, say), id);
+    },
+    /** For when a channel is connected: those who wait for an answer since an earlier start hear what became of it. */
+    catchUp(channel: BotChannel) {
+      const waiting = orders.left.filter((order) => order.channel === channel);
+      for (const order of waiting) {
+        orders.left.splice(orders.left.indexOf(order), 1);
+        enqueue(order, (say) => tellInterrupted(order, say));
       }
-      const key = `${channel}:${targetKey}`;
-      const done = (queues.get(key) ?? Promise.resolve())
-        .then(() => processPeerMessage(channel, message, say))
-        .catch((error) => say(`没有完成：${reasonOf(error)}`))
-        .then(() => void (queues.get(key) === done && queues.delete(key)));
-      queues.set(key, done);
     },
     stop: () => stopped.abort(),
   };

@@ -10,7 +10,7 @@ export type ChatBotsStage = BrowserStage & ReturnType<typeof startChatBots>;
 /** The QQ and WeChat bots, and the agent's tool that sends through them. */
 export function startChatBots(earlier: BrowserStage) {
   const { life, settings, userData, log, channels, secrets, gateway, account } = earlier;
-  const { projects, projectMoves, workspace, knowledge, agent, canvas } = earlier;
+  const { projects, projectMoves, workspace, knowledge, agent, generation, canvas } = earlier;
   const { media } = gateway.core;
   const places = () => ({
     mediaDir: media.mediaDir(),
@@ -33,6 +33,7 @@ export function startChatBots(earlier: BrowserStage) {
     runTask: agent.runTask,
     onlyCosts: (tool) => agent.registry.get(tool)?.sideEffect === "cost",
     payer: account.getMcpOwnerKey,
+    arrived: generation.arrived,
     saveMedia: media.saveMedia,
   });
   answerChatBots(channels, chatBots);

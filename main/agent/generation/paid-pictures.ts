@@ -77,6 +77,8 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     // Whoever goes on there waits for them under its new name.
     for (const parcel of parcels) if (to && parcel.project === from) parcel.project = to;
   });
+  /** What an earlier start has left is on its way only since then. */
+  const startedAt = Date.now();
   const ends = new EventEmitter().setMaxListeners(0);
 
   function save() {
@@ -215,7 +217,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     async arrived(projectName: string, signal?: AbortSignal) {
       const since = Date.now() - ARRIVAL_MS;
       const coming = [...parcels].filter(
-        ({ project, createdAt }) => project === projectName && createdAt > since,
+        ({ project, createdAt }) => project === projectName && Math.max(createdAt, startedAt) > since,
       );
       const limit = AbortSignal.timeout(ARRIVAL_MS);
       const over = signal ? AbortSignal.any([signal, limit]) : limit;

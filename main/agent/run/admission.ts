@@ -26,7 +26,7 @@ export interface PreparedCall {
 export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.stringify(args)}`;
 
 const SENT_BEFORE =
-  "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户重新发一条消息。";
+  "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户回复「继续」。";
 
 /** The calls of a step run at once: the user would agree to the node as it was, and pay for what it is then. */
 function changesItsNode({ services }: Run, { tool, args }: PreparedCall, accepted: readonly RequestedCall[]) {
