@@ -6,6 +6,8 @@ import type { Run } from "./state";
 
 const REASONING_CHARS = 20_000;
 const REASONING_PAUSE_MS = 80;
+/** Each time the whole text travels: at every piece of a long answer the page would fall behind by half a minute. */
+const WRITING_PAUSE_MS = 50;
 
 /** Some upstreams answer so when they have failed. */
 const BOILERPLATE =
@@ -22,6 +24,9 @@ export function createStepScreen(run: Run, id: string) {
   let reasoning = "";
   let sentReasoning = "";
   let sentAt = 0;
+  let written = "";
+  let shownAt = 0;
+  let due: NodeJS.Timeout | undefined;
 
   function sendReasoning() {
     if (reasoning === sentReasoning) return;
@@ -30,19 +35,35 @@ export function createStepScreen(run: Run, id: string) {
     run.emit({ type: "agent:reasoning", id, text: reasoning.slice(-REASONING_CHARS) });
   }
 
+  /** Of an envelope only the reply is for the user. */
+  function show() {
+    due = undefined;
+    shownAt = Date.now();
+    const said = withoutThoughts(written).trimStart();
+    const text = ENVELOPE.test(said) ? run.services.protocol.partialReply(said) : said;
+    if (text === "" || text === shown) return;
+    shown = text;
+    run.emit({ type: "agent:delta", id, text });
+  }
+
   return {
     /** What an attempt wrote that failed is no answer. */
     clear() {
       if (shown) run.emit({ type: "agent:delta", id, text: "" });
       shown = reasoning = sentReasoning = "";
     },
-    /** Of an envelope only the reply is for the user. */
     write(whole: string) {
-      const said = withoutThoughts(whole).trimStart();
-      const text = ENVELOPE.test(said) ? run.services.protocol.partialReply(said) : said;
-      if (text === "" || text === shown) return;
-      shown = text;
-      run.emit({ type: "agent:delta", id, text });
+      written = whole;
+      const wait = shownAt + WRITING_PAUSE_MS - Date.now();
+      if (wait <= 0) show();
+      else due ??= setTimeout(show, wait);
+    },
+    /** Nothing is shown after the attempt; what a whole answer still owes comes at once. */
+    endWriting(isWhole: boolean) {
+      if (!due) return;
+      clearTimeout(due);
+      due = undefined;
+      if (isWhole) show();
     },
     /** Long thoughts would flood the page if each piece were sent. */
     think(whole: string) {
@@ -69,13 +90,18 @@ export async function attemptStep(
   if (isStopped(run)) throw cancelled();
   const { mirabo } = run.services;
   screen.clear();
-  const result = stream
-    ? await mirabo.chatStream(
-        request,
-        (_, whole) => screen.write(whole),
-        (_, whole) => screen.think(whole),
-      )
-    : await mirabo.chat(request);
+  let result: ChatResult | undefined;
+  try {
+    result = stream
+      ? await mirabo.chatStream(
+          request,
+          (_, whole) => screen.write(whole),
+          (_, whole) => screen.think(whole),
+        )
+      : await mirabo.chat(request);
+  } finally {
+    screen.endWriting(result !== undefined);
+  }
   if (!stream) screen.think(result.reasoning ?? "");
   screen.endThinking();
   if (result.cancelled) return result;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MiraboError } from "../../gateway/errors";
 import { partialReply } from "../protocol";
 import { callModel } from "./model-call";
@@ -138,11 +138,13 @@ test("half an answer is never acted on when the user stops", async () => {
   expect(requests).toHaveLength(1);
 });
 
-test("the user sees the reply of an envelope while it is written, and nothing of a failed try", async () => {
+test("the user sees the reply of an envelope while it is written, a few times a second, and nothing of a failed try", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { ask, run } = runWith({ "gpt-6.2-sol": ["<noop>", '{"reply":"画好"}'] });
   await ask();
   const texts = run.events.flatMap((event) => (event.type === "agent:delta" ? [event.text] : []));
-  expect(texts).toEqual(["<", "<n", "<no", "<noo", "<noop", "<noop>", "", "画", "画好"]);
+  expect(texts).toEqual(["<", "<noop>", "", "画好"]);
 });
 
 test.each([
