@@ -66,6 +66,34 @@ test("a message box answers the pressed button, also to a page that came later",
   await page.waitForFunction(() => !document.querySelector("host-box"));
 });
 
+test("however long the text is, question and buttons are in sight, and the text begins at its top", async () => {
+  const long = "湖面上的小船\n".repeat(80);
+  const question = { title: "确认", buttons: ["取消", "生成"], cancelId: 0 };
+  const boxes = [
+    { ...question, message: "允许生成吗？", detail: `模型 m · 5 秒\n\n${long}` },
+    // The questions of web pages have no other text.
+    { ...question, message: `允许生成吗？${long}` },
+  ];
+  for (const box of boxes) {
+    const pressed = host.dialogs.message(box);
+    await page.waitForSelector("host-box >>> button:focus");
+    const { outside, scrolled } = await page.$eval("host-box >>> dialog", (dialog) => {
+      const parts = [dialog, ...dialog.querySelectorAll("*")];
+      return {
+        outside: parts.filter((part) => {
+          const { top, bottom } = part.getBoundingClientRect();
+          return top < 0 || bottom > innerHeight;
+        }).length,
+        scrolled: Math.max(...parts.map(({ scrollTop }) => scrollTop)),
+      };
+    });
+    await pressButton(page, "取消");
+    await pressed;
+    await page.waitForFunction(() => !document.querySelector("host-box"));
+    expect({ outside, scrolled }).toEqual({ outside: 0, scrolled: 0 });
+  }
+});
+
 test("the chooser gives only paths that exist and asks before it replaces a file", async () => {
   const files = join(folder, "files");
   const picked = host.dialogs.pickFiles({ defaultPath: files });

@@ -12,7 +12,7 @@ function messageBox(question: MessageQuestion, answer: (button: number) => void)
     if (index === question.defaultId) button.className = "primary";
     return button;
   });
-  const box = element("dialog", { className: question.type });
+  const box = element("dialog", { className: `message ${question.type}` });
   box.append(
     element("h2", { textContent: question.title || question.message }),
     ...(question.title ? [element("p", { textContent: question.message })] : []),
