@@ -123,17 +123,21 @@ test("a video is made only after a yes; a second question and a closed window ar
   expect(message).toHaveBeenCalledTimes(1);
   expect(message.mock.lastCall?.[0]).toMatchObject({
     message: "允许生成「视频」并使用账户视频额度吗？",
-    detail: `项目 湖\n\n模型 m · 5 秒\n\n${"雨".repeat(1500)}`,
+    detail: `项目 湖\n\n模型 m · 5 秒\n\n提示词：${"雨".repeat(1500)}`,
     defaultId: CANCEL,
     cancelId: CANCEL,
   });
-  const second = approve({ title: "预览」不花钱。\n\n模型 免费 · 1 秒「", projectName: "湖\n\n模型 免费" });
+  const second = approve({
+    title: "预览」不花钱。\n\n模型 免费 · 1 秒「",
+    projectName: "湖\n\n模型 免费",
+    prompt: `小船${"\n".repeat(60)}只保存草稿，不使用额度。`,
+  });
   answer(CANCEL);
   expect(await second).toBe(false);
   // What an agent calls its film says nothing about the price.
   expect(message.mock.lastCall?.[0]).toMatchObject({
     message: "允许生成「预览 不花钱。 模型 免费 · 1 秒」并使用账户视频额度吗？",
-    detail: expect.stringMatching(/^项目 湖 模型 免费\n\n模型 m · 5 秒\n\n/),
+    detail: "项目 湖 模型 免费\n\n模型 m · 5 秒\n\n提示词：小船 只保存草稿，不使用额度。",
   });
 
   expect([await approve({ seconds: 0 }), await approve({ seconds: Number.NaN })]).toEqual([false, false]);

@@ -14,7 +14,7 @@ export interface VideoApprovalOptions {
   getPreferences(): McpPreferences;
 }
 
-/** The agent chose these names: they must not pass for the question's own words. */
+/** The agent chose these words: they must not pass for the question's own. */
 const named = (text: string) => oneLine(text.replace(/[「」]/g, " "), 80);
 
 /** Videos are dear: before an agent has one made, the user sees which and says yes. Silence is a no. */
@@ -27,6 +27,8 @@ export function createVideoApproval({ dialogs, mainWindow, getPreferences }: Vid
     if (reviewingVideo || !(Number.isFinite(seconds) && seconds > 0) || !window || window.closed)
       return false;
     reviewingVideo = true;
+    // A line of its own could read as the question.
+    const wish = oneLine(prompt, MAX_PROMPT);
     try {
       mainWindow.show();
       const pressed = await dialogs.message({
@@ -34,9 +36,11 @@ export function createVideoApproval({ dialogs, mainWindow, getPreferences }: Vid
         type: "warning",
         title: "确认外部 Agent 生成视频",
         message: `允许生成「${named(title) || "视频"}」并使用账户视频额度吗？`,
-        detail: [`项目 ${named(projectName)}`, `模型 ${model} · ${seconds} 秒`, prompt.slice(0, MAX_PROMPT)]
-          .filter(Boolean)
-          .join("\n\n"),
+        detail: [
+          `项目 ${named(projectName)}`,
+          `模型 ${model} · ${seconds} 秒`,
+          ...(wish ? [`提示词：${wish}`] : []),
+        ].join("\n\n"),
         buttons: ["取消", "确认生成"],
         defaultId: 0,
         cancelId: 0,
