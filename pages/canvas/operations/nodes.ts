@@ -186,7 +186,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
     const before = node.src;
-    const fields = nodeFieldsOf(node.type, args);
+    const fields = nodeFieldsOf(node.type, args, node);
     if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import type { ToolResult } from "../core/operations";
@@ -47,6 +48,27 @@ test("the frames of a shot stand in columns of five under its name", () => {
   const next = image("Clip02_KF5");
   expect([next.x, next.y]).toEqual([column[3].x, column[3].y + column[3].height + 28]);
   expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
+});
+
+test("a film that was ordered upright is bought upright, from whichever model", () => {
+  const shapeOf = (ratio: string) => {
+    const [width, height] = ratio.split(":").map(Number);
+    return Math.sign(width - height);
+  };
+  for (const { id: modelId } of KELVO_CATALOG.video) {
+    for (const ratio of ["16:9", "9:16", "4:3", "3:4", "21:9", "3:2", "2:3"]) {
+      const film = write({ kind: "video", prompt: "浪", modelId, ratio });
+      expect(shapeOf(film.videoRatio!), `${modelId} ${ratio}: ${film.videoRatio}`).toBe(shapeOf(ratio));
+    }
+  }
+  const film = write({ kind: "video", prompt: "浪", modelId: "video-fast", ratio: "2:3" });
+  expect(film.videoRatio).toBe("3:4");
+  run("canvas_patch_node", { id: film.id, modelId: "video-turbo" });
+  canvas.ensureGeneration(film);
+  expect(film.videoRatio).toBe("9:16");
+  run("canvas_patch_node", { id: film.id, ratio: "3:2" });
+  canvas.ensureGeneration(film);
+  expect(film.videoRatio).toBe("16:9");
 });
 
 test("a film of an agent in the cloud is not given up, and offered for sale again, while it may still come", () => {

@@ -1,4 +1,6 @@
-import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
+import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
+import { closestVideoRatioFromSize } from "../../../common/models/image-size";
 import { type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -62,8 +64,8 @@ export const isKnownStatus = (status: unknown) => !status || STATUSES.includes(t
 export const isUnknownVideoModel = (type: string, { modelId }: Fields) =>
   type === "video" && !!modelId && !canvasVideoModelId(text(modelId));
 
-/** What a tool says about a node, as the node keeps it; absent words change nothing. */
-export function nodeFieldsOf(type: string, args: Fields): Partial<CanvasNode> {
+/** What a tool says about a node, as the node keeps it; absent words change nothing. `node`: the one that is changed. */
+export function nodeFieldsOf(type: string, args: Fields, node?: CanvasNode): Partial<CanvasNode> {
   const fields: Partial<CanvasNode> = {};
   for (const [name, read] of Object.entries(PLAIN))
     if (isGiven(args[name])) setFields(fields, { [name]: read(args[name]) });
@@ -77,7 +79,7 @@ export function nodeFieldsOf(type: string, args: Fields): Partial<CanvasNode> {
     delete fields.title;
   }
   if (type === "image") setFields(fields, imageSettings(args));
-  if (type === "video") setFields(fields, videoSettings(args));
+  if (type === "video") setFields(fields, videoSettings(args, node));
   return fields;
 }
 
@@ -90,14 +92,32 @@ function imageSettings({ ratio, tier, quality, background }: Fields): Partial<Ca
   };
 }
 
-function videoSettings({ modelId, ratio, seconds, resolution }: Fields): Partial<CanvasNode> {
+/** The model's frame that is nearest to the wish and stands or lies like it: the canvas would take just any. */
+function offeredRatio(wish: string, modelId: string | undefined): string {
+  const offered = videoCapsOf(modelId || KELVO_DEFAULT_VIDEO_MODEL)?.ratios ?? [];
+  const sidesOf = (ratio: string) => ratio.split(":").map(Number);
+  const [width, height] = sidesOf(wish);
+  if (!width || !height || offered.length === 0 || offered.includes(wish)) return wish;
+  const alike = offered.filter((ratio) => {
+    const [w, h] = sidesOf(ratio);
+    return Math.sign(w - h) === Math.sign(width - height);
+  });
+  return closestVideoRatioFromSize(width, height, alike);
+}
+
+function videoSettings(
+  { modelId, ratio, seconds, resolution }: Fields,
+  node?: CanvasNode,
+): Partial<CanvasNode> {
   const settings: Partial<CanvasNode> = {};
   if (modelId) settings.modelId = canvasVideoModelId(text(modelId));
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
   if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });
-  if (ratio) {
-    const [width, height] = text(ratio).split(":").map(Number);
-    settings.videoRatio = text(ratio);
+  // Another model may not offer the frame that the node has.
+  const wish = text(ratio || (modelId && node?.videoRatio) || "");
+  if (wish) {
+    const [width, height] = wish.split(":").map(Number);
+    settings.videoRatio = offeredRatio(wish, settings.modelId ?? node?.modelId);
     // Some models know only the orientation.
     if (width && height) settings.videoOrientation = height > width ? "portrait" : "landscape";
   }
