@@ -105,6 +105,10 @@ export function createAccess({ host, canvas, account, isClosed }: AccessOptions)
 export async function readNode(canvas: ProjectCanvas, id: string, args: object = {}) {
   const answer = await canvas.call("canvas_get_node", { id, ...args });
   const node = answer.ok && nodeIn(answer);
-  if (!node) throw new Refusal(NODE_GONE);
+  if (!node) {
+    // The canvas itself may be out of reach, and the agent would look for a node that is there.
+    const isGone = answer.ok || !answer.error || answer.error.includes("找不到节点");
+    throw new Refusal(isGone ? NODE_GONE : answer.error);
+  }
   return { answer, node };
 }

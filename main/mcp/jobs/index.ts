@@ -4,7 +4,7 @@ import type { CanvasBridge } from "../../agent/canvas-bridge";
 import { failed, isUnclear } from "../../agent/failures";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import type { GrantContext, MediaJobs, MediaJobsHost } from "../types";
+import type { GrantContext, MediaJobs, MediaJobsHost, PublicJob } from "../types";
 import { createAccess, type Scope } from "./access";
 import { createExport } from "./export";
 import { createImageJobs } from "./images";
@@ -45,14 +45,24 @@ const UNCERTAIN = "上游提交结果无法确认。请先在 Kelvo 检查结果
 
 const PROJECT_GONE = "已生成，但目标项目已被删除，成品留在 Kelvo 媒体库。";
 
+const EARLIER = "这是之前那次请求的结果；要重新提交，请换用新的 request_id";
+
 /** Whether the gateway surely took nothing. One that broke down does not say so, and the agent would order again. */
 function isRefused(error: unknown) {
   const { code, status = 0 } = failureOf(error);
   return Boolean(code) && status < 500 && !isUnclear(error);
 }
 
-const isSettled = ({ status }: Job) =>
-  ["succeeded", "draft", "failed", "interrupted", "declined"].includes(status);
+const isLost = ({ status }: Job) => ["failed", "interrupted", "declined"].includes(status);
+const isSettled = (job: Job) => isLost(job) || ["succeeded", "draft"].includes(job.status);
+
+/** What went wrong back then may have long been put right, and the agent cannot see that it is old. */
+const earlierError = ({ error }: Job) => (error ? `${error}（${EARLIER}）` : EARLIER);
+
+function answerTo({ job, isNew }: { job: Job; isNew: boolean }): PublicJob {
+  const answer = publicJob(job);
+  return isNew || !isLost(job) ? answer : { ...answer, error: earlierError(job) };
+}
 
 /**
  * What outside agents have made at the user's expense. Every request becomes a job on disk before anything is sent:
@@ -136,8 +146,9 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
     async submitImage(args, grant) {
       const scope = scopeOf(grant);
       const wish = { kind: "image", args, status: "queued", limit: MAX_IMAGE_JOBS } as const;
-      const { job, isNew } = await begin(wish, scope);
-      const answer = publicJob(job);
+      const begun = await begin(wish, scope);
+      const { job, isNew } = begun;
+      const answer = answerTo(begun);
       if (isNew) void run(job, () => images.perform(job, scope));
       return answer;
     },
@@ -145,6 +156,7 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
     async createVideoDraft(args, grant) {
       const scope = scopeOf(grant);
       const { job } = await begin({ kind: "video_draft", args, status: "drafting" }, scope);
+      if (isLost(job)) throw new Refusal(earlierError(job));
       if (job.status === "drafting") await run(job, () => videos.writeDraft(job, scope));
       if (job.error) throw new Refusal(job.error);
       return publicJob(job);
@@ -153,8 +165,9 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
     async submitVideo(args, grant) {
       const scope = scopeOf(grant);
       const wish = { kind: "video", args, status: "waiting_approval", limit: MAX_VIDEO_JOBS } as const;
-      const { job, isNew } = await begin(wish, scope);
-      const answer = publicJob(job);
+      const begun = await begin(wish, scope);
+      const { job, isNew } = begun;
+      const answer = answerTo(begun);
       if (isNew) void run(job, () => videos.perform(job, scope));
       return answer;
     },

@@ -22,6 +22,35 @@ test("a request for pictures that is repeated is drawn and paid for once", async
   expect(rig.paid()).toEqual({ image: 1 });
 });
 
+test("a repeated request hears that its refusal is an old one, and how to ask anew", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  const isOld = "（这是之前那次请求的结果；要重新提交，请换用新的 request_id）";
+  const reference = rig.addNode("image", { status: "generating" });
+  const wish = { ...lake, reference_node_ids: [reference] };
+  const refused = await jobs.settled(await jobs.submitImage(wish, rig.grant));
+  expect(refused).toMatchObject({ status: "failed", error: "参考图片还未生成完成" });
+  rig.canvas.nodes[0].status = "ready";
+  const error = `参考图片还未生成完成${isOld}`;
+  expect(await jobs.submitImage(wish, rig.grant)).toEqual({ ...refused, error });
+  expect(await jobs.getJob(refused, rig.grant)).toEqual(refused);
+  const anew = await jobs.submitImage({ ...wish, request_id: "r2" }, rig.grant);
+  expect(await jobs.settled(anew)).toMatchObject({ status: "succeeded" });
+
+  const { answer } = rig.canvas;
+  rig.canvas.answer = () => ({ ok: false, error: "画布窗口不可用" });
+  const draft = () => jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
+  await expect(draft()).rejects.toThrow(/^画布窗口不可用$/);
+  rig.canvas.answer = answer;
+  await expect(draft()).rejects.toThrow(`画布窗口不可用${isOld}`);
+
+  const { node_id } = await jobs.createVideoDraft({ ...lake, request_id: "r2", seconds: 4 }, rig.grant);
+  const film = { project_id: "p1", request_id: "film", node_id: node_id! };
+  rig.approve = async () => false;
+  const declined = await jobs.settled(await jobs.submitVideo(film, rig.grant));
+  expect(await jobs.submitVideo(film, rig.grant)).toEqual({ ...declined, error: isOld.slice(1, -1) });
+});
+
 test("a picture that was being downloaded at a kill reaches its canvas", async () => {
   const rig = await setUp();
   rig.practice.fail({ path: "/files/", delay: 3000 });
@@ -138,7 +167,7 @@ test("a submission whose answer is lost is not sent again, and says so", async (
   for (const send of [() => jobs.submitImage(lake, rig.grant), () => jobs.submitVideo(film, rig.grant)]) {
     const job = await jobs.settled(await send());
     expect(job).toMatchObject({ status: "interrupted", error: expect.stringContaining("不会自动重投") });
-    expect(await send()).toEqual(job);
+    expect(await send()).toEqual({ ...job, error: expect.stringContaining(job.error!) });
   }
   expect(rig.paid()).toEqual({ image: 1, video: 1 });
 });
@@ -328,6 +357,11 @@ test("media are exported to the picked folder alone", async () => {
   const { path } = await send();
   expect(readdirSync(folder)).toEqual([path.slice(folder.length + 1)]);
   expect(path.slice(folder.length + 1)).toMatch(/^湖_夜_1___x_-[\da-f]{8}-[\da-f]{3}\.png$/);
+
+  const { answer } = rig.canvas;
+  rig.canvas.answer = () => ({ ok: false, error: "画布窗口不可用" });
+  await expect(send()).rejects.toThrow("画布窗口不可用");
+  rig.canvas.answer = answer;
 
   symlinkSync(folder, join(rig.home, "moved"));
   rig.preferences.exportDirectory = join(realpathSync(rig.home), "moved");
