@@ -157,6 +157,13 @@ test("reading gives pieces and refuses what is no text", () => {
   expect(errorOf(guard.write("a.txt", "x".repeat(21)))).toContain("内容过大（21 字节");
 });
 
+test("a table that an older Chinese program saved is read and found as it was written", async () => {
+  const text = "镜号,画面,时长";
+  const { guard } = setUp({ "分镜.csv": Buffer.from("beb5bac52cbbadc3e62ccab1b3a4", "hex") });
+  expect(guard.read("分镜.csv")).toMatchObject({ data: { text, totalChars: text.length } });
+  expect(await guard.search("画面")).toMatchObject({ data: { matches: [{ rel: "分镜.csv", text }] } });
+});
+
 test("a write keeps what was there, and a change that does not fit changes nothing", () => {
   const { guard, root, text } = setUp({ "产品 说明.md": "a\nc", "gbk.txt": Buffer.from([0xc4, 0xe3, 0x61]) });
   const written: any = guard.write("产品 说明.md", "a\nb");

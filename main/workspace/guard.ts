@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { decodeText } from "../../common/decode-text";
 import { cutTo, failureOf, reasonOf, trimmedText } from "../../common/values";
 import { applyEdits, atomicWrite, backUp, type DiffSummary, diffSummary, type WorkspaceEdit } from "./edits";
 import {
@@ -184,7 +185,7 @@ export function createWorkspaceManager(options: WorkspaceManagerOptions = {}) {
     // Text of another encoding can be shown, but writing it back would garble the whole file.
     const closed = bytes.includes(0) || (mode === "patch" && !isUtf8(bytes));
     if (closed) throw new Error(mode === "patch" ? "二进制文件不支持修改" : "二进制文件不支持读取");
-    return bytes.toString();
+    return mode === "patch" ? bytes.toString() : decodeText(bytes);
   }
 
   for (const entry of Array.isArray(options.allowList) ? options.allowList : []) {

@@ -1,6 +1,7 @@
 import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as others } from "node:timers/promises";
+import { decodeText } from "../../common/decode-text";
 import { cutTo } from "../../common/values";
 import { isDeniedName, isSkippedDir, MAX_WALK_DEPTH, relativeTo } from "./paths";
 
@@ -40,7 +41,7 @@ function readText(path: string): string | null {
   try {
     if (statSync(path).size > SEARCH_FILE_BYTES) return null;
     const bytes = readFileSync(path);
-    return bytes.includes(0) ? null : bytes.toString();
+    return bytes.includes(0) ? null : decodeText(bytes);
   } catch {
     return null;
   }
