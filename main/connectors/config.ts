@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { asText, type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
+import { asText, type Fields, failureOf, isRecord, reasonOf, trimmedText } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 
 /** A server that may be connected. */
@@ -111,6 +111,20 @@ function mergeEntry(existing: McpEntry, given: McpEntry, previous: McpEntry, nam
   return merged;
 }
 
+/** What is wrong, and where. Never the words around it, which the parser quotes: people keep their keys in this file. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    const [reason, position] = reasonOf(error)
+      .replace(/, (\.\.\.)?".* is not valid JSON$/s, "")
+      .split(" in JSON at position ");
+    if (!position) throw new Error(reason);
+    const line = text.slice(0, Number.parseInt(position, 10)).split("\n").length;
+    throw new Error(`第 ${line} 行：${reason}`);
+  }
+}
+
 interface States {
   version: 1;
   enabled: string[];
@@ -132,6 +146,7 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
   let servers: McpServer[] = [];
   let persisted = new Set<string>();
   let readAt = "";
+  let problem = "";
 
   /** Throws when the file is there and cannot be understood: nobody may write over it then. */
   function readFile(): Fields {
@@ -142,7 +157,7 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
       if (failureOf(error).code === "ENOENT") return {};
       throw error;
     }
-    const value = text.trim() === "" ? {} : JSON.parse(text.replace(/^\uFEFF/, ""));
+    const value = text.trim() === "" ? {} : parsed(text.replace(/^\uFEFF/, ""));
     if (!isRecord(value)) throw new Error("内容不是 JSON 对象");
     return value;
   }
@@ -172,10 +187,12 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
     readAt = stamp();
     persisted = new Set();
     let file: Fields = {};
+    problem = "";
     try {
       if (configPath) file = readFile();
     } catch (error) {
-      log(`[mcp] 配置解析失败：${(error as Error).message}`);
+      problem = `mcp.json 无法解析：${reasonOf(error)}`;
+      log(`[mcp] 配置解析失败：${reasonOf(error)}`);
     }
     const listed = [
       ...Object.entries(isRecord(file.mcpServers) ? file.mcpServers : {}),
@@ -195,12 +212,22 @@ export function createMcpConfig({ configPath, builtinServers, log }: ConfigOptio
     return { servers };
   }
 
+  /** The user may have changed the file meanwhile. */
+  function refresh() {
+    if (stamp() !== readAt) loadConfig();
+  }
+
   return {
     loadConfig,
-    /** The servers as the file has them now: the user may have changed it meanwhile. */
+    /** The servers as the file has them now. */
     servers(): McpServer[] {
-      if (stamp() !== readAt) loadConfig();
+      refresh();
       return servers;
+    },
+    /** Why none of the user's own servers is known; empty when the file could be read. */
+    fileProblem(): string {
+      refresh();
+      return problem;
     },
     isPersisted: (id: string) => persisted.has(serverId(id)),
 

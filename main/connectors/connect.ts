@@ -23,7 +23,11 @@ export async function connectConnector(
   if (manager.listServers().some((server) => server.id === id)) return manager.connect(id);
 
   const built = buildConnectorMcpEntry(id, { builtinServers: createBuiltinMcpServers(), userDataPath });
-  if (built.error !== undefined) return { ok: false, error: built.error, stage: "registration" };
+  if (built.error !== undefined) {
+    // It may well stand in the file, for all that the user can see.
+    const error = [built.error, manager.fileProblem()].filter(Boolean).join("\n");
+    return { ok: false, error, stage: "registration" };
+  }
   const { name, entry, manual } = built;
   const registered = manager.register({ id, name, entry });
   if (!registered.ok) return { ...registered, stage: "registration" };

@@ -230,3 +230,35 @@ test("mcp.json keeps what the user wrote, and is never written over when it cann
   writeFileSync(file, JSON.stringify({ servers: [{ id: "late", url: "http://127.0.0.1:1/mcp" }] }));
   expect(manager.listServers()).toMatchObject([{ id: "late", kind: "http" }]);
 });
+
+test("a slip in mcp.json is told to the agent, without the keys beside it", async () => {
+  start({});
+  const hint = "先打开 Blender";
+  const catalogue = { probe: async () => [{ id: "playwright", hint, installed: true }] } as any;
+  const tools = createConnectorTools({ manager, catalogue, userDataPath: dir });
+  const run = (name: string, args = {}): any =>
+    tools.find((tool) => tool.name === name)!.run(args, {} as any);
+  const slips = [
+    [
+      '{ "mcpServers": {\n "memory": { "command": "x" }, } }',
+      "第 2 行：Expected double-quoted property name",
+    ],
+    ['{ "mcpServers": { "memory": { "args": ["sk-1",] } } }', "Unexpected token ']'"],
+  ];
+  for (const [text, reason] of slips) {
+    writeFileSync(join(dir, "mcp.json"), text);
+    const problem = `mcp.json 无法解析：${reason}`;
+    expect(await run("list_connectors")).toMatchObject({ data: { problem } });
+    expect(await run("connect_connector", { id: "memory" })).toEqual({
+      ok: false,
+      error: `没有这个连接器：memory\n${problem}`,
+    });
+    // No application mends the file.
+    expect(await run("connect_connector", { id: "playwright" })).toEqual({
+      ok: false,
+      error: `写入 mcp.json 失败：${reason}`,
+    });
+  }
+  writeFileSync(join(dir, "mcp.json"), "{}");
+  expect((await run("list_connectors")).data).not.toHaveProperty("problem");
+});

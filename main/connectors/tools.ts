@@ -81,7 +81,11 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
           return `${oneLine(name, 80)}（${id}）· ${category} · ${flag}${count}`;
         });
         const connected = items.filter(({ state }) => state === "connected").map(({ id }) => id);
-        return { ok: true, data: { count: items.length, connected, summary, items } };
+        const problem = manager.fileProblem();
+        return {
+          ok: true,
+          data: { count: items.length, connected, ...(problem && { problem }), summary, items },
+        };
       },
     }),
     defineTool({
@@ -101,8 +105,9 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         const reply = await connectConnector(manager, { id, userDataPath });
         signal?.removeEventListener("abort", stop);
         if (!reply.ok) {
-          const rows = await catalogue.probe();
-          const hint = reply.stage === "manual" ? "" : rows.find((row) => row.id === id)?.hint;
+          // Nothing that the application could mend has been tried before that.
+          const isTried = !reply.stage || reply.stage === "connect";
+          const hint = isTried && (await catalogue.probe()).find((row) => row.id === id)?.hint;
           return { ok: false, error: hint ? `${reply.error}\n提示：${hint}` : reply.error };
         }
         const totalTools = manager.toolDefinitions().length;
