@@ -91,6 +91,8 @@ test("an agent outside has a picture and a film made, which the user approves, a
     { type: "image", status: "ready" },
     { type: "video", status: "ready", durationSec: 4, src: expect.stringContaining(".mp4") },
   ]);
+  const counted = () => page.$eval(".chat-canvas-media", (line) => line.textContent);
+  await expect.poll(counted).toBe("画布素材 · 1 张图片 · 1 段视频");
   expect(await program.practice.paid()).toEqual({ image: 1, video: 1 });
   expect(await program.practice.lastFilm()).toMatch(/^h3-prism .* 1080P · 9:16 · 4 秒$/i);
 

@@ -106,6 +106,8 @@ export function installConversation(canvas: Canvas) {
     const button = (event.target as Element).closest<HTMLElement>("[data-chat-action]");
     if (button) actions[button.dataset.chatAction ?? ""]?.(button);
   });
+  // An empty conversation counts the canvas's media and proposes what fits them, whoever brought them.
+  canvas.hooks.drawn.add(() => canvas.ui.updateChatSuggestion(state.projectName));
   canvas.element("chatMoreButton").addEventListener("click", () => openConversationOptions(canvas));
   canvas.menuEntries.push({
     action: "chat",
