@@ -84,6 +84,10 @@ test("a new project is told to the library, and asked for again it is the same o
   await projects.save({ projectName: "未分组", doc: { nodes: [], edges: [] } });
   expect((await tools.listProjects()).projects).toHaveLength(1);
   await expect(tools.createProject({ name: "未分组" })).rejects.toMatchObject({ code: "INVALID_ARGUMENT" });
+  const waves = "🌊".repeat(20);
+  for (const name of [waves, `${waves}a`]) {
+    expect(await tools.createProject({ name }, ANNA)).toMatchObject({ name, created: true });
+  }
 });
 
 test("nothing is put on a canvas that the signed-in account could not save", async () => {
@@ -99,6 +103,7 @@ test("nothing is put on a canvas that the signed-in account could not save", asy
   hands.owner = ANNA;
   call.mockResolvedValue({ ok: true, node_id: "n", error: "" });
   expect(await tools.addText(text)).toEqual({ project_id, node_id: "n" });
+  expect(await tools.addText({ ...text, content: "🌊".repeat(8000) })).toEqual({ project_id, node_id: "n" });
 });
 
 test("what is written carries the key by which a repeated request is known", async () => {

@@ -9,6 +9,7 @@ import { nodeItem } from "./node-item";
 import { type ProjectItem, ToolError } from "./types";
 
 const PAGE = 24;
+const MAX_NAME = 40;
 const MAX_PAGE = 50;
 
 export interface ProjectToolsOptions {
@@ -42,8 +43,9 @@ interface StoryboardRequest {
 }
 
 const invalid = (message: string) => new ToolError("INVALID_ARGUMENT", message);
+/** Characters, as the tools' schemas count them: an emoji is one. */
 const isFilled = (value: unknown, longest: number) =>
-  typeof value === "string" && value.trim() !== "" && value.length <= longest;
+  typeof value === "string" && value.trim() !== "" && [...value].length <= longest;
 const wholePart = (value: unknown) => Math.floor(Number(value)) || 0;
 
 function checkStoryboard({ title, columns, rows, request_id }: StoryboardRequest) {
@@ -52,7 +54,7 @@ function checkStoryboard({ title, columns, rows, request_id }: StoryboardRequest
   if (!isHead) throw invalid("分镜需要 1–8 个非空表头，每个表头最多 60 个字符");
   const isRow = (row: string[]) =>
     row?.length === columns.length &&
-    row.every((cell) => typeof cell === "string" && cell.length <= 240) &&
+    row.every((cell) => typeof cell === "string" && [...cell].length <= 240) &&
     row.some((cell) => cell.trim() !== "");
   if (!(rows?.length >= 1 && rows.length <= 60 && rows.every(isRow))) {
     throw invalid("分镜需要 1–60 行，每行与表头列数相同且包含内容，单格最多 240 个字符");
@@ -114,7 +116,7 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
     resolveProject,
 
     async createProject({ name: given }: { name: string }, ownerKey: Owner = null) {
-      const name = given.trim().slice(0, 40).trim();
+      const name = [...given.trim()].slice(0, MAX_NAME).join("").trim();
       if (!name || name === UNNAMED) throw invalid("画布项目名称不能为空且不能为「未分组」");
       const saved = await projects.save(
         {

@@ -1,7 +1,7 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
-import { type Fields, listOf } from "../../../common/values";
+import { cutTo, type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -24,7 +24,7 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   resolvedMediaUrl: text,
   durationSec: number,
   credits: number,
-  title: (value) => text(value).trim().slice(0, 80),
+  title: (value) => cutTo(text(value).trim(), 80),
   prompt: text,
   modelId: text,
   model: text,
