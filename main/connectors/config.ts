@@ -121,7 +121,7 @@ function parsed(text: string): unknown {
       .split(" in JSON at position ");
     if (!position) throw new Error(reason);
     const line = text.slice(0, Number.parseInt(position, 10)).split("\n").length;
-    throw new Error(`第 ${line} 行：${reason}`);
+    throw new Error(`${reason}（第 ${line} 行）`);
   }
 }
 

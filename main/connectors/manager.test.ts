@@ -241,7 +241,7 @@ test("a slip in mcp.json is told to the agent, without the keys beside it", asyn
   const slips = [
     [
       '{ "mcpServers": {\n "memory": { "command": "x" }, } }',
-      "第 2 行：Expected double-quoted property name",
+      "Expected double-quoted property name（第 2 行）",
     ],
     ['{ "mcpServers": { "memory": { "args": ["sk-1",] } } }', "Unexpected token ']'"],
   ];
