@@ -120,7 +120,7 @@ export function failure(error: unknown, usual: string, more?: object): ToolResul
   const message = said || usual;
   return {
     ok: false,
-    error: hint ? `${message}\n提示：${hint}` : message,
+    error: hint && !message.includes(hint) ? `${message}\n提示：${hint}` : message,
     ...(code && { code }),
     ...(status && { status }),
     ...(noRetrySameRequest && { noRetrySameRequest }),

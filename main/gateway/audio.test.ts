@@ -222,7 +222,7 @@ test("a transcription is sent once, and never on the quota of an account that wa
 test("voices are listed, cloned and deleted", async () => {
   const { listAudioVoices, createAudioVoice, deleteAudioVoice, listMinimaxVoices, gateway, posts } =
     await startGeneration(({ method, path }) => {
-      if (method === "POST") return { body: { data: { voice_id: "v2" } } };
+      if (method === "POST") return { body: posts().length > 1 ? "" : { data: { voice_id: "v2" } } };
       if (method === "DELETE") return { status: 200, body: "" };
       if (path.includes("minimax")) return { body: { data: [{ id: "m", created_time: 5 }] } };
       return { body: { data: [{ voice_id: "v1", duration_sec: 4 }, { name: "无名" }] } };
@@ -236,6 +236,10 @@ test("voices are listed, cloned and deleted", async () => {
     name: "旁白",
   });
   expect(posts()[0].body).toEqual({ name: "旁白", audio_base64: sound("v") });
+  expect(await failure(createAudioVoice({ name: "旁白", audioBase64: sound("v") }))).toMatchObject({
+    message: "音色服务未返回 voice_id",
+    hint: expect.stringContaining("可能已经生成并计费"),
+  });
   expect(await failure(createAudioVoice({ name: "", audioBase64: "x" }))).toMatchObject({
     message: "请给克隆音色命名",
   });

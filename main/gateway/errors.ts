@@ -113,9 +113,9 @@ export function leavesFateOpen(status: number, reply?: unknown): boolean {
 export const withHint = ({ message, hint }: { message: string; hint?: string }, more: string) =>
   hint && !message.includes(hint) ? `${hint}；${more}` : more;
 
-/** A success without a task cannot be followed, and it may have been charged: nobody may send it again. */
-export const missingTaskId = (answer: unknown, checkFirst: string) =>
-  new MiraboError("网关没有返回任务 ID", {
+/** A success without an id leads nowhere, and it may have been charged: nobody may send it again. */
+export const missingId = (answer: unknown, checkFirst: string, message = "网关没有返回任务 ID") =>
+  new MiraboError(message, {
     code: "GATEWAY_BAD_RESPONSE",
     hint: checkFirst,
     noRetrySameRequest: true,

@@ -13,7 +13,7 @@ import {
 import { AUDIO_MODEL_ALLOWLIST } from "./audio-models";
 import { resolveAudioData } from "./audio-references";
 import { billingOf } from "./billing";
-import { MiraboError, missingTaskId, taskErrorOf } from "./errors";
+import { MiraboError, missingId, taskErrorOf } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Pace } from "./pacing";
 import { speechBody, voiceIdOf } from "./speech-bodies";
@@ -103,7 +103,7 @@ export function createSpeech(options: SpeechOptions) {
       const said = fieldsOf(answer);
       const taskId = trimmedText(said.id || said.task_id);
       const pollUrl = trimmedText(said.poll_url);
-      if (!taskId && !pollUrl) throw missingTaskId(answer, requests.checkFirst);
+      if (!taskId && !pollUrl) throw missingId(answer, requests.checkFirst);
       config.markKeyOk(key);
       if (pollUrl) formats.set(pollUrl, format);
       config.bindTaskKey(pollUrl, key);

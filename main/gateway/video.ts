@@ -3,7 +3,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../common/m
 import { quoteVideoCredits } from "../../common/models/prices";
 import { asText, at, fieldsOf, textOrNull, trimmedText } from "../../common/values";
 import { billingOf } from "./billing";
-import { cancelled, MiraboError, missingTaskId } from "./errors";
+import { cancelled, MiraboError, missingId } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
 import type { Providers } from "./providers";
 import type { References } from "./references";
@@ -86,7 +86,7 @@ export function createVideo(options: VideoOptions) {
       });
       const said = fieldsOf(answer);
       const taskId = trimmedText(said.id || said.task_id);
-      if (!taskId) throw missingTaskId(answer, requests.checkFirst);
+      if (!taskId) throw missingId(answer, requests.checkFirst);
       config.markKeyOk(key);
       const { model, seconds } = body;
       if (!credential) {

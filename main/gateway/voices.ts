@@ -1,7 +1,7 @@
 import type { ClonedVoice, MinimaxVoice } from "../../common/gateway";
 import { asText, at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { resolveAudioData } from "./audio-references";
-import { MiraboError } from "./errors";
+import { MiraboError, missingId } from "./errors";
 import type { GatewayRequests, MediaFolder } from "./types";
 
 const CLONE_TIMEOUT = 300_000;
@@ -21,7 +21,7 @@ function clonedVoice(record: Fields, otherwise = ""): ClonedVoice {
 }
 
 export interface VoicesOptions {
-  requests: Pick<GatewayRequests, "apiRequest" | "requireModelLogin">;
+  requests: Pick<GatewayRequests, "apiRequest" | "requireModelLogin" | "checkFirst">;
   media: Pick<MediaFolder, "mediaDir">;
 }
 
@@ -51,7 +51,9 @@ export function createVoices({ requests, media }: VoicesOptions) {
       body: { name, audio_base64: await resolveAudioData(audio, media.mediaDir()) },
       timeout: CLONE_TIMEOUT,
     });
-    return clonedVoice(fieldsOf(at(answer, "data") ?? answer), name);
+    const voice = clonedVoice(fieldsOf(at(answer, "data") ?? answer), name);
+    if (voice.id) return voice;
+    throw missingId(answer, requests.checkFirst, "音色服务未返回 voice_id");
   }
 
   async function deleteAudioVoice(voiceId: string) {

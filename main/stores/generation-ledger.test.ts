@@ -8,6 +8,7 @@ import { createGenerationLedger } from "./generation-ledger";
 const SECOND = 1000;
 const HOUR = 3600 * SECOND;
 const done = { state: "succeeded", files: [{ mediaUrl: "kelvo-media://media/a.mp4" }], credits: 3 };
+const linkless = { ...done, files: [] };
 const running = { state: "running", files: [] };
 const broken = { state: "failed", files: [], error: { message: "画面违规" } };
 const fail = (fields: object) => () => {
@@ -72,7 +73,8 @@ test("a clip that was finished while the program was closed is taken in, however
 
 test.each([
   ["still running after three hours", [() => running], 3 * HOUR, "任务超过 3 小时仍未完成，已停止后台查询"],
-  ["finished without a file", [() => ({ ...done, files: [] })], 0, "任务已完成但没有取到成片文件"],
+  ["finished without a file", Array(36).fill(() => linkless), 0, "任务已完成但没有取到成片文件"],
+  ["whose file may still come", Array(35).fill(() => linkless), 0, null],
   ["failed upstream for good", [() => broken], 0, "画面违规"],
   ["unreachable 36 times", Array(36).fill(fail({})), 0, "后台查不到这个任务：断线"],
   ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], 0, null],

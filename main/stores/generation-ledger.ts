@@ -230,7 +230,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     if (!jobs().includes(job)) return;
     const state = normalizeState(task.state);
     if (state === "succeeded" && task.files?.length) settle(job, { result: resultOf(task) });
-    else job.unreached = state === "pending" && now() - job.createdAt < LATEST_TASK_MS;
+    else job.unreached = state !== "failed" && now() - job.createdAt < LATEST_TASK_MS;
   }
 
   async function pollOne(job: LedgerJob) {
@@ -264,13 +264,13 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     }
     if (!isFollowed(job)) return;
     pausedUntil.delete(job.key);
-    job.misses = 0;
     const state = normalizeState(task.state);
+    const hasFiles = task.files?.length > 0;
+    // A link may be there some minutes later than the word of it.
+    job.misses = state === "succeeded" && !hasFiles ? job.misses + 1 : 0;
     if (state === "succeeded") {
-      settle(
-        job,
-        task.files?.length ? { result: resultOf(task) } : { error: "任务已完成但没有取到成片文件" },
-      );
+      if (hasFiles) settle(job, { result: resultOf(task) });
+      else if (job.misses >= MAX_MISSES) settle(job, { error: "任务已完成但没有取到成片文件" });
     } else if (state === "failed") {
       await tryRecover(job, task.error?.message || task.error?.hint || "上游返回失败");
     } else if (age > LATEST_TASK_MS) {

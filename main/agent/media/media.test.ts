@@ -249,15 +249,18 @@ describe("a share link", () => {
     expect(result).toMatchObject({ ok: true, node_id: "n2", data: { trimmed: true, author: "甲" } });
   });
 
-  it("says what went wrong, to the user and to the model", async () => {
-    mediaTools.download.mockRejectedValueOnce(new MediaError("下载到空文件", "EMPTY_FILE", "换一个链接"));
+  it.each([
+    ["换一个链接", "下载到空文件\n提示：换一个链接"],
+    ["下载到空文件", "下载到空文件"],
+  ])("says what went wrong, to the user and to the model, with the hint %s", async (hint, error) => {
+    mediaTools.download.mockRejectedValueOnce(new MediaError("下载到空文件", "EMPTY_FILE", hint));
     const result = await run("resolveVideoLink", { link_node_id: "link" });
     expect(mediaTools.probe).toHaveBeenCalledWith({ url: "https://v.example/1" });
     expect(statuses()).toEqual(["parsing", "error"]);
     expect(result).toMatchObject({
       ok: false,
       node_id: "link",
-      error: "下载到空文件\n提示：换一个链接",
+      error,
       data: { code: "EMPTY_FILE", link_node_id: "link" },
     });
   });

@@ -40,7 +40,6 @@ export function createVoiceOp(gateway: Voices) {
       unlessAborted(signal);
       hand.tell("正在克隆音色…");
       const voice = await gateway.createAudioVoice({ name, audioBase64: node.address });
-      if (!voice.id) return refuse("音色服务未返回 voice_id");
       await hand.call("canvas_patch_node", { id: node.id, audioVoiceId: voice.id });
       return { ok: true, node_id: node.id, data: { voice, voiceId: voice.id, name: voice.name || name } };
     },

@@ -224,6 +224,22 @@ test.each([
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "error", error: told });
 });
 
+test("a film whose link comes later than the word of its success is waited for", async () => {
+  let asked = 0;
+  const files = [{ mediaUrl: "kelvo-media://media/late.mp4", name: "late.mp4" }];
+  const { canvas } = await startCanvas({
+    video: () => ({ taskId: "t" }),
+    task: () => ({ state: "succeeded", files: ++asked > 2 ? files : [] }),
+  });
+  const node = canvas.addNode("video", { prompt: "风" })!;
+  vi.useFakeTimers();
+  const run = canvas.submitGeneration(node);
+  await vi.advanceTimersByTimeAsync(12_000);
+  await run;
+  vi.useRealTimers();
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: files[0].mediaUrl });
+});
+
 test("layers stand beside the picture, the lowest first", async () => {
   const [file] = picture("whole.png").files;
   const layer = (layerName: string, zIndex: number) => ({ ...file, layerName, zIndex });

@@ -62,7 +62,10 @@ export async function followVideoTask(canvas: Canvas, run: Run, taskKey: string,
       delay = POLL_MS;
       continue;
     }
-    [delay, polls, misses, rateHits] = [POLL_MS, polls + 1, 0, 0];
+    // Its link may be there a little later than the word of it.
+    const isLinkless = task.state === "succeeded" && task.files.length === 0;
+    [delay, polls, misses, rateHits] = [POLL_MS, polls + 1, isLinkless ? misses + 1 : 0, 0];
+    if (isLinkless && misses < MAX_MISSES) continue;
     if (task.state === "succeeded") {
       canvas.traceResume("video:done", `${run.nodeId} key=${taskKey}`);
       return landVideo(canvas, run, task, taskKey, length);
@@ -87,7 +90,9 @@ export async function followVideoTask(canvas: Canvas, run: Run, taskKey: string,
 export async function mayStillSucceed(canvas: Canvas, taskKey: string): Promise<boolean> {
   try {
     const { state, files } = await canvas.bridge!.mirabo.task(taskKey);
-    return state === "succeeded" ? files.length > 0 : !FAILED.test(state);
+    if (state !== "succeeded") return !FAILED.test(state);
+    const jobs = await inner(canvas).generationJobs();
+    return files.length > 0 || jobs.some((job) => job.taskKey === taskKey && job.state === "pending");
   } catch (error) {
     return !isUnknownTask(error);
   }

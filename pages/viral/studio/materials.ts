@@ -75,7 +75,6 @@ export function createMaterials(workshop: Workshop, desk: Desk, shelves: Shelves
         const voice = await whileBusy(submit, () =>
           bridge.mirabo.createAudioVoice({ name: typed, audioBase64: recording.src }),
         );
-        if (!voice?.id) throw new Error("声音克隆失败");
         const name = voice.name || typed;
         shelves.addVoice(voice);
         setMaterials({

@@ -49,7 +49,6 @@ export function installVoiceCloning(canvas: Canvas) {
     canvas.redrawCard(node);
     try {
       const voice = await create({ name, audioBase64: sample.src });
-      if (!voice?.id) throw new Error("音色服务没有返回音色 ID");
       const { audioVoices } = inner(canvas);
       audioVoices.list = [voice, ...audioVoices.list.filter(({ id }) => id !== voice.id)];
       audioVoices.loaded = true;

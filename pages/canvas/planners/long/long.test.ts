@@ -15,6 +15,7 @@ import { openBatchFrameDialog } from "./batch-frames";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
 import { type LongNode, longformFrameRows, longformShots } from "./group";
+import { runLongformGroup } from "./run/confirm";
 import { runConfirmed } from "./run/run";
 import { stitchLongform } from "./stitch";
 
@@ -319,6 +320,15 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   fails.task = () => ({ message: "没有这个任务", status: 404 });
   await run();
   expect(films()).toHaveLength(3);
+});
+
+test("who runs a film again is told which shots may have been charged", async () => {
+  const { canvas, group, shots } = await laidFilm(speaks("甲", "甲", "甲"));
+  const errors = ["画面违规", "请求超时（服务端可能已经生成并计费，请先核对）"];
+  for (const [index, error] of errors.entries()) Object.assign(shots()[index], { status: "error", error });
+  runLongformGroup(canvas, group);
+  const text = [...document.querySelectorAll("dialog")].at(-1)!.textContent;
+  expect(text).toContain("其中 2 段上次失败（1 段没有等到回应，可能已经计费）");
 });
 
 test("undoing what the user did during a run takes no paid film, voice or picture away", async () => {

@@ -62,8 +62,13 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
   const { title, text, label } = isFilm
     ? filmQuestion(group.longform, shots)
     : reshootQuestion(group.longform, shots);
-  const failed = shots.filter(({ status }) => status === "error").length;
-  const again = failed > 0 ? `其中 ${failed} 段上次失败，只重投这些段，已出片的不会重复扣费。` : "";
+  const failed = shots.filter(({ status }) => status === "error");
+  const unclear = failed.filter(({ error }) => error?.includes("可能已经生成并计费")).length;
+  const charged = unclear > 0 ? `（${unclear} 段没有等到回应，可能已经计费）` : "";
+  const again =
+    failed.length > 0
+      ? `其中 ${failed.length} 段上次失败${charged}，只重投这些段，已出片的不会重复扣费。`
+      : "";
   openDialog(canvas, {
     title,
     icon: "sparkles",
