@@ -59,8 +59,10 @@ export function createTaskConsent(tasks: () => ScheduledTask[]) {
     underWay.add(task);
     try {
       if (Object.keys(risks).length > 0) {
-        const about = { 任务: task.name, 时间: scheduleLabel(task.schedule), 指令: task.prompt };
-        if (!(await askUser?.("让定时任务自己花费或发布", { ...about, ...risks }))) {
+        const about = { 任务: task.name, 时间: scheduleLabel(task.schedule) };
+        // The instruction may be longer than what is seen at once.
+        const told = { ...about, ...risks, 指令: task.prompt };
+        if (!(await askUser?.("让定时任务自己花费或发布", told))) {
           const error = `用户没有同意，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布`;
           return { ok: false, error };
         }

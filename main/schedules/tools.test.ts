@@ -195,6 +195,8 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   await run("schedule_update", { id: "早报", publish_submit_mode: "direct" });
   const question = { 任务: "早报", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
   expect(asked).toEqual([expect.objectContaining(question)]);
+  // After the instruction, which may be long, nobody would see it.
+  expect(Object.keys(asked[0]).at(-1)).toBe("指令");
   expect(scheduler.snapshot().tasks[0]).toMatchObject({
     autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" },
     notify: {

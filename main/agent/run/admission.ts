@@ -173,12 +173,14 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
+    const details = call.tool!.confirmDetails?.(args);
     const request = {
       id,
       runId: run.id,
       tool,
       title,
-      args: { ...args, ...call.tool!.confirmDetails?.(args) },
+      // What is meant for the user leads, and no argument can take its place.
+      args: { ...details, ...args, ...details },
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,

@@ -91,6 +91,20 @@ test("the user changes only what the tool lets them, and a bad change runs nothi
   expect(make.mock.calls.map(([args]: any) => args)).toEqual([{ prompt: "2", model: "cheap" }]);
 });
 
+test("what is told to the user leads a long text, and no argument hides it", async () => {
+  const confirm = vi.fn(async (_: object) => false);
+  const text = { type: "string" } as const;
+  const tool = paid(done, {
+    args: { prompt: text, 发布: text },
+    needsConfirm: true,
+    confirmDetails: () => ({ 发布: "公开" }),
+  });
+  const run = testRun({ tools: [tool], input: { confirm } });
+  const args = { prompt: "1", 发布: "不公开" };
+  await executeToolBatch(run, [{ tool: "make", args }], { thought: "" });
+  expect(JSON.stringify(confirm.mock.lastCall![0])).toContain('"args":{"发布":"公开","prompt":"1"}');
+});
+
 test("a stop during the first approval asks for no other and runs nothing", async () => {
   const make = vi.fn(done);
   const stop = new AbortController();

@@ -1,3 +1,4 @@
+import { PLATFORM_CONFIG } from "../../../common/platforms";
 import type { BrowserState } from "../../../common/records/browser";
 import { cutTo, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { refusal } from "../../base/tools/answers";
@@ -197,7 +198,11 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
       const { activeProfileId, profiles } = browser.listProfiles();
       const profile = trimmedText(args.profile) || activeProfileId;
       shown.set(args, profile);
-      return { 账号空间: profiles.find(({ id }) => id === profile)?.name ?? profile };
+      const { name } = PLATFORM_CONFIG[args.platform];
+      return {
+        ...(args.submit_mode === "direct" && { 发布: `填好后直接公开发布到${name}` }),
+        账号空间: profiles.find(({ id }) => id === profile)?.name ?? profile,
+      };
     },
     async run(args, context): Promise<ToolResult> {
       const post = {
