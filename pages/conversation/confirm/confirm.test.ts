@@ -214,6 +214,17 @@ test("who lets files leave the canvas reads what they are called", () => {
   button("Reject").click();
 });
 
+test.each([
+  ["mcp_blender_render", "external", "即将在外部软件里执行「它」"],
+  ["connector_call", "external", "即将在外部软件里执行「它」"],
+  ["browser_publish_post", "external", "即将执行「它」，请确认内容无误"],
+  ["submit_video_node", "cost", "即将执行「它」，将使用对应的账户额度"],
+])("what %s works on is told rightly", (tool, sideEffect, text) => {
+  void shell.openToolConfirm(film({ id: tool, tool, title: "它", sideEffect, each: true }));
+  expect(dialogText()).toContain(text);
+  button("Reject").click();
+});
+
 test("a tool is trusted until the page is loaded again, but a prompt is always shown", async () => {
   void shell.openToolConfirm(film());
   await wait();

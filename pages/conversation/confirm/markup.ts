@@ -13,6 +13,9 @@ const PROMPT_LENGTH = 7500;
 /** Enough to read all that a tool is told: nobody should approve what is hidden. */
 const ARGS_LENGTH = 20_000;
 
+/** The tools of connectors, which work in other programs of this computer. */
+const OUTSIDE_SOFTWARE = /^(?:mcp_|connect_connector$|connector_call$)/;
+
 export const toolTitle = ({ title, tool }: ConfirmRequest): string => title || tool;
 
 /** The picture's prompt is what its price is paid for, so it can still be changed. */
@@ -138,8 +141,10 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
     text = "下面是即将交给图片模型的最终内容。你可以先检查并修改，确认后将使用图片额度生成";
   } else if (request.tool === "call_plugin_method") {
     text = `即将在面板里执行「${title}」，请确认参数无误`;
-  } else if (request.sideEffect !== "cost") {
+  } else if (OUTSIDE_SOFTWARE.test(request.tool)) {
     text = `即将在外部软件里执行「${title}」。这一步会真实操作你本机上的软件，请确认参数无误`;
+  } else if (request.sideEffect !== "cost") {
+    text = `即将执行「${title}」，请确认内容无误`;
   }
   const content = editable
     ? `<label class="field"><span>生成提示词</span><textarea class="input" id="toolConfirmPrompt" rows="7" maxlength="${PROMPT_LENGTH}" spellcheck="false">${escapeHtml(request.args.prompt)}</textarea><span class="field-hint">可以直接修改画面内容；比例、张数和参考素材保持不变。</span></label>`
