@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../../../common/channels";
 import { withoutFence } from "../../../common/lenient-json";
+import { shotsOfFilm } from "../../../common/planning/joined-films";
 import { normalizeTagTokenList, PLATFORM_CONFIG } from "../../../common/platforms";
 import { cutTo, fieldsOf, listOf, trimmedText } from "../../../common/values";
 import { KIND_NAMES } from "../parts";
@@ -11,13 +12,24 @@ const brief = (name: string, limit: number) => `你是${name}平台的资深新�
 - content：自然、抓人、带互动引导的正文，100 到 220 字；
 - tags：3 到 5 个高度相关的话题词，不带 #。`;
 
+const PROMPT_LENGTH = 240;
+
+/** What a joined film shows: it has no prompt, but its shots do, or lines. Each has its share of the room. */
+function shotsText(filmId: string): string {
+  const shots = shotsOfFilm(window.canvasDemo?.getState().nodes ?? [], filmId);
+  const told = shots.map((shot) => shot.prompt || (shot.longform ?? shot.plevikShot)?.dialogue || "");
+  const texts = [...new Set(told)].filter(Boolean);
+  const share = Math.max(24, Math.floor(PROMPT_LENGTH / texts.length) - 1);
+  return texts.map((text) => cutTo(text, share)).join("；");
+}
+
 function materialOf(draft: PublishDraft): string {
   const pieces = assetsOf(draft)
     .filter(({ src }) => draft.selectedSrcs.has(src))
-    .map(
-      ({ kind, title, prompt }) =>
-        `${KIND_NAMES[kind]}《${title}》${prompt ? `（画面描述：${cutTo(prompt, 240)}）` : ""}`,
-    );
+    .map(({ id, kind, title, prompt }) => {
+      const shown = cutTo(prompt || shotsText(id), PROMPT_LENGTH);
+      return `${KIND_NAMES[kind]}《${title}》${shown && `（画面描述：${shown}）`}`;
+    });
   return (
     pieces.join("；") || `标题草稿：${draft.title || "创作作品"}；描述：${draft.content || "精彩内容分享"}`
   );
