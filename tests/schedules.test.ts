@@ -23,6 +23,7 @@ test("a task made on the page draws at its time, and tells of it in its project 
   const page = await program.page();
   await signIn(program, page);
   await page.locator("[data-route='schedules']").click();
+  await page.locator("#scheduleTabs [data-tab='channels']").click();
   await page.locator("#scheduleCreate").click();
   await page.type("[name='name']", "晚安图");
   await page.type("[name='prompt']", "画一只睡着的猫，写上{{taskName}}");
@@ -40,7 +41,7 @@ test("a task made on the page draws at its time, and tells of it in its project 
     await page.locator(".schedule-editor [type='submit']").click();
     await page.waitForFunction(() => !document.querySelector<HTMLElement>("[data-problem]")?.hidden);
   }
-  await page.waitForSelector("[data-task]");
+  await page.waitForSelector("[data-task]", { visible: true });
   await page.waitForFunction(() => /成功/.test(document.querySelector("[data-task]")!.textContent!));
 
   await page.locator("[data-task] [data-schedule='open']").click();

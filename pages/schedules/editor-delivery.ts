@@ -7,10 +7,11 @@ type Task = Partial<ScheduledTask>;
 
 export const keyOfChannel = ({ channel, targetKey }: NotifyChannel) => `${channel}:${targetKey}`;
 
-/** Each bot's default recipient, those that it knows, and those that the task names already. */
+/** The default recipient of each bot that is in use, those that it knows, and those that the task names already. */
 export function recipientsFor(task: Task, bots?: ChatBotsSnapshot): NotifyChannel[] {
   const offered = BOT_CHANNELS.flatMap((channel) => {
-    const known = bots?.[channel].knownTargets ?? [];
+    const { enabled = false, knownTargets: known = [] } = bots?.[channel] ?? {};
+    if (!enabled) return [];
     return ["", ...(known.length > 1 ? known : [])].map((targetKey) => ({ channel, targetKey }));
   });
   return [

@@ -19,6 +19,8 @@ interface EditorOptions extends ScheduleDialog {
   browser: KelvoDesktop["browser"];
   bots?: ChatBotsSnapshot;
   preset: TaskPreset;
+  /** Shows where the new task is. */
+  created(): void;
 }
 
 /** What a closed editor held, so that Escape costs nobody a long instruction. */
@@ -31,7 +33,7 @@ const localTime = (iso: string) => {
 };
 
 /** Makes a new task, or changes the one whose id the preset carries. */
-export function openTaskEditor({ shell, schedules, browser, bots, preset }: EditorOptions) {
+export function openTaskEditor({ shell, schedules, browser, bots, preset, created }: EditorOptions) {
   const id = preset.isTemplate ? "" : (preset.id ?? "");
   const task = preset as Partial<ScheduledTask>;
   const projects = shell.state.projects.map(({ name }) => name);
@@ -207,6 +209,7 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset }: Edit
     if (answer?.ok) {
       draft = undefined;
       closeDialog(shell, dialog);
+      if (!id) created();
       shell.showToast(
         id
           ? "已保存"

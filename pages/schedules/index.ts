@@ -79,6 +79,7 @@ function startSchedules(): SchedulesPage | undefined {
       browser: browser!,
       bots: bots.snapshot(),
       preset,
+      created: () => choose(tabs[0]),
     });
   }
 
@@ -114,11 +115,12 @@ function startSchedules(): SchedulesPage | undefined {
   const bots = startBots(shell, channels, element("scheduleChannels"));
   const refreshKnowledge = startKnowledge(shell, knowledge, element("scheduleKnowledge"));
   const tabs = [...element("scheduleTabs").querySelectorAll<HTMLElement>("[role='tab']")];
-  const mark = wireTabs(element("scheduleTabs"), (chosen) => {
+  const mark = wireTabs(element("scheduleTabs"), choose);
+  function choose(chosen: HTMLElement) {
     mark(chosen);
     for (const tab of tabs) element(tab.getAttribute("aria-controls")!).hidden = tab !== chosen;
     show();
-  });
+  }
   mark(tabs[0]);
 
   function show() {
