@@ -117,6 +117,30 @@ describe("without a screen", () => {
     expect(await stateOf(page)).toMatchObject({ activeTitle: "书桌", canGoBack: false });
   });
 
+  test("the pointer tells a link from a field, and beside a dialog the page still fills its place", async () => {
+    await goHome();
+    const picture = (await page.$("#browserBody > canvas"))!;
+    const { x, y } = (await picture.boundingBox())!;
+    for (const [place, cursor] of [
+      [DESK_PLACES.field, "text"],
+      [DESK_PLACES.popup, "pointer"],
+    ] as const) {
+      await page.mouse.move(x + 100, y + place);
+      await expect.poll(() => picture.evaluate(({ style }) => style.cursor)).toBe(cursor);
+    }
+    await page.click(".browser-rail [data-subnav='publish']");
+    const widths = () => picture.evaluate((shown) => [shown.width, shown.parentElement!.clientWidth]);
+    const fills = () => expect.poll(async () => new Set(await widths()).size).toBe(1);
+    await fills();
+    const [narrow] = await widths();
+    await page.locator("[data-pop-out]").click();
+    await page.waitForSelector(".modal [data-submit]");
+    await fills();
+    expect((await widths())[0]).toBeGreaterThan(narrow);
+    await expect.poll(async () => (await stateOf(page)).visible).toBe(false);
+    await page.evaluate(() => window.replica!.closeModal());
+  });
+
   test("a page's wishes: a window, an application, an answer, a file, a download", async () => {
     await goHome();
     await clickWeb(page, 100, DESK_PLACES.app);

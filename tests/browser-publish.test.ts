@@ -130,6 +130,10 @@ test.each([
     files: files.map(srcOf),
   };
   expect(await browserOf(page).publishPost(request)).toMatchObject(result);
+  // Whoever finds the filled form must not send it a second time without knowing.
+  const { tabs, activeTabId } = await stateOf(page);
+  const { warning } = tabs.find(({ id }: { id: string }) => id === activeTabId);
+  expect(warning).toEqual(fault === "silent" ? text("可能已经发出") : "");
   const limit = { xiaohongshu: 20, shipinhao: 16, douyin: 30, kuaishou: 30 }[platform];
   const post = {
     platform,

@@ -97,13 +97,27 @@ test("a guarded page is stopped before another host is asked, and so is a window
   expect(site.visits.filter(({ path }) => path === "/secret" || path === "/second")).toEqual([]);
 });
 
-test("a frame that leads to an application does not take the page's input away", async () => {
+test("nothing in a page opens a dialog of the browser, which nobody would see and which would take all input", async () => {
   const blocked: string[] = [];
-  const page = await visit("/", { blocked: (url) => blocked.push(url) });
-  await page.evaluate(
-    `void document.body.append(Object.assign(document.createElement("iframe"), { src: "weird://x" }))`,
-  );
-  await expect.poll(() => blocked).toContain("weird://x");
+  const page = await visit(site.origin.replace("127.0.0.1", "localhost"), {
+    blocked: (url) => blocked.push(url),
+  });
+  await page.evaluate(`{
+    const frame = (src) => Object.assign(document.createElement("iframe"), { src });
+    document.body.append(frame("weird://seen"), frame("/away?to=weird://moved"));
+    const hidden = document.body.appendChild(document.createElement("div")).attachShadow({ mode: "open" });
+    globalThis.unseen = hidden.appendChild(frame("weird://unseen"));
+    fetch("/closed").then(({ status }) => (globalThis.answered = status));
+    navigator.credentials
+      .get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })
+      .catch(({ name }) => (globalThis.key = name));
+  }`);
+  await expect.poll(() => blocked.toSorted()).toEqual(["weird://moved", "weird://seen"]);
+  // What was stopped shows an error, into which the page cannot look.
+  await expect
+    .poll(() => page.evaluate("[unseen.contentDocument, globalThis.answered, globalThis.key]"))
+    .toEqual([null, 401, "NotAllowedError"]);
+  site.told.length = 0;
   for (const action of ["down", "up"] as const)
     await page.input({ type: "mouse", action, x: 100, y: DESK_PLACES.red });
   await expect.poll(() => site.told).toContain("click red");

@@ -90,6 +90,8 @@ export const browser = {
   onCreatorLoginStatus: event<LoginProgress & { requestId: number }>("kelvo:browser:creator-login-status"),
 
   onFrame: event<SurfaceFrame>("kelvo:browser:frame"),
+  /** How the pointer looks over what it has come upon, as a style names it. */
+  onPointer: event<{ surface: Surface; cursor: string }>("kelvo:browser:pointer"),
   input: notice<{ surface: Surface; event: SurfaceInput }>("kelvo:browser:input"),
   /** The text that is selected in the shown page. */
   selection: call<{ surface: Surface }, string>("kelvo:browser:selection"),

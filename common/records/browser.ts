@@ -54,6 +54,8 @@ export interface ListedTab {
   canGoBack: boolean;
   canGoForward: boolean;
   lastError: string;
+  /** What its user must know before working in it; empty when there is nothing. */
+  warning: string;
 }
 
 /** Always that of the active account space. */

@@ -1,8 +1,9 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { findBrowser } from "../browser/find";
 import { startBrowser } from "../browser/start";
 import { cdpSendWithTimeout, ignore } from "./commands";
+import { settleProfile } from "./profile";
 import { createSpace } from "./space";
 import type { Sessions } from "./types";
 
@@ -17,9 +18,6 @@ export interface SessionsOptions {
 }
 
 const UNSEEN = ["--headless=new", "--no-startup-window", "--deny-permission-prompts"];
-
-/** Developer tools that lie in their page's window would take its room. */
-const FIRST_PREFERENCES = { devtools: { preferences: { currentDockState: '"undocked"' } } };
 
 /** Sites turn away a browser that calls itself headless. */
 export const buildCleanUserAgent = (agent: string) =>
@@ -49,10 +47,7 @@ export function createSessions({
 
   /** Only a running browser tells its user agent, and only a starting one takes another: it is noted for each version. */
   async function start(folder: string) {
-    await mkdir(join(folder, "Default"), { recursive: true, mode: 0o700 });
-    await writeFile(join(folder, "Default", "Preferences"), JSON.stringify(FIRST_PREFERENCES), {
-      flag: "wx",
-    }).catch(ignore);
+    await settleProfile(folder);
     let [product, agent] = (await readFile(agentFile, "utf8").catch(() => "")).split("\n");
     for (;;) {
       const args = [...UNSEEN, `--force-device-scale-factor=${scale}`];

@@ -112,14 +112,6 @@ export function createNavigation(send: Send, frameId: string, events: () => Page
     "Network.loadingFailed"({ requestId, errorText }: { requestId: string; errorText: string }) {
       if (requestId === request && failureOf(errorText)) change({ failure: failureOf(errorText) });
     },
-    "Fetch.requestPaused"(paused: { requestId: string; frameId: string; request: { url: string } }) {
-      const { requestId, request } = paused;
-      if (paused.frameId !== frameId || events().allows?.(request.url)) {
-        return send("Fetch.continueRequest", { requestId });
-      }
-      events().blocked?.(request.url);
-      return send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    },
   };
 
   return {

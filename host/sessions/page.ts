@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Attached, ignore, type Listeners, type Send, WINDOW_LIMIT } from "./commands";
 import { createFrames } from "./frames";
-import { type GuardNews, guardTarget, WORLD } from "./guards";
+import { ANSWERS, applicationBehind, type GuardNews, guardTarget, type PausedRequest, WORLD } from "./guards";
 import { createInput } from "./input";
 import { createNavigation } from "./navigation";
 import type { PageEvents, PageQuestion, Scripts, Size, WebPage } from "./types";
@@ -51,6 +51,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   let asking: AbortController | undefined;
   let wantedWindow = "";
   let touchedAt = 0;
+  let pointer: ((cursor: string) => void) | undefined;
   /** How much larger the unseen window is than its page. */
   let rim: Size | undefined;
   let sized: Promise<unknown> = Promise.resolve();
@@ -125,7 +126,16 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     "Runtime.bindingCalled"({ payload }: { payload: string }) {
       const news: GuardNews = JSON.parse(payload);
       if ("blocked" in news) events.blocked?.(news.blocked);
+      else if ("cursor" in news) pointer?.(news.cursor);
       else navigation.change({ title: news.title });
+    },
+    "Fetch.requestPaused"(paused: PausedRequest) {
+      const { requestId, frameId, request } = paused;
+      const isRefused = frameId === targetId && events.allows?.(request.url) === false;
+      const blocked = isRefused ? request.url : applicationBehind(paused);
+      if (!blocked) return frame("Fetch.continueRequest", { requestId });
+      events.blocked?.(blocked);
+      return frame("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     },
     "Page.windowOpen"({ url }: { url: string }) {
       wantedWindow = url;
@@ -194,7 +204,10 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
       touchedAt = Date.now();
       return input(event);
     },
-    watch: (size, listener) => frames.watch(size, listener, resize(size).catch(ignore)),
+    watch(size, listener, pointerListener) {
+      pointer = pointerListener;
+      return frames.watch(size, listener, resize(size).catch(ignore));
+    },
     openTools: (toolEvents) => home.openTools(targetId, toolEvents),
     close,
   };
@@ -217,7 +230,8 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
       await Promise.all([
         guardTarget(send),
         send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1 }, WINDOW_LIMIT),
-        owner.allows && send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }, WINDOW_LIMIT),
+        owner.allows &&
+          send("Fetch.enable", { patterns: [{ resourceType: "Document" }, ANSWERS] }, WINDOW_LIMIT),
         send("Emulation.setFocusEmulationEnabled", { enabled: true }, WINDOW_LIMIT),
         send("Runtime.runIfWaitingForDebugger", {}, WINDOW_LIMIT),
       ]);

@@ -98,8 +98,11 @@ export interface WebPage extends Scripts {
   resize(size: Size): Promise<void>;
   /** Settles when the page has taken it. */
   input(event: PageInput): Promise<void>;
-  /** Sends a frame whenever the page looks different, until the answer is called. One watcher at a time. */
-  watch(size: Size, listener: (frame: PageFrame) => void): () => void;
+  /**
+   * Sends a frame whenever the page looks different, until the answer is called, and the style of the pointer by what
+   * it has come upon. One watcher at a time.
+   */
+  watch(size: Size, listener: (frame: PageFrame) => void, pointer?: (cursor: string) => void): () => void;
   /** The browser's developer tools for this page, as a page. */
   openTools(events: PageEvents): Promise<WebPage>;
   /** At once, whatever the page has against it. */

@@ -31,6 +31,9 @@ export interface OpenRequest {
   notifyRenderer?: boolean;
 }
 
+const UNCONFIRMED =
+  "这条作品已经点过一次发布，页面没有确认，可能已经发出。请先到创作者中心核对，再决定要不要在这里重新发布";
+
 export type BrowserCore = ReturnType<typeof createBrowserCore>;
 
 /** Spaces, tabs and the view, and the one record in which the pane is told of them. */
@@ -81,7 +84,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
       canGoForward: tab?.canGoForward ?? false,
       tabs: tabs
         .tabsForProfile(profiles.active().id)
-        .map(({ id, url, title, isLoading, canGoBack, canGoForward, lastError }) => ({
+        .map(({ id, url, title, isLoading, canGoBack, canGoForward, lastError, unconfirmed, filledAt }) => ({
           id,
           url,
           isLoading,
@@ -89,6 +92,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
           canGoForward,
           lastError,
           title: title || url || "新标签页",
+          warning: unconfirmed && filledAt === url ? UNCONFIRMED : "",
         })),
       ai: { ...aiStatus },
       ...(settings.creatorSites > 0 && { practiceSites: settings.creatorSites }),

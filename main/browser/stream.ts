@@ -47,9 +47,12 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
       hide();
       if (!page || !viewer) return;
       const size = { width, height };
-      const stop = page.watch(size, (frame) => {
+      const draw = (frame: PageFrame) => {
         newest = frame;
         flush();
+      };
+      const stop = page.watch(size, draw, (cursor) => {
+        if (viewer) channels.sendTo(viewer, table.browser.onPointer, { surface, cursor });
       });
       shown = { page, size, stop };
     },

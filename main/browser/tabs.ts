@@ -11,7 +11,7 @@ export const MAX_TOTAL_TABS = 20;
 export const NO_PAGE = "内置浏览器尚未打开网页";
 export const noSuchTab = (id: string) => new Error(`找不到标签页 ${id}`);
 
-export interface Tab extends ListedTab {
+export interface Tab extends Omit<ListedTab, "warning"> {
   readonly profileId: string;
   /** Absent while its space's browser starts, and after that has died. */
   page?: WebPage;
@@ -22,6 +22,8 @@ export interface Tab extends ListedTab {
   held?: boolean;
   /** Where a post was filled in for its user. */
   filledAt?: string;
+  /** That post was sent off, and its page has not said what became of it. */
+  unconfirmed?: boolean;
 }
 
 /** A post that is being filled in, or that waits for its user to send it or leave it. */

@@ -19,13 +19,15 @@ const WATCHED_IDS = [
 const isShown = (id: string) => document.getElementById(id)?.hidden === false;
 
 /** Tells the main process where the web page is shown, and whether at all. */
-export function createBounds({ browser }: Pane) {
+export function createBounds({ browser }: Pane, isSmall: () => boolean) {
   const body = element("browserBody");
   let lastSentBounds = "";
   let boundsRaf = 0;
 
   function syncBoundsNow() {
-    const mayShow = isShown("browserPane") && isShown("canvasPage") && !OVERLAY_IDS.some(isShown);
+    // What is still to be seen beside an overlay gets one more frame first, when its place has grown.
+    const isFree = !OVERLAY_IDS.some(isShown) || isSmall();
+    const mayShow = isShown("browserPane") && isShown("canvasPage") && isFree;
     const box = mayShow ? body.getBoundingClientRect() : { left: 0, top: 0, width: 0, height: 0 };
     const sides = [box.left, box.top, box.width, box.height].map((side) => Math.max(0, Math.round(side)));
     const [x, y, width, height] = sides;

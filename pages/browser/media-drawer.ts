@@ -5,7 +5,7 @@ import { escapeHtml } from "../shell/markup";
 import { complain, element, ignore, type Pane, succeeded } from "./context";
 import { badge, button, hint, KIND_NAMES } from "./parts";
 
-const NOTHING = "当前页面未发现大于 120px 的图片或视频直链，可直接点右上角「截取当前画面入画布」。";
+const NOTHING = "当前页面未发现大于 120px 的图片或视频直链，可直接点上方的「截取当前画面入画布」。";
 const BLOB_NOTE = "blob 流无法直接另存，可用顶部截屏或让对话解析页面链接";
 
 const card = (tag: string, line: string, title: string, rest: string) =>

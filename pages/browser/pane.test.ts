@@ -130,6 +130,44 @@ test("copy that comes late changes the draft and opens no dialog; what is no JSO
   expect(find("[data-part='counter']").textContent).toBe("20/20");
 });
 
+test("whoever writes for a joined film is told what its shots show", async () => {
+  const { pane, asked } = await openPane();
+  const shots = [
+    { id: "a", prompt: "黑猫走过积水" },
+    { id: "b", plevikShot: { dialogue: "雨停了" } },
+  ];
+  const nodes = [{ id: "3", joinedFrom: ["a", "b", "a"] }, ...shots];
+  Object.assign(window.canvasDemo!, { getState: () => ({ nodes }) });
+  pane.handToPublish({ selectedNodes: [{ src: ASSETS[2].src, kind: "video" }] });
+  press("#browserSubnav [data-write]");
+  await settled();
+  expect(asked.chat.mock.lastCall[0].message).toContain("视频《片》（画面描述：黑猫走过积水；雨停了）");
+});
+
+test("why a page did not come is told in words, and so is a post that may be out", async () => {
+  const { pane, asked } = await openPane();
+  const [[told]] = asked.onState.mock.calls;
+  const [tab] = STATE.tabs;
+  const shown = (fields: object) => {
+    told({ ...STATE, open: true, tabs: [{ ...tab, ...fields }] });
+    return find("#browserFailure").hidden ? "" : find("#browserFailure").textContent;
+  };
+  expect([
+    shown({ lastError: "ERR_NAME_NOT_RESOLVED (-105)", warning: "已经点过" }),
+    shown({ lastError: "ERR_NEW_KIND" }),
+    shown({ lastError: "网页进程异常退出：crashed" }),
+    shown({ lastError: "", warning: "已经点过" }),
+    shown({ lastError: "", warning: "" }),
+  ]).toEqual([
+    "找不到这个网站，请检查网址或网络（ERR_NAME_NOT_RESOLVED (-105)）",
+    "网页没有打开（ERR_NEW_KIND）",
+    "网页进程异常退出：crashed",
+    "已经点过",
+    "",
+  ]);
+  pane.close();
+});
+
 test("a prepared Douyin post has a draft of its own, and always stops before publishing", async () => {
   const { pane, asked } = await openPane();
   expect(await pane.openDouyinPreview({ title: "没有素材" })).toBe(false);

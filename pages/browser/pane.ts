@@ -42,9 +42,9 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
   const root = element("browserPane");
   const opener = element("chatBrowserButton");
   const pane: Pane = { shell, desktop, browser, open, setSubnav };
-  const bounds = createBounds(pane);
+  const bounds = createBounds(pane, () => surface.isSmall());
   const room = createRoom(shell);
-  const surface = createSurface(element("browserBody"), "pane", desktop);
+  const surface = createSurface(element("browserBody"), "pane", desktop, bounds.scheduleSyncBounds);
   const paintToolbar = installToolbar(pane, surface.focus);
   const refreshMediaDrawer = installMediaDrawer(pane);
   let activeSubnav: Subnav | "" = "";

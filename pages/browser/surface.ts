@@ -8,7 +8,12 @@ const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | Keyboa
   (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
 
 /** Shows a web page that runs elsewhere, and sends it what the user's hands do. */
-export function createSurface(place: HTMLElement, surface: Surface, desktop: KelvoDesktop) {
+export function createSurface(
+  place: HTMLElement,
+  surface: Surface,
+  desktop: KelvoDesktop,
+  resized: () => void = ignore,
+) {
   const { browser } = desktop;
   const picture = document.createElement("canvas");
   // Only a text field gets an input method, and what is pasted.
@@ -28,10 +33,12 @@ export function createSurface(place: HTMLElement, surface: Surface, desktop: Kel
     const bitmap = await createImageBitmap(
       new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "image/jpeg" }),
     );
+    const isOther = page.width !== width || page.height !== height;
     page = { width, height };
     // Its size is the bitmap's; the style fits it into the place, from the upper left corner.
     Object.assign(picture, { width: bitmap.width, height: bitmap.height, hidden: false });
     picture.getContext("bitmaprenderer")!.transferFromImageBitmap(bitmap);
+    if (isOther) resized();
   }
   browser.onFrame((frame) => {
     if (frame.surface !== surface) return;
@@ -39,6 +46,11 @@ export function createSurface(place: HTMLElement, surface: Surface, desktop: Kel
       .then(() => draw(frame))
       .catch(ignore)
       .then(() => browser.input({ surface, event: { type: "drawn" } }));
+  });
+
+  browser.onPointer((pointer) => {
+    // A picture of the site's own is not fetched for it; what stands behind that is a plain name.
+    if (pointer.surface === surface) picture.style.cursor = pointer.cursor.split(",").at(-1)!.trim();
   });
 
   /** A window has a least size, so the page may be larger than its place. */
@@ -112,9 +124,16 @@ export function createSurface(place: HTMLElement, surface: Surface, desktop: Kel
   function clear() {
     // Frames that came before belong to what was shown before.
     drawing = drawing.then(() => (picture.hidden = true));
+    picture.style.cursor = "";
   }
   picture.hidden = true;
-  return { clear, focus: () => keys.focus({ preventScroll: true }) };
+  return {
+    clear,
+    /** The page was drawn for a smaller place than it has by now. */
+    isSmall: () =>
+      !picture.hidden && (page.width < place.clientWidth - 1 || page.height < place.clientHeight - 1),
+    focus: () => keys.focus({ preventScroll: true }),
+  };
 }
 
 /** Keys, pastes and drops in here are not meant for the canvas or the shell, which listen further out. */

@@ -13,6 +13,25 @@ function tabMarkup({ id, title, url, isLoading }: ListedTab, selected: boolean):
   );
 }
 
+/** Why a page did not come, by the beginnings of the browser's own names; the first that fits holds. */
+const FAILURES: [RegExp, string][] = [
+  [/^ERR_NAME_/, "找不到这个网站，请检查网址或网络"],
+  [/^ERR_(?:INTERNET_DISCONNECTED|NETWORK_CHANGED)/, "电脑没有连上网络"],
+  [/^ERR_(?:PROXY|TUNNEL)_/, "连不上代理服务器，请检查系统的代理设置"],
+  [/^ERR_(?:CERT|SSL)_/, "这个网站的安全证书有问题，没有打开"],
+  [/^ERR_(?:CONNECTION_)?TIMED_OUT/, "网站太久没有回应"],
+  [/^ERR_(?:CONNECTION|ADDRESS)_/, "连不上这个网站"],
+  [/^ERR_TOO_MANY_REDIRECTS/, "网站一直在来回跳转，没有打开"],
+  [/^ERR_EMPTY_RESPONSE/, "网站没有返回内容"],
+  [/^ERR_/, "网页没有打开"],
+];
+
+/** With the browser's name for it, by which others can help. */
+function failureText(failure: string): string {
+  const [, words] = FAILURES.find(([name]) => name.test(failure)) ?? [];
+  return words ? `${words}（${failure}）` : failure;
+}
+
 /** The tabs and the address bar. An action's answer is not read: the next state shows what came of it. */
 export function installToolbar(pane: Pane, focusPage: () => void) {
   const { browser } = pane;
@@ -46,8 +65,9 @@ export function installToolbar(pane: Pane, focusPage: () => void) {
     repaint(reload, icon(state.isLoading ? "x" : "refresh"));
     if (document.activeElement !== address) address.value = state.activeUrl;
     element("browserPlaceholder").hidden = tabs.length > 0;
-    const failure = tabs.find(({ id }) => id === activeTabId)?.lastError;
-    Object.assign(element("browserFailure"), { hidden: !failure, textContent: failure ?? "" });
+    const { lastError = "", warning = "" } = tabs.find(({ id }) => id === activeTabId) ?? {};
+    const notice = failureText(lastError) || warning;
+    Object.assign(element("browserFailure"), { hidden: !notice, textContent: notice });
     element("browserAccountLabel").textContent = account || DEFAULT_PROFILE_NAME;
     if (account) element("browserAccount").title = `当前账号空间：${account}（点击切换或清除 Cookie）`;
     const textContent = ai.tip || "AI 正在识别网页…";

@@ -58,6 +58,7 @@ export async function startWebSite() {
     } else if (path === "/") html(DESK, { "set-cookie": "visitor=1; Path=/" });
     else if (path === "/moved") response.writeHead(302, { location: "/picture" }).end();
     else if (path === "/away") response.writeHead(302, { location: searchParams.get("to")! }).end();
+    else if (path === "/closed") response.writeHead(401, { "www-authenticate": "Basic" }).end();
     else if (path === "/picture" && isOwnVisitor) response.end(picture);
     else if (path === "/shop") html(SHOP);
     else if (path === "/long") html(LONG);

@@ -71,7 +71,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       // The space may have been deleted while this post waited for its turn.
       const profile = profiles.getProfile(profileId);
       const mine = (tab = openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
-      mine.held = true;
+      Object.assign(mine, { held: true, unconfirmed: false });
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);
       const form = createForm({
@@ -116,7 +116,11 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       if (undeclared) throw new Error(`页面上的声明没有勾上，因此没有${BUTTON_NAMES[submitMode]}`);
 
       begin(BUTTON_NAMES[submitMode]);
-      if (!(await form.submit(submitMode, confirmTimeout, () => (pressed = true)))) {
+      const notePress = () => {
+        pressed = true;
+        mine.unconfirmed = submitMode === "direct";
+      };
+      if (!(await form.submit(submitMode, confirmTimeout, notePress))) {
         return result({
           ok: false,
           error: `已点击${step}，但页面没有确认。请到创作者中心核对，不要直接重发`,

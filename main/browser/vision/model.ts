@@ -9,7 +9,7 @@ import { placesIn } from "./prompts";
 
 const MODEL_TIMEOUT = 35_000;
 const INCOMPLETE =
-  "自定义视觉模型配置不完整：请在内置浏览器右上角「视觉模型」中填写 Base URL、模型名与 API Key";
+  "自定义视觉模型配置不完整：请在内置浏览器左侧栏底部的「设置」中填写 Base URL、模型名与 API Key";
 
 export interface ModelOptions {
   config: Pick<VisionConfig, "plain">;
