@@ -30,12 +30,12 @@ export const replicateDialogueLine = (dialogue: string): string =>
   dialogue.trim() ? `${OPENING} “${dialogue.trim()}”` : "";
 
 /** A prompt in fields ends with those of its sounds, where a line would be taken for one. */
-const SOUND_FIELDS = /\s*^[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/im;
+const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/i;
 
 /** Adds the line once. */
 export function withDialogueLine(text: string, dialogue: string): string {
   const line = replicateDialogueLine(dialogue);
   if (!line || text.toLowerCase().includes(OPENING.toLowerCase())) return text;
   const end = SOUND_FIELDS.exec(text)?.index ?? text.length;
-  return [text.slice(0, end), line].filter(Boolean).join(" ") + text.slice(end);
+  return text ? `${text.slice(0, end)} ${line}${text.slice(end)}` : line;
 }

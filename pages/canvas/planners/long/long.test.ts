@@ -421,7 +421,12 @@ test("a new plan that keeps shots keeps their people's looks and voices, and the
     replacesGroupId: next.id,
   });
   const stayed = canvas.groupChildren(other.id).filter(({ src, longform }) => src && !longform);
-  expect(stayed.map(({ title }) => title)).toEqual(["定妆参考", "角色音色 · 甲"]);
+  expect(stayed.map(({ title }) => title)).toEqual([
+    "定妆参考",
+    "角色音色 · 甲",
+    "第 1 段起点帧",
+    "第 2 段起点帧",
+  ]);
   canvas.undo();
   expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
 });

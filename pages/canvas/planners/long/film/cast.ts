@@ -50,11 +50,14 @@ function describedPeople({ storyBible, anchorImage, characterImages }: PlannedFi
 
 /** How the people of a shot look, and whether it gets the lead's picture: else all would have the lead's face. */
 export function castOf(film: PlannedFilm, names: string[] = []) {
-  const lead = film.storyBible?.characters[0]?.name;
-  const isLeads = !lead || names.length === 0 || names.includes(lead);
+  const [lead, ...others] = film.storyBible?.characters.map(({ name }) => name) ?? [];
+  // A director who calls nobody by the names that they were given has not said who is in a shot.
+  const isTold = film.shots.some(({ characters = [] }) =>
+    characters.some((name) => name === lead || others.includes(name)),
+  );
   return {
     looks: longfilmLooks(describedPeople(film), names),
-    showsLead: Boolean(film.anchorImage) || isLeads,
+    showsLead: Boolean(film.anchorImage) || !isTold || names.length === 0 || names.includes(lead),
   };
 }
 

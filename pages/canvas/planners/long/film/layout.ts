@@ -21,8 +21,8 @@ import {
   frameTitle,
   isMaking,
   type LongNode,
+  longformFrameRows,
   longformGroupOf,
-  longformShots,
   removeLongformGroupDeep,
 } from "../group";
 import { writePrompt } from "../run/references";
@@ -190,28 +190,36 @@ function layShots(
   return { rows, shared: [anchor, scene].filter((one) => one !== undefined) };
 }
 
+type Row = ReturnType<typeof longformFrameRows>[number];
+
 /** A finished clip whose stretch is unchanged is not bought again. */
-function clipFor({ start, end }: Stretch, finished: LongNode[]): LongNode | undefined {
+function clipFor({ start, end }: Stretch, finished: Row[]): Row | undefined {
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  return finished.find(({ longform }) => isNear(longform.start, start) && isNear(longform.end, end));
+  return finished.find(
+    ({ video: { longform } }) => isNear(longform.start, start) && isNear(longform.end, end),
+  );
 }
 
-/** It keeps the words that it was made from. */
-function reuseClips(shots: LongNode[], finished: LongNode[]): number {
-  return shots.filter((shot) => {
-    const old = clipFor(shot.longform, finished);
+const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNode> => ({
+  src,
+  durationSec,
+  mediaKind,
+  status: "ready",
+  progress: 100,
+});
+
+/** It keeps its first frame, and the words that it was made from. */
+function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], finished: Row[]): number {
+  return rows.filter(({ frame, shot }) => {
+    const { video: old, frame: oldFrame } = clipFor(shot.longform, finished) ?? {};
     if (!old) return false;
     const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc } = old.longform;
     const words = { dialogue, rawPrompt, structured, beats, characters, looks, sfx };
     Object.assign(shot.longform, words, { listenedSrc });
     writePrompt(shot, old.prompt ?? "");
-    setFields(shot, {
-      src: old.src,
-      durationSec: old.durationSec,
-      status: "ready",
-      progress: 100,
-      mediaKind: "video",
-    });
+    setFields(shot, resultOf(old));
+    if (frame && oldFrame && isShotReady(oldFrame))
+      setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
     return true;
   }).length;
 }
@@ -232,7 +240,7 @@ export const buildLongfilmStoryboard = (
       canvas.pushHistory();
 
       const old = longformGroupOf(canvas, present.id);
-      const finished = old ? longformShots(canvas, old).filter(isShotReady) : [];
+      const finished = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)) : [];
       const kept = shaped.shots.some((row) => clipFor(row, finished)) ? old : undefined;
       const film = kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped;
       const { node } = film;
@@ -250,10 +258,7 @@ export const buildLongfilmStoryboard = (
       if (master) master.longfilmNarration = { groupId: group.id };
 
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(
-        rows.map(({ shot }) => shot),
-        finished,
-      );
+      const reused = reuseClips(rows, finished);
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
