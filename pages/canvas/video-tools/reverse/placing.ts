@@ -2,12 +2,12 @@ import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import type { Canvas } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
+import { displaySizeOf } from "../../core/media-size";
 import { textNodeSize } from "../../core/tables";
 import type { CanvasNode } from "../../core/types";
 import { shortTitle } from "../jobs";
 import { activeReversePromptForMakeSame, buildReversePromptMarkdownReport, type PromptChoice } from "./texts";
 
-const SHEET = { width: 440, height: 250 };
 const GAP = { beside: 80, column: 36, row: 44 };
 
 /** A node that would make the film again, ready to be looked over; nothing is bought yet. */
@@ -61,10 +61,16 @@ export function placeReversePromptOnCanvas(canvas: Canvas, source: CanvasNode, r
   const size = textNodeSize(text);
   const report = { width: Math.max(420, size.width), height: Math.min(540, Math.max(260, size.height)) };
 
+  // Whatever its place is made for, a picture takes its own shape.
+  const boxes = sheets.map(({ cols, rows }) =>
+    displaySizeOf(cols * (result.meta.width || 1), rows * (result.meta.height || 1)),
+  );
+  const column = Math.max(0, ...boxes.map(({ width }) => width)) + GAP.column;
+  const row = Math.max(0, ...boxes.map(({ height }) => height)) + GAP.row;
   const rows = Math.ceil(sheets.length / 2);
   const all = {
-    width: Math.max(report.width, sheets.length > 1 ? 2 * SHEET.width + GAP.column : SHEET.width),
-    height: rows * (SHEET.height + GAP.row) + report.height,
+    width: Math.max(report.width, Math.min(2, sheets.length) * column - GAP.column),
+    height: rows * row + report.height,
   };
   // As one block, since anything may lie there by now.
   const { x: left, y: top } = canvas.derivedPlacement(
@@ -77,11 +83,12 @@ export function placeReversePromptOnCanvas(canvas: Canvas, source: CanvasNode, r
   const common = { derivedFrom: source.id, within: true };
   for (const [index, { mediaUrl: src }] of sheets.entries()) {
     const title = `${base} · 关键帧拼图${sheets.length > 1 ? ` ${index + 1}` : ""}`;
-    const x = left + (index % 2) * (SHEET.width + GAP.column);
-    const y = top + Math.floor(index / 2) * (SHEET.height + GAP.row);
-    join(canvas.addNode("image", { ...common, ...SHEET, x, y, title, src, status: "ready" }) as CanvasNode);
+    const x = left + (index % 2) * column;
+    const y = top + Math.floor(index / 2) * row;
+    const picture = { ...common, ...boxes[index], x, y, title, src, status: "ready" as const };
+    join(canvas.addNode("image", picture) as CanvasNode);
   }
-  const y = top + rows * (SHEET.height + GAP.row);
+  const y = top + rows * row;
   const title = `${base} · 拆解与反推提示词`;
   const note = canvas.addNode("text", { ...common, ...report, x: left, y, title, text }) as CanvasNode;
   join(note);

@@ -1,5 +1,9 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { ReversePromptResult } from "../../../../common/records/reverse-prompt";
+import { testCanvas } from "../../canvas.fixture";
+import { overlaps } from "../../core/boxes";
+import { placeReversePromptOnCanvas } from "./placing";
 import { activeReversePromptForMakeSame, buildReversePromptMarkdownReport } from "./texts";
 
 const result = (fields: Partial<ReversePromptResult> = {}): any => ({
@@ -57,4 +61,16 @@ test("the report tells each shot and leaves out what nobody saw", () => {
   expect(report).toContain("- **前景轨迹**：左；右");
   expect(report).toContain("- **节奏与剪辑**：—");
   expect(report).not.toMatch(/切镜与转场|undefined/);
+});
+
+test("sheets of an upright film cover neither each other nor the report", () => {
+  const { canvas } = testCanvas();
+  const film = canvas.addNode("video", { x: 0, y: 0, width: 195, height: 373 })!;
+  const contactSheets: any[] = [1, 2, 3].map((index) => ({ index, cols: 4, rows: 3, mediaUrl: `${index}` }));
+  placeReversePromptOnCanvas(canvas, film, result({ contactSheets }));
+  const { nodes } = canvas.state;
+  for (const node of nodes) if (node.type === "image") canvas.setMediaNodeDisplaySize(node, 1310, 1728);
+  expect(nodes.map(({ type }) => type).join()).toBe("video,image,image,image,text");
+  for (const [at, node] of nodes.entries())
+    expect(nodes.slice(at + 1).filter((other) => overlaps(node, other))).toEqual([]);
 });
