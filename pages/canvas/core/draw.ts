@@ -30,6 +30,10 @@ declare module "./canvas" {
 /** So many new nodes are a project that opens. */
 const MANY = 100;
 
+/** Work under way: however long its name, the percentage stays in sight. */
+export const workContent = (label: string, percent: number) =>
+  `${icon("loader", "spinner")}<span>${escapeHtml(label)}</span>${percent > 0 ? `<span> ${percent}%</span>` : ""}<i style="width:${percent}%"></i>`;
+
 export function installDrawing(canvas: Canvas) {
   const { state, page, hooks, kinds } = canvas;
   const elements = new Map<string, HTMLElement>();
@@ -88,8 +92,7 @@ export function installDrawing(canvas: Canvas) {
     const work = hooks.work.ask(node);
     if (!work) return "";
     const percent = Math.round((work.share ?? 0) * 100);
-    const told = percent > 0 ? ` ${percent}%` : "";
-    return `<div class="node-work" role="status">${icon("loader", "spinner")}<span>${escapeHtml(work.label)}${told}</span><i style="width:${percent}%"></i></div>`;
+    return `<div class="node-work" role="status">${workContent(work.label, percent)}</div>`;
   }
 
   function wholePlan(node: CanvasNode): ElementPlan {

@@ -1,8 +1,9 @@
 import { clamp } from "../../../common/values";
 import { escapedByHand } from "../../html";
-import { escapeHtml, icon } from "../../markup";
+import { escapeHtml } from "../../markup";
 import { patch } from "../../patch";
 import { type Canvas, innerPart } from "../core/canvas";
+import { workContent } from "../core/draw";
 import type { CanvasNode } from "../core/types";
 import { groupKey } from "./group-work";
 
@@ -40,8 +41,7 @@ const part = innerPart<{ shown?: Map<string, Shown> }>();
 /** By the keys of the group and of its master. */
 const stitches = (canvas: Canvas) => (part(canvas).shown ??= new Map());
 
-const contentOf = ({ stage, percent }: Shown) =>
-  `${icon("loader", "spinner")}<span>${escapeHtml(stage)} ${percent}%</span><i style="width:${percent}%"></i>`;
+const contentOf = ({ stage, percent }: Shown) => workContent(stage, percent);
 
 /** The button of a group that is being stitched; nothing for any other. */
 export function stitchButtonProgressMarkup(
