@@ -18,7 +18,12 @@ export function createCanvasApi(canvas: Canvas) {
       void canvas.restoreProjectFromDisk();
       void canvas.syncGenerationLimit();
     },
-    addNode: canvas.addNode,
+    addNode(...[type, options]: Parameters<Canvas["addNode"]>) {
+      const node = canvas.addNode(type, options);
+      // Where there was room, it may lie outside the view.
+      if (options?.clear) canvas.revealNode(node);
+      return node;
+    },
     fit: canvas.fit,
     showHelp: canvas.showHelp,
     select(ids: string[]) {
