@@ -9,8 +9,11 @@ export function installToast(shell: Shell): void {
   const region = document.getElementById("toastRegion");
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** What ends in "…" has only begun, and gets no tick. */
-  function showToast(message: string, iconName: IconName = /…$/.test(message) ? "loader" : "check"): void {
+  /** What ends in dots has only begun, and gets no tick. */
+  function showToast(
+    message: string,
+    iconName: IconName = /(?:…|\.{3})$/.test(message) ? "loader" : "check",
+  ): void {
     if (!region) return;
     clearTimeout(timer);
     const kind = iconName === "check" || iconName === "loader" ? "" : "notice";
