@@ -44,6 +44,7 @@ function startWorkshop(): ViralPage | undefined {
       if (host.hidden) shell.navigate("viral", { workshopTask });
       else openWorkshopTask(workshopTask);
     },
+    openWorkshopTask,
     focus(id, reveal = id) {
       document.getElementById(id)?.focus({ preventScroll: true });
       document.getElementById(reveal)?.scrollIntoView({ block: "nearest" });
@@ -61,12 +62,17 @@ function startWorkshop(): ViralPage | undefined {
 
   // Made now, not at the first visit: what was paid for before a reload arrives wherever the user is.
   const studio = createStudioTab(workshop);
-  const { applyTemplate } = studio;
+  const { applyTemplate, isTaking } = studio;
   const deconstruct = createDeconstructTab(workshop, {
     applyTemplate,
+    isTaking,
     saved: (template) => library.add(template),
   });
-  const library = createLibraryTab(workshop, { applyTemplate, deconstruct: deconstruct.openDeconstructUrl });
+  const library = createLibraryTab(workshop, {
+    applyTemplate,
+    isTaking,
+    deconstruct: deconstruct.openDeconstructUrl,
+  });
   const tabs: Record<WorkshopTask, Tab> = { library, deconstruct, studio };
 
   function pageMarkup() {

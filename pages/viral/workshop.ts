@@ -13,6 +13,8 @@ export interface Workshop {
   render(): void;
   /** Shows a tab, from wherever the user is. */
   enterWorkshop(task: WorkshopTask): void;
+  /** Turns to a tab; whoever has gone to another page stays there. */
+  openWorkshopTask(task: WorkshopTask): void;
   /** Moves the keyboard to an element, and brings another (or the same) into view. */
   focus(id: string, reveal?: string): void;
   toast(text: string): void;
@@ -34,5 +36,10 @@ export interface Tab {
   opened?(): void;
 }
 
-/** `done` is said once the studio has taken the template; else it says why not. */
-export type ApplyTemplate = (template: ViralTemplate, done: string) => Promise<void>;
+/** How the other tabs hand a template to the studio. */
+export interface TemplateTaker {
+  /** `done` is said once the studio has taken the template; else it says why not. */
+  applyTemplate(template: ViralTemplate, done: string): Promise<void>;
+  /** Its source is being cut. */
+  isTaking(template: ViralTemplate): boolean;
+}

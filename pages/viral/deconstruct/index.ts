@@ -3,7 +3,7 @@ import { dataOf } from "../../answer";
 import { copyPlainText } from "../../shell/clipboard";
 import { pickPaths } from "../files";
 import { placeOnCanvas } from "../to-canvas";
-import type { ApplyTemplate, Tab, Workshop } from "../workshop";
+import type { Tab, TemplateTaker, Workshop } from "../workshop";
 import { deconstructMarkup } from "./markup";
 import { createPipeline } from "./pipeline";
 import type { DeconstructState, Study } from "./state";
@@ -11,7 +11,7 @@ import type { DeconstructState, Study } from "./state";
 /** A reference video is taken apart into a template. */
 export function createDeconstructTab(
   workshop: Workshop,
-  others: { applyTemplate: ApplyTemplate; saved(template: ViralTemplate): void },
+  others: TemplateTaker & { saved(template: ViralTemplate): void },
 ) {
   const { bridge, render, toast, warn, fail } = workshop;
   const state: DeconstructState = { urlInput: "", withAiEnrich: true, withReverse: false, error: "" };
@@ -65,7 +65,7 @@ export function createDeconstructTab(
       state.study?.template && change(state.study.template, value, at);
 
   const tab: Tab = {
-    markup: () => deconstructMarkup(state),
+    markup: () => deconstructMarkup(state, others.isTaking),
     dropped: importVideo,
     fields: {
       url: (value) => (state.urlInput = value),

@@ -1,6 +1,7 @@
 import type { TemplateShot } from "../../../common/records/viral";
 import { html, served } from "../../html";
 import { badge, button, checkField, problem, textField } from "../controls";
+import type { TemplateTaker } from "../workshop";
 import type { DeconstructState, Study } from "./state";
 
 const PLACEHOLDER = "粘贴抖音、TikTok、小红书等平台的分享链接，也可以把本地视频拖到这里。";
@@ -68,11 +69,11 @@ const shotMarkup = (
     </div>
   </li>`;
 
-function shotsMarkup({ split, template, notes = [] }: Study) {
+function shotsMarkup({ split, template, notes = [] }: Study, isTaking: TemplateTaker["isTaking"]) {
   return html`<section class="viral-panel card" data-key="shots">
     <div class="viral-heading">
       <h2>逐镜拆解时间轴${template && `（${template.shots.length} 镜）`}</h2>
-      ${template && html`<div class="viral-row">${button("存入我的私有爆款库", "save")}${button("用这些分镜做商品视频 →", "use", { look: "primary" })}</div>`}
+      ${template && html`<div class="viral-row">${button("存入我的私有爆款库", "save")}${button("用这些分镜做商品视频 →", "use", { look: "primary", busy: isTaking(template) })}</div>`}
     </div>
     ${[split?.note, ...notes].map((note) => note && html`<p class="field-hint">${note}</p>`)}
     ${
@@ -84,5 +85,5 @@ function shotsMarkup({ split, template, notes = [] }: Study) {
   </section>`;
 }
 
-export const deconstructMarkup = (state: DeconstructState) =>
-  html`${inputMarkup(state)}${state.study && html`<div class="viral-study">${videoMarkup(state.study)}${shotsMarkup(state.study)}</div>`}`;
+export const deconstructMarkup = (state: DeconstructState, isTaking: TemplateTaker["isTaking"]) =>
+  html`${inputMarkup(state)}${state.study && html`<div class="viral-study">${videoMarkup(state.study)}${shotsMarkup(state.study, isTaking)}</div>`}`;

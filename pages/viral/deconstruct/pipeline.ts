@@ -7,21 +7,19 @@ import type { DeconstructState, Study } from "./state";
 
 /** How a video comes in, and becomes a template. */
 export function createPipeline(workshop: Workshop, state: DeconstructState) {
-  const { bridge, render, toast, warn, fail } = workshop;
+  const { shell, bridge, render, toast, warn, fail } = workshop;
   const { videoTools } = bridge;
   let reverseJob = "";
 
+  /** The bar never goes back: the deep analysis fills nearly all of it. */
   function tell(percent: number, text = "") {
-    state.progress = { percent, text };
+    state.progress = { percent: Math.max(percent, state.progress?.percent ?? 0), text };
     render();
   }
 
   videoTools.onReverseProgress(({ jobId, stage, percent = 0 }) => {
     if (jobId !== reverseJob || !state.progress) return;
-    tell(
-      Math.max(state.progress.percent, Math.min(96, Math.round(percent * 100))),
-      `diz-ozodo 取证中：${stage}`,
-    );
+    tell(Math.min(96, Math.round(percent * 100)), `diz-ozodo 取证中：${stage}`);
   });
 
   /** One at a time; what was reached before a failure stays. */
@@ -130,13 +128,16 @@ export function createPipeline(workshop: Workshop, state: DeconstructState) {
     );
     // It may have been enlarged meanwhile.
     study.template = { ...template, localVideoUrl: video.mediaUrl };
-    toast("视频拆解完成，可直接存入私有库或换品复刻");
+    // Without a model, the cast is only numbered.
+    if (split.model) toast("视频拆解完成，可直接存入私有库或换品复刻");
+    else warn(split.note);
   }
 
-  function runDeconstructPipeline({ onlyDownload = false } = {}) {
+  async function runDeconstructPipeline({ onlyDownload = false } = {}) {
     const [link, known] = [state.urlInput.trim(), state.study];
     if (!link && !known) return warn("请先粘贴分享链接/口令，或导入本地视频");
-    return busy("拆解失败", async () => {
+    if (!onlyDownload && !(await shell.requireModelLogin())) return;
+    await busy("拆解失败", async () => {
       const study = known && (!link || link === known.video.rawInput) ? known : await download(link);
       return onlyDownload ? toast("无水印原片已下载到本地") : analyse(study);
     });

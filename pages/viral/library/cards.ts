@@ -23,7 +23,7 @@ export const shownOf = (template: ViralTemplate) => ({
   length: `参考片 ${template.durationSec || 15} 秒`,
 });
 
-export function cardMarkup(template: ViralTemplate) {
+export function cardMarkup(template: ViralTemplate, isTaking: boolean) {
   const { id: value, origin } = template;
   const { title, opening, pain, market, category, form, hook, length } = shownOf(template);
   const isOwn = origin === "user_custom";
@@ -35,7 +35,7 @@ export function cardMarkup(template: ViralTemplate) {
     <p class="field-hint">${form} · ${hook} · ${template.shots?.length ?? 0} 镜</p>
     <div class="viral-row">
       ${button("看文案和分镜", "detail", { value, look: "small quiet" })}
-      ${button("换成我的商品 →", "use", { value, look: "small" })}
+      ${button("换成我的商品 →", "use", { value, look: "small", busy: isTaking })}
       ${isOwn && button("删", "remove", { value, look: "small quiet", title: "删除私有模板" })}
     </div>
   </article>`;

@@ -4,7 +4,7 @@ import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { html, icon } from "../../html";
 import { button, type Options, selectField, switches, textField } from "../controls";
-import type { ApplyTemplate, Tab, Workshop } from "../workshop";
+import type { Tab, TemplateTaker, Workshop } from "../workshop";
 import { cardMarkup, marketLabel, SOURCE_LABELS } from "./cards";
 import { type DetailActions, openTemplateDetailModal } from "./detail";
 import { filteredLibraryItems, type LibraryFilter, NO_FILTER } from "./filter";
@@ -15,7 +15,7 @@ const LENGTHS = Object.entries({ short: "≤ 10 秒快节奏", medium: "11–20 
 /** The built-in templates and the user's own, to be searched and handed on. */
 export function createLibraryTab(
   workshop: Workshop,
-  others: { applyTemplate: ApplyTemplate } & Pick<DetailActions, "deconstruct">,
+  others: TemplateTaker & Pick<DetailActions, "deconstruct">,
 ) {
   const { bridge, render, toast, fail } = workshop;
   const filter = { ...NO_FILTER };
@@ -97,7 +97,7 @@ export function createLibraryTab(
     const note = [`共匹配 ${found.length} 条结构化爆款模板`, library.meta.attribution]
       .filter(Boolean)
       .join(" · ");
-    return html`<div class="viral-cards">${found.slice(0, shown).map(cardMarkup)}</div>
+    return html`<div class="viral-cards">${found.slice(0, shown).map((template) => cardMarkup(template, others.isTaking(template)))}</div>
       <p class="viral-end">${found.length > shown ? button(`加载更多（已显示 ${shown} / ${found.length} 条）`, "more") : note}</p>`;
   }
 

@@ -10,7 +10,7 @@ import { buildCopyTextFromShots, type SegmentData, SHARED_FIELDS, type Stage } f
 import { createShelves } from "./shelves";
 import { write } from "./stored";
 import { createSubmission } from "./submit";
-import { templateApplier } from "./templates";
+import { createTemplateTaker } from "./templates";
 import { changeVideoModel, refreshDraft, updateShotTiming } from "./timing";
 import { studioMarkup } from "./views";
 import { createWriting } from "./writing";
@@ -183,5 +183,5 @@ export function createStudioTab(workshop: Workshop) {
     void orders.resumePictures();
   });
 
-  return { ...tab, applyTemplate: templateApplier(workshop, desk) };
+  return { ...tab, ...createTemplateTaker(workshop, desk) };
 }

@@ -58,6 +58,7 @@ export function createMaterials(workshop: Workshop, desk: Desk, shelves: Shelves
   }
 
   async function openCloneVoiceModal() {
+    if (!(await shell.requireModelLogin())) return;
     const recording = await pickOne("audio", "选择 10–60 秒清晰单人干声音频");
     if (!recording) return;
     const form = html`<label class="field"><span>音色名称</span><input class="input" type="text" required maxlength="40" value="我的带货主播音色" data-autofocus /></label><p class="field-hint">已选音频：${recording.name}</p>`;

@@ -24,7 +24,7 @@ const TAKE_POLLS = 45;
 const TAKE_POLL_MS = 2000;
 
 /** Keyframes and voice-over takes. What is paid for reaches the segment that asked, whatever happens meanwhile. */
-export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk, shelves: Shelves) {
+export function createOrders({ shell, bridge, toast, warn, fail }: Workshop, desk: Desk, shelves: Shelves) {
   const { mirabo } = bridge;
   const { state } = desk;
   let orders = storedList<Order>("orders");
@@ -95,10 +95,11 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
   }
 
   async function generateStudioKeyframe() {
-    const { id: segmentId, data } = state.current;
-    const paid = orders.find((order) => order.kind === "image" && order.segmentId === segmentId);
+    const paid = orders.find((order) => order.kind === "image" && order.segmentId === state.current.id);
     if (paid) return receivePicture(paid, mirabo.recoverImage(paid.id));
-    if (!data.keyframePrompt.trim()) return warn("请先填写或 AI 生成首帧提示词");
+    if (!state.current.data.keyframePrompt.trim()) return warn("请先填写或 AI 生成首帧提示词");
+    if (!(await shell.requireModelLogin())) return;
+    const { id: segmentId, data } = state.current;
     const given = keyframeInputs(data);
     const prompt = [
       data.keyframePrompt.trim(),
@@ -139,9 +140,12 @@ export function createOrders({ bridge, toast, warn, fail }: Workshop, desk: Desk
   }
 
   async function generateStudioAudio() {
+    const scriptOf = ({ audioScript, shots }: SegmentData) =>
+      audioScript.trim() || buildCopyTextFromShots(shots);
+    if (!scriptOf(state.current.data)) return warn("请先填写配音台词，或点击同步分镜台词");
+    if (!(await shell.requireModelLogin())) return;
     const { id: segmentId, data } = state.current;
-    const text = data.audioScript.trim() || buildCopyTextFromShots(data.shots);
-    if (!text) return warn("请先填写配音台词，或点击同步分镜台词");
+    const text = scriptOf(data);
     data.audioScript = text;
     const name = shelves.voices().find(({ id }) => id === data.audioVoiceId)?.name ?? "配音试听";
     const order: Order = {

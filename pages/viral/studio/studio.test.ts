@@ -62,12 +62,15 @@ function start() {
           })),
         }),
     },
+    viralStudio: { buildTemplate: async () => ok(TEMPLATE), adaptPrompt: vi.fn() },
     videoTools: {
+      splitAll: vi.fn(async (): Promise<any> => ok({ model: "eyes", note: "" })),
+      transcribe: async () => ok({ text: "" }),
       slice: vi.fn(
         async ({ segments }: any): Promise<any> =>
           ok({ clips: segments.map(({ start }: any) => ({ mediaUrl: `cut${start}` })) }),
       ),
-      probe: async () => ok({}),
+      probe: async () => ok({ width: 9 }),
       upscale: vi.fn(),
       onReverseProgress() {},
     },
@@ -76,7 +79,7 @@ function start() {
   const workshop = {
     bridge,
     render() {},
-    enterWorkshop() {},
+    openWorkshopTask: (task: string) => say(`→ ${task}`),
     focus() {},
     toast: say,
     warn: say,
@@ -260,8 +263,8 @@ test("stored materials of the wrong kind are left out", () => {
 });
 
 test("an enlargement that ends after another video was loaded leaves that one alone", async () => {
-  const { workshop, videoTools, applyTemplate } = start();
-  const tab = createDeconstructTab(workshop, { applyTemplate, saved() {} });
+  const { workshop, videoTools, ...taker } = start();
+  const tab = createDeconstructTab(workshop, { ...taker, saved() {} });
   const enlarged = later();
   videoTools.upscale.mockReturnValueOnce(enlarged);
   await tab.dropped!(["first.video"]);
@@ -270,4 +273,45 @@ test("an enlargement that ends after another video was loaded leaves that one al
   enlarged.answer(ok({ mediaUrl: "large" }));
   await enlarging;
   expect(tab.markup().text).toContain('src="second.video"');
+});
+
+test("a film whose cast nobody recognised is no success", async () => {
+  const { workshop, videoTools, said, ...taker } = start();
+  const tab = createDeconstructTab(workshop, { ...taker, saved() {} });
+  await tab.dropped!(["film.video"]);
+  videoTools.splitAll.mockResolvedValueOnce(ok({ note: "画面识别失败" }));
+  await tab.actions.run("");
+  expect(said.at(-1)).toBe("画面识别失败");
+  await tab.actions.run("");
+  expect(said.at(-1)).toMatch(/^视频拆解完成/);
+});
+
+test("the button that hands over a template works until the cuts are there", async () => {
+  const { workshop, videoTools, said, ...taker } = start();
+  const tab = createDeconstructTab(workshop, { ...taker, saved() {} });
+  await tab.dropped!(["film.video"]);
+  await tab.actions.run("");
+  const isWorking = () => /data-act="use"[^>]* disabled/.test(tab.markup().text);
+  const cuts = later();
+  videoTools.slice.mockReturnValueOnce(cuts);
+  const using = tab.actions.use("");
+  expect([isWorking(), said.at(-1)]).toEqual([true, "正在裁切原片参考…"]);
+  cuts.answer({ ok: false });
+  await using;
+  expect([isWorking(), said.at(-2)]).toEqual([false, "→ studio"]);
+});
+
+test("nothing that costs is asked for before somebody has signed in", async () => {
+  const { workshop, videoTools, fields, press, mirabo, viralStudio, ...taker } = start();
+  const deconstruct = createDeconstructTab(workshop, { ...taker, saved() {} });
+  await deconstruct.dropped!(["film.video"]);
+  fields.productName("杯子", 0);
+  fields.keyframePrompt("杯子", 0);
+  fields.audioScript("你好", 0);
+  const asked = vi.spyOn(workshop.shell, "requireModelLogin").mockReturnValue(false);
+  await deconstruct.actions.run("");
+  await press("adapt", "keyframe", "take");
+  expect(asked).toHaveBeenCalledTimes(4);
+  for (const paid of [videoTools.splitAll, viralStudio.adaptPrompt, mirabo.image, mirabo.audio])
+    expect(paid).not.toHaveBeenCalled();
 });

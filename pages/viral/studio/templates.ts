@@ -3,7 +3,7 @@ import type { TemplateShot, ViralTemplate } from "../../../common/records/viral"
 import { LANG_NAMES } from "../../../common/records/viral-names";
 import { asText, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
-import type { ApplyTemplate, Workshop } from "../workshop";
+import type { TemplateTaker, Workshop } from "../workshop";
 import type { Desk } from "./desk";
 import { capsOf } from "./request";
 import { buildCopyTextFromShots, emptyScript, newId, type Segment, type SegmentData } from "./segment";
@@ -44,10 +44,12 @@ function segmentsOf(template: ViralTemplate, parts: Part[], cuts: string[], base
   });
 }
 
-export function templateApplier(
-  { bridge, toast, warn, fail, enterWorkshop }: Workshop,
+export function createTemplateTaker(
+  { bridge, toast, warn, fail, openWorkshopTask }: Workshop,
   desk: Desk,
-): ApplyTemplate {
+): TemplateTaker {
+  let taken = "";
+
   async function cutSource(url: string, parts: Part[]): Promise<string[]> {
     const segments = parts.map(({ sourceStart: start, sourceEnd: end }) => ({ start, end }));
     // Character transfer takes over the source's sound.
@@ -57,7 +59,7 @@ export function templateApplier(
     return clips.map(({ mediaUrl }) => mediaUrl);
   }
 
-  return async function applyTemplateToStudio(given, done) {
+  async function applyTemplateToStudio(given: ViralTemplate, done: string) {
     if (desk.isBusy("batch", "source", "submit")) return warn("请等待合成台的当前操作完成后再带入模板。");
     const template = structuredClone(given);
     const { duration, maxRefVideos } = capsOf(desk.state.current.data);
@@ -77,6 +79,7 @@ export function templateApplier(
     let trouble = "";
     const { localVideoUrl } = template;
     if (localVideoUrl && parts.length > 1 && maxRefVideos) {
+      taken = template.id;
       toast("正在裁切原片参考…");
       try {
         cuts = await desk.during("source", () => cutSource(localVideoUrl, parts));
@@ -87,8 +90,13 @@ export function templateApplier(
     const segments = segmentsOf(template, parts, cuts, desk.state.current.data);
     if (!desk.putAside() || !desk.saveSegments([...desk.state.saved, ...segments])) return;
     desk.show(segments[0]);
-    enterWorkshop("studio");
+    openWorkshopTask("studio");
     if (trouble) warn(trouble);
     else toast(done);
+  }
+
+  return {
+    applyTemplate: applyTemplateToStudio,
+    isTaking: ({ id }) => desk.isBusy("source") && id === taken,
   };
 }

@@ -87,11 +87,12 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
     if (!knowsProduct(state.current.data)) return warn("请至少填写商品名称/卖点，或上传一张商品图");
     if (desk.isBusy("adapt")) return;
     state.errors.adapt = "";
-    await desk.during("adapt", () =>
-      adapt().catch((error) => {
+    await desk.during("adapt", async () => {
+      if (!(await shell.requireModelLogin())) return;
+      await adapt().catch((error) => {
         state.errors.adapt = fail(error, "AI 改写失败");
-      }),
-    );
+      });
+    });
   }
 
   /** Answers whether the optimised prompt was saved. */
