@@ -39,7 +39,13 @@ interface Block {
 }
 
 const BLOCK = 12;
+/** Pixels around where a block is expected. */
 const REACH = 6;
+/** The whole picture is followed on copies that are this many times smaller, and so many of their pixels far. */
+const SMALLER = 4;
+const FAR = 12;
+/** What a long way must leave of the difference that the picture has without it. */
+const CLEARLY = 0.6;
 const AREA = BLOCK * BLOCK;
 /** In grey levels a pixel. */
 const FLAT = 0.6;
@@ -86,7 +92,51 @@ function slopes({ width, pixels }: Grey, other: Grey, at: number, to: number) {
   return { xx, xy, yy, xt, yt };
 }
 
-function follow(one: Grey, other: Grey, at: number, unmoved: number, guess: Point) {
+function shrunk({ width, height, pixels }: Grey): Grey {
+  const small = { width: Math.floor(width / SMALLER), height: Math.floor(height / SMALLER) };
+  const means = new Uint8Array(small.width * small.height);
+  for (let at = 0; at < means.length; at += 1) {
+    const corner = Math.floor(at / small.width) * SMALLER * width + (at % small.width) * SMALLER;
+    let light = 0;
+    for (let row = 0; row < SMALLER; row += 1) {
+      for (let column = 0; column < SMALLER; column += 1) light += pixels[corner + row * width + column];
+    }
+    means[at] = light / SMALLER ** 2;
+  }
+  return { ...small, pixels: means };
+}
+
+/** Where the whole picture has gone when that is further than its blocks are sought, to the nearest few pixels. */
+function longWay(before: Grey, after: Grey): Point {
+  const [one, other] = [shrunk(before), shrunk(after)];
+  const { width, height } = one;
+  function differenceAt(x: number, y: number, most: number): number {
+    const [columns, rows] = [width - Math.abs(x), height - Math.abs(y)];
+    const [left, top] = [Math.max(0, -x), Math.max(0, -y)];
+    let sum = 0;
+    for (let row = top; row < top + rows && sum < most * columns * rows; row += 1) {
+      const [from, onto] = [row * width, (row + y) * width + x];
+      for (let column = left; column < left + columns; column += 1)
+        sum += Math.abs(one.pixels[from + column] - other.pixels[onto + column]);
+    }
+    return sum / (columns * rows);
+  }
+  let near = Number.POSITIVE_INFINITY;
+  for (let y = -1; y <= 1; y += 1) {
+    for (let x = -1; x <= 1; x += 1) near = Math.min(near, differenceAt(x, y, near));
+  }
+  let [least, way] = [near * CLEARLY, [0, 0] as Point];
+  const [right, down] = [width, height].map((side) => Math.min(FAR, side >> 1));
+  for (let y = -down; y <= down && near > CHANGED; y += 1) {
+    for (let x = -right; x <= right; x += 1) {
+      const found = differenceAt(x, y, least);
+      if (found < least) [least, way] = [found, [x * SMALLER, y * SMALLER]];
+    }
+  }
+  return way;
+}
+
+function follow(one: Grey, other: Grey, at: number, unmoved: number, guess: Point, far: Point) {
   let [u, v, least] = [0, 0, unmoved];
   function tryOut(x: number, y: number) {
     const found = difference(one, other, at, at + y * one.width + x, least);
@@ -94,8 +144,11 @@ function follow(one: Grey, other: Grey, at: number, unmoved: number, guess: Poin
   }
   // The neighbour's way first: it is mostly right, and then nearly all others are given up early.
   tryOut(...guess);
-  for (let y = -REACH; y <= REACH && least > AREA * FROZEN; y += 1) {
-    for (let x = -REACH; x <= REACH; x += 1) tryOut(x, y);
+  // What the camera follows stays where it is, however far the rest goes.
+  for (const [right, down] of far[0] || far[1] ? [far, [0, 0]] : [far]) {
+    for (let y = down - REACH; y <= down + REACH && least > AREA * FROZEN; y += 1) {
+      for (let x = right - REACH; x <= right + REACH; x += 1) tryOut(x, y);
+    }
   }
   const { xx, xy, yy, xt, yt } = slopes(one, other, at, at + v * one.width + u);
   const determinant = xx * yy - xy * xy;
@@ -157,7 +210,9 @@ export function flowBetween(one: Grey, other: Grey): Flow {
   const [left, top] = [(width - columns * BLOCK) >> 1, (height - rows * BLOCK) >> 1];
   const counts = { flat: 0, frozen: 0, changed: 0 };
   const blocks: Block[] = [];
-  let guess: Point = [0, 0];
+  const far = longWay(one, other);
+  let guess = far;
+  const isInside = (start: number, size: number) => start >= REACH && start + BLOCK + REACH <= size;
   for (let row = 0; row < rows; row += 1) {
     for (let column = 0; column < columns; column += 1) {
       const [x, y] = [left + column * BLOCK, top + row * BLOCK];
@@ -172,7 +227,9 @@ export function flowBetween(one: Grey, other: Grey): Flow {
         if (unmoved > AREA * LOST * 2) blocks.push({ ...place, u: 0, v: 0, lost: true });
         continue;
       }
-      const { whole, ...way } = follow(one, other, at, unmoved, guess);
+      // It has left the picture.
+      if (!isInside(x + far[0], width) || !isInside(y + far[1], height)) continue;
+      const { whole, ...way } = follow(one, other, at, unmoved, guess, far);
       guess = whole;
       blocks.push({ ...place, ...way });
     }
@@ -189,7 +246,8 @@ export function flowBetween(one: Grey, other: Grey): Flow {
   return {
     ...move,
     residue: median(found.map((block) => miss(block, move))),
-    movers: groupsOf(strays)
+    // What most of the picture does is no thing in it: it went too far to be followed.
+    movers: groupsOf(strays.length > all / 2 ? [] : strays)
       .slice(0, 3)
       .map((group) => [middle(group, "x", width), middle(group, "y", height)]),
     stray: strays.length / all,
