@@ -489,6 +489,14 @@ describe("cuts", () => {
     expect(await moments(first, 0)).toBe("blue-");
   });
 
+  it("are told from a picture that moves all the time", async () => {
+    const wave = (way: string) => `sin(2*PI*(${way}+8*N)/48)`;
+    const look = `if(lt(N,74),128+90*${wave("X")},110+90*${wave("Y")})`;
+    const source = `color=size=96x96:rate=24:duration=6,geq='${look}:128:128'`;
+    await run("-f", "lavfi", "-i", source, join(mediaDir, "moving.mp4"));
+    expect((await tools.scanShots({ url: at("moving.mp4") })).cuts).toEqual([3.08]);
+  });
+
   it("are not looked for in vain: a machine that is too busy to read the film says so", async () => {
     const late = new MediaError("处理超时，视频可能太长", "TOOL_TIMEOUT");
     const busy = filmTools({ inspect: () => Promise.reject(late) });
@@ -515,6 +523,12 @@ describe("cuts", () => {
     ],
     ["no more than asked", scores([5, 0.5], [10, 0.9], [15, 0.7]), { maxShots: 3 }, [10, 15]],
     ["none in the mere unrest of a film", scores([10, 0.17]), {}, []],
+    [
+      "none in the first step of a film that moves",
+      [0, 0.3, 0.01, 0.01].map((score, at) => ({ time: at / 30, score })),
+      { detail: true },
+      [],
+    ],
   ])("%s", (_, samples, options, cuts) => {
     expect(pickSceneCuts(samples, { duration: 30, ...options }).cuts).toEqual(cuts);
   });

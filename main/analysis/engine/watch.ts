@@ -40,7 +40,8 @@ export async function watch(
   const steps: Step[] = [];
   let before: Uint8Array | undefined;
   let marked: Grey | undefined;
-  let lastChanges = [0];
+  // In the first moment nothing tells yet how much the film moves.
+  let lastChanges = [rate > STEPS_PER_SECOND ? Number.POSITIVE_INFINITY : 0];
 
   function see(pixels: Uint8Array) {
     const time = frames.length / rate;

@@ -28,6 +28,8 @@ const SCENE_FPS = 4;
 const SCENE_SCORES = "select='gte(scene,0)',metadata=print:file=-";
 /** Between two looks, a cut may lie this far to either side. */
 const AROUND = 0.2;
+/** What is seen before that only tells how much the film moves. */
+const LEAD = 0.1;
 
 /** The time stands somewhere in the first of two lines, the score in the second. */
 export function sceneReader(take: (sample: SceneSample) => void) {
@@ -52,8 +54,10 @@ export function pickSceneCuts(
   const { duration, maxShots, detail, uncapped } = options;
   if (samples.length === 0 || !(duration > 0)) return { cuts: [], threshold: 0 };
   const sense = detail ? DETAIL : USUAL;
-  // The first picture has nothing that it could differ from.
+  // The first picture has nothing that it could differ from. The second has no change before it that its own could
+  // exceed: in a film that moves from the beginning it would always be a cut.
   const rest = samples.slice(1);
+  if (rest[0]?.time < samples[0].time + DETAIL.gap) rest[0] = { ...rest[0], score: 0 };
   const scores = rest.map(({ score }) => score).sort((a, b) => a - b);
   const high = scores[Math.round((scores.length - 1) * 0.9)] ?? 0;
   const threshold = Math.min(sense.ceiling, Math.max(sense.floor, high * 1.8));
@@ -87,11 +91,11 @@ export interface ScanRequest {
 export function createScan({ ffmpeg, openFilm, failed }: Bench) {
   /** The first picture of the new shot: a shot must not begin with the end of the one before. */
   async function exactly({ file }: Source, cut: number, signal?: AbortSignal): Promise<number> {
-    const start = Math.max(0, cut - AROUND);
+    const start = Math.max(0, cut - AROUND - LEAD);
     const near: SceneSample[] = [];
-    const part = ["-ss", start.toFixed(3), "-t", String(2 * AROUND), ...from(file), "-map", "0:V:0"];
+    const part = ["-ss", start.toFixed(3), "-t", String(LEAD + 2 * AROUND), ...from(file), "-map", "0:V:0"];
     const look = ["-vf", `scale=320:-2,${SCENE_SCORES}`, "-an", "-f", "null", "-"];
-    const onLine = sceneReader((sample) => near.push(sample));
+    const onLine = sceneReader((sample) => sample.time >= LEAD && near.push(sample));
     await ffmpeg.convert([...part, ...look], { signal, quick: true, onLine });
     const change = near.reduce((one, other) => (other.score > one.score ? other : one), {
       time: 0,
