@@ -113,7 +113,7 @@ describe("a review", () => {
       async function describeFrames() {
         const reply = replies.shift() ?? GOOD;
         if (reply instanceof Error) throw reply;
-        return { text: reply, model: "eyes", credits: 1 };
+        return { text: reply, model: "eyes", credits: 0.1 };
       }
       const note = await runReview({ engine, folder, jobId: "job", describeFrames, tell: () => {} });
       return {
@@ -124,7 +124,7 @@ describe("a review", () => {
 
   it("looks at eight shots, the urgent and the long ones first", async () => {
     const { answers, ...note } = await review([]);
-    expect(note).toEqual({ used: true, shots: 8, credits: 8, model: "eyes", skipped: 4, reason: "" });
+    expect(note).toEqual({ used: true, shots: 8, credits: 0.8, model: "eyes", skipped: 4, reason: "" });
     expect(answers.map(({ id }) => id).join()).toBe("s2,s1,s0,s11,s10,s9,s8,s7");
     expect(answers[0]).toMatchObject({
       label_probs: { live_action: 0.5, cg_3d: 0.25, anim_2d: 0 },
@@ -136,7 +136,7 @@ describe("a review", () => {
     [
       [GOOD, "{}", new Error("请求超时")],
       { "apply-review": 1 },
-      { used: true, shots: 1, credits: 2, reason: "看图超时，只给了确定性结论" },
+      { used: true, shots: 1, credits: 0.2, reason: "看图超时，只给了确定性结论" },
     ],
     [
       [new Error("文本额度已用完，请补充后再试")],
@@ -145,7 +145,7 @@ describe("a review", () => {
     ],
     [[new Error("暂时无法核对账户额度")], {}, { reason: "看图复核中断：暂时无法核对账户额度" }],
     [[], { review: 1 }, { credits: 0, reason: "复核任务生成失败，只给确定性结论" }],
-    [[], { "apply-review": 2 }, { used: false, credits: 8, reason: "看图判断没能并入，只给确定性结论" }],
+    [[], { "apply-review": 2 }, { used: false, credits: 0.8, reason: "看图判断没能并入，只给确定性结论" }],
   ])("that goes wrong gives a reason (%#)", async (replies, exits, note) => {
     expect(await review(replies, exits)).toMatchObject(note);
   });

@@ -131,7 +131,7 @@ export async function runReview({
     try {
       if (signal?.aborted) throw new Error("已取消");
       const reply = await describeFrames({ images: [sheet], prompt: reviewPrompt(task), timeout: 90_000 });
-      note.credits += reply.credits ?? 0;
+      note.credits = rounded(note.credits + (reply.credits ?? 0), 3);
       note.model ||= reply.model;
       const answer = answerOf(reply.text);
       if (answer) answers.push({ id: task.id, ...answer });
