@@ -308,7 +308,7 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   const { run, films, fails, shots, toasts, tools } = await laidFilm(speaks("甲", "甲"), {
     audioSource: "original",
   });
-  fails.task = () => ({ message: "网络中断", status: 0 });
+  fails.task = () => ({ message: "下载失败", status: 404, code: "DOWNLOAD_FAILED" });
   await run();
   expect(shots().map(({ error }) => error)).toEqual(Array(2).fill(expect.stringContaining("不用重新生成")));
   await run();
