@@ -13,7 +13,16 @@ import { type Ffmpeg, from } from "../media/ffmpeg";
 import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
 import { pickEncoder } from "./encoders";
-import { BACKGROUND, buildFilter, type Cut, leadOf, lengthOf, normalizeTimeline, time } from "./filter";
+import {
+  BACKGROUND,
+  buildFilter,
+  type Cut,
+  type Look,
+  leadOf,
+  lengthOf,
+  normalizeTimeline,
+  time,
+} from "./filter";
 
 export interface ExporterOptions {
   folder: Pick<MediaFolder, "addFile">;
@@ -26,13 +35,14 @@ export interface ExporterOptions {
 
 /** With more, decoders of several threads hold so many frames that some pieces of a 4K film fill the memory. */
 const FEW_CLIPS = 8;
+/** Codecs without transparency. Of others it shows only in the frames. */
+const OPAQUE = /^(?:h264|av1|mjpeg)$/;
 
-interface Source {
+interface Source extends Look {
   /** The arguments that read it. */
   input: string[];
   width: number;
   height: number;
-  hasSound: boolean;
 }
 
 interface Work {
@@ -76,6 +86,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
       width: found.width,
       height: found.height,
       hasSound: !!film?.hasSound && kind !== "image",
+      isOpaque: OPAQUE.test(film?.codec ?? ""),
     };
   }
 
@@ -95,8 +106,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     }
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
-    const hasSound = (clip: Clip) => sourceOf(clip).hasSound;
-    const { graph, captions, picture, sound } = buildFilter(cut, size, hasSound, pickFont());
+    const { graph, captions, picture, sound } = buildFilter(cut, size, sourceOf, pickFont());
     for (const { file, text } of captions) await writeFile(join(cwd, file), text);
     await writeFile(join(cwd, "filter.txt"), graph);
 

@@ -36,22 +36,70 @@ function framesOf(clip: Clip, cut: Cut): [number, number] {
   return [Math.round(clip.start * FPS), Math.round(last * FPS)];
 }
 
-function pictureChains(clip: Clip, index: number, cut: Cut, { w, h }: Ratio): string[] {
-  const [first, last] = framesOf(clip, cut);
+/** What a clip's file is like, as far as the graph depends on it. */
+export interface Look {
+  hasSound: boolean;
+  /** Nothing beneath it can show through. */
+  isOpaque: boolean;
+}
+
+/** The clip's own pictures at the film's size. */
+function fitted(clip: Clip, { w, h }: Ratio): string {
   // Players take the colours of a large film for BT.709. A film's own stay as they are.
   const matrix = clip.kind === "image" && h >= 720 ? ":out_color_matrix=bt709" : "";
-  const filters = [
-    // The overlay holds a still's one frame.
+  return [
+    // A still's one frame is held.
     clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}:start_time=0`,
     `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2${matrix}`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
-    `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS+${first}`,
-  ];
-  const shown = [first, last].map((frame) => time(frame / FPS - HALF_FRAME)).join();
-  return [
-    `[${index + 1}:v]${filters.join()}[v${index}]`,
-    `[bg${index}][v${index}]overlay=0:0:eof_action=repeat:enable='between(t,${shown})'[bg${index + 1}]`,
-  ];
+    `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS`,
+  ].join();
+}
+
+/** What a film says of its colours, fields and subtitles is not true of the whole. */
+const NAMELESS =
+  "setparams=field_mode=prog:range=unspecified:color_primaries=unknown:color_trc=unknown:colorspace=unknown,sidedata=delete";
+
+/**
+ * The background, and over it the clips. An overlay costs every frame of the film, so clips that follow each other are
+ * joined, with the gaps between them, and only what begins before another's end is laid over it.
+ */
+function pictureChains(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look): [string[], string] {
+  const ground = `color=c=${BACKGROUND}:s=${size.w}x${size.h}:r=${FPS},format=yuv420p`;
+  const pieces: string[] = [];
+  const joined: string[] = [];
+  const laid: string[] = [];
+  let joinedTo = 0;
+  let reached = 0;
+  let picture = "[joined]";
+  for (const [index, clip] of cut.video.entries()) {
+    const [first, last] = framesOf(clip, cut);
+    const own = `[${index + 1}:v]${fitted(clip, size)}`;
+    if (first < reached) {
+      const shown = [first, last].map((frame) => time(frame / FPS - HALF_FRAME)).join();
+      const over = `overlay=0:0:eof_action=repeat:enable='between(t,${shown})'`;
+      laid.push(`${own}+${first}[v${index}]`, `${picture}[v${index}]${over}[bg${index}]`);
+      picture = `[bg${index}]`;
+    } else {
+      const gap = first - joinedTo;
+      const opaque = lookOf(clip).isOpaque
+        ? `${own},`
+        : `${own}[own${index}];\n${ground}[under${index}];\n[under${index}][own${index}]overlay=shortest=1,`;
+      // One frame more before it: a clip that begins after its film's last picture has none to hold.
+      const held = `tpad=start=${gap + 1}:color=${BACKGROUND},tpad=stop=-1:stop_mode=clone`;
+      const part = `trim=start_frame=1:end_frame=${1 + gap + last - first},setpts=N`;
+      pieces.push(`${opaque}format=yuv420p,${NAMELESS},${held},${part}[v${index}]`);
+      joined.push(`[v${index}]`);
+      joinedTo = last;
+    }
+    reached = Math.max(reached, last);
+  }
+  const background = "[0:v]format=yuv420p[bg]";
+  if (joined.length === 0) return [[background], "[bg]"];
+  const join = `${joined.join("")}[rest]concat=n=${joined.length + 1},fps=${FPS}[row]`;
+  // ffmpeg begins the graph anew where a film changes its size; the background's time goes on.
+  const timed = "[bg][row]streamselect=inputs=2:map=1[joined]";
+  return [[background, ...pieces, `${ground}[rest]`, join, timed, ...laid], picture];
 }
 
 /** The words stay in a file of the work folder, where their signs are no orders. */
@@ -102,22 +150,18 @@ function caption(clip: Clip, index: number, height: number, font?: string): Draw
 }
 
 /** Input 0 is the background; the pictures follow, then the sounds. */
-export function buildFilter(cut: Cut, size: Ratio, hasSound: (clip: Clip) => boolean, font?: string) {
-  const statements = [
-    "[0:v]format=yuv420p[bg0]",
-    ...cut.video.flatMap((clip, index) => pictureChains(clip, index, cut, size)),
-  ];
+export function buildFilter(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look, font?: string) {
+  let [statements, picture] = pictureChains(cut, size, lookOf);
 
   const sounds: string[] = [];
   for (const [index, clip] of [...cut.video, ...cut.audio].entries()) {
-    if (!hasSound(clip) || clip.muted || clip.volume === 0) continue;
+    if (!lookOf(clip).hasSound || clip.muted || clip.volume === 0) continue;
     const part = `atrim=${time(leadOf(clip))}:${time(leadOf(clip) + lengthOf(clip))},asetpts=PTS-STARTPTS`;
     const filters = `${STEREO},${part},volume=${time(clip.volume)},adelay=${Math.round(clip.start * 1000)}:all=1`;
     sounds.push(`[a${sounds.length}]`);
     statements.push(`[${index + 1}:a]${filters}${sounds.at(-1)}`);
   }
 
-  let picture = `[bg${cut.video.length}]`;
   const captions = cut.text.flatMap((clip, index) => caption(clip, index, size.h, font));
   for (const [index, { filter }] of captions.entries()) {
     statements.push(`${picture}${filter}[vt${index}]`);

@@ -78,6 +78,17 @@ describe("an export", () => {
       runs: "red 30, blue 30, red 30",
     },
     {
+      what: "what follows a covered clip, a gap or a film's end stands in its place",
+      clips: [
+        clip("red.mp4", 0, 1),
+        clip("blue.mp4", 0.5, 1),
+        clip("red.mp4", 2, 1),
+        clip("red.mp4", 3, 7, { in: 6 }),
+        clip("blue.mp4", 4, 1),
+      ],
+      runs: "red 15, blue 30, dark 15, red 30, dark 30, blue 30",
+    },
+    {
       what: "pictures that ffmpeg cannot read are shown",
       clips: [clip("lime.avif", 0, 1), clip("moving.webp", 1, 1)],
       runs: "green 60",
