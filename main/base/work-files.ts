@@ -16,6 +16,7 @@ const KINDS = [
   "see",
   "see-frames",
   "sheet",
+  "stills",
   "stitch",
   "wm",
 ] as const;

@@ -100,6 +100,16 @@ test("many come in one answer, however it is cut, and what has no preview is emp
   expect(found[4]).toEqual(await bytes("film.mp4"));
 });
 
+test("a damaged film takes no still of its neighbours along", async () => {
+  const names = ["one.mp4", "broken.mp4", "two.mp4"];
+  for (const name of ["one.mp4", "two.mp4"]) colourFilm(media(name), "blue", 0.2, { size: "320x180" });
+  const sources = names.map((name) => `kelvo-media://media/${name}`);
+  const answer = await previews("together").serve(new Request(previewsAddress(sources, 128, false)));
+  const found: number[] = [];
+  await unpackPreviews(answer.body!, (place, one) => void (found[place] = one.length));
+  expect(found.map((length) => length > 0)).toEqual([true, false, true]);
+});
+
 test("a cache that cannot be written costs no preview, and one that can keeps to its size", async () => {
   expect(await sharp(await previews("outside.png/cache").bytes("clear.png")).metadata()).toMatchObject({
     width: 128,

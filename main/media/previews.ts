@@ -2,10 +2,12 @@ import { createHash } from "node:crypto";
 import type { Stats } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { PREVIEW_HOST, PREVIEW_WIDTHS, type PreviewWidth, packPreview } from "../../common/previews";
 import { sum } from "../../common/values";
 import type { Host } from "../../host";
 import { classifyFileKind } from "../base/file-kinds";
+import { temporaryFolder } from "../base/work-files";
 import { createLanes, type Ffmpeg, from } from "./ffmpeg";
 
 interface Options {
@@ -21,10 +23,18 @@ interface Options {
 
 const LANES = 4;
 const FRAME_MS = 30_000;
+/** Starting ffmpeg takes longer than drawing a still: films that are asked for together share a start. */
+const FILMS_TOGETHER = 16;
+const GATHER_MS = 10;
 const DAY = 86_400_000;
 /** A page that asks for many has just opened. Making them takes every core, and the page needs one to draw itself. */
 const HEAD_START_MS = 300;
 const PAUSE_MS = 3000;
+
+interface Film {
+  file: string;
+  width: number;
+}
 
 /** Answers the media scheme: previews on their own origin, and everywhere else the files. */
 export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pictures, ffmpeg }: Options) {
@@ -33,22 +43,59 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
   /** Since the cache was last held to its size; the first new preview of a session looks. */
   let written = Number.POSITIVE_INFINITY;
 
-  async function firstFrame(file: string, width: number): Promise<Buffer> {
+  const asked: (Film & { resolve(still: Buffer): void; reject(error: unknown): void })[] = [];
+  const readOf = ({ file }: Film) => ["-threads", "1", ...from(file)];
+  const drawOf = ({ width }: Film) => [
+    "-vf",
+    `scale='min(${width},iw)':'ow/dar'`,
+    "-frames:v",
+    "1",
+    "-q:v",
+    "4",
+  ];
+  // A page full of films asks for hundreds.
+  const limits = () => ({ quick: true, background: true, signal: AbortSignal.timeout(FRAME_MS) });
+
+  async function drawAlone(film: Film): Promise<Buffer> {
     const chunks: Uint8Array[] = [];
-    const scale = `scale='min(${width},iw)':'ow/dar'`;
-    await ffmpeg.convert(
-      ["-threads", "1", ...from(file), "-vf", scale, "-frames:v", "1", "-q:v", "4", "-f", "mjpeg", "pipe:1"],
-      {
-        // A page full of films asks for hundreds.
-        quick: true,
-        background: true,
-        signal: AbortSignal.timeout(FRAME_MS),
-        onBytes: (bytes) => void chunks.push(bytes),
-      },
-    );
+    await ffmpeg.convert([...readOf(film), ...drawOf(film), "-f", "mjpeg", "pipe:1"], {
+      ...limits(),
+      onBytes: (bytes) => void chunks.push(bytes),
+    });
     if (chunks.length === 0) throw new Error("no frame");
     return Buffer.concat(chunks);
   }
+
+  /** A film that cannot be read takes the stills of all others along; then each is drawn alone. */
+  async function drawTogether(films: Film[]): Promise<Buffer[]> {
+    const folder = await temporaryFolder("stills");
+    const fileOf = (at: number) => join(folder, `${at}.jpg`);
+    const draw = (film: Film, at: number) => [
+      ...["-map", `${at}:V:0`, ...drawOf(film)],
+      ...["-f", "image2", "-update", "1", fileOf(at)],
+    ];
+    try {
+      await ffmpeg.convert([...films.flatMap(readOf), ...films.flatMap(draw)], limits());
+      return await Promise.all(films.map((_, at) => readFile(fileOf(at))));
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  async function drawSome() {
+    if (asked.length === 0) return;
+    await sleep(GATHER_MS);
+    const films = asked.splice(0, FILMS_TOGETHER);
+    const stills = films.length > 1 ? await drawTogether(films).catch(() => []) : [];
+    for (const [at, film] of films.entries())
+      await (stills[at] ? Promise.resolve(stills[at]) : drawAlone(film)).then(film.resolve, film.reject);
+  }
+
+  const firstFrame = (file: string, width: number) =>
+    new Promise<Buffer>((resolve, reject) => {
+      asked.push({ file, width, resolve, reject });
+      void inLane(drawSome);
+    });
 
   /** What was looked at longest ago goes first. */
   async function trim() {
@@ -102,11 +149,9 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
 
     async function make() {
       await turn;
-      const bytes = await inLane(() =>
-        isFilm(name)
-          ? firstFrame(file, width)
-          : pictures.convert(file, { width, enlarge: false, format: "webp" }),
-      );
+      const bytes = isFilm(name)
+        ? await firstFrame(file, width)
+        : await inLane(() => pictures.convert(file, { width, enlarge: false, format: "webp" }));
       // On a full disk it is made anew each time.
       await keep(cached, bytes).catch(() => undefined);
       return bytes;
@@ -148,7 +193,14 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
         };
         if (ready) await Promise.all(paths.map(send));
         // Made all at once, they would keep a picture waiting to which somebody has come near.
-        else for (const [place, path] of paths.entries()) if (isWanted) await send(path, place);
+        else {
+          const [films, stills] = [true, false].map((are) =>
+            [...paths.entries()].filter(([, path]) => isFilm(path) === are),
+          );
+          for (const [place, path] of stills) if (isWanted) await send(path, place);
+          for (let at = 0; at < films.length && isWanted; at += FILMS_TOGETHER)
+            await Promise.all(films.slice(at, at + FILMS_TOGETHER).map(([place, path]) => send(path, place)));
+        }
         if (isWanted) answer.close();
       },
       cancel: () => void (isWanted = false),
