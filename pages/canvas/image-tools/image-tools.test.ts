@@ -116,6 +116,22 @@ test("what is typed in a panel stays: while it is drawn again, when it closes, a
   expect(panel.querySelector("textarea")?.value).toBe("换成 <雪> 夜");
 });
 
+test("no panel stands over another project, nor over a document that was read late", async () => {
+  const { canvas, disk, source, panel } = await start();
+  canvas.openImageTool("redraw", source);
+  expect(panel.hidden).toBe(false);
+  let arrive = (_: object) => {};
+  disk.next.load = () => new Promise((resolve) => (arrive = resolve));
+  canvas.setProject("乙");
+  expect(panel.hidden).toBe(true);
+
+  canvas.openImageTool("redraw", canvas.addNode("image", { src: SRC })!);
+  expect(panel.hidden).toBe(false);
+  arrive({ ok: true, doc: { doc: { nodes: [{ id: "old", type: "image", src: SRC }] } } });
+  await canvas.whenProjectLoaded();
+  expect(panel.hidden).toBe(true);
+});
+
 test("an undo takes back neither words that were paid for nor what was set for a film", async () => {
   const { canvas, source } = await start();
   const film = canvas.addNode("video", { src: "kelvo-media://media/sea.mp4", x: 900, y: 0 })!;

@@ -132,7 +132,8 @@ export function installToolPanel(canvas: Canvas) {
   }
 
   function closeImageToolPanel() {
-    if (!state.imageTool) return;
+    // Another project's document takes the record away, not the panel.
+    if (!state.imageTool && panel.hidden) return;
     state.imageTool = null;
     hide();
     canvas.renderImageToolbar();
@@ -195,9 +196,9 @@ export function installToolPanel(canvas: Canvas) {
 
   /** The panel belongs to the selected picture, and yields to the generation card. */
   function sync() {
-    if (!state.imageTool) return;
-    const { nodeId } = state.imageTool;
-    const isShown = canvas.selectedMedium()?.id === nodeId && state.generationOpenedFor !== nodeId;
+    const nodeId = state.imageTool?.nodeId;
+    const isShown =
+      !!nodeId && canvas.selectedMedium()?.id === nodeId && state.generationOpenedFor !== nodeId;
     if (isShown) renderImageToolPanel();
     else closeImageToolPanel();
   }
