@@ -159,8 +159,8 @@ test("why a page did not come is told in words, and so is a post that may be out
     shown({ lastError: "", warning: "已经点过" }),
     shown({ lastError: "", warning: "" }),
   ]).toEqual([
-    "找不到这个网站，请检查网址或网络（ERR_NAME_NOT_RESOLVED (-105)）",
-    "网页没有打开（ERR_NEW_KIND）",
+    "找不到这个网站，请检查网址或网络 · ERR_NAME_NOT_RESOLVED (-105)",
+    "网页没有打开 · ERR_NEW_KIND",
     "网页进程异常退出：crashed",
     "已经点过",
     "",

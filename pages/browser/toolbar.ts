@@ -29,7 +29,7 @@ const FAILURES: [RegExp, string][] = [
 /** With the browser's name for it, by which others can help. */
 function failureText(failure: string): string {
   const [, words] = FAILURES.find(([name]) => name.test(failure)) ?? [];
-  return words ? `${words}（${failure}）` : failure;
+  return words ? `${words} · ${failure}` : failure;
 }
 
 /** The tabs and the address bar. An action's answer is not read: the next state shows what came of it. */
