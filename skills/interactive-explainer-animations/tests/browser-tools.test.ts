@@ -86,6 +86,17 @@ describe("capture", () => {
     expect([run.code, await sizeOf("capture.png")]).toEqual([0, [120, 80]]);
   });
 
+  test("draws a figure at the page's edge as large as any other", async () => {
+    folder.write(
+      "red.svg",
+      '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><rect width="90" height="60" fill="red"/></svg>',
+    );
+    expect(await tool("capture", "red.svg", "--wait", "0", "--out", "red.png")).toMatchObject({ code: 0 });
+    const corner = { left: 2 * 90 - 2, top: 2 * 60 - 2, width: 1, height: 1 };
+    const pixel = await sharp(folder.path("red.png")).extract(corner).raw().toBuffer();
+    expect([...pixel.subarray(0, 3)]).toEqual([255, 0, 0]);
+  });
+
   test.each([
     [["pump.html", "--wait", "0", "--select", "p["], "Capture target not found: p[\n"],
     [["gone.html"], "Navigation failed: net::ERR_FILE_NOT_FOUND\n"],

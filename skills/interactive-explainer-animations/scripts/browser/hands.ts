@@ -97,7 +97,8 @@ export async function picture(
   region?: Region,
 ): Promise<string> {
   const [x, y, width, height] = region ?? [-margin, -margin, box.w + 2 * margin, box.h + 2 * margin];
-  const clip = { x: box.x + x, y: box.y + y, width, height, scale };
+  // A clip that begins outside the page makes the browser draw the page at a pixel ratio of 1.
+  const clip = { x: Math.max(0, box.x + x), y: Math.max(0, box.y + y), width, height, scale };
   return (
     await tab.send<{ data: string }>("Page.captureScreenshot", {
       format: "png",
