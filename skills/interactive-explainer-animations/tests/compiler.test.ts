@@ -260,7 +260,25 @@ describe("the build", () => {
     ],
     [
       "1 layer problem\n  static s is behind live layer live (horizontal plane) but its layer front is over it: move it to a layer under live",
-      (T) => T.build({ statics: [still("s", "front", [-9, -9, -2], [9, 9, 0])] }),
+      (T) =>
+        box(T, "still", [-2, -2, 10], [4, 4, 4], { group: undefined }) &&
+        T.build({ statics: [still("s", "front", [-9, -9, -2], [9, 9, 0])] }),
+    ],
+    ...["back", "front"].map((layer): [string, (T: TurnScene) => unknown] => [
+      "1 layer problem\n  static s interleaves live layer live: split s into a piece behind table and a piece in front of world, or move it",
+      (T) =>
+        box(T, "still", [-3, -3, -20], [6, 6, 20], { group: undefined }) &&
+        T.build({ statics: [still("s", layer, [3.5, 3.5, -12], [9, 9, 0])] }),
+    ]),
+    [
+      // The arm has 8 corners. Thinned evenly over so many poses, the same one would stand for it in all of them.
+      "1 layer problem\n  static s interleaves live layer live: split s at z = 21.00, or move it",
+      (T) => {
+        T.group("arm", { parent: "table", hinge: { point: X.o, axis: [0, 0, 1] } });
+        box(T, "arm", [-40, 0, 20], [40, 1, 1], { group: "arm" });
+        const poses = Array.from({ length: 4000 }, (_, i) => ({ arm: i * 0.09 }));
+        T.build({ poses, statics: [still("s", "back", [-20, -20, 0], [-15, -15, 30])] });
+      },
     ],
     [
       "1 layer problem\n  live layer live interleaves live layer upper (table × table): move parts between them or reorder T.stack",
@@ -282,6 +300,22 @@ describe("the build", () => {
     box(T, "drum", [-5, -5, 0], [10, 10, 10]);
     expect(() => build(T)).toThrow(new Error(`turning: ${message}`));
     expect(T.built).toBeNull();
+  });
+
+  test("places a still thing by what passes it on the screen, up to the end of its way", () => {
+    const build = (layer: string) => {
+      const T = scene();
+      box(T, "drum", [-5, -5, 0], [10, 10, 10]);
+      T.group("lift", { parent: "table", slide: { direction: [0, 0, 1], travel: 90 } });
+      box(T, "car", [-5, -5, 10], [10, 10, 0.5], { group: "lift" });
+      // Above the drum, and behind the car when that has come all the way up.
+      return T.build({ statics: [still("beam", layer, [-40, -10, 99], [0, -8, 104])] }).report.proofs;
+    };
+    expect(() => build("front")).toThrow("move it to a layer under live");
+    expect(build("back").map(({ group, side }) => `${group} ${side}`)).toEqual([
+      "table apart",
+      "lift behind",
+    ]);
   });
 
   test("accepts no plane that holds only in the states it was searched in", () => {

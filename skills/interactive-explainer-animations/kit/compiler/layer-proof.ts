@@ -4,13 +4,13 @@ import type { AuditItem } from "../audit";
 import { cameraOf, iso, type Projection, pointsAt, towardViewer, viewOf } from "../geometry/camera";
 import { clamp, fixed } from "../geometry/numbers";
 import { type Box, boxOf } from "../geometry/polygons";
-import { dot3, type Point3, sub3 } from "../geometry/vectors";
+import { dot3, mul3, type Point3, sub3 } from "../geometry/vectors";
 import { FLOOR } from "../turning/parts/prism";
 import { ringCloud } from "../turning/parts/rings";
 import { cameraFor, screenOf } from "../turning/poses";
-import { toWorld } from "../turning/rotations";
+import { toWorld, unrotated } from "../turning/rotations";
 import { boxesOverlap, INTERLOCK } from "../turning/separation";
-import { separate, UP } from "./planes";
+import { farthest, separate, UP } from "./planes";
 import {
   byGroup,
   indexOf,
@@ -39,6 +39,8 @@ interface Extent {
   box: Box;
   /** World points that stand for the volume. */
   envelope: Point3[];
+  /** Where the envelope is thinned: the point of the whole volume that lies farthest along a direction. */
+  outermost?(along: Point3): Point3;
 }
 
 /** All that one group's parts in one layer ever touch. */
@@ -59,8 +61,8 @@ function sweepOf(P: Projection, group: TurnGroup | null, parts: TurnPart[], samp
   const sweep: Sweep = { group, radius: null, zmin: Infinity, zmax: -Infinity, box: boxOf([]), envelope: [] };
   const { box } = sweep;
   let count = 0;
-  for (const cams of states) {
-    const cam = cameraFor(cams, indexOf(group));
+  const cameras = states.map((cams) => cameraFor(cams, indexOf(group)));
+  for (const cam of cameras) {
     for (const sample of samples) {
       const point = toWorld(cam, sample);
       const onScreen = screenOf(cam, sample);
@@ -73,7 +75,14 @@ function sweepOf(P: Projection, group: TurnGroup | null, parts: TurnPart[], samp
       if (count++ % stride === 0) sweep.envelope.push(point);
     }
   }
-  if (!root) return sweep;
+  if (!root) {
+    sweep.outermost = (along) =>
+      farthest(
+        cameras.map((cam) => toWorld(cam, farthest(samples, unrotated(cam.R, along)))),
+        along,
+      );
+    return sweep;
+  }
 
   // What turns about one axis sweeps a stack of cylinders, and these are exact.
   const bands = new Map<number, number>();
@@ -90,8 +99,28 @@ function sweepOf(P: Projection, group: TurnGroup | null, parts: TurnPart[], samp
   return sweep;
 }
 
+const farthestOf = (volume: Extent, along: Point3) =>
+  volume.outermost?.(along) ?? farthest(volume.envelope, along);
+
+/** A plane with all of the one on its back and all of the other on its front, as far as touching parts allow. */
+function normalBetween(back: Extent, front: Extent, hints: Point3[]): Point3 | null {
+  for (;;) {
+    const { n, margin } = separate(back.envelope, front.envelope, hints);
+    if (margin < INTERLOCK) return null;
+    const high = farthestOf(back, n);
+    const low = farthestOf(front, mul3(n, -1));
+    if (dot3(n, low) - dot3(n, high) >= INTERLOCK) return n;
+    // The thinned points did not know of these. Each search knows more, until it holds or fails for the whole.
+    back.envelope.push(high);
+    front.envelope.push(low);
+  }
+}
+
+type Relation = Pick<LayerProof, "rule" | "side">;
+const APART: Relation = { rule: "never overlap", side: "apart" };
+
 /** By the cheapest rule that holds. */
-function relation(item: Extent, sweep: Sweep, P: Projection): Pick<LayerProof, "rule" | "side"> | null {
+function relation(item: Extent, sweep: Sweep, P: Projection): Relation | null {
   if (item.zmax <= sweep.zmin + 1e-6) return { rule: "horizontal plane", side: "behind" };
   if (item.zmin >= sweep.zmax - 1e-6) return { rule: "horizontal plane", side: "front" };
   const forward: Point3 = [...towardViewer(P), 0];
@@ -101,18 +130,24 @@ function relation(item: Extent, sweep: Sweep, P: Projection): Pick<LayerProof, "
     if (offsets.every((offset) => offset <= -radius)) return { rule: "cylinder", side: "behind" };
     if (offsets.every((offset) => offset >= radius)) return { rule: "cylinder", side: "front" };
   }
-  if (neverOverlap(item, sweep)) return { rule: "never overlap", side: "apart" };
-  const { n, margin } = separate(item.envelope, sweep.envelope, [UP, forward]);
-  return margin < INTERLOCK
-    ? null
-    : { rule: "swept envelope", side: dot3(n, viewOf(P)) > 0 ? "behind" : "front" };
+  if (neverOverlap(item, sweep)) return APART;
+  const n = normalBetween(item, sweep, [UP, forward]);
+  return n && { rule: "swept envelope", side: dot3(n, viewOf(P)) > 0 ? "behind" : "front" };
+}
+
+function relationsTo(sweeps: Sweep[], item: Extent, P: Projection) {
+  const all = sweeps.map((sweep) => ({ sweep, proof: relation(item, sweep, P) }));
+  const sides = new Set(all.map(({ proof }) => proof?.side));
+  if (!sides.has("behind") || !sides.has("front")) return all;
+  // No layer suits both sides, so a group that the item never meets on the screen has no say.
+  return all.map(({ sweep, proof }) => ({ sweep, proof: neverOverlap(item, sweep) ? APART : proof }));
 }
 
 function ruleBetween(lower: Sweep, upper: Sweep, P: Projection): LayerProof["rule"] | null {
   if (lower.zmax <= upper.zmin + 1e-6) return "horizontal plane";
   if (neverOverlap(lower, upper)) return "never overlap";
-  const { n, margin } = separate(lower.envelope, upper.envelope, [UP]);
-  return margin >= INTERLOCK && dot3(n, viewOf(P)) > 0 ? "swept envelope" : null;
+  const n = normalBetween(lower, upper, [UP]);
+  return n && dot3(n, viewOf(P)) > 0 ? "swept envelope" : null;
 }
 
 function extentOf({ shapes }: StaticItem, P: Projection): Extent {
@@ -153,19 +188,26 @@ export function proveLayers(scene: SceneRecord, statics: StaticItem[], sampling:
     const extent = extentOf(item, P);
     for (const { layer, rank, sweeps } of live) {
       const under = itemRank < rank;
-      for (const sweep of sweeps) {
-        const found = relation(extent, sweep, P);
-        if (!found)
-          problems.push(
-            `static ${name} interleaves live layer ${layer}: split ${name} ${whereToSplit(extent, sweep)}, or move it`,
-          );
-        else if (found.side === (under ? "front" : "behind")) {
-          const [is, lies, belongs] = under ? ["in front of", "under", "over"] : ["behind", "over", "under"];
-          problems.push(
-            `static ${name} is ${is} live layer ${layer} (${found.rule}) but its layer ${item.layer} is ${lies} it: move it to a layer ${belongs} ${layer}`,
-          );
-        } else proofs.push({ static: name, layer, group: nameOf(sweep), ...found });
+      const found = relationsTo(sweeps, extent, P);
+      const on = (side: LayerProof["side"]) => found.find(({ proof }) => proof?.side === side);
+      const [behind, front] = [on("behind"), on("front")];
+      const wrong = under ? front : behind;
+      const splits = found.flatMap(({ sweep, proof }) => (proof ? [] : [whereToSplit(extent, sweep)]));
+      // No layer is right for it, so none may be advised.
+      if (behind && front)
+        splits.push(
+          `into a piece behind ${nameOf(behind.sweep)} and a piece in front of ${nameOf(front.sweep)}`,
+        );
+      else if (wrong?.proof) {
+        const [is, lies, belongs] = under ? ["in front of", "under", "over"] : ["behind", "over", "under"];
+        problems.push(
+          `static ${name} is ${is} live layer ${layer} (${wrong.proof.rule}) but its layer ${item.layer} is ${lies} it: move it to a layer ${belongs} ${layer}`,
+        );
       }
+      for (const where of new Set(splits))
+        problems.push(`static ${name} interleaves live layer ${layer}: split ${name} ${where}, or move it`);
+      for (const { sweep, proof } of found)
+        if (proof) proofs.push({ static: name, layer, group: nameOf(sweep), ...proof });
     }
   }
 

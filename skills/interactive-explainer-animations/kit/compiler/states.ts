@@ -67,23 +67,25 @@ export function samplingOf(scene: SceneRecord, prepared: PreparedScene, poses: P
   const alone = ({ name }: TurnGroup, count: number, value: (step: number) => number) =>
     camsOf(times(count, (step) => ({ [name]: value(step) })));
 
+  /** The default sweep stops short of the upper end of each range; what is proven must hold there too. */
+  const withEnds = given.length
+    ? all
+    : [...all, ...camsOf(times(4, (i) => sweepState(scene.groups, 90 * (i + 1), 1)))];
+
   /** The states in which a group's parts are seen. */
   const ofGroup = cached((group: TurnGroup | null): CameraSet[] => {
     if (!group) return camsOf([{}]);
-    if (group.loose || group.parent) return all;
+    if (group.loose || group.parent) return withEnds;
     return isRootTurn(group)
       ? alone(group, 360, (step) => step)
       : alone(group, 33, (step) => within(group.range, step / 32));
   });
   return {
     all,
-    /** The default sweep stops short of the upper end of each range; a plane must hold there too. */
-    withEnds: given.length
-      ? all
-      : [...all, ...camsOf(times(4, (i) => sweepState(scene.groups, 90 * (i + 1), 1)))],
+    withEnds,
     ofGroup,
     withTumbles: cached((group: TurnGroup | null) =>
-      group?.loose ? [...all, ...camsOf(tumbleStates(scene, group))] : ofGroup(group),
+      group?.loose ? [...withEnds, ...camsOf(tumbleStates(scene, group))] : ofGroup(group),
     ),
   };
 }
