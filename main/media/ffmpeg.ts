@@ -1,6 +1,7 @@
 import { at, type Fields } from "../../common/values";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
+import { type Colours, coloursOf } from "./film-colours";
 
 export interface FfmpegPaths {
   /** Empty when there is none. */
@@ -38,6 +39,7 @@ export interface Film {
   height: number;
   fps: number;
   codec: string;
+  colours: Colours;
   /** By which it can be read without another look at what it is. */
   format: string;
 }
@@ -156,7 +158,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
 
   async function inspect(file: string): Promise<Film> {
     const entries =
-      "format=duration,format_name:stream=codec_type,codec_name,width,height,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
+      "format=duration,format_name:stream=codec_type,codec_name,width,height,color_space,color_primaries,color_transfer,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
     const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
     const said = await run(ffprobePath(), ask, { timeout: PROBE_MS, background: false });
     const { format, streams = [] } = JSON.parse(said);
@@ -180,6 +182,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       height,
       fps: Math.round(fraction(picture?.avg_frame_rate) * 100) / 100,
       codec: (picture ?? sound)?.codec_name ?? "",
+      colours: coloursOf(picture ?? {}),
       format: String(format?.format_name).split(",")[0],
     };
   }

@@ -7,13 +7,14 @@ import { temporaryFile } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError, noFfmpeg } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
+import { filterFor } from "./film-colours";
 import type { Materials } from "./material";
 import { motionMark, withPairMark } from "./photo-marks";
 
 export interface LivePhotoOptions {
   folder: Pick<MediaFolder, "addFile">;
   materials: Pick<Materials, "withMaterial">;
-  ffmpeg: Pick<Ffmpeg, "convert" | "available">;
+  ffmpeg: Pick<Ffmpeg, "convert" | "inspect" | "available">;
   pictures: Pick<Pictures, "measure">;
 }
 
@@ -72,11 +73,13 @@ export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: L
       const size = filmSize(measured);
       const box = `${size.width}:${size.height}`;
       const shape = `scale=${box}:force_original_aspect_ratio=increase,crop=${box},setsar=1`;
-      const settings = ["-vf", shape, "-c:v", "libx264", "-pix_fmt", "yuv420p", "-movflags", "+faststart"];
       const film = temporaryFile("live", ".mp4");
       try {
         const packed = await materials.withMaterial(request.video, async (video) => {
-          await convert([...from(video), "-map", "0:V:0", "-t", String(seconds), ...settings, film]);
+          const clip = await ffmpeg.inspect(video).catch(() => undefined);
+          const settings = ["-vf", `${filterFor(clip)},${shape}`, "-c:v", "libx264", "-pix_fmt", "yuv420p"];
+          const part = [...from(video), "-map", "0:V:0", "-t", String(seconds)];
+          await convert([...part, ...settings, "-movflags", "+faststart", film]);
           return pack(still, film, request);
         });
         if (!packed) throw new MediaError("没有读到微动视频", "EMPTY_DATA");

@@ -21,6 +21,11 @@ interface Options {
   ffmpeg: Pick<Ffmpeg, "convert">;
 }
 
+/**
+ * A large film's colours as JPEG knows them. Nearly all are of BT.709, whether they say so or not, and to ask each
+ * would take longer than to draw its still.
+ */
+const COLOURS = "colormatrix=bt709:bt601:enable='gte(h,720)'";
 const LANES = 4;
 const FRAME_MS = 30_000;
 /** Starting ffmpeg takes longer than drawing a still: films that are asked for together share a start. */
@@ -47,7 +52,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
   const readOf = ({ file }: Film) => ["-threads", "1", ...from(file)];
   const drawOf = ({ width }: Film) => [
     "-vf",
-    `scale='min(${width},iw)':'ow/dar'`,
+    `${COLOURS},scale='min(${width},iw)':'ow/dar':in_color_matrix=bt601:out_color_matrix=bt601`,
     "-frames:v",
     "1",
     "-q:v",

@@ -5,6 +5,7 @@ import { temporaryFile, temporaryFolder } from "../base/work-files";
 import { toDataUrl, upright } from "../gateway/image-compression";
 import { noFfmpeg } from "./errors";
 import { createFfmpeg, from } from "./ffmpeg";
+import { FOR_JPEG, filterFor } from "./film-colours";
 import type { Materials } from "./material";
 
 export interface SightOptions {
@@ -104,11 +105,12 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
   async function videoFrameDataUrls(filePath: string): Promise<string[]> {
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) throw noFfmpeg();
-    const span = Math.min((await factsOf(filePath))?.seconds || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
+    const film = await factsOf(filePath);
+    const span = Math.min(film?.seconds || VIDEO_LOOK_SECONDS, VIDEO_LOOK_SECONDS);
     const rate = Math.min(2, Math.max(0.2, VIDEO_FRAME_COUNT / Math.max(span, 1)));
     const folder = await temporaryFolder("see-frames");
     try {
-      const filter = `fps=${rate.toFixed(3)},scale=640:-2`;
+      const filter = `${filterFor(film)},fps=${rate.toFixed(3)},scale=640:-2:${FOR_JPEG}`;
       const frames = ["-frames:v", String(VIDEO_FRAME_COUNT), "-q:v", "5", join(folder, "f_%02d.jpg")];
       await run(ffmpeg, ["-y", ...from(filePath), "-vf", filter, ...frames]);
       const names = (await readdir(folder)).filter((name) => name.endsWith(".jpg")).sort();
@@ -132,8 +134,9 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     const stamped = `${stamp}:box=1:boxcolor=black@0.72:boxborderw=4`;
     const output = temporaryFile("grid", ".jpg");
     const draw = (...marks: string[]) => {
-      const scale = `scale=${columns > 3 ? 360 : 440}:-2`;
-      const filter = [`fps=${rate}`, scale, ...marks, `tile=${columns}x${rows}:padding=4:color=black`].join();
+      const scale = `scale=${columns > 3 ? 360 : 440}:-2:${FOR_JPEG}`;
+      const tile = `tile=${columns}x${rows}:padding=4:color=black`;
+      const filter = [filterFor(film), `fps=${rate}`, scale, ...marks, tile].join();
       const input = ["-t", String(SHEET_SECONDS), ...from(filePath)];
       return run(ffmpeg, ["-y", ...input, "-vf", filter, "-frames:v", "1", "-q:v", "4", output]);
     };

@@ -7,6 +7,7 @@ import type { Analysis, Sprite } from "../../common/quickcut/messages";
 import { asNumber, clamp, fieldsOf, listOf, reasonOf, trimmedText } from "../../common/values";
 import { MediaError } from "../media/errors";
 import { type Film, from } from "../media/ffmpeg";
+import { FOR_JPEG } from "../media/film-colours";
 import type { Materials } from "../media/material";
 import { type ExporterOptions, requireFfmpeg } from "./exporter";
 
@@ -95,11 +96,11 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
     }
   }
 
-  function strip(file: string, { cols, frameW, frameH, duration }: Sprite) {
+  function strip(file: string, { colours }: Film, { cols, frameW, frameH, duration }: Sprite) {
     const rate = ((cols + 0.4) / Math.max(0.2, duration)).toFixed(4);
     const isLong = duration > SHORT_FILM_SECONDS;
     // The last key frame stands for all that follows it.
-    const filters = `${isLong ? "tpad=stop=-1:stop_mode=clone," : ""}fps=${rate},scale=${frameW}:${frameH}:flags=fast_bilinear,tile=${cols}x1`;
+    const filters = `${colours.filter},${isLong ? "tpad=stop=-1:stop_mode=clone," : ""}fps=${rate},scale=${frameW}:${frameH}:flags=fast_bilinear:${FOR_JPEG},tile=${cols}x1`;
     const reading = [...(isLong ? ["-skip_frame", "nokey"] : []), ...from(file)];
     const drawing = ["-vf", filters, "-frames:v", "1", "-q:v", "7", "-f", "mjpeg"];
     return printed("sprite", [...reading, ...drawing], STRIP_MS);
@@ -125,7 +126,7 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
     const sprite = kind === "video" && duration > 0 ? spriteOf(film) : null;
     const isHeard = duration > 0 && (kind === "audio" || (kind === "video" && film.hasSound));
     const [jpeg, samples] = await Promise.all([
-      sprite && strip(file, sprite),
+      sprite && strip(file, film, sprite),
       isHeard &&
         printed("waveform", [...from(file), "-vn", "-ac", "1", "-ar", "2000", "-f", "s16le"], SAMPLES_MS),
     ]);

@@ -87,6 +87,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
       height: found.height,
       hasSound: !!film?.hasSound && kind !== "image",
       isOpaque: OPAQUE.test(film?.codec ?? ""),
+      colours: film && !still ? film.colours.filter : "null",
     };
   }
 

@@ -2,6 +2,7 @@
 import { CAPTION, type Clip, captionSize, FPS, normalizeClip, ratioOf } from "../../common/quickcut/clips";
 import { byStart, clipLength, MIN_LEN, type Ratio, rawClips } from "../../common/quickcut/timeline";
 import { fieldsOf, tenths } from "../../common/values";
+import { standardOf } from "../media/film-colours";
 import { fontOption } from "../media/font";
 
 export const BACKGROUND = "0x0d0f12";
@@ -41,16 +42,17 @@ export interface Look {
   hasSound: boolean;
   /** Nothing beneath it can show through. */
   isOpaque: boolean;
+  /** The filter that reads them. */
+  colours: string;
 }
 
 /** The clip's own pictures at the film's size. */
-function fitted(clip: Clip, { w, h }: Ratio): string {
-  // Players take the colours of a large film for BT.709. A film's own stay as they are.
-  const matrix = clip.kind === "image" && h >= 720 ? ":out_color_matrix=bt709" : "";
+function fitted(clip: Clip, { w, h }: Ratio, { colours }: Look): string {
   return [
+    colours,
     // A still's one frame is held.
     clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}:start_time=0`,
-    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2${matrix}`,
+    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2:out_color_matrix=${standardOf(h)}`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
     `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS`,
   ].join();
@@ -74,7 +76,7 @@ function pictureChains(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look): [st
   let picture = "[joined]";
   for (const [index, clip] of cut.video.entries()) {
     const [first, last] = framesOf(clip, cut);
-    const own = `[${index + 1}:v]${fitted(clip, size)}`;
+    const own = `[${index + 1}:v]${fitted(clip, size, lookOf(clip))}`;
     if (first < reached) {
       const shown = [first, last].map((frame) => time(frame / FPS - HALF_FRAME)).join();
       const over = `overlay=0:0:eof_action=repeat:enable='between(t,${shown})'`;

@@ -29,7 +29,12 @@ const time = (seconds: number) => seconds.toFixed(3);
  * The arguments that draw a part of a film anew, all but the encoder's. It begins with the picture that was seen then,
  * however long that had been there, and holds the last one to its end.
  */
-function partOf({ file, fps }: Source, start: number, seconds: number, withSound?: boolean): string[] {
+function partOf(
+  { file, fps, colours }: Source,
+  start: number,
+  seconds: number,
+  withSound?: boolean,
+): string[] {
   const rate = fps < FEWEST ? USUAL : Math.min(fps, MOST);
   // Never less than was asked for: models refuse what is too short.
   const frames = Math.max(1, Math.ceil(seconds * rate - 0.05));
@@ -38,7 +43,7 @@ function partOf({ file, fps }: Source, start: number, seconds: number, withSound
   return [
     ...["-noaccurate_seek", "-ss", time(start), ...from(file), ...(withSound ? sound : []), "-map", "0:V:0"],
     ...(withSound ? ["-map", "1:a:0?", ...AAC] : []),
-    ...["-vf", `${held},${EVEN}`],
+    ...["-vf", `${colours.filter},${held},${EVEN}`],
   ];
 }
 
@@ -55,7 +60,16 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
       const early = !lastFrame && (source.seconds === 0 || at < source.seconds);
       if (early) await ffmpeg.convert([...partOf(source, at, 0), "-update", "1", file], quick);
       // Past the last picture there is none; whoever asks for the end means that one.
-      const last = [...from(source.file), "-map", "0:V:0", "-update", "1", file];
+      const last = [
+        ...from(source.file),
+        "-map",
+        "0:V:0",
+        "-vf",
+        source.colours.filter,
+        "-update",
+        "1",
+        file,
+      ];
       if (!existsSync(file))
         await ffmpeg.convert(["-sseof", `-${TAIL_SECONDS}`, ...last], quick).catch(() => "");
       // The sound may go on long after the picture has ended.

@@ -55,7 +55,13 @@ export function cropPlan(source: Pick<Source, "width" | "height">, request: Crop
 export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
   const redraw = (source: Source, prefix: string, filter: string, work: Work & { cwd?: string } = {}) =>
     saveTimed(prefix, ".mp4", (file) => {
-      const how = ["-vf", `${filter},${EVEN}`, ...H264, ...soundOf(source), ...FAST_START];
+      const how = [
+        "-vf",
+        `${source.colours.filter},${filter},${EVEN}`,
+        ...H264,
+        ...soundOf(source),
+        ...FAST_START,
+      ];
       return ffmpeg.convert([...from(source.file), ...FILM_STREAMS, ...how, file], {
         seconds: source.seconds,
         ...work,
@@ -97,7 +103,8 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     const level = (value: unknown, most: number) =>
       Math.min(most, Math.max(0, 1 + (Number(value) || 0))).toFixed(3);
     const brightness = numberWithin(request.brightness, -1, 1, 0).toFixed(3);
-    const filter = `eq=brightness=${brightness}:contrast=${level(request.contrast, 2)}:saturation=${level(request.saturation, 3)}`;
+    // The saturation of `eq` would tint what is grey.
+    const filter = `eq=brightness=${brightness}:contrast=${level(request.contrast, 2)},hue=s=${level(request.saturation, 3)}`;
     return redraw(await openFilm(request.url), "color", filter, work);
   }
 

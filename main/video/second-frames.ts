@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { hundredths } from "../../common/values";
 import { temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
+import { FOR_JPEG } from "../media/film-colours";
 import { type Bench, need, type Source } from "./bench";
 
 const MOST_FRAMES = 300;
@@ -49,7 +50,7 @@ export function sheetPlan(
   const cell = { width: side(width), height: side(height) };
   const filter = [
     `fps=${intervalSec === 1 ? "1" : `1/${intervalSec}`}:round=down:eof_action=pass`,
-    `scale=${cell.width}:${cell.height}:force_original_aspect_ratio=decrease:flags=lanczos`,
+    `scale=${cell.width}:${cell.height}:force_original_aspect_ratio=decrease:flags=lanczos:${FOR_JPEG}`,
     `pad=${cell.width}:${cell.height}:(ow-iw)/2:(oh-ih)/2:color=white`,
     "setsar=1",
     `tile=${cols}x${rows}:nb_frames=${frames}:padding=${gap}:margin=${gap}:color=white`,
@@ -91,7 +92,17 @@ export function createSecondFrames({ ffmpeg, openFilm, save }: Bench) {
     need(source.seconds > 0, "读不到这个视频的时长或分辨率", "NO_MEDIA_INFO", hint);
     const { filter, ...plan } = sheetPlan(source, intervalSec);
     const saved = await save("secframes", ".jpg", async (file) => {
-      const how = [...from(source.file), "-map", "0:V:0", "-vf", filter, "-q:v", "3", ...one, file];
+      const how = [
+        ...from(source.file),
+        "-map",
+        "0:V:0",
+        "-vf",
+        `${source.colours.filter},${filter}`,
+        "-q:v",
+        "3",
+        ...one,
+        file,
+      ];
       await ffmpeg.convert(how, { seconds: source.seconds, ...work });
       await lighten(file, work);
     });

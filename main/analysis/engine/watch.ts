@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { clamp } from "../../../common/values";
 import { type Ffmpeg, type Film, from } from "../../media/ffmpeg";
+import { FOR_JPEG } from "../../media/film-colours";
 import type { SceneSample } from "../../video/split/scan";
 import { type Flow, flowBetween, type Grey } from "./flow";
 
@@ -80,9 +81,9 @@ export async function watch(
   }
 
   const graph = [
-    `[0:V:0]fps=${rate}:start_time=0,split[one][other]`,
+    `[0:V:0]${film.colours.filter},fps=${rate}:start_time=0,split[one][other]`,
     `[one]scale=${size.width}:${size.height}:flags=area,format=gray[grey]`,
-    `[other]fps=${STILLS_PER_SECOND}:round=up:eof_action=pass,scale=${still.width}:${still.height}:flags=bilinear,setsar=1[stills]`,
+    `[other]fps=${STILLS_PER_SECOND}:round=up:eof_action=pass,scale=${still.width}:${still.height}:flags=bilinear:${FOR_JPEG},setsar=1[stills]`,
   ];
   await mkdir(options.stills, { recursive: true });
   await ffmpeg.convert(

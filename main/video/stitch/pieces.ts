@@ -1,4 +1,5 @@
 import { from } from "../../media/ffmpeg";
+import { nameColours, standardOf } from "../../media/film-colours";
 import { H264 } from "../bench";
 import { LIMITER, RATE } from "./sound";
 import { type Clip, isOfShape, type Piece } from "./timeline";
@@ -21,6 +22,10 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
   const samples = (frames: number) => Math.round((frames / fps) * RATE);
   const inputs: string[] = [];
   const graph: string[] = [];
+  // The film has one name for all of its clips.
+  const isMixed = new Set(clips.map(({ source }) => source.colours.standard)).size > 1;
+  const standard = isMixed ? standardOf(size.height) : "";
+  const matrix = standard && `:out_color_matrix=${standard}`;
 
   for (const [input, { clip, offset }] of of.entries()) {
     const { source, start, end, speed, place, fade } = clips[clip];
@@ -34,12 +39,14 @@ export function pieceArgs({ clips, fps, size, sound }: Film, { of, length }: Pie
 
     // Nobody wants a line of black along the side of a film.
     const fitted = isOfShape(source, size)
-      ? `scale=${box}:flags=lanczos`
-      : `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos,pad=${box}:(ow-iw)/2:(oh-ih)/2`;
+      ? `scale=${box}:flags=lanczos${matrix}`
+      : `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos${matrix},pad=${box}:(ow-iw)/2:(oh-ih)/2`;
     const picture = [
+      source.colours.filter,
       speed < 1 && `setpts=PTS/${speed}`,
       `fps=${fps}:start_time=0`,
       `${fitted},setsar=1,format=yuv420p`,
+      standard && nameColours(standard),
       `tpad=stop_mode=clone:stop=-1,trim=start_frame=${lead}:end_frame=${lead + length}`,
       lead > 0 && `setpts=PTS-STARTPTS,fps=${fps}:eof_action=pass`,
       "settb=AVTB",

@@ -33,9 +33,12 @@ const MARGIN = 24;
 const within = (value: unknown, low: number, high: number, usual: number) =>
   Math.min(high, Math.max(low, Number(value ?? usual) || 0));
 
+/** The encoder adds brightness to a film's own levels, which reach from 16 to 235. */
+const LIGHT = 255 / 219;
+
 /** What the film's colours become, as the matrix of a filter: the encoder changes brightness apart from colour. */
 export function colorMatrix({ brightness, contrast, saturation }: ColorDraft): string {
-  const [light, slope, strength] = [brightness / 100, 1 + contrast / 100, 1 + saturation / 100];
+  const [light, slope, strength] = [(LIGHT * brightness) / 100, 1 + contrast / 100, 1 + saturation / 100];
   const luma = [0.299, 0.587, 0.114];
   const offset = (1 - slope) / 2 + light;
   const rows = luma.map((_, row) => [

@@ -135,7 +135,7 @@ test("the colours of the preview are those of the encoder", () => {
   };
   const plain = { brightness: 0, contrast: 0, saturation: 0 };
   expect(apply(plain, [0.2, 0.5, 0.9])).toEqual([0.2, 0.5, 0.9]);
-  expect(apply({ ...plain, brightness: 20 }, [0.2, 0.2, 0.2])).toEqual([0.4, 0.4, 0.4]);
+  expect(apply({ ...plain, brightness: 20 }, [0.2, 0.2, 0.2])).toEqual([0.43, 0.43, 0.43]);
   expect(apply({ ...plain, contrast: -50 }, [1, 1, 1])).toEqual([0.75, 0.75, 0.75]);
   expect(new Set(apply({ ...plain, saturation: -100 }, [1, 0, 0])).size).toBe(1);
 });

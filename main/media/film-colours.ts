@@ -1,0 +1,32 @@
+// The same numbers in a film are other colours by the standard BT.601 than by BT.709. Where a film names none, ffmpeg
+// takes it for BT.601 at any size, while players go by its size.
+import { asText, type Fields } from "../../common/values";
+
+export interface Colours {
+  standard: string;
+  /** Has ffmpeg see them as players do, and say by name what they are; to stand before all other filters. */
+  filter: string;
+}
+
+/** By which a film of so many lines is played when it names none. */
+export const standardOf = (lines: number) => (lines >= 720 ? "bt709" : "smpte170m");
+
+/** Players heed either all three names or none. */
+export const nameColours = (standard: string) =>
+  `setparams=colorspace=${standard}:color_primaries=${standard}:color_trc=${standard}`;
+
+export function coloursOf(stream: Fields): Colours {
+  const names = [stream.color_space, stream.color_primaries, stream.color_transfer].map(asText);
+  if (names.every((name) => name && name !== "unknown"))
+    return { standard: [...new Set(names)].join(" "), filter: "null" };
+  // Browsers do not go by the size of these.
+  const isSmall = /^(?:vp9|av1|mjpeg)$/.test(asText(stream.codec_name));
+  const standard = standardOf(isSmall ? 0 : Number(stream.height));
+  return { standard, filter: nameColours(standard) };
+}
+
+/** For a film that may not have been read: as ffmpeg takes it by itself. */
+export const filterFor = (film?: { colours: Colours }) => film?.colours.filter ?? "null";
+
+/** For a scaler whose pictures become JPEG, which knows no other standard. */
+export const FOR_JPEG = "out_color_matrix=bt601";
