@@ -38,8 +38,11 @@ afterAll(async () => {
 const nodes = (): Promise<any[]> => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const paid = async (kind: string) => (await gateway.practice.paid())[kind] ?? 0;
 
-async function openTool(id: string) {
-  await page.evaluate(() => window.canvasDemo!.select([window.canvasDemo!.getState().nodes[0].id]));
+async function openTool(id: string, place = 0) {
+  await page.evaluate((at) => {
+    const { getState, select } = window.canvasDemo!;
+    select([getState().nodes.at(at)!.id]);
+  }, place);
   if (!(await page.$(`.image-tool-bar [data-image-tool="${id}"]`))) {
     await page.locator("[data-toolbar-more]").click();
   }
@@ -109,6 +112,28 @@ test("keys that follow a press in the panel mean what is painted there, never th
   await pressHeld("Backspace");
   expect([await strokes(), (await nodes()).length]).toEqual([0, before]);
   await page.keyboard.press("Escape");
+});
+
+test("nothing can be read under a mosaic, also where the picture is clear", async () => {
+  const bars = Array.from({ length: 100 }, (_, at) => `<path d="M${at * 12} 0v800h4v-800z"/>`).join("");
+  const letters = Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="800">${bars}</svg>`,
+  );
+  await sharp(letters).png().toFile(join(program.userData, "media/letters.png"));
+  await page.evaluate(() => {
+    window.canvasDemo!.addNode("image", { title: "字", src: "kelvo-media://media/letters.png" });
+  });
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.at(-1)?.mediaWidth);
+  await openTool("annotate", -1);
+  await page.click('[data-annotate-tool="mosaic"]');
+  await draw("[data-annotate-surface]", [0.3, 0.5], [0.7, 0.5]);
+  await page.locator("[data-tool-send]").click();
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.at(-1)?.title === "字 标注");
+  const covered = { left: 500, top: 395, width: 200, height: 10 };
+  const copy = sharp(mediaFile(program, (await nodes()).at(-1).src)).extract(covered);
+  const [level, , , alpha] = (await sharp(await copy.toBuffer()).stats()).channels;
+  expect(alpha.min).toBe(255);
+  expect(level.max - level.min).toBeLessThan(100);
 });
 
 test("layers that were looked for land on their picture, whatever is open by then", async () => {

@@ -46,6 +46,16 @@ test("a tool buys one picture beside its source, however often it is pressed, an
   expect(canvas.state.nodes[1].src).toBe("kelvo-media://media/fine.png");
 });
 
+test("whoever would buy a smaller picture than the source is told before", async () => {
+  const { canvas, source, press, panel } = await start();
+  const warning = () => panel.querySelector(".warning")?.textContent;
+  press('[data-image-tool="super-resolution"]');
+  expect(warning()).toBeUndefined();
+  Object.assign(source, { mediaWidth: 4032, mediaHeight: 3024 });
+  canvas.renderImageToolPanel();
+  expect(warning()).toBe("结果 2048 × 1536，比源图小");
+});
+
 test("drawings from one picture stand close below each other", async () => {
   const { canvas, source } = await start();
   const draw = () => {

@@ -1,8 +1,11 @@
 import { faithfulEnlargeOrder } from "../../../../common/image-tools/orders";
 import { IMAGE_TIERS } from "../../../../common/models/catalogue";
-import { html } from "../../../html";
+import { imageSizeFor } from "../../../../common/models/image-size";
+import { html, icon } from "../../../html";
 import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
 import { options } from "../../generation/card/sheet";
+import { ratioOf } from "./run";
 
 interface EnlargeDraft {
   tier: string;
@@ -10,6 +13,14 @@ interface EnlargeDraft {
 
 const TIERS = IMAGE_TIERS.filter(({ id }) => id !== "1k");
 const tierOf = ({ tier }: EnlargeDraft) => TIERS.find(({ id }) => id === tier) ?? TIERS[0];
+
+/** Large photos have more pixels than any model makes. */
+function lossWarning(node: CanvasNode, { tier }: EnlargeDraft) {
+  const size = imageSizeFor({ imageRatio: ratioOf(node), imageTier: tier });
+  const isSmaller = tierOf({ tier }).long < Math.max(node.mediaWidth ?? 0, node.mediaHeight ?? 0);
+  const told = `结果 ${size.replace("x", " × ")}，比源图小`;
+  return isSmaller ? html`<p class="notice warning" role="status">${icon("alert")}${told}</p>` : "";
+}
 
 /** Makes a picture finer. */
 export function installEnlargeTool(canvas: Canvas) {
@@ -25,7 +36,7 @@ export function installEnlargeTool(canvas: Canvas) {
       body(node, { tier }: EnlargeDraft) {
         const own = node.mediaWidth ? html`<span>源图 ${node.mediaWidth} × ${node.mediaHeight}</span>` : "";
         const tiers = TIERS.map(({ id, label, long }) => ({ value: id, label: `${label} · ${long} 长边` }));
-        return html`<div class="tool-line">${options("目标清晰度", "data-hd-tier", tier, tiers)}${own}</div><p class="tool-hint">选目标清晰度后点生成。细节由模型重建，不是简单插值放大；画面内容保持不变。</p>`;
+        return html`<div class="tool-line">${options("目标清晰度", "data-hd-tier", tier, tiers)}${own}</div><p class="tool-hint">选目标清晰度后点生成。细节由模型重建，不是简单插值放大；画面内容保持不变。</p>${lossWarning(node, { tier })}`;
       },
       note: (_, draft: EnlargeDraft) => `重绘式放大 · ${tierOf(draft).label}`,
       send: { label: "生成高清图" },

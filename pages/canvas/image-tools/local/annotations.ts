@@ -42,6 +42,9 @@ export function getMosaicPatternCanvas(image: CanvasImageSource, width: number, 
   Object.assign(blocks, { width, height });
   const [from, to] = [small.getContext("2d"), blocks.getContext("2d")];
   if (!from || !to) return undefined;
+  // Where the picture is clear, its blocks would be, too, and what is under them could be read.
+  from.fillStyle = "#ffffff";
+  from.fillRect(0, 0, small.width, small.height);
   from.drawImage(image, 0, 0, small.width, small.height);
   to.imageSmoothingEnabled = false;
   to.drawImage(small, 0, 0, width, height);
