@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { wholeBridge } from "../../../tests/support/bridge";
 import { testCanvas } from "../canvas.fixture";
 import { overlaps } from "./boxes";
 import type { Canvas } from "./canvas";
@@ -119,6 +120,24 @@ test("a group's frame holds a picture that was measured, in a project that is no
     await vi.waitFor(() => expect(picture.width).toBe(350));
     expect(group.width).toBe(350 + 2 * GROUP_PADDING);
   }
+});
+
+test("a film that the browser cannot show has the size that the program reads", async () => {
+  const load = vi.spyOn(HTMLVideoElement.prototype, "src", "set").mockImplementation(function (
+    this: HTMLVideoElement,
+  ) {
+    // Its sound alone can be played.
+    queueMicrotask(() => this.onloadedmetadata?.(new Event("loadedmetadata")));
+  });
+  onTestFinished(() => load.mockRestore());
+  const probe = vi.fn(async () => ({ ok: true, data: { width: 1080, height: 1920 } }));
+  window.kelvoDesktop = wholeBridge({ videoTools: { probe } });
+  onTestFinished(() => void (window.kelvoDesktop = undefined));
+  ({ canvas } = testCanvas());
+  const film = canvas.addNode("video", { src: "kelvo-media://media/phone.mov" })!;
+  canvas.syncMediaNodeDimensions(film);
+  await vi.waitFor(() => expect(film).toMatchObject({ mediaWidth: 1080, mediaHeight: 1920 }));
+  expect(film.height).toBeGreaterThan(film.width);
 });
 
 test("a redraw leaves a field that is typed in alone, and unchanged nodes untouched", () => {

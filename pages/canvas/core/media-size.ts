@@ -109,6 +109,23 @@ export function installMediaSize(canvas: Canvas) {
     return changed;
   }
 
+  const filmSizes = new Map<string, Promise<{ width: number; height: number } | undefined>>();
+
+  async function readFilm(url: string) {
+    const answer = await canvas.bridge?.videoTools.probe({ url });
+    return answer?.ok ? answer.data : undefined;
+  }
+
+  /** Phones write films that not every browser shows; the program can read them. */
+  async function sizeOf(src: string, isFilm: boolean) {
+    const measured = measureMedia(canvas.mediaAddress(src), isFilm);
+    const seen = await (isFilm ? measured.catch(() => undefined) : measured);
+    if (seen?.width || !isFilm) return seen;
+    const size = filmSizes.get(src) ?? readFilm(src);
+    filmSizes.set(src, size);
+    return size;
+  }
+
   async function measure(node: CanvasNode, src: string, owner: string) {
     /** On the node as it is now, which an undo may have replaced. */
     function reshape({ width, height }: { width: number; height: number }) {
@@ -116,7 +133,8 @@ export function installMediaSize(canvas: Canvas) {
       return present?.src === src && setMediaNodeDisplaySize(present, width, height);
     }
     try {
-      const size = await measureMedia(canvas.mediaAddress(src), isVideoSource(node));
+      const size = await sizeOf(src, isVideoSource(node));
+      if (!size) return;
       const project = canvas.projectOfNode(owner, node.id);
       if (project === state.projectName) {
         if (reshape(size)) canvas.renderAll();

@@ -1,3 +1,4 @@
+import { previewAddress } from "../../../common/previews";
 import { html, type Markup } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -10,7 +11,9 @@ export function filmStage(
   { shape = shapeOf(node), style = "", over }: { shape?: number; style?: string; over?: Markup },
 ) {
   const src = canvas.mediaAddress(node.src);
-  return html`<div class="film-stage"><div class="film-frame" style="--shape:${shape.toFixed(4)}"><video src="${src}" style="${style}" muted playsinline preload="auto"></video>${over}</div></div>`;
+  // All that there is to see of a film that the browser cannot play.
+  const still = canvas.mediaAddress(previewAddress(node.src ?? "", 512));
+  return html`<div class="film-stage"><div class="film-frame" style="--shape:${shape.toFixed(4)}"><video src="${src}" poster="${still}" style="${style}" muted playsinline preload="auto"></video>${over}</div></div>`;
 }
 
 /** The panel shows the picture at which the film stands on the canvas. */
