@@ -45,7 +45,7 @@ function genre(
   });
 }
 
-export const DRAMA_GENRE_SKILLS: readonly DramaGenre[] = Object.freeze([
+const DRAMA_GENRE_SKILLS: readonly DramaGenre[] = Object.freeze([
   genre(
     ["duanju-poxi", "婆媳关系", "mother-in-law-family", "MF-R"],
     ["modern", "modern"],

@@ -20,7 +20,7 @@ export function promptPlaceholder(scene: Scene, node: GenerationRecord): string 
     : "描述画面内容，输入 @ 把素材直接放进正文。";
 }
 
-export function audioPromptPlaceholder(node: GenerationRecord): string {
+function audioPromptPlaceholder(node: GenerationRecord): string {
   if (node.modelId === CLONE_AUDIO_MODEL) return "写下要念的内容，用克隆好的音色念出来";
   if (node.modelId === "seed-audio-1.0") return "写下台词，也可以写上周围的声音，例如雨声、脚步声";
   return "写下要念的内容，或者连一个文本、表格节点";

@@ -68,7 +68,7 @@ export function mergeVideoCatalog(videos: CatalogEntry[]): CatalogEntry[] {
 }
 
 /** MiniMax speech is left out: such a node is spoken by Qwen TTS, so nobody should choose it anew. */
-export function mergeAudioCatalog(voices: CatalogEntry[]): CatalogEntry[] {
+function mergeAudioCatalog(voices: CatalogEntry[]): CatalogEntry[] {
   return voices.flatMap((entry) => {
     const local = KELVO_CATALOG.audio.find((known) => known.id === entry.id);
     if (!local || isMinimaxAudioModel(entry.id)) return [];

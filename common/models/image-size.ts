@@ -9,7 +9,7 @@ function termsOf(label: unknown): { w: number; h: number } | null {
 }
 
 /** A node that shows a picture of an unusual shape keeps asking for that shape. */
-export function ratioOf(node: GenerationRecord) {
+function ratioOf(node: GenerationRecord) {
   const label = node.imageRatio ?? "";
   const terms = termsOf(label);
   return (

@@ -26,7 +26,7 @@ export const narrationLine = (value: unknown): string =>
   UNSPOKEN.reduce((text, [pattern, spoken]) => text.replace(pattern, spoken), String(value ?? "")).trim();
 
 /** One sentence for each row; the header is not spoken. */
-export function tableNarrationSentences(scene: Scene, node: GenerationRecord): string[] {
+function tableNarrationSentences(scene: Scene, node: GenerationRecord): string[] {
   const table = scene.normalizeTableData(node.columns, node.rows);
   if (!table.ok) return [];
   return table.rows

@@ -30,14 +30,14 @@ function frameOf(scene: Scene, reference: ReferenceRecord | undefined): Frame {
   return w > 0 && h > 0 ? { aspect: w / h, size: `${w}×${h}` } : { aspect: 0, size: "" };
 }
 
-export function videoRefFacts(scene: Scene, node: GenerationRecord) {
+function videoRefFacts(scene: Scene, node: GenerationRecord) {
   const [video] = videoVideoReferences(scene, node);
   const [image] = videoImageReferences(scene, node);
   const seconds = video?.durationSec ?? 0;
   return { video, image, seconds, videoFrame: frameOf(scene, video), imageFrame: frameOf(scene, image) };
 }
 
-export function aspectOfRatio(ratio: string | undefined): number {
+function aspectOfRatio(ratio: string | undefined): number {
   const [, w, h] = /^(\d+(?:\.\d+)?):(\d+(?:\.\d+)?)$/.exec(ratio ?? "") ?? [];
   return Number(h) > 0 ? Number(w) / Number(h) : 0;
 }

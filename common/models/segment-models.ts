@@ -46,7 +46,7 @@ export function longformModelFor(scene: Scene, node: GenerationRecord): ModelCho
 }
 
 /** Beyond its window a model would not look at the slice. */
-export function longformModelMax(modelId: string): number {
+function longformModelMax(modelId: string): number {
   const caps = videoCapsOf(modelId);
   return clamp(Math.min(caps?.duration.max || 30, caps?.refVideoMaxSeconds || 30), 4, 30);
 }

@@ -114,7 +114,7 @@ export function buildShotsFromBounds(
 }
 
 /** Among the candidates, the cuts that keep every shot's pace nearest to the film's; even ones when none will do. */
-export function pickShotCuts(
+function pickShotCuts(
   candidates: number[],
   count: number,
   words: TimedWord[],

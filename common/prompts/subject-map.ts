@@ -30,7 +30,7 @@ const SOURCE = /^(?:来自|from)\s*@?(?:<ref:[^<>]*>|图\d+)\s*的?\s*[,，:：]
 const ROLE_LABEL =
   /^(?:Protagonist|Antagonist|Supporting character|Character white[- ]backdrop portrait|Character|(?:角色白底|角色|人物)[_-]?)\s*/i;
 
-export const isSceneSubjectText = (text: string) => words.SCENE.test(text);
+const isSceneSubjectText = (text: string) => words.SCENE.test(text);
 
 export const cleanSubjectRoleDesc = (text: string): string =>
   text
@@ -129,7 +129,7 @@ export function parseSubjectDefinitionsMap(
 }
 
 /** The actor whom a picture shows, by its title or by the subject of its slot; empty when there is none. */
-export function extractImageActorAlias(picture: Picture, slot: number, map?: SubjectMap): string {
+function extractImageActorAlias(picture: Picture, slot: number, map?: SubjectMap): string {
   const title = titleOf(picture).trim();
   if (words.NO_ACTOR_TITLE.test(title) || (isSceneSubjectText(title) && !words.PERSON_TITLE.test(title)))
     return "";

@@ -87,7 +87,7 @@ export const clipsOf = <Clip>({ tracks }: { tracks: { clips: Clip[] }[] }) =>
 export const byStart = (a: QuickCutClip, b: QuickCutClip) => a.start - b.start;
 export const editorClipId = () => `clip-${crypto.randomUUID().slice(0, 13)}`;
 
-export const defaultQuickCutState = (): QuickCutState => ({
+const defaultQuickCutState = (): QuickCutState => ({
   title: TITLE,
   tracks: TRACKS.map((track) => ({ ...track, clips: [] })),
   exportRatio: null,
@@ -143,7 +143,7 @@ export function ensureQuickCutTracks(given: unknown): QuickCutState {
 export const editorDuration = (state: QuickCutState): number =>
   Math.max(1, Math.round(Math.max(0, ...clipsOf(state).map(clipEnd)) * 10) / 10);
 
-export function makeEditorClip({ src = "", name, duration, kind = "video" }: ClipSource) {
+function makeEditorClip({ src = "", name, duration, kind = "video" }: ClipSource) {
   if (!src && kind !== "text") return undefined;
   const usual = kind === "image" || kind === "text" ? 3 : 5;
   const length = Math.max(MIN_NEW_LENGTH, seconds(duration) || usual);

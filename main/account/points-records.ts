@@ -15,7 +15,7 @@ import { givenText } from "./site";
 const SPANS: readonly UsageSpan[] = ["today", "yesterday", "week", "last30d", "month", "all"];
 
 /** Absent or unreadable gives null; the site's own null and empty text mean 0. */
-export function toNumber(value: unknown): number | null {
+function toNumber(value: unknown): number | null {
   const number = Number(value);
   return Number.isFinite(number) ? number : null;
 }

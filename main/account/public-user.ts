@@ -7,7 +7,7 @@ export const AVATAR_MAX_CHARS = 700 * 1024;
 export const AVATAR_RE = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/=]+$/;
 
 /** "138****0000", or empty when the text holds no valid mobile number. */
-export function maskPhone(text: unknown): string {
+function maskPhone(text: unknown): string {
   const digits = givenText(text).replace(/\D/g, "");
   return PHONE_RE.test(digits) ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : "";
 }

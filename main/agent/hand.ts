@@ -22,7 +22,7 @@ const RESERVE_MS = 20_000;
 export const titled = (given: unknown, usual: string) => (trimmedText(given) || usual).slice(0, TITLE);
 
 /** Canvases come from models, from outside agents and with projects of others; none of them may name a file elsewhere. */
-export function ownAddress(address: string, mediaDir: string): string {
+function ownAddress(address: string, mediaDir: string): string {
   if (/^(?:kelvo-media:\/\/|data:)/.test(address)) return address;
   try {
     const path = /^file:/i.test(address) ? fileURLToPath(address) : address;
@@ -39,7 +39,7 @@ export const sendableAddress = (address: string, mediaDir: string): string =>
 export type Hand = ReturnType<typeof createHand>;
 
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
-export function createHand(context: AgentContext, tool: string) {
+function createHand(context: AgentContext, tool: string) {
   const { canvas, workspace, mediaDir, signal, callId: id } = context;
   const call = (operation: string, args: ToolArgs, options?: CanvasCallOptions) =>
     canvas.call(operation, args, { ...options, workspace });

@@ -23,7 +23,7 @@ import { rounded, spanClock } from "./words";
 
 /** An engine's files, which can be very large, as the little that pages and prompts need of them. */
 
-export function extractCameraTelemetry(given: unknown): CameraTelemetry {
+function extractCameraTelemetry(given: unknown): CameraTelemetry {
   const features = fieldsOf(given);
   return {
     primitive: asText(features.camera_primitive || features.camera) || "static",

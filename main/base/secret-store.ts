@@ -11,15 +11,14 @@ export interface MigrationResult {
   reason?: string;
 }
 
-export const PREFIX = "enc:v1:";
+const PREFIX = "enc:v1:";
 
 const BACKENDS: Partial<Record<NodeJS.Platform, string>> = { win32: "dpapi", darwin: "keychain" };
 
-export const isSealed = (value: unknown): value is string =>
-  typeof value === "string" && value.startsWith(PREFIX);
+const isSealed = (value: unknown): value is string => typeof value === "string" && value.startsWith(PREFIX);
 
 /** Settings files keep their secrets private to the user and no older copy of them. */
-export function writeJsonAtomic(file: string, data: unknown) {
+function writeJsonAtomic(file: string, data: unknown) {
   writeFileAtomic(file, JSON.stringify(data, null, 2), 0o600);
 }
 

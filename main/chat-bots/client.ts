@@ -50,7 +50,7 @@ export class BotRefusal extends Error {}
 /** A message has left and no answer came: it may have arrived, and is not sent again. */
 export class AnswerLost extends Error {}
 
-export const MAX_PICTURE_BYTES = 30 * 1024 * 1024;
+const MAX_PICTURE_BYTES = 30 * 1024 * 1024;
 export const REQUEST_MS = 20_000;
 
 export const DISCONNECTED: BotRuntime = {

@@ -42,7 +42,7 @@ const STALE =
 const refuse = (error: string, code?: string): SendFailure => ({ ok: false, ...(code && { code }), error });
 
 /** In pieces that a message can carry, parted at a line's end where there is one near. */
-export function splitText(text: string): string[] {
+function splitText(text: string): string[] {
   const pieces: string[] = [];
   let rest = text.trim();
   while (rest) {

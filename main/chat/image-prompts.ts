@@ -7,9 +7,9 @@ import { REVERSE_PROMPT_REINFORCE, REVERSE_PROMPT_SYSTEM } from "./prompts/rever
 import { cleanOptimized } from "./text-rules";
 import { askTwice } from "./two-tries";
 
-export const LIVE_PROMPT_MODEL = "gemini-4-hydrogen";
-export const REVERSE_PROMPT_MODEL = "gemini-4-hydrogen";
-export const REVERSE_PROMPT_ALLOWED = ["gemini-4-hydrogen", "grok-4.7-build-fast"];
+const LIVE_PROMPT_MODEL = "gemini-4-hydrogen";
+const REVERSE_PROMPT_MODEL = "gemini-4-hydrogen";
+const REVERSE_PROMPT_ALLOWED = ["gemini-4-hydrogen", "grok-4.7-build-fast"];
 
 /** The models' reasoning is paid out of this too: with less, texts came back cut off. */
 const MAX_TOKENS = 6000;

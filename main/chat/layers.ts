@@ -6,7 +6,7 @@ import { allowedVisionModel, missingImage, unreadableImage, VISION_TIMEOUT } fro
 import { LAYER_SCAN_REINFORCE, LAYER_SCAN_SYSTEM } from "./prompts/layer-scan";
 import { addCredits } from "./two-tries";
 
-export const LAYER_SCAN_MODEL = "gemini-4-hydrogen";
+const LAYER_SCAN_MODEL = "gemini-4-hydrogen";
 
 const MAX_TOKENS = 4000;
 const LAYERS_MAX = 16;

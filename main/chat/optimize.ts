@@ -50,7 +50,7 @@ export interface OptimizerOptions {
 const FINAL_CODES = new Set(["NO_KEY", "LOGIN_REQUIRED", "ACCOUNT_QUOTA_REQUIRED"]);
 
 /** Whether another model may do better: not when the key, the account or its quota is the trouble. */
-export const canDegradeOptimize = (error: unknown): boolean =>
+const canDegradeOptimize = (error: unknown): boolean =>
   ![401, 402, 403].includes(failureOf(error).status ?? 0) && !FINAL_CODES.has(failureOf(error).code ?? "");
 
 interface ModelTask {

@@ -7,7 +7,7 @@ import { unreadableImage, VISION_TIMEOUT } from "./image-prompts";
 import { STORYBOARD_SHEET_SYSTEM } from "./prompts";
 import { askTwice } from "./two-tries";
 
-export const STORYBOARD_SHEET_MODEL = "gemini-4-hydrogen";
+const STORYBOARD_SHEET_MODEL = "gemini-4-hydrogen";
 
 const CELLS = 9;
 const IMAGES_MAX = 4;

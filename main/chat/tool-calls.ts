@@ -1,6 +1,6 @@
 import { asText, isRecord } from "../../common/values";
 
-export function parseToolArguments(value: unknown): Record<string, unknown> {
+function parseToolArguments(value: unknown): Record<string, unknown> {
   if (isRecord(value)) return value;
   try {
     const parsed = JSON.parse(asText(value));

@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, isRecord } from "../../common/values";
 
-export const DEFAULT_TIMEOUT = 30_000;
+const DEFAULT_TIMEOUT = 30_000;
 
 export class McpTimeoutError extends Error {
   override readonly name = "McpTimeoutError";

@@ -13,7 +13,7 @@ export interface PdfStream {
 }
 
 /** The value of a dictionary's key as it is written: a reference, a name, an array or a dictionary. */
-export function entryOf(dictionary: string, key: string): string {
+function entryOf(dictionary: string, key: string): string {
   let at = dictionary.indexOf(key);
   while (at >= 0 && /[^\s/<>[\]()]/.test(dictionary.charAt(at + key.length)))
     at = dictionary.indexOf(key, at + 1);

@@ -6,7 +6,7 @@ const claim = (reason: string, ...ways: string[]) =>
   Object.freeze({ re: new RegExp(ways.join("|")), reason });
 
 /** What no household tissue can do. */
-export const FAKE_EFFICACY_PATTERNS = Object.freeze([
+const FAKE_EFFICACY_PATTERNS = Object.freeze([
   claim(
     "普通干纸巾/抽纸无法擦净渗入衣物纤维的油渍/油汤并让衣袖干爽不留印（属跨品类伪功效）",
     near("油渍|油汤|老鸭汤|红油|火锅油", 28, "不留印|毫无痕迹|擦净|干爽"),

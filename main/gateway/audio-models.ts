@@ -17,7 +17,7 @@ export const AUDIO_MODEL_ALLOWLIST: ReadonlySet<string> = new Set([
 const AUDIO_MODEL_ALIASES: Record<string, string> = { "indextts2-voice": CLONE_AUDIO_MODEL };
 
 /** A speech model as pages list it. */
-export function publicAudioModel(entry: MiraboModelEntry) {
+function publicAudioModel(entry: MiraboModelEntry) {
   const cloning = entry.id === "indextts2-voice";
   return {
     id: AUDIO_MODEL_ALIASES[entry.id] ?? entry.id,

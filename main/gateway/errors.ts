@@ -84,7 +84,7 @@ export function isAbortLikeError(error: unknown, signal?: AbortSignal | null): b
 }
 
 /** A failed task's error in one form; what is neither a text nor a record stays as it is. */
-export function normalizeTaskError(error: unknown, fallback: string): TaskError {
+function normalizeTaskError(error: unknown, fallback: string): TaskError {
   if (typeof error === "string" && error.trim()) return { message: redacted(error.trim()), code: null };
   if (!isRecord(error)) return error as TaskError;
   const message = error.message || error.msg || fallback;

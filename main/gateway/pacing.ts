@@ -9,8 +9,8 @@ export interface PacingConfig {
 /** Waits until the caller may send its request; an aborted caller stops waiting and uses up no turn. */
 export type Pace = (signal?: AbortSignal) => Promise<void>;
 
-export const IMAGE_REQUEST_INTERVAL_MS = 4000;
-export const GENERATION_BATCH_SIZE = 2;
+const IMAGE_REQUEST_INTERVAL_MS = 4000;
+const GENERATION_BATCH_SIZE = 2;
 
 function numberFrom(text: string | undefined, least: number, fallback: number): number {
   const value = text === undefined || text.trim() === "" ? Number.NaN : Number(text);

@@ -25,7 +25,7 @@ export interface ProviderErrorOptions {
   noRetrySameRequest?: boolean;
 }
 
-export class ProviderError extends Error {
+class ProviderError extends Error {
   override readonly name = "ProviderError";
   readonly vendor: string;
   readonly status: number;

@@ -4,7 +4,7 @@ import { startDeadline } from "./deadline";
 import { isAbortLikeError, QuotaError } from "./errors";
 import type { QuotaBucket, QuotaBuckets } from "./types";
 
-export const LABELS: Record<QuotaBucket, string> = {
+const LABELS: Record<QuotaBucket, string> = {
   images: "图片额度",
   videoSeconds: "视频额度",
   tokens: "文本额度",

@@ -47,7 +47,7 @@ function qwenBody(request: MiraboAudioRequest, { model, prompt, references }: Sp
   return { body: { model, input }, format };
 }
 
-export function seedSpeechBody(request: MiraboAudioRequest, { model, prompt }: SpeechInput): SpeechBody {
+function seedSpeechBody(request: MiraboAudioRequest, { model, prompt }: SpeechInput): SpeechBody {
   const description = descriptionOf(request);
   const spoken = prompt.replace(/^[“"]/, "").replace(/[”"]$/, "");
   const format = request.format === "wav" ? "wav" : "mp3";
@@ -67,7 +67,7 @@ export function seedSpeechBody(request: MiraboAudioRequest, { model, prompt }: S
   return { body, format };
 }
 
-export function minimaxAudioBody(request: MiraboAudioRequest, { model, prompt }: SpeechInput): SpeechBody {
+function minimaxAudioBody(request: MiraboAudioRequest, { model, prompt }: SpeechInput): SpeechBody {
   const description = descriptionOf(request);
   const voiceId = voiceIdOf(request);
   if (!description && !voiceId) {

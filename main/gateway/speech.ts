@@ -41,7 +41,7 @@ const POLL_TIMEOUT = 60_000;
 const DOWNLOAD_TIMEOUT = 300_000;
 
 /** The extension that a format, a media type or an address tells; empty when it tells none. */
-export function audioExtension(value: unknown): string {
+function audioExtension(value: unknown): string {
   const told = trimmedText(value).toLowerCase();
   const known: [extension: string, pattern: RegExp][] = [
     [".mp3", /\.mp3(?:$|[?#])|^audio\/(?:mpeg|mp3)\b|^mp3$/],

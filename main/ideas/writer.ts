@@ -45,7 +45,7 @@ export interface WriteOptions {
   log?(line: string): void;
 }
 
-export function parseCards(reply: string): unknown[] {
+function parseCards(reply: string): unknown[] {
   for (const [open, close] of ["{}", "[]"]) {
     try {
       const parsed: unknown = JSON.parse(reply.slice(reply.indexOf(open), reply.lastIndexOf(close) + 1));

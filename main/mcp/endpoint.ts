@@ -33,7 +33,7 @@ export interface EndpointOptions<One extends Route> {
 }
 
 /** Refuses a request before anything is done for it. */
-export class Refusal extends Error {
+class Refusal extends Error {
   constructor(
     readonly status: number,
     readonly code: number,

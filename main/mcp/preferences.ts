@@ -5,12 +5,12 @@ import { asText, type Fields, failureOf, isRecord } from "../../common/values";
 import type { SecretStore } from "../base/secret-store";
 import { normalizeCloudUrl } from "./cloud/address";
 
-export const DEFAULT_PORT = 17_680;
+const DEFAULT_PORT = 17_680;
 const SCHEMA_VERSION = 2;
 const MAX_CREDITS = 1_000_000;
 const PERMISSIONS: McpPermission[] = ["read", "write", "generate"];
 
-export const TOKEN_PATTERN = /^[\w-]{43}$/;
+const TOKEN_PATTERN = /^[\w-]{43}$/;
 export const createToken = () => randomBytes(32).toString("base64url");
 
 export interface Stored {

@@ -23,7 +23,7 @@ const MAX_TEXT = 200 * 1024;
 const ATTEMPTS = 4;
 const PAUSE_MS = 30;
 
-export const fileKindOf = (path: string) =>
+const fileKindOf = (path: string) =>
   extname(path).toLowerCase() === ".opus" ? "audio" : (mediaKindOf(path) ?? "document");
 
 const sameText = (a: string, b: string) => a.replaceAll("\r", "") === b.replaceAll("\r", "");

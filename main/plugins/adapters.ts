@@ -15,7 +15,7 @@ import {
 import { countOf } from "../agent/generation/prices";
 import { allowedAddress } from "./files";
 
-export const PANEL_IMAGE_MODEL = "gpt-image-2.6-flare";
+const PANEL_IMAGE_MODEL = "gpt-image-2.6-flare";
 
 export interface PanelRequest {
   prompt: string;

@@ -71,7 +71,7 @@ function keepLocal(src: string, folders: Folders): string {
 }
 
 /** A picture that a task can use at every run, or nothing. */
-export function persistImageSrc({ src, title }: Candidate, folders: Folders): TaskImage | undefined {
+function persistImageSrc({ src, title }: Candidate, folders: Folders): TaskImage | undefined {
   const source = trimmedText(src);
   const kept = /^(?:kelvo-media|https?):\/\//i.test(source)
     ? source

@@ -10,7 +10,7 @@ export interface NoticeOptions {
   send?: typeof sendWebhook;
 }
 
-export const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
+const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
   ...run,
   replySummary: run.reply,
   finishedAt: run.finishedAt,

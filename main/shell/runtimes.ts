@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from "node:path";
 import { runProgram } from "../base/run-program";
 import { installPython, type PythonInstaller, type RuntimeProgress } from "./python-installer";
 
-export const PYTHON_VERSION = "3.12.7";
+const PYTHON_VERSION = "3.12.7";
 const FIRST_USE_PACKAGES = ["numpy", "Pillow"];
 const VERSION_CHECK_MS = 3000;
 const PIP_MS = 15 * 60_000;

@@ -13,12 +13,12 @@ export interface TraySnapshot {
   weixin?: string;
 }
 
-export function statusText({ globalPaused, enabledCount, runningCount }: TraySnapshot): string {
+function statusText({ globalPaused, enabledCount, runningCount }: TraySnapshot): string {
   if (globalPaused) return "定时任务：已全局暂停";
   return `定时任务：${enabledCount} 个启用${runningCount > 0 ? ` · ${runningCount} 运行中` : ""}`;
 }
 
-export function channelText({ qqbot, weixin }: TraySnapshot): string {
+function channelText({ qqbot, weixin }: TraySnapshot): string {
   const word = (state?: string) => (state === "connected" ? "在线" : "未连");
   return `通道：QQ ${word(qqbot)} · 微信 ${word(weixin)}`;
 }

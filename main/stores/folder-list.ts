@@ -6,7 +6,7 @@ import { pathKey } from "../workspace/paths";
 import { normalizeDirPath, sanitizeRecord } from "./folder-records";
 import { createMirrorFile } from "./mirror-file";
 
-export const SCHEMA_VERSION = 2;
+const SCHEMA_VERSION = 2;
 
 export const CONTEXT_FILES = ["KELVO.md", ".kelvo/project.md"] as const;
 

@@ -23,7 +23,7 @@ import {
   trimmed,
 } from "./ledger-jobs";
 
-export const SCHEMA_VERSION = 1;
+const SCHEMA_VERSION = 1;
 const TICK_MS = 5000;
 const FIRST_TICK_MS = 1200;
 /** The page asks for its own tasks every three seconds; as long as it does, the ledger stays away. */

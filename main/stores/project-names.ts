@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 export const UNNAMED = "未分组";
 
 /** The part of the file's name that people can read. */
-export function safeName(projectName: string): string {
+function safeName(projectName: string): string {
   const text = (projectName || UNNAMED)
     .replace(/[\\/:*?"<>|]/g, "_")
     .replace(/[\r\n\t]/g, " ")

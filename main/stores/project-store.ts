@@ -31,7 +31,7 @@ import {
 import { fileFor, UNNAMED } from "./project-names";
 import { dropDeleted, readVersion, recordOf, relist, unlistedEntry, type Version } from "./project-versions";
 
-export const SCHEMA_VERSION = 1;
+const SCHEMA_VERSION = 1;
 export const MAX_DOC_BYTES = 48 * 1024 * 1024;
 
 /** The account on whose behalf an outside agent calls; without a key the call is the user's own. */

@@ -26,7 +26,7 @@ export function entriesOf(folder: string): Dirent[] {
 }
 
 /** `**` crosses folders, `*` and `?` stay within one; everything else stands for itself. */
-export function globToRegExp(glob: string): RegExp {
+function globToRegExp(glob: string): RegExp {
   const source = glob.replace(/\\/g, "/").replace(/\*\*\/|\*\*|\*|\?|[^*?]+/g, (part) => {
     if (part === "**/") return "(?:[^/]*/)*";
     if (part === "**") return "[\\s\\S]*";

@@ -2,7 +2,7 @@ import type { Frame } from "./scenes";
 
 const FONT = "'Noto Sans CJK SC','Source Han Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 
-export const escapeText = (text: string) =>
+const escapeText = (text: string) =>
   text
     .replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
     .replace(/[\u0000-\u0008\u000b-\u001f]/g, " ");
@@ -12,7 +12,7 @@ const widthOf = (sign: string) =>
   /[\u1100-\uffef]|\p{Extended_Pictographic}/u.test(sign) ? 1 : /[A-Z@mw%]/.test(sign) ? 0.7 : 0.53;
 
 /** Breaks between words and Chinese characters; what does not fit ends in an ellipsis. */
-export function wrap(text: string, width: number, rows: number): string[] {
+function wrap(text: string, width: number, rows: number): string[] {
   const pieces =
     text
       .replace(/\s+/g, " ")

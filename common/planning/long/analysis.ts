@@ -51,7 +51,7 @@ export const longformFramePrompt = (times: number[], { start, end }: AnalysisWin
   ].join("\n");
 
 /** They belong to the frames by their place in the list. */
-export function parseFrameNotes(reply: string): Omit<FrameSample, "time">[] | null {
+function parseFrameNotes(reply: string): Omit<FrameSample, "time">[] | null {
   try {
     const notes: unknown[] = JSON.parse(reply.slice(reply.indexOf("["), reply.lastIndexOf("]") + 1));
     return notes.map(fieldsOf).map((note) => ({

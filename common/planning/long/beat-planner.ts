@@ -24,7 +24,7 @@ const positive = (value: unknown) =>
  * By weight. Shares that fall out of bounds are pinned many at once, since nudging them one by one can oscillate; but
  * only those on the side that weighs more, or the others would not make up for them.
  */
-export function distributeSeconds(
+function distributeSeconds(
   shares: number[],
   total: number,
   minSeconds: number,

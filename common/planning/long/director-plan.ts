@@ -32,7 +32,7 @@ type Written = Record<string, unknown>;
 
 const recordsOf = (value: unknown, most: number): Written[] => listOf(value).filter(isRecord).slice(0, most);
 
-export function normalizeTransitionType(written: unknown, position: number): TransitionType {
+function normalizeTransitionType(written: unknown, position: number): TransitionType {
   const continues = /^(?:continue|continuous|seamless|tail|one[-_ ]?take)|续写|连续|一镜|无缝/i;
   return position > 0 && continues.test(trimmedText(written)) ? "continue" : "hard_cut";
 }

@@ -60,7 +60,7 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
   return (await planned(correction).catch(() => undefined)) ?? first;
 }
 
-export function parseLongfilmBeats(reply: string): LongfilmBeat[] | null {
+function parseLongfilmBeats(reply: string): LongfilmBeat[] | null {
   const beats = recordsOf(outermostObject(reply)?.shots)
     .map((shot) => ({
       prompt: trimmedText(shot.prompt || shot.scene || shot.description),

@@ -150,7 +150,7 @@ export interface LongVideoShotRecord {
   listenedSrc?: string;
 }
 
-export const DEFAULT_BGM_VOLUME = 0.22;
+const DEFAULT_BGM_VOLUME = 0.22;
 
 export const musicOf = ({ bgmUrl, bgmTitle, bgmVolume, bgmDucking }: Music): Required<Music> => ({
   bgmUrl: bgmUrl ?? "",

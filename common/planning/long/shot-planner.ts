@@ -75,7 +75,7 @@ const CUT_LABEL: Partial<Record<CutReason, string>> = {
 export const cutLabelOf = (reason: CutReason, kinds: EvidenceKind[] = []) =>
   CUT_LABEL[reason] ?? labelForKinds(kinds, BOUNDARY_LABEL.hard);
 
-export const eventIdsBetween = (events: ContentEvent[], start: number, end: number) =>
+const eventIdsBetween = (events: ContentEvent[], start: number, end: number) =>
   events.filter((event) => event.start < end - 0.01 && event.end > start + 0.01).map(({ id }) => id);
 
 function makeShot(

@@ -152,7 +152,7 @@ export function ownWordsOf(prompt: string, looks = ""): { text: string; line?: s
 
 type Reshot = Pick<Partial<LongfilmPlanShot>, "prompt" | "cuts">;
 
-export function longformMultiShotNote({ cuts = [] }: Reshot): string {
+function longformMultiShotNote({ cuts = [] }: Reshot): string {
   if (cuts.length === 0) return "";
   const offsets = cuts.map(({ offset }) => moment(offset)).join(", ");
   return `This is one continuous generation containing ${cuts.length + 1} shots, following Reference 1's framing, camera movement and editing rhythm. Hard cut at ${offsets} measured from the start of this clip: cut straight to the next shot — no dissolve, no morph, no cross-fade.`;

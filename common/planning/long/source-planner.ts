@@ -5,7 +5,7 @@ import { type SegmentPlan, segmentOf, segmentPlanOf } from "./segment-plan";
 
 /* Splits a source film at its cuts and pauses. A segment rather grows to the model's limit than ends inside a line. */
 
-export const SEGMENT_DEFAULTS = Object.freeze({
+const SEGMENT_DEFAULTS = Object.freeze({
   targetSpan: 12,
   minSpan: 9,
   maxSpan: 13,
@@ -42,10 +42,7 @@ export interface SegmentOptions extends Evidence {
   count?: number;
 }
 
-export function buildCutCandidates({
-  total = 0,
-  ...evidence
-}: Evidence & { total?: number }): CutCandidate[] {
+function buildCutCandidates({ total = 0, ...evidence }: Evidence & { total?: number }): CutCandidate[] {
   const candidates: CutCandidate[] = [];
   function add(moment: number | undefined, kind: CutKind) {
     const time = hundredths(Number(moment));

@@ -40,7 +40,7 @@ const GENERIC =
   /^(?:|.{25,}|tall|about\s*\d+|protagonist|antagonist|(?:supporting )?character|(?:wo)?man|(?:fe)?male)$/i;
 
 /** "@图2_角色_女主白底" is 女主; a picture that has only its file's name is nobody. */
-export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
+const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
   (node?.title || node?.name || "")
     .trim()
     .replace(/^[^\p{Script=Han}]*\.[a-z]\w{2,3}$|\.[a-z]\w{2,3}$/iu, "")

@@ -17,7 +17,7 @@ export interface Recognition {
   shots: (Span & { frameSrc: string })[];
 }
 
-export const RECOGNISED_MAX = 12;
+const RECOGNISED_MAX = 12;
 
 /** The first, the last, and evenly between them. */
 export function evenlyChosen<T>(items: T[], count = RECOGNISED_MAX): T[] {

@@ -30,7 +30,7 @@ export interface RoleBinding {
   targetName?: string;
 }
 
-export const boundName = ({ tag, roleLabel }: RoleBinding) => `${tag}(${roleLabel})`;
+const boundName = ({ tag, roleLabel }: RoleBinding) => `${tag}(${roleLabel})`;
 
 /** Names each replaced person by their subject tag, without the outfit told before or after the name. */
 export function bindReplacedRolesInVisual(shotVisual: string, roleBindings: RoleBinding[]): string {

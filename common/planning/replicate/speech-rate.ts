@@ -3,7 +3,7 @@ import { hundredths } from "../../values";
 
 /* Whether a line fits the seconds of its shot. */
 
-export const DEFAULT_BASELINE_CPM = 285;
+const DEFAULT_BASELINE_CPM = 285;
 export const RATE_TOLERANCE = 0.25;
 
 export interface SpeechRate {

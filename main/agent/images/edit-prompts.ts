@@ -38,7 +38,7 @@ export function elevationDescription(degrees: number): string {
   return degrees <= -12 ? `低机位仰拍（${angle}°）` : "与主体平视高度（0°）";
 }
 
-export function detectDeAiScene(text: string): string {
+function detectDeAiScene(text: string): string {
   const words = text.toLowerCase();
   return SCENE_WORDS.find(([, known]) => known.some((word) => words.includes(word)))?.[0] ?? "portrait";
 }

@@ -76,7 +76,7 @@ const share = (value: unknown) => {
   return Math.min(1, Math.max(-1, Math.abs(number) > 1.001 ? number / 100 : number));
 };
 
-export function ratioPair(text: unknown): [number, number] {
+function ratioPair(text: unknown): [number, number] {
   const match = /^\s*(\d+(?:\.\d+)?)\s*[:/：]\s*(\d+(?:\.\d+)?)\s*$/.exec(trimmedText(text));
   const [width, height] = [Number(match?.[1]), Number(match?.[2])];
   return width > 0 && height > 0 ? [width, height] : [9, 16];

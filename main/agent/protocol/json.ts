@@ -28,7 +28,7 @@ export function parseObject(text: string): Fields | null {
 }
 
 /** Without a byte-order mark and without the markers of code fences. */
-export const stripFences = (text: unknown) =>
+const stripFences = (text: unknown) =>
   asText(text)
     .replace(/^\uFEFF/, "")
     .replace(/```[a-z]*\s*/gi, "")
@@ -71,7 +71,7 @@ const isEnvelope = (value: Fields) =>
 const piecesOf = (text: string) => [...closings(text, "{", "}")].sort(([one], [other]) => one - other);
 
 /** The first object with an envelope's fields, wherever it stands; else the first object that parses. */
-export function findObject(text: string): FoundObject | null {
+function findObject(text: string): FoundObject | null {
   let first: FoundObject | null = null;
   for (const [start, end] of piecesOf(text)) {
     const value = parseObject(text.slice(start, end));

@@ -52,7 +52,7 @@ export interface FitOptions extends PruneOptions, ShrinkOptions {
 const isCompacted = (message: Message) => messageText(message).includes("已自动摘要省略");
 
 /** Where the newest `keep` whole documents begin; -1 when there are fewer. */
-export function findNthLatestSkillDocIndex(list: readonly Message[], keep: number): number {
+function findNthLatestSkillDocIndex(list: readonly Message[], keep: number): number {
   let left = keep;
   return list.findLastIndex((message) => {
     if (isSkillDocToolMessage(message) && !isCompacted(message)) left -= 1;

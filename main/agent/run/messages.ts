@@ -110,7 +110,7 @@ export function compactToolMessageText(message: Message, cap: number, suffix: st
 }
 
 /** Results, answers and notes that the program put into the user's mouth. */
-export const HOST_WORDS = /^\[(?:tool:|question_answer\]|system[\]·])/;
+const HOST_WORDS = /^\[(?:tool:|question_answer\]|system[\]·])/;
 
 /** What the run was asked at first, and what the user added when continuing it. */
 export const tasksOf = ({ userGoal, input }: Run) => [userGoal, input.message];

@@ -5,8 +5,8 @@ import { readJson, removeUnfinished, writeFileAtomic } from "../../base/json-fil
 import { latestMessages } from "./messages";
 import type { Checkpoint, RunStore } from "./state";
 
-export const MAX_FILES = 20;
-export const MAX_AGE_MS = 7 * 86_400_000;
+const MAX_FILES = 20;
+const MAX_AGE_MS = 7 * 86_400_000;
 const MAX_BYTES = 2 * 1024 * 1024;
 const SHORT_CONVERSATION = 24;
 

@@ -95,7 +95,7 @@ function watchPaidCalls(run: Run, order: Message) {
   };
 }
 
-export async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
+async function resultMessage(run: Run, { toolName, tool, result }: BatchEntry): Promise<Message> {
   const limit = tool?.resultLimit ?? run.settings.resultTruncate;
   const { visionImageUrl: url, ...told } = result;
   const text = `[tool:${toolName}] ${truncate(JSON.stringify(told), limit)}`;

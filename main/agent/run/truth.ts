@@ -59,7 +59,7 @@ const mayMeanEarlier = ({ input }: Run) =>
   /[?？]\s*$/.test(input.message);
 
 /** Calls are objects; written as words they do nothing, and the user would read them. */
-export const writesCall = ({ services }: Run, reply: string) =>
+const writesCall = ({ services }: Run, reply: string) =>
   callsNamedIn(reply).some((name) => services.registry.get(name) !== null);
 
 /**

@@ -16,11 +16,11 @@ import {
 import { confirmNotice, formatQuestionNotice, type NoticeText, stagePauseNotice } from "./question-notice";
 import { createWaitTable } from "./wait-table";
 
-export const CONFIRM_TIMEOUT = 120_000;
-export const QUESTION_TIMEOUT = 600_000;
-export const ACTIVE_WAIT_TIMEOUT = AUTO_SELECT_ACTIVE_MS;
+const CONFIRM_TIMEOUT = 120_000;
+const QUESTION_TIMEOUT = 600_000;
+const ACTIVE_WAIT_TIMEOUT = AUTO_SELECT_ACTIVE_MS;
 /** An approval that the page gives by itself comes sooner, and disturbs nobody. */
-export const CONFIRM_NOTIFY_DELAY_MS = 150;
+const CONFIRM_NOTIFY_DELAY_MS = 150;
 
 /** How a user is reached who looks elsewhere. */
 export interface Desk {

@@ -23,7 +23,7 @@ const clipSeconds = (span: number) => clamp(Math.round(span), 4, SEGMENT_MAX_SEC
 const withoutTokens = (text: string) => text.replace(/@+(?=(?:图|音|视频)\d)/g, "");
 
 /** Stretches that a video model can make in one go, each with times of its own. */
-export function groupShotsIntoSegments(shots: DnaShot[], length = 15): Segment[] {
+function groupShotsIntoSegments(shots: DnaShot[], length = 15): Segment[] {
   const total = Math.max(4, length);
   if (total <= 15.4 || shots.length === 1) {
     const seconds = clipSeconds(total);

@@ -48,7 +48,7 @@ function measuredShots(summary: Fields, { cuts, motionTelemetry }: Findings, las
   }));
 }
 
-export function matchTelemetryForWindow(
+function matchTelemetryForWindow(
   start: number,
   end: number,
   shots: ProbedShot[] = [],

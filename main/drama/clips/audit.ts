@@ -94,7 +94,7 @@ function allIssues(clip: Clip): ClipIssue[] {
 /** A call audits a list of clips, or is one clip itself. */
 export const clipsOf = (args: Record<string, unknown>) =>
   listOf(args.clips).length > 0 ? listOf(args.clips).map(fieldsOf) : [args];
-export const segmentIndexOf = (clip: Record<string, unknown>, index: number) =>
+const segmentIndexOf = (clip: Record<string, unknown>, index: number) =>
   Math.round(positive(clip.segment_index)) || index + 1;
 
 /** Tells all that is wrong with each clip, and never fails. */

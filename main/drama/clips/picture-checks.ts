@@ -15,7 +15,7 @@ import { DUANJU_PRODUCT_VISUAL_CUE_RE, GRID_RE, ROLE_ALIAS_EN_RE_MAP } from "./w
 
 /** Checks of a prompt against the pictures and the storyboard of its production. */
 
-export function extractRoleTokensFromCharTitle(title: string): string[] {
+function extractRoleTokensFromCharTitle(title: string): string[] {
   const pieces = `${title.trim()}|${extractRoleNameFromCharTitle(title)}`
     .split(/[·｜|/\s_:-]+/)
     .map((piece) =>

@@ -44,7 +44,7 @@ function fieldOf(prompt: string, name: string, ...stops: string[]): string | und
   return prompt.slice(label.index + label[0].length).split(new RegExp(`^(?:${stops.join("|")}):`, "im"))[0];
 }
 
-export const stripQuotedSpeechAndTags = (text: string) =>
+const stripQuotedSpeechAndTags = (text: string) =>
   text.replace(/<d>[\s\S]{0,400}?<\/d>|“[^”\n]{0,200}”|"[^"\n]{0,200}"|「[^」\n]{0,200}」/gi, " ");
 
 function spokenLinesOf(text: string): string[] {

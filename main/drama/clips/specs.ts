@@ -53,7 +53,7 @@ export function formatH3Timestamp(seconds: number): string {
 }
 
 /** How long a last shot must be for so many characters to be heard to their end. */
-export function minTailDurationForChars(count: number): number {
+function minTailDurationForChars(count: number): number {
   const needs = (least: number, rate: number, rest: number) =>
     Math.max(least, Math.round((count / rate + rest) * 10) / 10);
   if (count === 0) return 0;
@@ -123,7 +123,7 @@ const shortBeatTitle = (rows: string[][]) =>
     .find((part) => part && !/^(?:(?:clip|段)\s*\d+|[含无]产品|纯剧情?)$/i.test(part))
     ?.slice(0, 24) ?? "戏剧片段";
 
-export const isReversePlate = ({ title }: DramaImageRecord) => /2B|反打/i.test(title);
+const isReversePlate = ({ title }: DramaImageRecord) => /2B|反打/i.test(title);
 
 export function extractClipSpecs(source: ClipSource) {
   const all = source.storyboardTable?.rows ?? [];

@@ -136,7 +136,7 @@ export function missingStageReads(guard: XijuGuard): string {
 }
 
 /** The row of a topic table that an answer names, and the genre whose rules go with it. */
-export function matchTopic(
+function matchTopic(
   table: string,
   answer: string,
   isOffered: boolean,

@@ -8,7 +8,7 @@ import type { Guard } from "./state";
 
 /** What a stage hands to the next, which begins with nothing else. */
 
-export const HANDOFF_MARK = "[分步阶段交接]";
+const HANDOFF_MARK = "[分步阶段交接]";
 
 const FACES_AND_CUPS =
   "每段先给开场说话人一张露脸近景（不要用无脸微距配沉默旁观者）；碰翻杯子的画面写五指伸直张开、小臂或手背横扫杯身（绝不是手握杯子倾倒）；";

@@ -73,7 +73,7 @@ export const storyPrototypesIn = (library: string) =>
   );
 
 /** A library with fewer has not been read properly, and proves nothing. */
-export const LEAST_PROTOTYPES = 20;
+const LEAST_PROTOTYPES = 20;
 export const OUTLINE_MARKERS = ["stage-02-story-ideas", "stage-02-draw", "stage-02"];
 export const STORYBOARD_MARKERS = ["stage-03-struct", "stage-03-qc"];
 

@@ -7,7 +7,7 @@ import type { GuardState } from "./state";
 
 /** The rules under which a reference video is re-created. */
 
-export const MAX_XIJU_VIDEO_REFS = 12;
+const MAX_XIJU_VIDEO_REFS = 12;
 
 /** Why a clip has too many references; empty when it has not. */
 export function tooManyReferences(images: number, all: number): string {

@@ -44,7 +44,7 @@ export function isDialogueExcerpt({ columns, rows }: GivenTable): boolean {
   return findColumnIndex(names, DIALOGUE_COLUMN) >= 0 && names.every(isOfLines);
 }
 
-export function structureIssue(message: string): AuditIssue {
+function structureIssue(message: string): AuditIssue {
   const [prefix = "", label] = /^拦截(?:（([^）]*)）)?[：:]/.exec(message) ?? [];
   const detail = message.slice(prefix.length);
   const mention = /第\s*(\d+)(?:\s*[–—\-~～]\s*(\d+))?\s*镜/.exec(detail);

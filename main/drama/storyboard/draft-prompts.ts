@@ -52,7 +52,7 @@ function scopedBatchRules(rules: string, batch: Batch, isLast: boolean, revealsP
   return `${isLast ? body : body.replace(/全片最后一镜.*?静默。/, "")}\n${hurry}`;
 }
 
-export function buildPlanFormatExample(duration: number) {
+function buildPlanFormatExample(duration: number) {
   const whole = duration >= 15 ? duration : 60;
   const mid = Math.ceil(whole / 2);
   if (whole <= 30) {

@@ -46,7 +46,7 @@ export function parseRowSeconds(secondsCell: unknown, rangeCell: unknown = ""): 
   return end > start ? Number((end - start).toFixed(6)) : Number.NaN;
 }
 
-export function parseLineDurationSeconds(cell: unknown): number {
+function parseLineDurationSeconds(cell: unknown): number {
   const notes = asText(cell).replace(QUOTED_STRETCH, " ").replace(SILENCE_NOTE, " ");
   return asLength(Number(SPOKEN_SECONDS.exec(notes)?.[1]));
 }

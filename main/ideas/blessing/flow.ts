@@ -27,7 +27,7 @@ import {
 const WRITING: [string, string] = ["blessing-ideas", "正在现写祝福创意和台词，并检查字数与合规……"];
 
 /** The one length that the request names, unless an answer has named one since. */
-export function readBlessingVideoSelection(
+function readBlessingVideoSelection(
   skillId: string,
   message: string,
   answers: unknown[] = [],

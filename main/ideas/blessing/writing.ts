@@ -22,7 +22,7 @@ export const isWithin = (size: number, { min, max }: typeof LINE_CHARS) => size 
 
 type Segments = NonNullable<BlessingCard["segments"]>;
 
-export const ledgerFrom = (cards: readonly Fields[]) => ({
+const ledgerFrom = (cards: readonly Fields[]) => ({
   recent: recentIdeas(cards, 12),
   props: lastDistinct(
     cards.map((card) => norm(at(card, "tags", "prop"))),

@@ -28,7 +28,7 @@ const track = (
   tags: Object.entries(hints).map(([tag, hint]) => ({ key: tag, hint })),
 });
 
-export const TRACKS = [
+const TRACKS = [
   track("cute", "萌娃萌宠", "萌宠", 15, "手机日常偷拍质感 + 物理抓拍防畸变，成年人反差音色画外配音演内心戏", {
     单一反差萌: "偷爪被抓秒装乖",
     拟人小剧场: "双宠搭档翻车甩锅",

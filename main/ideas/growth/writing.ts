@@ -49,7 +49,7 @@ const TRACK_RULES: Record<string, (seen: string, all: string) => (string | false
   ],
 };
 
-export function ledgerFrom(cards: readonly Fields[]) {
+function ledgerFrom(cards: readonly Fields[]) {
   const places = cards.map((card) => at(card, "tags", "place"));
   return {
     recent: recentIdeas(cards, 16),

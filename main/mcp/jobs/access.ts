@@ -27,7 +27,7 @@ export interface AccessOptions {
 
 export type Access = ReturnType<typeof createAccess>;
 
-export const NODE_GONE = "画布节点不可用，请确认目标项目和节点仍存在";
+const NODE_GONE = "画布节点不可用，请确认目标项目和节点仍存在";
 
 const CHANGES = ["canvas_write_node", "canvas_patch_node"];
 /** A project that is not shown is read and written whole. */

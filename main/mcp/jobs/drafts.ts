@@ -30,7 +30,7 @@ const SOURCES: (keyof NodeView)[] = ["src", "resolvedMediaUrl"];
 const isSame = (fields: (keyof NodeView)[], a: NodeView, b: NodeView) =>
   fields.every((field) => JSON.stringify(a[field]) === JSON.stringify(b[field]));
 
-export async function readDraft(canvas: ProjectCanvas, id: string) {
+async function readDraft(canvas: ProjectCanvas, id: string) {
   const read = await readNode(canvas, id, { with_video_input: true });
   const { type, status, remoteTaskId, src } = read.node;
   if (type !== "video" || !UNSUBMITTED.includes(status) || remoteTaskId || src) {

@@ -28,7 +28,7 @@ const PANEL = {
 
 const ageOf = (at?: number | null) => (at ? Math.max(0, Date.now() - at) : null);
 
-export function pluginMethodCatalog(host: PanelHost): string {
+function pluginMethodCatalog(host: PanelHost): string {
   const valid = host.scan().filter(({ ok }) => ok);
   const block = ({ id, name, methods }: PluginRecord) =>
     [

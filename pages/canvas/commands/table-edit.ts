@@ -26,7 +26,7 @@ declare module "../core/canvas" {
 }
 
 /** The header is row -1. */
-export const tableCellValue = (node: CanvasNode, row: number, col: number): string =>
+const tableCellValue = (node: CanvasNode, row: number, col: number): string =>
   (row < 0 ? node.columns?.[col] : node.rows?.[row]?.[col]) ?? "";
 
 function writeTableCell(node: CanvasNode, row: number, col: number, value: string) {

@@ -55,7 +55,7 @@ function missingReference(canvas: Canvas, node: CanvasNode): Refusal | undefined
   return issue ? { message: `${issue}，参考视频要 2–15 秒`, open: "params" } : undefined;
 }
 
-export const BUSY: Refusal = { message: "这个节点已经在生成了，等它跑完再点" };
+const BUSY: Refusal = { message: "这个节点已经在生成了，等它跑完再点" };
 
 /** Why this very request would be refused. */
 export function refusedRequest(canvas: Canvas, node: CanvasNode): Refusal | undefined {

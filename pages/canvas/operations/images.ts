@@ -15,7 +15,7 @@ const radians = (degrees: number) => (degrees * Math.PI) / 180;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
 
 /** The camera with the agent's wishes, which come in degrees. */
-export function aimedCamera(camera: PanoramaCamera, { yaw, pitch, fov }: Fields): PanoramaCamera {
+function aimedCamera(camera: PanoramaCamera, { yaw, pitch, fov }: Fields): PanoramaCamera {
   return {
     yaw: isGiven(yaw) ? radians(Number(yaw) || 0) : camera.yaw,
     pitch: isGiven(pitch) ? radians(clamp(Number(pitch) || 0, -85, 85)) : camera.pitch,

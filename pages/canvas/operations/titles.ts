@@ -11,7 +11,7 @@ const textOf = (title: Title) => String(title ?? "").trim();
 /** "@图3 夜景" names slot 3; 0 when the title names none. */
 export const parseAtImageSlotNum = (title: Title): number => Number(SLOT.exec(textOf(title))?.[1] ?? 0);
 
-export function atImageSlotSuffix(title: Title): string {
+function atImageSlotSuffix(title: Title): string {
   const text = textOf(title);
   const rest = SLOT.test(text) ? text.replace(SLOT, "").replace(BEHIND_SLOT, "") : text;
   return rest.trim().toLowerCase();

@@ -47,7 +47,7 @@ interface SplitPlan {
 }
 
 /** Three lanes: roles and scenes in one row, below them a column for each shot. */
-export function splitGeometry({ originX, originY, roleCount, sceneCount, width, height }: SplitPlan) {
+function splitGeometry({ originX, originY, roleCount, sceneCount, width, height }: SplitPlan) {
   const left = Math.round(originX);
   const top = Math.round(originY);
   const ratio = width && height ? height / width : 16 / 9;

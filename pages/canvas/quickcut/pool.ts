@@ -39,7 +39,7 @@ export async function learnLengths(canvas: Canvas, assets: QuickCutAsset[]): Pro
 }
 
 /** The anchor first, then in reading order. */
-export function canvasMediaForEditor(canvas: Canvas, anchorId?: string): QuickCutAsset[] {
+function canvasMediaForEditor(canvas: Canvas, anchorId?: string): QuickCutAsset[] {
   const isMedium = ({ id, type, status }: CanvasNode) =>
     status === "ready" &&
     (["image", "video", "audio"].includes(type) || (type === "link" && id === anchorId));

@@ -23,7 +23,7 @@ function importButton(canvas: Canvas, { members }: SubjectNode): Markup {
   return html`<button type="button" class="button small" data-subject-action="add-canvas"${disabled}>${icon("import")}${label}</button>`;
 }
 
-export function subjectMemberMarkup(canvas: Canvas, subject: SubjectNode, member: SubjectMember): Markup {
+function subjectMemberMarkup(canvas: Canvas, subject: SubjectNode, member: SubjectMember): Markup {
   const id = member.id;
   const name = member.name;
   const isCover = subject.coverId === member.id;

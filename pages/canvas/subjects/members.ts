@@ -4,12 +4,12 @@ import type { SubjectFields, SubjectMember, SubjectVersion } from "./fields";
 
 export type SubjectNode = CanvasNode & SubjectFields;
 
-export const SUBJECT_ROLES = ["角色", "场景", "道具", "风格"];
+const SUBJECT_ROLES = ["角色", "场景", "道具", "风格"];
 const NAME_LENGTH = 40;
 const NAMELESS = "素材";
 
 /** Never holds a "|", which parts it from a version's id in an attribute. */
-export const subjectMemberId = () => `member-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
+const subjectMemberId = () => `member-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
 
 export const versionOf = ({ src, name }: SubjectMember): SubjectVersion => ({
   id: `ver-${timeMark()}`,

@@ -14,7 +14,7 @@ declare module "../../shell/shell" {
   }
 }
 
-export function clipboardFiles({ clipboardData }: ClipboardEvent): File[] {
+function clipboardFiles({ clipboardData }: ClipboardEvent): File[] {
   if (!clipboardData) return [];
   // Office programs add a picture of the text that was copied; the text is what is wanted.
   const isRichText = ["text/plain", "text/html"].every((type) => clipboardData.getData(type).trim());

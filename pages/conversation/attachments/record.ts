@@ -20,7 +20,7 @@ const MIMES: Record<string, string> = {
 export const newAttachmentId = (prefix: string) =>
   `${prefix}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 7).padEnd(5, "0")}`;
 
-export function attachmentKind(source: AttachmentSource): string {
+function attachmentKind(source: AttachmentSource): string {
   const kind = String(source.kind ?? "").toLowerCase();
   if (isAttachmentKind(kind)) return kind;
   const mime = String(source.mime || source.type || "").toLowerCase();
@@ -29,7 +29,7 @@ export function attachmentKind(source: AttachmentSource): string {
   return mediaKind(name, mime) ?? "text";
 }
 
-export function attachmentFileName({ name, title, src }: AttachmentSource): string {
+function attachmentFileName({ name, title, src }: AttachmentSource): string {
   if (name) return name;
   const otherwise = title || "附件";
   if (!src) return otherwise;

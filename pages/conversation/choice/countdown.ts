@@ -25,7 +25,7 @@ export function formatChoiceCountdown(deadline: number, extended: boolean, label
   return countdownText(deadline, extended, `选${label ? `「${cut}」` : "推荐项"}`);
 }
 
-export const formatStageResumeCountdown = (deadline: number, extended: boolean): string =>
+const formatStageResumeCountdown = (deadline: number, extended: boolean): string =>
   countdownText(deadline, extended, "继续");
 
 type Waiting = QuestionEntry | AssistantEntry;

@@ -7,7 +7,7 @@ const given = (value: unknown, fallback: number): number => {
   return Number.isFinite(number) ? number : fallback;
 };
 
-export function sliderDisplayLabel(value: unknown, unit = "s"): string {
+function sliderDisplayLabel(value: unknown, unit = "s"): string {
   const seconds = Number(value);
   if (unit !== "s" || !(seconds >= 60)) return `${value}${unit}`;
   const rest = seconds % 60;

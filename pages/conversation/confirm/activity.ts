@@ -2,7 +2,7 @@ import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { PendingConfirm } from ".";
 
-export const WAIT_ACTIVE_TIMEOUT_MS = 180_000;
+const WAIT_ACTIVE_TIMEOUT_MS = 180_000;
 /** A hand that only rests on the mouse moves it less. */
 const MOVED = 4;
 const AGAIN_AFTER = 1000;

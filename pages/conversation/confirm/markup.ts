@@ -22,7 +22,7 @@ export const toolTitle = ({ title, tool }: ConfirmRequest): string => title || t
 export const isPromptEditable = ({ tool, editableFields }: ConfirmRequest): boolean =>
   tool === "generate_image" && Array.isArray(editableFields) && editableFields.includes("prompt");
 
-export function waitLabel(ms: number): string {
+function waitLabel(ms: number): string {
   return ms >= 60_000 ? `${Math.round(ms / 60_000)} 分钟` : `${Math.round(ms / 1000)} 秒`;
 }
 

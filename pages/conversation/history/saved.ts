@@ -18,7 +18,7 @@ const texts = (entry: Fields, ...fields: string[]) =>
   );
 
 /** Media lie in the media folder or on the web; a whole file as an inline address would bloat the project. */
-export const isPersistableChatUrl = (value: unknown): value is string =>
+const isPersistableChatUrl = (value: unknown): value is string =>
   typeof value === "string" &&
   value.trim().length <= MAX_URL &&
   /^(?:kelvo-[a-z]+|https?):\/\//i.test(value.trim());
@@ -45,7 +45,7 @@ export function compactToolPayloadForUi(value: unknown, maxStrLen = 420): unknow
 }
 
 /** Without its text: a document that went with a message does not travel inside the project. */
-export function sanitizeChatAttachment(attachment: unknown): Fields | null {
+function sanitizeChatAttachment(attachment: unknown): Fields | null {
   if (!isRecord(attachment)) return null;
   const { id = "", kind = "", title = "", name = "", type = "", mime = "", url, src, poster } = attachment;
   const saved: Fields = { id, kind, title, name, type, mime };

@@ -10,7 +10,7 @@ const RAW_OPEN = new RegExp(`<(${RAW})(\\s[^<>]*)?/?>`, "i");
 const rawClose = (tag: string) => new RegExp(`</${tag}\\s*>`, "i");
 
 /** The lines of a reply without comments and without blocks of raw markup. Fenced code passes as it is. */
-export function assistantMarkdownLines(content: unknown): string[] {
+function assistantMarkdownLines(content: unknown): string[] {
   const lines = markdownLines(content);
   /** The last line on which a raw block could end: one that never ends must not take the rest of the reply along. */
   const lastClose = new Map<string, number>();

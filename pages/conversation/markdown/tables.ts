@@ -8,17 +8,17 @@ export const markdownLines = (text: unknown): string[] =>
     .replace(/\r\n?/g, "\n")
     .split("\n");
 
-export function isTableLine(line: string | undefined): boolean {
+function isTableLine(line: string | undefined): boolean {
   const text = line?.trim() ?? "";
   return text.length > 1 && text.startsWith("|") && text.endsWith("|");
 }
 
 /** The line of dashes below a table's header. */
-export const isMarkdownTableDivider = (line: string | undefined): boolean =>
+const isMarkdownTableDivider = (line: string | undefined): boolean =>
   line !== undefined && splitMarkdownTableRow(line).every((cell) => /^:?-+:?$/.test(cell));
 
 /** The cells of one line; "\|" is a bar inside a cell. */
-export function splitMarkdownTableRow(line: string): string[] {
+function splitMarkdownTableRow(line: string): string[] {
   const inner = line
     .trim()
     .replace(/^\|/, "")

@@ -8,7 +8,7 @@ const ADDS =
   /^(?:canvas_write_(?:node|table)|canvas_create_panorama|generate_(?:image|video|audio)|(?:folder|browser)_import_to_canvas|browser_screenshot|image_(?:ai_tool|local_edit|live_photo)|stitch_image_grid|resolve_video_link|media_mux_ref_audio|video_(?:edit_local|extract_(?:frame|audio|voices)|stitch_clips|white_model|split_storyboard))$/;
 
 /** What the run before a reply did to the canvas. */
-export function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
+function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
   const added = new Set<string>();
   const updated = new Set<string>();
   const deleted = new Set<unknown>();

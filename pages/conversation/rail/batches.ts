@@ -16,7 +16,7 @@ function railToolCard(item: ToolEntry): HTMLElement {
 }
 
 /** Says how the batch stands. It opens when there is something to watch and closes once when all went well. */
-export function refreshRailBatchSummary(batch: HTMLDetailsElement): void {
+function refreshRailBatchSummary(batch: HTMLDetailsElement): void {
   const cards = [...batch.querySelectorAll(":scope > .chat-rail-batch-list > .chat-tool")];
   const count = (...names: string[]) =>
     cards.filter((card) => names.some((name) => card.classList.contains(name))).length;

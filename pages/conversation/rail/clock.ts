@@ -15,7 +15,7 @@ export function thinkingActiveElapsedMs(entry: ThinkingEntry | undefined, now = 
   return active(now, startedAt || now, pausedMs, pauseStartedAt);
 }
 
-export const thinkingStepElapsedMs = (entry: ThinkingEntry, now = Date.now()): number =>
+const thinkingStepElapsedMs = (entry: ThinkingEntry, now = Date.now()): number =>
   entry.stepStartedAt ? active(now, entry.stepStartedAt, entry.stepPausedMs, entry.stepPauseStartedAt) : 0;
 
 const padded = (value: number) => String(value).padStart(2, "0");

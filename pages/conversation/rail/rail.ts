@@ -18,7 +18,7 @@ export const isRailGroupRunning = (group: RailEntry[]): boolean =>
       (entry.kind === "reasoning" && entry.streaming),
   );
 
-export function railElapsedLabel(group: RailEntry[], thinking: ThinkingEntry | undefined): string {
+function railElapsedLabel(group: RailEntry[], thinking: ThinkingEntry | undefined): string {
   const total = group.reduce((sum, entry) => sum + (("elapsedMs" in entry && entry.elapsedMs) || 0), 0);
   const elapsed = thinking?.elapsedMs || total;
   return elapsed > 0 ? formatRailDuration(elapsed, { round: true }) : "";

@@ -3,14 +3,14 @@ import type { ReasoningEntry } from "../records";
 const LIVE_LENGTH = 1800;
 
 /** Reasoning is read as plain text. */
-export const stripMdMarkers = (text: string): string =>
+const stripMdMarkers = (text: string): string =>
   text
     .replace(/^[ \t]{0,3}(?:#{1,6}|>)[ \t]+/gm, "")
     .replace(/\*\*|__|`+/g, "")
     .trim();
 
 /** The end of what the model has thought so far. */
-export function formatLiveReasoningPreview(rawText: string, limit = LIVE_LENGTH): string {
+function formatLiveReasoningPreview(rawText: string, limit = LIVE_LENGTH): string {
   const text = rawText ?? "";
   return stripMdMarkers(text.length > limit ? `…\n${text.slice(-limit)}` : text);
 }
@@ -23,7 +23,7 @@ export function paintRailReasoning(element: HTMLElement, { text, streaming }: Re
     : stripMdMarkers(text ?? "") || "无推理内容";
 }
 
-export function railReasoningElement(item: ReasoningEntry): HTMLElement {
+function railReasoningElement(item: ReasoningEntry): HTMLElement {
   const element = document.createElement("div");
   element.className = "chat-rail-reasoning";
   element.dataset.reasoningId = item.id;
@@ -33,7 +33,7 @@ export function railReasoningElement(item: ReasoningEntry): HTMLElement {
 }
 
 /** Stands for a finished reasoning until the user wants to read it; from then on it stays open. */
-export function makeRailReasoningSubtoggle(item: ReasoningEntry): HTMLButtonElement {
+function makeRailReasoningSubtoggle(item: ReasoningEntry): HTMLButtonElement {
   const button = document.createElement("button");
   button.type = "button";
   button.className = "chat-rail-subtoggle";

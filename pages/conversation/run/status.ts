@@ -23,7 +23,7 @@ const DOTS = `<span class="chat-thinking-dots" aria-hidden="true"><i></i><i></i>
 /** What stands below a rail without ending it. */
 const NOTES = ".chat-status, .chat-result, .chat-subtask";
 
-export const sendButton = () =>
+const sendButton = () =>
   document.querySelector<HTMLButtonElement>("#chatComposer .composer-send[type='submit']");
 export const chatStopButton = () => document.getElementById("chatStopButton") as HTMLButtonElement | null;
 

@@ -2,7 +2,7 @@ import { element, state } from "../state";
 
 export const TRACK_LABEL_W = 64;
 /** Room behind the last clip. */
-export const SPARE_SECONDS = 4;
+const SPARE_SECONDS = 4;
 
 export const scroller = element("timeline");
 export const content = element("timelineContent");

@@ -9,7 +9,7 @@ import { SITE_NAME } from "./site-name";
 
 const updaterBridge = () => window.kelvoDesktop?.updater;
 
-export function updateStatusText(info: UpdateInfo | null | undefined): string {
+function updateStatusText(info: UpdateInfo | null | undefined): string {
   if (!info) return updaterBridge() ? "正在读取更新状态…" : "桌面版才能检查更新";
   if (!info.supported) return "当前是开发模式，安装版才能自动更新（仍可检查服务器版本）";
   const version = info.latest?.version ?? "";

@@ -6,7 +6,7 @@ import { wireTabs } from "./tabs";
 
 const legalBridge = () => window.kelvoDesktop?.legal;
 
-export const legalDocHtml = (doc: LegalDoc | undefined): string =>
+const legalDocHtml = (doc: LegalDoc | undefined): string =>
   doc
     ? doc.sections
         .map(

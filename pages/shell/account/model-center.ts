@@ -34,7 +34,7 @@ export function offeredVideos(gateway: CatalogEntry[]): CatalogEntry[] {
   });
 }
 
-export function modelRow(model: CatalogEntry, price: string): string {
+function modelRow(model: CatalogEntry, price: string): string {
   const notes = [
     model.id,
     (model.maxRefImages ?? 0) > 0 && `最多 ${model.maxRefImages} 张参考图`,

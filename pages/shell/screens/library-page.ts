@@ -22,7 +22,7 @@ const orders: Record<SortMode, (a: ProjectMeta, b: ProjectMeta) => number> = {
 };
 
 /** The projects of the grid, in the order in which they are shown. */
-export function visibleProjects(shell: Shell): ProjectMeta[] {
+function visibleProjects(shell: Shell): ProjectMeta[] {
   const { projects, activeKind, activeFolderFilter: tab, keyword, sortMode } = shell.state;
   const wanted = searchable(keyword.trim());
   return projects

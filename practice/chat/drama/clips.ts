@@ -11,7 +11,7 @@ export interface Shot {
 }
 
 export const stamp = (seconds: number) => `00:${seconds.toFixed(3).padStart(6, "0")}`;
-export const lineIn = (cell: string) => cell.match(/[「“]([^」”]+)[」”]/)?.[1];
+const lineIn = (cell: string) => cell.match(/[「“]([^」”]+)[」”]/)?.[1];
 
 export function sixFields(
   subjects: string[],
@@ -33,7 +33,7 @@ export function sixFields(
     .join("\n\n");
 }
 
-export function clipPrompt(subjects: string[], shots: Shot[]): string {
+function clipPrompt(subjects: string[], shots: Shot[]): string {
   const product = subjects.find((line) => line.includes("Featured product"))?.split(":")[0];
   const detail = shots.map(({ at, keyframe, speaker, line }, index) =>
     [

@@ -37,7 +37,7 @@ const chip = (token: string, className: string, title: string, content: string) 
   `<span class="prompt-token ${className}" contenteditable="false" draggable="false" ${TOKEN}="${escapeHtml(token)}" title="${escapeHtml(title)}">${content}</span>`;
 
 /** A reference inside the text. */
-export function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
+function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
   const { stem, extension } = splitAssetName(slot.name);
   const name = escapeHtml(slot.name);
   const remove =
@@ -50,7 +50,7 @@ export function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
 }
 
 /** It can still be deleted like a letter. */
-export const promptTokenMissingMarkup = (refId: string): string =>
+const promptTokenMissingMarkup = (refId: string): string =>
   chip(
     promptMarker(refId),
     "is-missing",

@@ -20,7 +20,7 @@ export const options = (name: string, attribute: string, current: string | undef
 const LONGER_SIDE = 15;
 
 /** The shape of a frame, drawn small. */
-export function ratioGlyph({ w, h }: { w: number; h: number }): Markup {
+function ratioGlyph({ w, h }: { w: number; h: number }): Markup {
   const scale = LONGER_SIDE / Math.max(w, h);
   const width = Math.max(4, Math.round(w * scale));
   const height = Math.max(4, Math.round(h * scale));

@@ -15,7 +15,7 @@ function usableTypes(node: CanvasNode): string[] {
 }
 
 /** The media of the canvas that could join the node's references. */
-export function mentionCandidates(canvas: Canvas, node: CanvasNode): CanvasNode[] {
+function mentionCandidates(canvas: Canvas, node: CanvasNode): CanvasNode[] {
   const types = usableTypes(node);
   return canvas.state.nodes.filter(
     (one) => one !== node && !one.hidden && one.src && one.status === "ready" && types.includes(one.type),

@@ -20,7 +20,7 @@ const SOUND = { width: 220, height: 110 };
 const GAP = GROUP_TIDY_GAP;
 const FRAME_GAP = 18;
 
-export const longfilmColumnsFor = (count: number) =>
+const longfilmColumnsFor = (count: number) =>
   count <= 5 ? Math.max(1, count) : Math.min(8, Math.ceil(Math.sqrt(2 * count)));
 
 export const masterTitle = (seconds = 0) => `成片 · ${longformClock(seconds)}`;

@@ -75,7 +75,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   };
 }
 
-export function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
+function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
   const { longform: record } = group;
   const { plan, total } = record;
   const shots = longformShots(canvas, group).map((shot) => ({ span: spanOf(shot) }));

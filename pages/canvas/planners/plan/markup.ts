@@ -19,9 +19,9 @@ const STRATEGY_LABELS: Record<string, string> = {
   "multi-shot": "段内含剪辑点",
   gemini: "分段由 gemini 排定",
 };
-export const planStrategyLabel = (strategy: string) => STRATEGY_LABELS[strategy] ?? "没有台词，按秒数均分";
+const planStrategyLabel = (strategy: string) => STRATEGY_LABELS[strategy] ?? "没有台词，按秒数均分";
 
-export function replicateShotBadge({ cpm, warn, drift }: DraftShot): string {
+function replicateShotBadge({ cpm, warn, drift }: DraftShot): string {
   if (cpm === 0) return chip("无台词");
   if (!warn) return chip("贴合", { tone: "accent" });
   return chip(`${drift > 0 ? "偏快" : "偏慢"} ${Math.abs(Math.round(drift * 100))}%`, { tone: "warning" });

@@ -31,7 +31,7 @@ export interface Listened {
   note: string;
 }
 
-export const NO_DURATION = "读不出原片时长：先确认这条视频能播放";
+const NO_DURATION = "读不出原片时长：先确认这条视频能播放";
 const FRAMES_AT_ONCE = 12;
 
 export function videoToolsOf({ bridge }: Canvas): KelvoDesktop["videoTools"] {
@@ -66,7 +66,7 @@ export function paidOnce<T>(
 }
 
 /** Never fails: what the probe cannot tell is taken from the node. `url` is the film's `videoLocalUrl`. */
-export async function replicateSourceInfo(
+async function replicateSourceInfo(
   canvas: Canvas,
   node: CanvasNode,
   url: string,

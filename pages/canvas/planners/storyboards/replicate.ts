@@ -35,7 +35,7 @@ import { isShotPending, submitShots } from "../shot-runs";
 const REPLICATE_GAP = 36;
 
 /** The line is added at submission, from the shot's text node. */
-export const replicateShotPrompt = (hasCharacter: boolean) =>
+const replicateShotPrompt = (hasCharacter: boolean) =>
   [
     ...(hasCharacter
       ? [

@@ -33,11 +33,7 @@ const PLEVIK_DIRECTOR_W = 300;
 const PLEVIK_VOICE_H = 120;
 const SLOTS_A_ROW = 4;
 
-export function plevikGeometry(
-  origin: { x: number; y: number },
-  slotCount: number,
-  { width, height }: FilmSize,
-) {
+function plevikGeometry(origin: { x: number; y: number }, slotCount: number, { width, height }: FilmSize) {
   const tall = PLEVIK_COL_W * (width && height ? height / width : 16 / 9);
   const frameH = Math.round(clamp(tall, 135, 340)) + NODE_HEADING;
   const videoH = Math.round(clamp(tall, 148, 320)) + NODE_HEADING;

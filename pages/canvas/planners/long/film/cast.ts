@@ -16,7 +16,7 @@ import type { PlannedFilm } from "./draft";
 
 /* The pictures of a long film. */
 
-export function longfilmImageModelId(canvas: Canvas): string {
+function longfilmImageModelId(canvas: Canvas): string {
   const models = canvas.modelListFor("image");
   return (models.find(({ id }) => id === canvas.ui.state?.imageModelId) ?? models[0])?.id ?? "";
 }

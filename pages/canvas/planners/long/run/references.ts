@@ -37,7 +37,7 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
   shot.videoRefOrder = inFront(shot.videoRefOrder, videoRefKey(wired ?? copy), ...keys);
 }
 
-export function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
+function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
