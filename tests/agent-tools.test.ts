@@ -1,31 +1,23 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { ToolArgs, ToolResult } from "../main/base/tools/record";
-import { signIn } from "./support/account";
 import { openBoundCanvas } from "./support/bound-canvas";
 import { colourFilm, streamsOf } from "./support/colour-films";
 import { mediaFile } from "./support/hands";
 import { attend } from "./support/production";
-import { type Program, startProgram } from "./support/rig";
+import { page, program } from "./support/signed-in";
 
-let program: Program;
-let page: Page;
 let workspaceRoot: string;
 let workspace: string;
 let film: string;
 
 beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
   workspaceRoot = await openBoundCanvas(program, page, "片场");
   workspace = await page.evaluate(() => window.canvasDemo!.getProjectName());
   colourFilm(join(workspaceRoot, "原片.mp4"), "red", 4, { sound: true });
   film = String((await call("folder_import_to_canvas", { rel: "原片.mp4" })).node_id);
 });
-afterAll(() => program?.dispose());
 
 /** Has the model call one tool, and answers what it was told of the result. */
 async function call(tool: string, args: ToolArgs): Promise<ToolResult & { data: any }> {

@@ -1,21 +1,9 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "puppeteer-core";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./support/account";
+import { expect, test } from "vitest";
 import { mediaFile, openProject } from "./support/hands";
-import { type Program, startProgram } from "./support/rig";
-
-let program: Program;
-let page: Page;
-
-beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
-});
-afterAll(() => program?.dispose());
+import { page, program } from "./support/signed-in";
 
 const canvas = () => page.evaluate(() => window.canvasDemo!.getState());
 const press = (selector: string) => page.locator(selector).click();

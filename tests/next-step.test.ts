@@ -1,17 +1,6 @@
-import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./support/account";
+import { expect, test } from "vitest";
 import { decide } from "./support/hands";
-import { type Program, startProgram } from "./support/rig";
-
-let program: Program;
-let page: Page;
-beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
-});
-afterAll(() => program?.dispose());
+import { page, program } from "./support/signed-in";
 
 const CHAT = "/v1/chat/completions";
 const idle = () => page.waitForFunction(() => !window.replica!.isChatBusy!());

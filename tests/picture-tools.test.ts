@@ -1,12 +1,7 @@
-import type { Page } from "puppeteer-core";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { signIn } from "./support/account";
+import { beforeAll, expect, test } from "vitest";
 import { mediaFile, openProject } from "./support/hands";
-import { type Program, startProgram } from "./support/rig";
-
-let program: Program;
-let page: Page;
+import { page, program } from "./support/signed-in";
 
 const nodes = () => page.evaluate(() => window.canvasDemo!.getState().nodes);
 const file = (src = "") => mediaFile(program, src);
@@ -27,9 +22,6 @@ async function drag(from: { x: number; y: number }, to: { x: number; y: number }
 }
 
 beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
   // Red on the left, blue on the right.
   const halves = await sharp({ create: { width: 800, height: 1000, channels: 3, background: "red" } })
     .extend({ right: 800, background: "blue" })
@@ -43,7 +35,6 @@ beforeAll(async () => {
   }, halves.toString("base64"));
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes[0]?.mediaWidth);
 });
-afterAll(() => program?.dispose());
 
 test("a picture is cropped with the mouse, then enlarged at the price that was shown", async () => {
   await page.locator('[data-image-tool="crop"]').click();

@@ -1,13 +1,9 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { signIn } from "./support/account";
-import { type Program, startProgram } from "./support/rig";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { page, program } from "./support/signed-in";
 
 const WORDS = "一只猫在雨中的石板路上慢慢散步。";
-
-let program: Program;
-let page: Page;
 
 /** The microphone hears the words again and again; `liveTracks` tells what still listens. */
 function speakInto(page: Page, file: string) {
@@ -59,9 +55,6 @@ async function speakWhole() {
 }
 
 beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
   const file = await page.evaluate(async (prompt) => {
     const { mirabo } = window.kelvoDesktop!;
     const { pollUrl } = await mirabo.audio({ prompt });
@@ -79,7 +72,6 @@ beforeEach(() =>
     (input as HTMLTextAreaElement).setSelectionRange(3, 3);
   }),
 );
-afterAll(() => program?.dispose());
 
 test("who holds the send key speaks, and finds the words at the caret; nothing is sent", async () => {
   await pressSend();

@@ -1,16 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
-import type { Page } from "puppeteer-core";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { storedAddress } from "../common/addresses";
-import { signIn } from "./support/account";
 import { choosePath } from "./support/boxes";
 import { mediaFile } from "./support/hands";
-import { type Program, startProgram } from "./support/rig";
-
-let program: Program;
-let page: Page;
+import { page, program } from "./support/signed-in";
 
 const press = (action: string, value?: string) =>
   page
@@ -34,13 +29,6 @@ async function reload() {
   await page.reload({ waitUntil: "load" });
   await enter("studio");
 }
-
-beforeAll(async () => {
-  program = await startProgram();
-  page = await program.page();
-  await signIn(program, page);
-});
-afterAll(() => program?.dispose());
 
 test("a link becomes a template, and the template a film that is paid for once", async () => {
   await enter("deconstruct");
