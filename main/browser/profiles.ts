@@ -4,8 +4,8 @@ import { type BrowserProfile, DEFAULT_PROFILE_ID, DEFAULT_PROFILE_NAME } from ".
 import { asText, cutTo, fieldsOf, listOf, trimmedText } from "../../common/values";
 import type { PreferencesStore } from "../shell/preferences";
 
-export const MAX_PROFILES = 12;
-export const PARTITION = "persist:kelvo-browser";
+const MAX_PROFILES = 12;
+const PARTITION = "persist:kelvo-browser";
 const PROFILE_ID_RE = /^[a-z0-9][a-z0-9-]{0,31}$/;
 
 const nameOf = (value: unknown) => cutTo(trimmedText(value), 24);

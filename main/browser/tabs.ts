@@ -6,8 +6,8 @@ import { isAllowedNavUrl, normalizeUrl, type StartPages } from "./addresses";
 import { ignore, until } from "./outcomes";
 import type { Profiles } from "./profiles";
 
-export const MAX_TABS = 10;
-export const MAX_TOTAL_TABS = 20;
+const MAX_TABS = 10;
+const MAX_TOTAL_TABS = 20;
 export const NO_PAGE = "内置浏览器尚未打开网页";
 export const noSuchTab = (id: string) => new Error(`找不到标签页 ${id}`);
 
