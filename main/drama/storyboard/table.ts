@@ -83,7 +83,7 @@ const SHOT_SIZE =
   /手部特写|桌面微距|俯拍微距|仰拍特写|侧面特写|正面中景|正面近景|过肩|反打|极近景|微距特写|微距|特写|中近景|中景|近景|全景|远景/;
 
 /** Shots with the same signature share a camera set-up. */
-function extractShotCameraSignature(action: unknown): string {
+export function extractShotCameraSignature(action: unknown): string {
   const text = trimmedText(action);
   const tag = /^【([^】]{1,40})】/.exec(text)?.[1];
   if (tag)
