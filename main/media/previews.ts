@@ -145,7 +145,9 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     const name = basename(decodeURIComponent(path));
     const file = join(mediaDir(), name);
     const { size, mtimeMs } = await stat(file);
-    const mark = createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}`).digest("hex");
+    // Earlier versions drew stills of films in other colours.
+    const drawing = isFilm(name) ? "|2" : "";
+    const mark = createHash("sha1").update(`${name}|${size}|${mtimeMs}|${width}${drawing}`).digest("hex");
     return { name, file, cached: join(cacheDir, mark) };
   }
 
