@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
 import { runProgram } from "../base/run-program";
@@ -8,6 +8,7 @@ import { createLanes } from "../media/ffmpeg";
 import { type CropRequest, cropPlan } from "./edits";
 import { sheetPlan } from "./second-frames";
 import { pickSceneCuts, representativeTime, sceneReader } from "./split/scan";
+import { createStitch } from "./stitch";
 import { filmTools } from "./video.fixture";
 
 const { root, mediaDir, tools, transcribeAudio, at } = filmTools();
@@ -224,6 +225,21 @@ describe("a stitched film", () => {
       message: "第 4 段：媒体文件已被移动或删除",
       code: "NOT_FOUND",
     });
+  });
+
+  it("names the first of two clips that fail at once, and draws no more", async () => {
+    const drawn: string[] = [];
+    let failLater = (_: Error) => {};
+    const convert = (args: string[]) => {
+      drawn.push(basename(args.at(-1)!));
+      if (drawn.length === 1) return new Promise<string>((_, reject) => (failLater = reject));
+      setImmediate(failLater, new Error("first"));
+      return Promise.reject(new Error("second"));
+    };
+    const source = { file: "film", seconds: 1, width: 64, height: 64, hasSound: false };
+    const stitch = createStitch({ ffmpeg: { convert }, openFilm: async () => source } as never);
+    await expect(stitch({ clips })).rejects.toMatchObject({ message: "第 1 段视频处理失败", hint: "first" });
+    expect(drawn).toEqual(["piece-0.mov", "piece-1.mov"]);
   });
 
   it("that is stopped leaves nothing behind", async () => {

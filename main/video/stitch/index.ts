@@ -34,6 +34,29 @@ const naming = (clip: number) => (error: unknown) => {
   throw new MediaError(`第 ${clip} 段：${error.message}`, error.code, error.hint);
 };
 
+/** An encoder alone does not fill the processor; ffmpeg takes no more at once. */
+const AT_ONCE = 2;
+
+/** Nothing more begins after a failure; of two, the earlier item's is told. */
+async function sideBySide<Item, Result>(items: Item[], work: (item: Item, index: number) => Promise<Result>) {
+  const results: Result[] = [];
+  const failures: { index: number; error: unknown }[] = [];
+  let next = 0;
+  async function takeTurns() {
+    while (next < items.length && failures.length === 0) {
+      const index = next++;
+      await work(items[index], index).then(
+        (result) => (results[index] = result),
+        (error) => failures.push({ index, error }),
+      );
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, takeTurns));
+  const [first] = failures.sort((one, other) => one.index - other.index);
+  if (first) throw first.error;
+  return results;
+}
+
 /** Joins clips of any size, rate and format into one film. */
 export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
   async function plan(request: StitchRequest, signal?: AbortSignal): Promise<{ film: Film; mix: Mix }> {
@@ -55,10 +78,8 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
         ? await placeLines(ffmpeg, track, request.trackLines, signal)
         : undefined;
 
-    const gains: number[] = [];
-    for (const clip of hasOwnSound && request.normalizeAudio ? clips : []) {
-      gains.push(await gainOf(ffmpeg, clip, signal));
-    }
+    const uneven = hasOwnSound && request.normalizeAudio ? clips : [];
+    const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, signal));
     const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
     const volume = numberWithin(request.bgmVolume, 0.1, 0.5, 0.22);
     return {
@@ -79,23 +100,28 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
 
   /** Draws the pieces into the folder, beside the list that plays them. */
   async function drawPieces(film: Film, seconds: number, folder: string, { signal, onProgress }: Work) {
-    const names: string[] = [];
-    let drawn = 0;
-    for (const [index, piece] of piecesOf(film.clips).entries()) {
+    const pieces = piecesOf(film.clips);
+    const drawn = pieces.map(() => 0);
+    const names = await sideBySide(pieces, async (piece, index) => {
       const length = piece.length / film.fps;
-      names.push(`piece-${index}.mov`);
+      const name = `piece-${index}.mov`;
+      const tell = (share: number) => {
+        drawn[index] = share * length;
+        onProgress?.((sum(drawn) / seconds) * DRAWN);
+      };
       await ffmpeg
-        .convert([...pieceArgs(film, piece), join(folder, names[index])], {
+        .convert([...pieceArgs(film, piece), join(folder, name)], {
           signal,
           seconds: length,
-          onProgress: (share) => onProgress?.(((drawn + share * length) / seconds) * DRAWN),
+          onProgress: tell,
         })
         .catch((error) => {
           if (error.code) throw error;
           throw new MediaError(`第 ${piece.of[0].clip + 1} 段视频处理失败`, "FFMPEG_FAILED", error.message);
         });
-      drawn += length;
-    }
+      drawn[index] = length;
+      return name;
+    });
     await writeFile(join(folder, LIST), names.map(concatLine).join(""));
   }
 
