@@ -191,6 +191,8 @@ export function installFarView(canvas: Canvas) {
       surface.hidden = !far;
       viewport.classList.toggle("is-far", far);
       canvas.setWorldSeen(!far);
+      // After a jump no hand moves on. Painted as moving, the nodes would soon have to be painted again.
+      if (!far && !rest.isAwaited) viewport.classList.remove("is-moving");
       isWidening = far && rest.isAwaited;
       request();
     }

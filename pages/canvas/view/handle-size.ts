@@ -13,6 +13,8 @@ export function installHandleSize(canvas: Canvas) {
   const viewport = canvas.element("canvasViewport");
   let shown = 1;
   const rest = whenStill(() => {
+    // Nobody sees them there, and coming near would have to change them all back.
+    if (viewport.classList.contains("is-far")) return;
     const { zoom } = canvas.state;
     viewport.classList.toggle("is-small", zoom < SMALL_ZOOM);
     const size = 2 ** Math.floor(0.3 - Math.log2(zoom));

@@ -2,6 +2,8 @@
 
 import { expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
+import { installFarView } from "./far-view";
+import { installHandleSize } from "./handle-size";
 
 test("a node is brought into view clear of what stands over the canvas, by no more than that takes", () => {
   const { canvas } = testCanvas();
@@ -23,4 +25,21 @@ test("a node is brought into view clear of what stands over the canvas, by no mo
   expect(shownAt(-50, -50)).toEqual([24, 108]);
   expect(shownAt(100, 400)).toEqual([100, 332]);
   expect(shownAt(500, 500, { width: 2000, height: 2000 })).toEqual([24, 108]);
+});
+
+test("who jumps from the far view to full size has the nodes styled and painted once, not again at rest", async () => {
+  const { canvas } = testCanvas(installFarView, installHandleSize);
+  const viewport = canvas.element("canvasViewport");
+  vi.spyOn(viewport, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 1000, 700));
+  const node = canvas.addNode("text", { x: 0, y: 0 })!;
+  canvas.state.nodes = Array.from({ length: 121 }, (_, index) => ({ ...node, id: `node-${index}` }));
+  const look = () => ({
+    classes: ["is-far", "is-moving", "is-small"].filter((name) => viewport.classList.contains(name)),
+    handle: canvas.element("canvasWorld").style.getPropertyValue("--handle"),
+  });
+  canvas.zoomAt(0.1);
+  expect(look().classes).toEqual(["is-far", "is-moving"]);
+  await vi.waitFor(() => expect(look()).toEqual({ classes: ["is-far"], handle: "" }), 5000);
+  canvas.zoomAt(1);
+  expect(look()).toEqual({ classes: [], handle: "" });
 });
