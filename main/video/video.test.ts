@@ -236,7 +236,8 @@ describe("a stitched film", () => {
       setImmediate(failLater, new Error("first"));
       return Promise.reject(new Error("second"));
     };
-    const source = { file: "film", seconds: 1, width: 64, height: 64, hasSound: false };
+    const colours = { standard: "bt709", filter: "null" };
+    const source = { file: "film", seconds: 1, width: 64, height: 64, hasSound: false, colours };
     const stitch = createStitch({ ffmpeg: { convert }, openFilm: async () => source } as never);
     await expect(stitch({ clips })).rejects.toMatchObject({ message: "第 1 段视频处理失败", hint: "first" });
     expect(drawn).toEqual(["piece-0.mov", "piece-1.mov"]);
