@@ -311,7 +311,7 @@ test.each([
   const before = await paid();
   await say(page, wish);
   // Reading has asked nothing.
-  expect(await decide(page, "Reject")).toMatch(/angle\.generate.*消耗点数/s);
+  expect(await decide(page, "Reject")).toMatch(/消耗点数.*angle\.generate/s);
   await hears(page, "没有生成，也没有扣费");
   expect([await cards(), await paid()]).toEqual([[], before]);
 
