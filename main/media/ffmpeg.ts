@@ -1,4 +1,5 @@
-import { at, type Fields } from "../../common/values";
+import { availableParallelism } from "node:os";
+import { asText, at, type Fields } from "../../common/values";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
 import { type Colours, coloursOf } from "./film-colours";
@@ -38,6 +39,12 @@ export interface Film {
   width: number;
   height: number;
   fps: number;
+  /** Every picture is shown equally long. */
+  isSteady: boolean;
+  /** 0 where the file does not say. */
+  frames: number;
+  /** Films that share one can follow each other in one file as they are; empty where they should not. */
+  encoding: string;
   codec: string;
   colours: Colours;
   /** By which it can be read without another look at what it is. */
@@ -49,7 +56,7 @@ const PROBE_MS = 3 * 60_000;
 const CONVERT_MS = 15 * 60_000;
 const CONVERT_MS_PER_SECOND = 20_000;
 /** More at once only take the processor from each other, and from the user. */
-const LANES = 2;
+const LANES = availableParallelism() < 8 ? 2 : 3;
 
 /** Whatever a file is called, its content could be a list that has other files or addresses played. */
 const FORMATS =
@@ -65,6 +72,22 @@ const fraction = (text: unknown) => {
     .map(Number);
   return above / below || 0;
 };
+
+const isSteady = (picture: Fields) => picture.avg_frame_rate === picture.r_frame_rate;
+
+/** Only what every player takes and shows as it is written has one. */
+function encodingOf(picture: Fields): string {
+  const { codec_name, pix_fmt, sample_aspect_ratio: aspect = "1:1" } = picture;
+  const isPlain = codec_name === "h264" && pix_fmt === "yuv420p" && aspect === "1:1";
+  const rate = fraction(picture.avg_frame_rate);
+  // A cut film can hold pictures that are not shown.
+  const isWhole =
+    Number(picture.start_time) === 0 &&
+    Math.round(rate * Number(picture.duration)) === Number(picture.nb_frames);
+  return isPlain && isWhole && isSteady(picture) && Number.isInteger(rate)
+    ? asText(picture.extradata_hash)
+    : "";
+}
 
 /** How far the program says it is; nothing for any other line. */
 function secondsDone(line: string): number | undefined {
@@ -88,13 +111,16 @@ export function createLanes(count: number) {
   let busy = 0;
   const turn = (signal?: AbortSignal) =>
     new Promise<void>((resolve, reject) => {
-      waiting.push(resolve);
-      signal?.addEventListener("abort", () => {
-        const place = waiting.indexOf(resolve);
-        if (place < 0) return;
-        waiting.splice(place, 1);
+      const begin = () => {
+        signal?.removeEventListener("abort", leave);
+        resolve();
+      };
+      function leave() {
+        waiting.splice(waiting.indexOf(begin), 1);
         reject(cancelled());
-      });
+      }
+      waiting.push(begin);
+      signal?.addEventListener("abort", leave);
     });
   return async <Result>(work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> => {
     if (busy < count) busy += 1;
@@ -158,9 +184,12 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
 
   async function inspect(file: string): Promise<Film> {
     const entries =
-      "format=duration,format_name:stream=codec_type,codec_name,width,height,color_space,color_primaries,color_transfer,avg_frame_rate,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
-    const ask = ["-v", "error", "-show_entries", entries, "-of", "json", ...from(file)];
-    const said = await run(ffprobePath(), ask, { timeout: PROBE_MS, background: false });
+      "format=duration,format_name:stream=codec_type,codec_name,width,height,color_space,color_primaries,color_transfer,pix_fmt,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,extradata_hash,start_time,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
+    const how = ["-v", "error", "-show_data_hash", "md5", "-show_entries", entries, "-of", "json"];
+    const said = await run(ffprobePath(), [...how, ...from(file)], {
+      timeout: PROBE_MS,
+      background: false,
+    });
     const { format, streams = [] } = JSON.parse(said);
     // The cover of a song is no film.
     const picture = streams.find(
@@ -181,6 +210,9 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       width,
       height,
       fps: Math.round(fraction(picture?.avg_frame_rate) * 100) / 100,
+      isSteady: isSteady(picture ?? {}),
+      frames: Number(picture?.nb_frames) || 0,
+      encoding: turned ? "" : encodingOf(picture ?? {}),
       codec: (picture ?? sound)?.codec_name ?? "",
       colours: coloursOf(picture ?? {}),
       format: String(format?.format_name).split(",")[0],

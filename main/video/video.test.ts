@@ -93,6 +93,29 @@ describe("a stitched film", () => {
     expect(await run("-v", "warning", "-i", made.filePath, "-f", "null", "-")).toBe("");
   });
 
+  it("has the very pictures of clips that are alike, not what one of them hides", async () => {
+    const look = { size: "64x64", rate: 24 };
+    await film("one.mp4", { ...look, colours: ["red", "blue"] }, "-sc_threshold", "0");
+    await film("other.mp4", { ...look, colours: ["lime"] }, "-sc_threshold", "0");
+    const place = (name: string) => join(mediaDir, name);
+    // Copied from its middle, a film keeps what lies before, and players leave it out.
+    await run("-ss", "1", "-i", place("one.mp4"), "-c", "copy", place("half.mp4"));
+    const pictures = async (file: string) => {
+      await run("-y", "-i", file, "-map", "0:v", "-f", "framemd5", join(root, "pictures"));
+      return readFileSync(join(root, "pictures"), "utf8").match(/\b[0-9a-f]{32}$/gm)!;
+    };
+    const [one, other] = [await pictures(place("one.mp4")), await pictures(place("other.mp4"))];
+    const whole = await tools.stitchClips({ clips: [{ url: at("one.mp4") }, { url: at("other.mp4") }] });
+    expect(await pictures(whole.filePath)).toEqual([...one, ...other]);
+    expect(await tools.probe({ url: whole.mediaUrl })).toMatchObject({ fps: 24, durationSec: 3 });
+    expect(await moments(whole, 0.5, 1.5, 2.5)).toBe("red+ blue+ lime+");
+
+    const late = await tools.stitchClips({
+      clips: [{ url: at("half.mp4"), span: 2 }, { url: at("other.mp4") }],
+    });
+    expect(await pictures(late.filePath)).toHaveLength(72);
+  });
+
   it("has no line of black beside a clip whose sides were rounded", async () => {
     await film("narrow.mp4", { colours: ["red"], size: "178x320" });
     const request = { clips: [{ url: at("narrow.mp4") }], width: 180, height: 320 };
@@ -239,8 +262,9 @@ describe("a stitched film", () => {
     const colours = { standard: "bt709", filter: "null" };
     const source = { file: "film", seconds: 1, width: 64, height: 64, hasSound: false, colours };
     const stitch = createStitch({ ffmpeg: { convert }, openFilm: async () => source } as never);
-    await expect(stitch({ clips })).rejects.toMatchObject({ message: "第 1 段视频处理失败", hint: "first" });
-    expect(drawn).toEqual(["piece-0.mov", "piece-1.mov"]);
+    const making = stitch({ clips: [...clips, ...clips] });
+    await expect(making).rejects.toMatchObject({ message: "第 1 段视频处理失败", hint: "first" });
+    expect(drawn).toHaveLength(4);
   });
 
   it("that is stopped leaves nothing behind", async () => {

@@ -55,7 +55,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
         width: args.width,
         height: args.height,
-        fps: args.fps,
+        fps: args.fps || 30,
         label: title,
       },
       hand.work(`正在拼合 ${films.length} 段视频`),

@@ -8,15 +8,19 @@ import type { Work } from "../../media/ffmpeg";
 import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
 import { numberWithin } from "../edits";
 import { placeLines } from "./lines";
-import { type Film, pieceArgs } from "./pieces";
+import { copyArgs, type Film, isDrawnAlready, pictureArgs, soundArgs } from "./pieces";
 import { gainOf, type Mix, mixArgs } from "./sound";
-import { frameSize, layClips, piecesOf, stretchesOf } from "./timeline";
+import { frameSize, layClips, type Piece, piecesOf, rateOf, stretchesOf } from "./timeline";
 
-/** Drawing the pieces takes nearly all the time. */
-const DRAWN = 0.95;
+/** What is done when only the joining is left. */
+const MADE = 0.95;
+/** One core's work, which need not wait for the drawing. */
+const BESIDE = { quick: true, background: true };
 
-const LIST = "list.txt";
-const concatLine = (name: string) => `file '${name}'\n`;
+const [PICTURE, OWN_SOUND] = ["picture", "own"];
+const SOUND = "sound.m4a";
+/** Named by its path, a list would be read as an address, in which some signs end the name; so all work in its folder. */
+const played = (list: string) => ["-f", "concat", "-i", list];
 
 /** How long the track would play if the picture did not end. Lines that have their places last as long as the film. */
 function trackSeconds({ seconds, track }: Mix): number {
@@ -34,8 +38,8 @@ const naming = (clip: number) => (error: unknown) => {
   throw new MediaError(`第 ${clip} 段：${error.message}`, error.code, error.hint);
 };
 
-/** An encoder alone does not fill the processor; ffmpeg takes no more at once. */
-const AT_ONCE = 2;
+/** Most of what is made of each clip takes less time than the program's start. What takes long waits for its turn. */
+const AT_ONCE = 4;
 
 /** Nothing more begins after a failure; of two, the earlier item's is told. */
 async function sideBySide<Item, Result>(items: Item[], work: (item: Item, index: number) => Promise<Result>) {
@@ -57,17 +61,27 @@ async function sideBySide<Item, Result>(items: Item[], work: (item: Item, index:
   return results;
 }
 
+/** What fails stops the other, and both have ended before the failure is told. */
+async function together(
+  signal: AbortSignal | undefined,
+  works: ((signal: AbortSignal) => Promise<unknown>)[],
+) {
+  const failure = new AbortController();
+  const stopped = signal ? AbortSignal.any([signal, failure.signal]) : failure.signal;
+  const fail = (error: unknown) => failure.abort(error);
+  await Promise.all(works.map((work) => work(stopped).catch(fail)));
+  failure.signal.throwIfAborted();
+}
+
 /** Joins clips of any size, rate and format into one film. */
-export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
+export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Bench) {
   async function plan(request: StitchRequest, signal?: AbortSignal): Promise<{ film: Film; mix: Mix }> {
-    const fps = numberWithin(request.fps, 1, 60, 30);
-    const given = [];
-    for (const clip of Array.isArray(request.clips) ? request.clips : []) {
-      given.push({ ...clip, source: await openFilm(clip.url).catch(naming(given.length + 1)) });
-    }
+    const given = Array.isArray(request.clips) ? request.clips : [];
     need(given.length > 0, "没有要拼接的视频", "EMPTY_MEDIA");
-    const clips = layClips(given, request, fps);
-    const sources = clips.map(({ source }) => source);
+    const sources = await sideBySide(given, ({ url }, index) => openFilm(url).catch(naming(index + 1)));
+    const fps = numberWithin(request.fps, 1, 60, rateOf(sources));
+    const placed = given.map((clip, index) => ({ ...clip, source: sources[index] }));
+    const clips = layClips(placed, request, fps);
     const track = request.audioUrl ? await open(request.audioUrl) : undefined;
     const music = request.bgmUrl ? await open(request.bgmUrl) : undefined;
     need(!music || music.hasSound, "选作背景音乐的素材没有声音", "NO_AUDIO");
@@ -78,17 +92,9 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
         ? await placeLines(ffmpeg, track, request.trackLines, signal)
         : undefined;
 
-    const uneven = hasOwnSound && request.normalizeAudio ? clips : [];
-    const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, signal));
-    const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
     const volume = numberWithin(request.bgmVolume, 0.1, 0.5, 0.22);
     return {
-      film: {
-        clips,
-        fps,
-        size: frameSize(sources, request),
-        ...(hasOwnSound && { sound: { gains, softSeconds } }),
-      },
+      film: { clips, fps, size: frameSize(sources, request) },
       mix: {
         seconds: sum(clips.map(({ place }) => place)) / fps,
         hasOwnSound,
@@ -98,31 +104,58 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
     };
   }
 
-  /** Draws the pieces into the folder, beside the list that plays them. */
-  async function drawPieces(film: Film, seconds: number, folder: string, { signal, onProgress }: Work) {
-    const pieces = piecesOf(film.clips);
-    const drawn = pieces.map(() => 0);
-    const names = await sideBySide(pieces, async (piece, index) => {
-      const length = piece.length / film.fps;
-      const name = `piece-${index}.mov`;
-      const tell = (share: number) => {
-        drawn[index] = share * length;
-        onProgress?.((sum(drawn) / seconds) * DRAWN);
-      };
-      await ffmpeg
-        .convert([...pieceArgs(film, piece), join(folder, name)], {
-          signal,
-          seconds: length,
-          onProgress: tell,
-        })
-        .catch((error) => {
-          if (error.code) throw error;
-          throw new MediaError(`第 ${piece.of[0].clip + 1} 段视频处理失败`, "FFMPEG_FAILED", error.message);
-        });
-      drawn[index] = length;
-      return name;
+  /** Makes a file of each piece, and the list that plays them. */
+  async function makePieces(
+    film: Film,
+    list: string,
+    folder: string,
+    make: (piece: Piece, file: string) => Promise<unknown>,
+  ) {
+    const names = await sideBySide(piecesOf(film.clips), async (piece, index) => {
+      const name = `${index}-${list}.mov`;
+      await make(piece, join(folder, name)).catch((error) => {
+        if (error.code) throw error;
+        throw new MediaError(`第 ${piece.of[0].clip + 1} 段视频处理失败`, "FFMPEG_FAILED", error.message);
+      });
+      // In whole milliseconds, as the file tells it, the pieces would drift apart.
+      return `file '${name}'\nduration ${(piece.length / film.fps).toFixed(6)}\n`;
     });
-    await writeFile(join(folder, LIST), names.map(concatLine).join(""));
+    await writeFile(join(folder, list), names.join(""));
+  }
+
+  async function makePicture(film: Film, seconds: number, folder: string, work: Work) {
+    const argsOf = isDrawnAlready(film) ? copyArgs : pictureArgs;
+    const drawn = new Map<Piece, number>();
+    await makePieces(film, PICTURE, folder, async (piece, file) => {
+      const length = piece.length / film.fps;
+      const tell = (share: number) => {
+        drawn.set(piece, share * length);
+        work.onProgress?.(sum([...drawn.values()]) / seconds);
+      };
+      await ffmpeg.convert([...argsOf(film, piece), file], { ...work, seconds: length, onProgress: tell });
+    });
+  }
+
+  /** All that is heard, in one file. */
+  async function mixSound(film: Film, mix: Mix, request: StitchRequest, folder: string, work: Work) {
+    if (mix.hasOwnSound) {
+      const uneven = request.normalizeAudio ? film.clips : [];
+      const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, work.signal));
+      const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
+      await makePieces(film, OWN_SOUND, folder, (piece, file) =>
+        ffmpeg.convert([...soundArgs(film, piece, gains, softSeconds), file], {
+          ...BESIDE,
+          signal: work.signal,
+          seconds: piece.length / film.fps,
+        }),
+      );
+    }
+    await ffmpeg.convert([...mixArgs(mix, played(OWN_SOUND)), SOUND], {
+      ...BESIDE,
+      ...work,
+      cwd: folder,
+      seconds: mix.seconds,
+    });
   }
 
   return async function stitchClips(
@@ -131,21 +164,21 @@ export function createStitch({ ffmpeg, open, openFilm, saveTimed }: Bench) {
   ): Promise<MadeFilm & StitchFacts> {
     const { film, mix } = await plan(request, work.signal);
     const { seconds } = mix;
+    const audioMuxed = mix.hasOwnSound || Boolean(mix.track ?? mix.music);
+    const onProgress = (share: number) => work.onProgress?.(share * MADE);
+    // What takes longer tells how far it is.
+    const [picture, sound] = isDrawnAlready(film) ? [{}, { onProgress }] : [{ onProgress }, {}];
     const folder = await temporaryFolder("stitch");
     try {
-      await drawPieces(film, seconds, folder, work);
-      const list = ["-f", "concat", "-i", LIST];
-      const { inputs, sound } = mixArgs(mix);
-      const picture = ["-map", "0:v:0", "-c:v", "copy"];
+      await together(work.signal, [
+        (signal) => makePicture(film, seconds, folder, { ...picture, signal }),
+        async (signal) =>
+          audioMuxed && mixSound(film, mix, request, folder, { ...sound, signal }).catch(failed),
+      ]);
+      const streams = [...played(PICTURE), ...(audioMuxed ? ["-i", SOUND] : []), "-c", "copy"];
       const made = await saveTimed(request.label || "stitch", ".mp4", (file) =>
-        ffmpeg.convert([...list, ...inputs, ...picture, ...sound, ...FAST_START, file], {
-          // Named by its path, the list would be read as an address, in which some signs end the name.
-          cwd: folder,
-          signal: work.signal,
-          seconds,
-        }),
+        ffmpeg.convert([...streams, ...FAST_START, file], { cwd: folder, signal: work.signal, seconds }),
       );
-      const audioMuxed = sound.length > 0;
       return {
         ...made,
         segments: film.clips.length,

@@ -4,7 +4,7 @@ import type { Clip, Stretch } from "./timeline";
 
 export interface Mix {
   seconds: number;
-  /** The joined pieces, the first input, have a sound. */
+  /** The clips' own sound is heard. */
   hasOwnSound: boolean;
   track?: { source: Source; stretches: Stretch[] };
   music?: { source: Source; volume: number; ducking: boolean };
@@ -35,11 +35,12 @@ export async function gainOf(ffmpeg: Ffmpeg, { source, start, end }: Clip, signa
   return loudness > SILENCE ? Math.min(MOST_GAIN, LOUDNESS - loudness) : 0;
 }
 
-/** Further inputs, and how they are laid under the picture; all of them end with it. */
-export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: string[]; sound: string[] } {
-  if (!track && !music) return { inputs: [], sound: hasOwnSound ? ["-map", "0:a:0", ...AAC] : [] };
+/** The arguments that mix the sound of the whole film, all but the file. The clips' own is read as `own` says. */
+export function mixArgs({ seconds, hasOwnSound, track, music }: Mix, own: string[]): string[] {
+  if (!track && !music) return [...own, ...AAC];
   const whole = `apad,atrim=end=${seconds.toFixed(4)}`;
-  const inputs: string[] = [];
+  const inputs = hasOwnSound ? [...own] : [];
+  const first = hasOwnSound ? 1 : 0;
   const graph: string[] = [];
   const voices: string[] = [];
   if (hasOwnSound) {
@@ -51,7 +52,7 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
     const late = wait > 0 ? `,adelay=${Math.round(wait * RATE)}S:all=1` : "";
     const part = `atrim=start=${start.toFixed(4)}:end=${end.toFixed(4)},asetpts=N/SR/TB${late}`;
     graph.push(
-      `[${index + 1}:a:0]aresample=${RATE}:async=1:first_pts=0,${STEREO},apad,${part}[part${index}]`,
+      `[${first + index}:a:0]aresample=${RATE}:async=1:first_pts=0,${STEREO},apad,${part}[part${index}]`,
     );
   }
   const count = track?.stretches.length ?? 0;
@@ -66,7 +67,7 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
     inputs.push("-stream_loop", "-1", ...from(music.source.file));
     const fadeOut = `afade=t=out:st=${Math.max(0, seconds - 0.5).toFixed(4)}:d=0.5`;
     graph.push(
-      `[${count + 1}:a:0]${STEREO},asetpts=N/SR/TB,volume=${music.volume},${whole},${fadeOut}[music]`,
+      `[${first + count}:a:0]${STEREO},asetpts=N/SR/TB,volume=${music.volume},${whole},${fadeOut}[music]`,
     );
   }
   if (music && spoken) {
@@ -77,5 +78,5 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix): { inputs: 
     graph.push(`${voice}${under}amix=duration=first:normalize=0,${LIMITER}[all]`);
   }
   const result = music ? (spoken ? "[all]" : "[music]") : spoken;
-  return { inputs, sound: ["-filter_complex", graph.join(";"), "-map", result, ...AAC] };
+  return [...inputs, "-filter_complex", graph.join(";"), "-map", result, ...AAC];
 }

@@ -86,6 +86,13 @@ export function stretchesOf(clips: Clip[], fps: number): Stretch[] {
   return stretches;
 }
 
+/** Frames a second; another rate than the clips' own would have every movement stutter. */
+export function rateOf(sources: Source[]) {
+  const [{ fps }] = sources;
+  const isCommon = sources.every((source) => source.isSteady && source.fps === fps);
+  return isCommon && fps >= 10 ? fps : 30;
+}
+
 type Sides = Pick<Source, "width" | "height">;
 
 /** Models round the sides of what they make, so films of one shape differ by a few pixels. */
