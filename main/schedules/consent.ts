@@ -1,3 +1,4 @@
+import { normalizePlatform, PLATFORM_CONFIG } from "../../common/platforms";
 import { type ScheduledTask, scheduleLabel } from "../../common/records/schedules";
 import type { ToolContext, ToolResult } from "../base/tools/record";
 import { mostRunsADay } from "./times";
@@ -14,7 +15,8 @@ const price = (task: ScheduledTask) => `每次执行最多花费 ${spends(task)}
 function posting({ autoPublish }: ScheduledTask): Record<string, string> {
   const { enabled, submitMode, platforms } = autoPublish;
   if (!enabled || submitMode !== "direct") return {};
-  return { 发布: `每次执行后直接公开发布到 ${platforms.join("、")}，不再询问` };
+  const names = platforms.map((id) => PLATFORM_CONFIG[normalizePlatform(id)].name).join("、");
+  return { 发布: `每次执行后直接公开发布到${names}，不再询问` };
 }
 
 /** What the user must know before a task is run at once; nothing when it needs no yes. */

@@ -111,6 +111,14 @@ it("a film that was left half done is no success, and none of its pictures are p
   expect(publish).not.toHaveBeenCalled();
 });
 
+it("a run whose only picture failed has failed, and does not buy it again", async () => {
+  const { start, runTask } = rig();
+  const reply = "图片没有生成：网关没有说明是否扣费";
+  const toolCalls = summary.toolCalls.map((call) => ({ ...call, ok: false }));
+  runTask.mockResolvedValueOnce({ ...summary, reply, toolCalls });
+  expect(await start()).toMatchObject({ status: "failed", error: reply, checkpointId: "", isFree: false });
+});
+
 it("once publishing has begun, a failed run is never tried again", async () => {
   const publish = async () => ({ report: "抖音：没有确认", error: "抖音：没有确认" });
   const { start, runTask } = rig({ publish }, { autoPublish: { enabled: true, platforms: ["douyin"] } });

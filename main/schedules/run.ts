@@ -4,6 +4,7 @@ import type {
   AgentRunRequest,
   AgentRunSummary,
   ConfirmRequest,
+  ToolCallRecord,
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import { reasonOf } from "../../common/values";
@@ -102,6 +103,12 @@ function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
     .join("\n");
 }
 
+/** Whether all failed that was to be paid for, whatever the reply makes of it. */
+function wasInVain(calls: ToolCallRecord[]): boolean {
+  const paid = calls.filter(({ sideEffect }) => sideEffect === "cost");
+  return paid.length > 0 && paid.every(({ ok }) => !ok);
+}
+
 /** Carries out one run of a task with nobody at the window. */
 export function createTaskRunner(options: TaskRunnerOptions) {
   const { agent, canvas, prepareProject, payer, makeFilms, now = Date.now, wait = sleep } = options;
@@ -196,7 +203,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     }
     const { stopReason, credits, modelCredits, reply, checkpointId, toolCalls } = result;
     // An answer that leaves the work half done says what went wrong, and nothing of it may be published.
-    const isDone = stopReason === "reply" && !result.resumable;
+    const isDone = stopReason === "reply" && !result.resumable && !wasInVain(toolCalls);
     const status = isDone ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
     const outcome: Outcome = {
       status,

@@ -193,7 +193,7 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   await run("schedule_create", { ...task, notify_channels: ["qq", "weixin:abc", "telegram"] });
   expect(asked).toEqual([]);
   await run("schedule_update", { id: "早报", publish_submit_mode: "direct" });
-  const question = { 任务: "早报", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
+  const question = { 任务: "早报", 发布: "每次执行后直接公开发布到抖音，不再询问" };
   expect(asked).toEqual([expect.objectContaining(question)]);
   // After the instruction, which may be long, nobody would see it.
   expect(Object.keys(asked[0]).at(-1)).toBe("指令");
@@ -223,7 +223,7 @@ it("asks before it starts or enables a task that spends or publishes by itself",
   make("发", { maxCredits: 0, autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" } });
 
   const price = { 任务: "小", 预算: "每次执行最多花费 3 积分" };
-  const post = { 任务: "发", 发布: "每次执行后直接公开发布到 douyin，不再询问" };
+  const post = { 任务: "发", 发布: "每次执行后直接公开发布到抖音，不再询问" };
   expect(["小", "免费", "发", "没有"].map(told)).toEqual([price, false, post, false]);
   for (const id of ["小", "大", "发"]) await runOf()("schedule_toggle", { id });
   expect(asked.map(({ 任务 }) => 任务)).toEqual(["大", "发"]);
