@@ -31,6 +31,7 @@ async function measureWindow(): Promise<Row[]> {
     console.log("No screen or no browser: the start of the window is not measured");
     return [];
   }
+  const { DISPLAY } = process.env;
   process.env.DISPLAY = screen.display;
   const folder = mkdtempSync(join(tmpdir(), "kelvo-"));
   let loaded = () => {};
@@ -114,6 +115,9 @@ async function measureWindow(): Promise<Row[]> {
     gateway.kill();
     server.close();
     screen.close();
+    // On a screen that is gone, browsers could draw nothing in 3D.
+    if (DISPLAY) process.env.DISPLAY = DISPLAY;
+    else delete process.env.DISPLAY;
     rmSync(folder, { recursive: true, force: true });
   }
 }
