@@ -32,6 +32,7 @@ const { origin, take } = await startGateway({
 if (heldPort) {
   process.on("message", (id, socket) => {
     take(socket as Socket);
-    process.send?.(id);
+    // The program may be gone by now.
+    process.send?.(id, undefined, undefined, () => undefined);
   });
 } else say(`练习网关 ${origin}`);
