@@ -267,6 +267,19 @@ describe("a stitched film", () => {
     expect(drawn).toHaveLength(4);
   });
 
+  it("whose sound fails does not wait for its picture", async () => {
+    const convert = (args: string[], { signal }: { signal: AbortSignal }) =>
+      new Promise<string>((_, reject) => {
+        if (args.includes("pcm_s16le")) reject(new Error("no sound"));
+        signal.addEventListener("abort", () => reject(new MediaError("已停止", "CANCELLED")));
+      });
+    const colours = { standard: "bt709", filter: "null" };
+    const source = { file: "film", seconds: 1, width: 64, height: 64, hasSound: true, colours };
+    const failed = (error: unknown) => Promise.reject(error);
+    const stitch = createStitch({ ffmpeg: { convert }, failed, openFilm: async () => source } as never);
+    await expect(stitch({ clips })).rejects.toMatchObject({ hint: "no sound" });
+  });
+
   it("that is stopped leaves nothing behind", async () => {
     const stored = readdirSync(mediaDir);
     const stop = new AbortController();

@@ -1,6 +1,7 @@
 import type { ChatResult } from "../../../common/chat";
 import { asText, fieldsOf, reasonOf } from "../../../common/values";
 import { withModelRetry } from "../../base/model-retry";
+import { together } from "../../base/together";
 import type { ChatCall } from "../../chat/types";
 import { cancelled } from "../../gateway/errors";
 import { filmTitleOf } from "../storyboard/table";
@@ -157,16 +158,11 @@ export async function compileAllClipsParallel(options: CompileOptions): Promise<
   const specs = extractClipSpecs(options);
   if (specs.length === 0) return { ok: false, reason: "no_clips", failedClips: [] };
   const segmentGroup = groupTitleOf(options.storyboardTable?.title);
-  const failure = new AbortController();
-  const signal = options.signal ? AbortSignal.any([options.signal, failure.signal]) : failure.signal;
-  const outcomes = await Promise.all(
-    specs.map((spec) =>
-      compileSingleClip(spec, segmentGroup, { ...options, signal }).catch(
-        (error) => void failure.abort(error),
-      ),
-    ),
+  const compile = specs.map(
+    (spec) => (signal: AbortSignal) => compileSingleClip(spec, segmentGroup, { ...options, signal }),
   );
-  const results = outcomes.filter((outcome) => outcome !== undefined);
+  const outcomes = await together(compile, options.signal);
+  const results = outcomes.results.filter((outcome) => outcome !== undefined);
   const clips = results.filter(({ issues }) => issues.length === 0).map(({ clip }) => clip);
   const isWhole = clips.length === specs.length;
 
@@ -181,7 +177,7 @@ export async function compileAllClipsParallel(options: CompileOptions): Promise<
   }
   if (auditReport)
     options.xijuGuard.recordToolSuccess("audit_video_prompt", call, { ok: true, data: auditReport });
-  failure.signal.throwIfAborted();
+  outcomes.throwFailure();
   if (isWhole) return { ok: true, segmentGroup, clips, auditReport: auditReport! };
   const failedClips = results
     .filter(({ issues }) => issues.length > 0)

@@ -2,6 +2,7 @@ import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StitchFacts, StitchRequest } from "../../../common/records/stitch";
 import { hundredths, sum } from "../../../common/values";
+import { together } from "../../base/together";
 import { temporaryFolder } from "../../base/work-files";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
@@ -59,18 +60,6 @@ async function sideBySide<Item, Result>(items: Item[], work: (item: Item, index:
   const [first] = failures.sort((one, other) => one.index - other.index);
   if (first) throw first.error;
   return results;
-}
-
-/** What fails stops the other, and both have ended before the failure is told. */
-async function together(
-  signal: AbortSignal | undefined,
-  works: ((signal: AbortSignal) => Promise<unknown>)[],
-) {
-  const failure = new AbortController();
-  const stopped = signal ? AbortSignal.any([signal, failure.signal]) : failure.signal;
-  const fail = (error: unknown) => failure.abort(error);
-  await Promise.all(works.map((work) => work(stopped).catch(fail)));
-  failure.signal.throwIfAborted();
 }
 
 /** Joins clips of any size, rate and format into one film. */
@@ -170,11 +159,13 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
     const [picture, sound] = isDrawnAlready(film) ? [{}, { onProgress }] : [{ onProgress }, {}];
     const folder = await temporaryFolder("stitch");
     try {
-      await together(work.signal, [
-        (signal) => makePicture(film, seconds, folder, { ...picture, signal }),
-        async (signal) =>
-          audioMuxed && mixSound(film, mix, request, folder, { ...sound, signal }).catch(failed),
-      ]);
+      const works = [
+        (signal: AbortSignal) => makePicture(film, seconds, folder, { ...picture, signal }),
+        async (signal: AbortSignal) => {
+          if (audioMuxed) await mixSound(film, mix, request, folder, { ...sound, signal }).catch(failed);
+        },
+      ];
+      (await together(works, work.signal)).throwFailure();
       const streams = [...played(PICTURE), ...(audioMuxed ? ["-i", SOUND] : []), "-c", "copy"];
       const made = await saveTimed(request.label || "stitch", ".mp4", (file) =>
         ffmpeg.convert([...streams, ...FAST_START, file], { cwd: folder, signal: work.signal, seconds }),
